@@ -1,0 +1,25 @@
+// How a room tells the rooms above it that something happened, without knowing them.
+import type { EventChannel, EventValues } from '../shared/channels.ts';
+
+export function news<Values extends unknown[] = []>() {
+  const listeners = new Set<(...values: Values) => void>();
+  return {
+    tell(...values: Values) {
+      for (const listener of listeners) listener(...values);
+    },
+    listen(listener: (...values: Values) => void) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
+
+/** What the platform knows of this computer changed: the device is announced again. */
+export const deviceChanged = news();
+
+/** Every message for the main window's page; the window's own module delivers them. */
+export const windowMessages = news<[channel: EventChannel, values: unknown[]]>();
+
+export function tellWindow<Channel extends EventChannel>(channel: Channel, ...values: EventValues<Channel>) {
+  windowMessages.tell(channel, values);
+}

@@ -1,0 +1,23 @@
+// Only a failure's message crosses from the main process to a page. Its status and code travel in a mark at the end.
+
+/** The mark at the end of a failed call's message: " [qv:<status>:<code>]". */
+export const MARK = /\s\[qv:(\d*):([\w.-]*)\]$/;
+
+export interface Failure extends Error {
+  status?: number;
+  code?: string;
+}
+
+/** A failure ready to cross: one mark, with the latest status and code. */
+export function marked(thrown: unknown): Failure {
+  const { message, status: givenStatus, code: givenCode } = Object(thrown) as Record<string, unknown>;
+  const text = String(message || thrown || 'error').replace(MARK, '');
+  const status = Number(givenStatus) || 0;
+  const code = String(givenCode ?? '')
+    .replace(/[^\w.-]/g, '')
+    .slice(0, 40);
+  const failure: Failure = new Error(status || code ? `${text} [qv:${status || ''}:${code}]` : text);
+  if (status) failure.status = status;
+  if (code) failure.code = code;
+  return failure;
+}

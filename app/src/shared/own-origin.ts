@@ -1,0 +1,8 @@
+/** The app's own pages live here. The name never changes, so what pages store survives a new port. */
+export const ownOrigin = 'http://app.zevovozo.localhost';
+
+/** The windows whose pages are ours, each a folder below `ownOrigin`. */
+export const ownPages = ['main-window', 'launcher', 'approval-sheet', 'control-banner'] as const;
+export type OwnPage = (typeof ownPages)[number];
+
+export const ownPageAddress = (page: OwnPage) => `${ownOrigin}/${page}/index.html`;

@@ -1,0 +1,203 @@
+// What the app needs of the computer's desktop. State is read at once; actions return at once and run in the order
+// in which they were called.
+import type { SecretStorage } from '../foundation/secret-storage.ts';
+import type { OwnPage } from '../shared/own-origin.ts';
+
+export type Stop = () => void;
+
+export interface Shell {
+  readonly app: ShellApp;
+  readonly channels: ShellChannels;
+  readonly secrets: SecretStorage;
+  readonly desktop: Desktop;
+  openWindow(options: WindowOptions): ShellWindow;
+  /** Storage, cookies and permissions shared by all pages of one name. `ownPartition` holds the app's own pages. */
+  partition(name: string): Partition;
+}
+
+export const ownPartition = 'persist:app';
+
+export type Folder =
+  'profile' | 'home' | 'documents' | 'downloads' | 'pictures' | 'videos' | 'temp' | 'assets';
+
+export interface ShellApp {
+  /** The browser's version, empty until the shell is ready. */
+  readonly version: string;
+  readonly locale: string;
+  folder(name: Folder): string;
+  /** Only before `claimInstance`. */
+  moveProfile(folder: string): void;
+  /** False when this profile's app runs already; that one has then been told of this launch. */
+  claimInstance(): Promise<boolean>;
+  /** Resolves when windows can be opened. */
+  ready(): Promise<void>;
+  quit(): void;
+  exit(code: number): void;
+  /** Starts the app anew once this process has ended. */
+  relaunch(args: string[]): void;
+  on<Name extends keyof AppEvents>(name: Name, listener: (...values: AppEvents[Name]) => void): Stop;
+}
+
+export interface Cancellable {
+  cancel(): void;
+}
+
+export interface AppEvents {
+  'second-launch': [args: string[]];
+  'before-quit': [event: Cancellable];
+  'will-quit': [];
+  suspend: [];
+  resume: [];
+  unlock: [];
+  'process-gone': [gone: { type: string; reason: string; exitCode: number | null; address: string }];
+}
+
+export interface Sender {
+  readonly page: ShellPage;
+  readonly isMainFrame: boolean;
+  readonly address: string;
+}
+
+/** What a channel carries: copied plain data, byte buffers included. */
+export interface ShellChannels {
+  answer(channel: string, handler: (sender: Sender, ...values: unknown[]) => unknown): void;
+  receive(channel: string, listener: (sender: Sender, ...values: unknown[]) => void): void;
+}
+
+export interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface WindowOptions {
+  title: string;
+  width: number;
+  height: number;
+  minWidth?: number;
+  minHeight?: number;
+  /** A panel has no frame and no taskbar button and stays above other windows. */
+  kind?: 'normal' | 'panel';
+  /** Windows open hidden. */
+  page: OwnPage;
+}
+
+export interface ShellWindow {
+  readonly page: ShellPage;
+  isVisible(): boolean;
+  isFocused(): boolean;
+  isMinimised(): boolean;
+  isDestroyed(): boolean;
+  bounds(): Bounds;
+  show(options?: { focus?: boolean }): void;
+  hide(): void;
+  minimise(): void;
+  maximise(): void;
+  centre(): void;
+  setBounds(bounds: Partial<Bounds>): void;
+  /** Asks for attention without taking the focus. */
+  flash(): void;
+  /** As the close button does: may be cancelled. */
+  close(): void;
+  destroy(): void;
+  on<Name extends keyof WindowEvents>(name: Name, listener: (...values: WindowEvents[Name]) => void): Stop;
+}
+
+export interface WindowEvents {
+  shown: [];
+  focused: [];
+  blurred: [];
+  placed: [bounds: Bounds];
+  closing: [event: Cancellable];
+  closed: [];
+}
+
+export interface PageGuard {
+  /** Asked for every address the page itself wants to go to, redirects included. */
+  mayNavigate(address: string): boolean;
+  /** The page wants a new window; none is ever made. */
+  wantsWindow(address: string): void;
+}
+
+export interface ShellPage {
+  /** Where the page is now; empty before its first document. */
+  readonly address: string;
+  load(address: string): void;
+  reload(): void;
+  /** Reaches the page's bridge; dropped when no own page stands there. Messages of one channel keep their order. */
+  send(channel: string, ...values: unknown[]): void;
+  run(script: string): Promise<unknown>;
+  input(event: PageInput): void;
+  picture(): Promise<Buffer>;
+  guard(guard: PageGuard): void;
+  on<Name extends keyof PageEvents>(name: Name, listener: (...values: PageEvents[Name]) => void): Stop;
+}
+
+export type PageInput =
+  | { type: 'key'; key: string; modifiers?: ('Alt' | 'Control' | 'Meta' | 'Shift')[] }
+  | { type: 'text'; text: string }
+  | { type: 'click'; x: number; y: number };
+
+export interface PageEvents {
+  loading: [address: string];
+  'document-ready': [];
+  loaded: [];
+  failed: [failure: { address: string; reason: string }];
+  'console-error': [message: string];
+  gone: [reason: string];
+  closed: [];
+}
+
+export interface Cookie {
+  name: string;
+  value: string;
+  httpOnly?: boolean;
+  secure?: boolean;
+}
+
+export type PagePermission = 'media' | 'clipboard-read' | 'clipboard-write' | 'notifications';
+
+export interface Partition {
+  /** Answers every request to this origin here, in this process. */
+  serve(origin: string, answer: (request: Request) => Response | Promise<Response>): void;
+  /** All that is not granted is refused. */
+  grant(origin: string, permissions: PagePermission[]): void;
+  setCookie(origin: string, cookie: Cookie): Promise<void>;
+  removeCookie(origin: string, name: string): Promise<void>;
+  /** Clears everything that one origin stored, or all of it. */
+  clear(origin?: string): Promise<void>;
+}
+
+export interface Desktop {
+  tray: Tray;
+  shortcuts: Shortcuts;
+  clipboard: { writeText(text: string): Promise<void> };
+  /** Opens a web address in the owner's browser; rejects when the system refuses it. */
+  openAddress(address: string): Promise<void>;
+  startAtLogin: { isOn(): boolean; set(on: boolean, args: string[]): void };
+}
+
+export interface Tray {
+  /** Whether the desktop shows tray icons at all. May change while the app runs. */
+  available(): boolean;
+  show(icon: string, onClick: () => void): void;
+  setTooltip(text: string): void;
+  setMenu(entries: (TrayEntry | 'line')[]): void;
+}
+
+export interface TrayEntry {
+  label: string;
+  run(): void;
+}
+
+export interface Shortcuts {
+  /** Heard while any program has the focus. Does nothing when another program has taken the keys. */
+  register(keys: GlobalKeys, run: () => void): void;
+  unregisterAll(): void;
+}
+
+export interface GlobalKeys {
+  modifiers: ('Control' | 'Shift' | 'Alt' | 'Meta')[];
+  key: string;
+}
