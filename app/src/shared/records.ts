@@ -11,6 +11,12 @@ export interface BusinessList {
   selected: string;
 }
 
+/** Two readings of the open business; null where the platform gave no answer in time. */
+export interface BusinessOverview {
+  roster: unknown;
+  operations: unknown;
+}
+
 export interface Account {
   id?: string;
   email?: string;
@@ -20,4 +26,114 @@ export interface Account {
   plan_label?: string;
 }
 
-export type SessionState = { connected: boolean };
+export type SessionState = SignedOut | SignedIn | NotConfirmed;
+
+/** No session is stored on this computer. */
+export interface SignedOut {
+  connected: false;
+  stale?: undefined;
+  unreachable?: undefined;
+}
+
+export interface SignedIn {
+  connected: true;
+  user: Account;
+  /** The settings record, without what may hold the owner's keys. */
+  config: Record<string, unknown>;
+  device: { id: string; revoked: boolean };
+  build: BuildView;
+  secret_storage: SecretStorageMode;
+}
+
+/** A session is stored, but the platform did not confirm it. */
+export interface NotConfirmed {
+  connected: false;
+  /** The platform no longer accepts the session. */
+  stale: boolean;
+  /** No usable answer: ask again later. */
+  unreachable: boolean;
+}
+
+export type SecretStorageMode = 'encrypted' | 'memory' | 'none';
+
+/** What the owner needs to confirm a sign-in in the browser. */
+export interface ConnectStarted {
+  user_code: string;
+  verification_uri: string;
+  /** In seconds. */
+  expires_in: number;
+}
+
+/** How a sign-in in the browser ended. */
+export type ConnectOutcome =
+  | { ok: true; user: Account }
+  | { ok: false; reason: 'denied' | 'expired' }
+  | { ok: false; reason: 'connection_failed'; error: string };
+
+export type PasswordOutcome =
+  | { ok: true; user: Account }
+  | {
+      ok: false;
+      reason: 'wrong_credentials' | 'email_not_verified' | 'too_many_attempts' | 'failed' | 'two_step';
+      status: number;
+      error: string;
+    };
+
+/** What the platform accepted of a sign-out; on this computer it always holds. */
+export interface SessionEnded {
+  device_revoked: boolean;
+  logged_out: boolean;
+}
+
+export interface FeatureView {
+  name: string;
+  enabled: boolean;
+  default: boolean;
+  about: string;
+  decided_by: 'environment' | 'owner' | 'default';
+  locked: boolean;
+}
+
+export interface BuildView {
+  version: string;
+  platform: string;
+  arch: string;
+  features: FeatureView[];
+  build_sha: string;
+  built_at: string;
+  build_source: 'package' | 'git' | 'unknown';
+  protocol_version: number;
+  supported_kinds: string[];
+  shell_version: string;
+}
+
+export interface AppInfo extends BuildView {
+  device_id: string;
+  device_name: string;
+  device_revoked: boolean;
+  server_protocol_version: number;
+}
+
+export interface Agent {
+  id: string;
+  name: string;
+  /** A key of the platform or the owner's own words. */
+  role?: string;
+  status?: 'active' | 'paused' | 'draft' | 'archived';
+  metadata?: { is_agent_manager?: boolean };
+}
+
+/** One agent of the open business with what it is doing. */
+export interface AgentSummary {
+  agent: Agent;
+  last_event?: { created_at?: string } | null;
+  pending_approvals?: number;
+  working_now_count?: number | null;
+}
+
+/** The agent that leads a business's other agents. */
+export interface ManagerRef {
+  agent_id: string;
+  name: string;
+  role?: string;
+}

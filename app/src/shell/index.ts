@@ -1,7 +1,7 @@
 // The one shell of this process. Everything below `main.ts` reads it here and nowhere else.
 import type { Shell } from './types.ts';
 
-export type * from './types.ts';
+export * from './types.ts';
 
 export let shell: Shell;
 

@@ -1,0 +1,26 @@
+/** The app itself and the computer it runs on. */
+import { hostname } from 'node:os';
+import { buildView } from '../settings/build-identity.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import type { AppInfo } from '../shared/records.ts';
+import { shell } from '../shell/index.ts';
+import { answer } from './registry.ts';
+
+export function registerAppInfoChannels() {
+  answer('app:info', appInfo);
+  answer('clipboard:copy', async (text = '') => {
+    await shell.desktop.clipboard.writeText(text);
+    return true;
+  });
+}
+
+function appInfo(): AppInfo {
+  const { device_id = '', device_name = '', device_revoked, server_protocol_version = 0 } = loadConfig();
+  return {
+    ...buildView(),
+    device_id,
+    device_name: device_name.split(' · ')[0] || hostname(),
+    device_revoked: Boolean(device_revoked),
+    server_protocol_version,
+  };
+}

@@ -1,0 +1,48 @@
+// The frame of every request channel: who may ask, the business that was open when the call arrived, and the mark that
+// carries a failure's status and code to the page.
+import { businessSelection, withBusiness } from '../platform/business-scope.ts';
+import { requests, type AnswerOf, type AskedBy, type RequestChannel, type SentTo } from '../shared/channels.ts';
+import { marked } from '../shared/error-mark.ts';
+import { shell, type Sender } from '../shell/index.ts';
+import { ownPageAt } from '../windows/own-pages.ts';
+
+type Answer<Channel extends RequestChannel> = AnswerOf<Channel> | Promise<AnswerOf<Channel>>;
+
+/** Serves a channel. Everything the handler starts keeps the business of its call. */
+export function answer<Channel extends RequestChannel>(
+  channel: Channel,
+  handler: (...values: SentTo<Channel>) => Answer<Channel>,
+) {
+  answerFrom(channel, (_sender, ...values) => handler(...values));
+}
+
+/** For handlers to which it matters who asks. */
+export function answerFrom<Channel extends RequestChannel>(
+  channel: Channel,
+  handler: (sender: Sender, ...values: SentTo<Channel>) => Answer<Channel>,
+) {
+  const askedBy = rules.get(channel);
+  shell.channels.answer(channel, async (sender, ...values) => {
+    try {
+      const page = sender.isMainFrame ? ownPageAt(sender.address) : undefined;
+      if (!page) throw new Error('untrusted_sender');
+      if (askedBy && askedBy.page !== page) return refuse(askedBy.refusal);
+      return await withBusiness(businessSelection(), () => handler(sender, ...(values as SentTo<Channel>)));
+    } catch (failure) {
+      throw marked(failure);
+    }
+  });
+}
+
+function refuse(refusal: AskedBy['refusal']): unknown {
+  if ('failure' in refusal) throw new Error(refusal.failure);
+  return refusal.answer;
+}
+
+type Row = { channel: string; askedBy?: AskedBy };
+
+const rules = new Map(
+  Object.values(requests)
+    .flatMap((entry): Row[] => ('channel' in entry ? [entry as Row] : Object.values(entry)))
+    .map(({ channel, askedBy }) => [channel, askedBy]),
+);

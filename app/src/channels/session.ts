@@ -1,0 +1,25 @@
+/** Signing in and out, and the owner's language. */
+import { api } from '../platform/client.ts';
+import { sessionState } from '../session/session-state.ts';
+import { cancelSignIn, signInByBrowser, signInByPassword } from '../session/sign-in-attempt.ts';
+import { signOut } from '../session/sign-out.ts';
+import { saveConfig } from '../settings/settings-record.ts';
+import { paintTrayMenu } from '../windows/tray.ts';
+import { answer } from './registry.ts';
+
+export function registerSessionChannels() {
+  answer('session:state', sessionState);
+  answer('session:disconnect', signOut);
+  answer('connect:start', signInByBrowser);
+  answer('connect:password', signInByPassword);
+  answer('connect:cancel', () => {
+    cancelSignIn();
+    return true;
+  });
+  answer('auth:set-language', (chosen) => {
+    const lang = chosen || 'en';
+    saveConfig({ ui_language: lang });
+    paintTrayMenu();
+    return api('POST', '/api/auth/language', { lang }).catch(() => ({ ok: false }));
+  });
+}

@@ -1,0 +1,23 @@
+import { shell } from '../shell/index.ts';
+import { hideLauncher, openMainFromLauncher, resizeLauncher } from '../windows/launcher.ts';
+import { answer } from './registry.ts';
+
+export function registerWindowChannels() {
+  answer('launcher:hide', () => {
+    hideLauncher();
+    return true;
+  });
+  answer('launcher:resize', (height) => {
+    resizeLauncher(height);
+    return true;
+  });
+  answer('launcher:open-main', (agentId) => {
+    openMainFromLauncher(agentId);
+    return true;
+  });
+  answer('app:autostart', (value) => {
+    const { startAtLogin } = shell.desktop;
+    if (typeof value === 'boolean') startAtLogin.set(value, ['--hidden']);
+    return startAtLogin.isOn();
+  });
+}

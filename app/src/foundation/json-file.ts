@@ -1,0 +1,50 @@
+// Files are written whole beside their place and renamed, so a crash leaves the old file or the new one.
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+/** The file's value; undefined when it is missing or can't be read. Before writing use `changeJson`. */
+export function readJson(file: string): unknown {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Writes what `change` makes of the file's value. The value is undefined only when there is no file, or a broken one,
+ * which then lies beside it under another name. A file that can't be read fails the change and stays as it is.
+ */
+export function changeJson<Next>(file: string, change: (current: unknown) => Next): Next {
+  const next = change(currentValue(file));
+  replaceFile(file, JSON.stringify(next, null, 2));
+  return next;
+}
+
+export function replaceFile(file: string, data: string | Uint8Array) {
+  const temporary = `${file}.${process.pid}.tmp`;
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  try {
+    writeFileSync(temporary, data, { mode: 0o600, flush: true });
+    renameSync(temporary, file);
+  } catch (failure) {
+    rmSync(temporary, { force: true });
+    throw failure;
+  }
+}
+
+function currentValue(file: string): unknown {
+  let text: string;
+  try {
+    text = readFileSync(file, 'utf8');
+  } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw failure;
+  }
+  try {
+    return JSON.parse(text);
+  } catch {
+    renameSync(file, `${file}.broken-${Date.now()}`);
+    return undefined;
+  }
+}

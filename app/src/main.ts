@@ -1,0 +1,109 @@
+// The life of the app: what starts, in which order, and how it ends.
+import { join } from 'node:path';
+import { version } from '../../package.json';
+import { registerAgentChannels } from './channels/agents.ts';
+import { registerAppInfoChannels } from './channels/app-info.ts';
+import { registerBusinessChannels } from './channels/businesses.ts';
+import { registerSessionChannels } from './channels/session.ts';
+import { registerWindowChannels } from './channels/windows.ts';
+import { serveFiles } from './foundation/serve-files.ts';
+import { defaultPlatform } from './platform/address.ts';
+import { openPlatformClient } from './platform/client.ts';
+import { announceDeviceChanges } from './session/device-registration.ts';
+import { startServices } from './session/session-services.ts';
+import { cancelSignIn } from './session/sign-in-attempt.ts';
+import { openBuildIdentity } from './settings/build-identity.ts';
+import { openMainWords } from './settings/main-words.ts';
+import { loadSessionSecret, openSessionSecret } from './settings/session-secret.ts';
+import { openSettings } from './settings/settings-record.ts';
+import { ownOrigin } from './shared/own-origin.ts';
+import { findBrowser } from './shell/browser/find-browser.mjs';
+import { ownPartition, shell, useShell } from './shell/index.ts';
+import { openShell } from './shell/open-shell.ts';
+import { toggleLauncher } from './windows/launcher.ts';
+import { beginQuitting, createWindow, deliverWindowMessages, showMain } from './windows/main-window.ts';
+import { createTray } from './windows/tray.ts';
+
+export interface AppOptions {
+  /** Where the built app lies, with its package description two folders above. */
+  buildFolder: string;
+  headless?: boolean;
+}
+
+/** Resolves once the windows are there; null when this profile's app runs already. */
+export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOptions) {
+  // until the crash log takes them
+  process.on('uncaughtException', (failure) => console.error(failure));
+  process.on('unhandledRejection', (failure) => console.error(failure));
+
+  const browserProgram = findBrowser();
+  if (!browserProgram) {
+    console.error('Zevovozo needs a Chromium-family browser and found none. Install one, or name it in QV_BROWSER.');
+    process.exit(1);
+  }
+  const opened = openShell({ buildFolder, name: 'zevovozo-desktop', title: 'Zevovozo', browserProgram, headless });
+  useShell(opened.shell);
+  const { app } = shell;
+  const hidden = process.argv.includes('--hidden');
+  const movedProfile = process.env['QV_DESKTOP_USERDATA'];
+  if (movedProfile) app.moveProfile(movedProfile);
+  if (!(await app.claimInstance())) {
+    app.exit(0);
+    return null;
+  }
+
+  defaultPlatform(); // a wrong address of this launch ends it here, with its reason
+  openSettings(app.folder('profile'));
+  openMainWords(() => app.locale);
+  openBuildIdentity({ appFolder: join(buildFolder, '..', '..'), appVersion: version, shellVersion: () => app.version });
+  openPlatformClient();
+
+  app.on('second-launch', showMain);
+  app.on('before-quit', () => {
+    beginQuitting();
+    cancelSignIn();
+  });
+  app.on('will-quit', () => shell.desktop.shortcuts.unregisterAll());
+
+  registerBusinessChannels();
+  registerSessionChannels();
+  registerAgentChannels();
+  registerAppInfoChannels();
+  registerWindowChannels();
+  deliverWindowMessages();
+  announceDeviceChanges();
+
+  await app.ready();
+  const pages = shell.partition(ownPartition);
+  const steps: [name: string, run: () => void][] = [
+    ['pages', () => pages.serve(ownOrigin, serveFiles(join(buildFolder, 'pages'), pageHeaders))],
+    ['permissions', () => pages.grant(ownOrigin, ['media', 'clipboard-read', 'clipboard-write', 'notifications'])],
+    ['session secret', () => openSessionSecret(app.folder('profile'), shell.secrets)],
+    ['main window', () => createWindow({ hidden })],
+    ['tray', createTray],
+    ['shortcut', () => shell.desktop.shortcuts.register(launcherKeys, toggleLauncher)],
+    ['session services', () => void (loadSessionSecret() && startServices())],
+  ];
+  for (const [name, run] of steps) {
+    try {
+      run();
+    } catch (failure) {
+      console.error(`Starting, ${name}:`, failure); // the steps after it still run
+    }
+  }
+  return opened.browser;
+}
+
+const hasNoDisplay = () => process.platform === 'linux' && !process.env['DISPLAY'];
+
+const launcherKeys = {
+  modifiers: [process.platform === 'darwin' ? 'Meta' : 'Control', 'Shift'] as ('Meta' | 'Control' | 'Shift')[],
+  key: 'Space',
+};
+
+/** An own page runs and loads only what the app itself serves. */
+const pageHeaders = {
+  'content-security-policy':
+    "default-src 'self'; img-src 'self' data: blob:; media-src 'self' data: blob:; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'",
+  'x-content-type-options': 'nosniff',
+};

@@ -1,0 +1,33 @@
+/** Which platform we talk to. It gets the owner's session, so every address that is saved or used is checked here. */
+import { loadConfig } from '../settings/settings-record.ts';
+
+const BUILT_IN = 'https://platform.zevovozo.example';
+
+/** The platform of this launch when the owner's settings name none. */
+export function defaultPlatform(): string {
+  return platformAddress(process.env.QV_DESKTOP_PLATFORM || BUILT_IN);
+}
+
+/** The address without a "/" at the end of its path. Throws for anything but https, or http on this computer. */
+export function platformAddress(text: string): string {
+  const { protocol, hostname, origin, pathname, search, hash } = new URL(text);
+  if (protocol !== 'https:' && !(protocol === 'http:' && isThisComputer(hostname))) {
+    throw new Error(`not a safe platform address: ${text}`);
+  }
+  return origin + pathname.replace(/\/$/, '') + search + hash;
+}
+
+/** Read from the settings on every call: a new sign-in's platform applies to the next one. */
+export function apiBase(): string {
+  const saved = loadConfig().api_base;
+  try {
+    if (saved) return platformAddress(saved);
+  } catch {
+    // Edited by hand; the session isn't sent there.
+  }
+  return defaultPlatform();
+}
+
+function isThisComputer(hostname: string): boolean {
+  return /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/.test(hostname);
+}

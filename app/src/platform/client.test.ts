@@ -1,0 +1,146 @@
+import type { RequestListener } from 'node:http';
+import { expect, test } from 'vitest';
+import { clearSession } from '../settings/session-secret.ts';
+import { withBusiness } from './business-scope.ts';
+import { api, apiDataUrl, apiUpload, PlatformError } from './client.ts';
+import { received, startPlatform, startServer } from './test-platform.ts';
+
+type Received = Awaited<ReturnType<typeof received>>;
+
+/** Answers every request with what it was. */
+const mirror: RequestListener = async (request, response) =>
+  response.end(JSON.stringify(await received(request)));
+
+const answering = (status: number, body: string) =>
+  startPlatform((_, response) => response.writeHead(status).end(body));
+
+test('a call carries session, business and JSON', async () => {
+  await startPlatform(mirror);
+  const call = await withBusiness('b1', () => api<Received>('POST', '/api/x?y=1', { name: 'שלום' }));
+  expect(call).toMatchObject({ method: 'POST', url: '/api/x?y=1', body: '{"name":"שלום"}' });
+  expect(call.headers).toMatchObject({
+    cookie: 'qve2_session=s3cret',
+    'x-business-id': 'b1',
+    'content-type': 'application/json',
+  });
+
+  expect((await api<Received>('PUT', '/api/x', null)).body).toBe('null');
+  clearSession();
+  const bare = await api<Received>('GET', '/api/x');
+  expect(bare.body).toBe('');
+  for (const name of ['cookie', 'x-business-id', 'content-type'])
+    expect(bare.headers).not.toHaveProperty(name);
+});
+
+test("a caller's own headers win over the business, in any letter case", async () => {
+  await startPlatform(mirror);
+  const headers = { 'x-business-id': '' };
+  const call = await withBusiness('b1', () => api<Received>('GET', '/api/x', undefined, { headers }));
+  expect(call.headers['x-business-id']).toBe('');
+});
+
+test.each([
+  [204, '', {}],
+  [200, 'OK', { raw: 'OK' }],
+  [200, '[1]', [1]],
+  [200, 'null', null],
+])('an answer %i "%s"', async (status, body, expected) => {
+  await answering(status, body);
+  expect(await api('GET', '/api/x')).toEqual(expected);
+});
+
+test.each([
+  [404, '{"detail":"Not Found"}', 'Not Found', { detail: 'Not Found' }],
+  [502, '<html>', 'POST /api/x -> 502', { raw: '<html>' }],
+  [409, '{"detail":{"code":"stale"}}', 'POST /api/x -> 409', { detail: { code: 'stale' } }],
+  [500, 'null', 'POST /api/x -> 500', null],
+])('a refusal %i "%s"', async (status, body, message, data) => {
+  await answering(status, body);
+  const failure = await api('POST', '/api/x', {}).catch((thrown: unknown) => thrown);
+  expect(failure).toBeInstanceOf(PlatformError);
+  expect(failure).toMatchObject({ message, status, data });
+});
+
+test('the deadline and the caller are told apart, also while the answer arrives', async () => {
+  await startPlatform((request, response) => {
+    if (request.url === '/api/half') response.write('{"half":');
+  });
+  for (const path of ['/api/silent', '/api/half']) {
+    await expect(api('GET', path, undefined, { timeoutMs: 50 })).rejects.toMatchObject({
+      name: 'TimeoutError',
+    });
+    const caller = new AbortController();
+    const call = api('GET', path, undefined, { signal: caller.signal, timeoutMs: 5000 });
+    setTimeout(() => caller.abort('signed_out'), 50);
+    await expect(call).rejects.toMatchObject({ name: 'AbortError' });
+    await expect(api('GET', path, undefined, { signal: caller.signal })).rejects.toMatchObject({
+      name: 'AbortError',
+    });
+  }
+});
+
+test('without a connection the failure has no status', async () => {
+  await startPlatform((request) => request.socket.destroy());
+  const failure = await api('GET', '/api/x').catch((thrown: unknown) => thrown);
+  expect(failure).toBeInstanceOf(Error);
+  expect(failure).not.toHaveProperty('status');
+});
+
+test('a redirect is followed on the platform only, and never drops a body', async () => {
+  const strangers: unknown[] = [];
+  const elsewhere = await startServer((request, response) => {
+    strangers.push(request.headers);
+    response.end('{}');
+  });
+  await startPlatform((request, response) => {
+    const [, , status, place] = request.url!.split('/');
+    if (place === 'here') response.writeHead(Number(status), { location: '/api/new' }).end('moved');
+    else if (place === 'there')
+      response.writeHead(Number(status), { location: `${elsewhere}/api/new` }).end();
+    else if (place === 'round') response.writeHead(307, { location: request.url }).end();
+    else mirror(request, response);
+  });
+  const moved = { url: '/api/new', headers: { cookie: 'qve2_session=s3cret' } };
+  expect(await api('GET', '/api/302/here')).toMatchObject(moved);
+  expect(await api('POST', '/api/307/here', { a: 1 })).toMatchObject({
+    ...moved,
+    method: 'POST',
+    body: '{"a":1}',
+  });
+  await expect(api('POST', '/api/302/here', { a: 1 })).rejects.toMatchObject({ status: 302 });
+  await expect(api('GET', '/api/307/round')).rejects.toMatchObject({ status: 307 });
+  await expect(withBusiness('b1', () => api('GET', '/api/307/there'))).rejects.toMatchObject({ status: 307 });
+  expect(strangers).toEqual([]);
+});
+
+test('an upload is a form with the file first', async () => {
+  await startPlatform(mirror);
+  const bytes = Buffer.from('file bytes');
+  const sent = await apiUpload<Received>('/api/up', 'דוח.txt', bytes, 'text/plain', { a: '1', b: '2' });
+  expect(sent.headers['content-type']).toMatch(/^multipart\/form-data; boundary=/);
+  const parts = [
+    ...sent.body.matchAll(/name="(\w+)"(?:; filename="(.*?)")?\r\n(?:Content-Type: (.*)\r\n)?\r\n(.*)/g),
+  ];
+  expect(parts.map((part) => part.slice(1))).toEqual([
+    ['file', 'דוח.txt', 'text/plain', 'file bytes'],
+    ['a', undefined, undefined, '1'],
+    ['b', undefined, undefined, '2'],
+  ]);
+
+  await answering(413, 'too large');
+  await expect(apiUpload('/api/up', 'a', bytes, 'text/plain')).rejects.toMatchObject({
+    message: 'upload /api/up -> 413',
+    status: 413,
+    data: {},
+  });
+});
+
+test('a file comes as a data address; a refused or empty one is empty', async () => {
+  await startPlatform((request, response) => {
+    if (request.url === '/api/refused') response.writeHead(403).end('no');
+    else response.end(request.url === '/api/empty' ? '' : Buffer.from([0xff, 0xd8]));
+  });
+  expect(await apiDataUrl('/api/picture')).toBe('data:image/jpeg;base64,/9g=');
+  expect(await apiDataUrl('/api/picture', 'image/png')).toBe('data:image/png;base64,/9g=');
+  expect([await apiDataUrl('/api/refused'), await apiDataUrl('/api/empty')]).toEqual(['', '']);
+});

@@ -1,0 +1,8 @@
+// The bar that the global shortcut brings up.
+import '../look/base.css';
+import './launcher.css';
+import { qv2 } from '../shared/qv2.ts';
+
+window.addEventListener('keydown', (event) => {
+  if (event.key === 'Escape') void qv2.launcherHide();
+});

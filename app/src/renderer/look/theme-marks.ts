@@ -1,0 +1,23 @@
+// The choice of theme, and the marks on the page's root element that the style sheets select on.
+import { storeChoice, storedChoice } from '../shared/stored-choices.ts';
+
+export const themeKey = 'qv.theme';
+export const themeChoices = ['dark', 'light', 'system'] as const;
+export type ThemeChoice = (typeof themeChoices)[number];
+
+export function chosenTheme(): ThemeChoice {
+  const stored = storedChoice(themeKey);
+  return themeChoices.find((choice) => choice === stored) ?? 'dark';
+}
+
+export function chooseTheme(choice: ThemeChoice) {
+  storeChoice(themeKey, choice);
+  applyTheme(choice);
+}
+
+export function applyTheme(choice = chosenTheme()) {
+  const theme = choice === 'system' ? (prefersLight().matches ? 'light' : 'dark') : choice;
+  Object.assign(document.documentElement.dataset, { theme, themeChoice: choice });
+}
+
+export const prefersLight = () => matchMedia('(prefers-color-scheme: light)');

@@ -1,0 +1,3 @@
+// The owner's businesses, the open one, and the switcher between them.
+export { loadBusinesses, rereadBusinesses, startBusinesses, switchBusiness } from './business-list.ts';
+export { businessDisplayName, businesses } from './record.ts';

@@ -1,0 +1,12 @@
+// From the first question to the platform until the main view stands, and back out.
+export { boot } from './boot.ts';
+export { whenSignedIn } from './main-view.ts';
+import { startBrowserCode } from './browser-code.ts';
+import { startPassword } from './password.ts';
+import { startSignOut } from './sign-out.ts';
+
+export function startSignIn() {
+  startBrowserCode();
+  startPassword();
+  startSignOut();
+}

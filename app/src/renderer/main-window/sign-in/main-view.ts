@@ -1,0 +1,34 @@
+import type { Account } from '../../../shared/records.ts';
+import { noteAccount } from '../../shared/account.ts';
+import { $ } from '../../shared/element.ts';
+import { show } from '../views.ts';
+import { state } from '../window-state.ts';
+
+type Step = () => unknown;
+
+const waited: Step[] = [];
+const unwaited: Step[] = [];
+
+/** `run` belongs to each opening of the main view. Steps to wait for run one after the other, once the view shows. */
+export function whenSignedIn(run: Step, { wait }: { wait: boolean }) {
+  (wait ? waited : unwaited).push(run);
+}
+
+/** Fills and shows the main view. After a change of account the page starts anew instead, and comes back here. */
+export async function openMainView(user: Account) {
+  if (!noteAccount(user.id ?? '')) return;
+  state.user = user;
+  paintAccount(user);
+  for (const run of unwaited) void run();
+  show('view-main');
+  for (const run of waited) await run();
+}
+
+function paintAccount({ email = '', full_name, name }: Account) {
+  const shownName = full_name || name || email.split('@')[0] || '';
+  const [initial = '·'] = shownName.trim();
+  $('user-email').textContent = email;
+  $('user-name').textContent = shownName;
+  $('user-avatar').textContent = initial.toUpperCase();
+  $('settings-email').textContent = email;
+}

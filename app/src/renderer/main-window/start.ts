@@ -1,0 +1,24 @@
+// What the window's page is made of, in the order in which it starts.
+import '../look/base.css';
+import './window.css';
+import './sign-in/sign-in.css';
+import './businesses/businesses.css';
+import './agents/agents.css';
+import './settings-sheet/settings-sheet.css';
+
+import { startIcons } from '../look/icons.ts';
+import { startSheets } from '../shared/sheets.ts';
+import { startTooltip } from '../shared/tooltip.ts';
+import { loadAgents, startAgents } from './agents/index.ts';
+import { startBusinesses } from './businesses/index.ts';
+import { startSettingsSheet } from './settings-sheet/index.ts';
+import { boot, startSignIn } from './sign-in/index.ts';
+
+startSheets();
+startSettingsSheet();
+startIcons();
+startTooltip();
+startSignIn();
+startBusinesses({ openAgents: loadAgents });
+startAgents();
+void boot();

@@ -1,0 +1,36 @@
+// What the window knows of an account ends with it: features clear what outlives the page, then the page starts anew.
+import { storeChoice, storedChoice } from './stored-choices.ts';
+
+const lastUserKey = 'qv.account';
+const clearings: (() => void | Promise<void>)[] = [];
+let ending: Promise<void> | undefined;
+
+/** `clear` removes what a feature keeps of the account in the page's storage. */
+export function onAccountEnd(clear: () => void | Promise<void>) {
+  clearings.push(clear);
+}
+
+/** Clears, then loads the page anew. A second call while the first still runs adds nothing. */
+export function endAccount(): Promise<void> {
+  return (ending ??= clearAndReload());
+}
+
+async function clearAndReload() {
+  storeChoice(lastUserKey, null);
+  for (const done of await Promise.allSettled(clearings.map(async (clear) => clear()))) {
+    if (done.status === 'rejected')
+      console.error('Something of the last account was not cleared', done.reason);
+  }
+  location.reload();
+}
+
+/** Before the main view opens: true when it may. Another account than the last one gets a fresh page first. */
+export function noteAccount(userId: string): boolean {
+  const last = storedChoice(lastUserKey);
+  if (ending || (last && last !== userId)) {
+    void endAccount();
+    return false;
+  }
+  storeChoice(lastUserKey, userId);
+  return true;
+}

@@ -1,0 +1,66 @@
+// Texts that follow the window's language. Each binding remembers what it wrote, so a change of language never
+// brings a text back that other code has replaced since.
+
+export type LocalizedProperty = 'textContent' | 'placeholder' | 'ariaLabel' | 'title' | 'alt' | 'tip';
+
+interface Binding {
+  render: () => string;
+  written: Text | string;
+}
+
+const localizedNodes = new WeakMap<Element, Map<LocalizedProperty, Binding>>();
+
+/** Writes what `render` gives, now and after every change of language. "tip" is the text of the page's tooltip. */
+export function localize<Node extends HTMLElement>(
+  node: Node,
+  render: () => string,
+  property: LocalizedProperty = 'textContent',
+): Node {
+  let written: Text | string = render();
+  if (property === 'textContent') {
+    written = new Text(written);
+    node.replaceChildren(written);
+  } else {
+    write(node, property, written);
+  }
+  const bindings = localizedNodes.get(node) ?? new Map<LocalizedProperty, Binding>();
+  localizedNodes.set(node, bindings.set(property, { render, written }));
+  node.dataset.localized = '';
+  return node;
+}
+
+/** Whether the node is bound already. A text that other code has replaced no longer counts. */
+export function isLocalized(node: HTMLElement, property: LocalizedProperty): boolean {
+  const binding = localizedNodes.get(node)?.get(property);
+  return binding !== undefined && (property !== 'textContent' || isUntouched(node, property, binding));
+}
+
+export function refreshLocalizedNodes() {
+  for (const node of document.querySelectorAll<HTMLElement>('[data-localized]')) {
+    for (const [property, binding] of localizedNodes.get(node) ?? []) {
+      if (!isUntouched(node, property, binding)) continue;
+      const text = binding.render();
+      if (binding.written instanceof Text) {
+        binding.written.data = text;
+      } else {
+        write(node, property, text);
+        binding.written = text;
+      }
+    }
+  }
+}
+
+function isUntouched(node: HTMLElement, property: LocalizedProperty, { written }: Binding) {
+  return written instanceof Text ? written.parentNode === node : read(node, property) === written;
+}
+
+type Properties = Record<Exclude<LocalizedProperty, 'tip'>, string>;
+
+function read(node: HTMLElement, property: LocalizedProperty) {
+  return property === 'tip' ? node.dataset.tip : (node as unknown as Properties)[property];
+}
+
+function write(node: HTMLElement, property: LocalizedProperty, text: string) {
+  if (property === 'tip') node.dataset.tip = text;
+  else (node as unknown as Properties)[property] = text;
+}

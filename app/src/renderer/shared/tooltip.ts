@@ -1,0 +1,86 @@
+// The page's one tooltip. An element has one when it carries `data-tip`.
+
+const id = 'ui-tooltip';
+const windowMargin = 8;
+const gap = 7;
+
+let tooltip: HTMLElement | undefined;
+let owner: HTMLElement | undefined;
+
+export function startTooltip() {
+  const hideOn = (target: EventTarget, names: string[]) =>
+    names.forEach((name) => target.addEventListener(name, hideTooltip, { capture: true, passive: true }));
+
+  document.addEventListener('pointerover', (event) => {
+    const entered = tipped(event.target);
+    if (entered !== owner) showTooltip(entered);
+  });
+  document.addEventListener('pointerout', (event) => {
+    if (owner && !owner.contains(event.relatedTarget as Node | null)) hideTooltip();
+  });
+  document.addEventListener('focusin', (event) => {
+    // a press has just hidden the tooltip; the focus it brings shouldn't show it again
+    const byKeyboard = (event.target as Element).matches(':focus-visible');
+    showTooltip(byKeyboard ? tipped(event.target) : undefined);
+  });
+  hideOn(document, ['focusout', 'pointerdown', 'scroll']);
+  hideOn(window, ['resize', 'desktop-language-change']);
+  window.addEventListener('keydown', (event) => event.key === 'Escape' && hideTooltip(), { capture: true });
+}
+
+const tipped = (target: EventTarget | null) =>
+  (target as Element | null)?.closest<HTMLElement>('[data-tip]') ?? undefined;
+
+export function showTooltip(next: HTMLElement | undefined) {
+  hideTooltip();
+  const text = next?.dataset.tip;
+  if (!next || !text || !next.checkVisibility()) return;
+  owner = next;
+  tooltip ??= makeTooltip();
+  tooltip.textContent = text;
+  tooltip.style.translate = '';
+  tooltip.hidden = false;
+  tooltip.showPopover();
+  place(tooltip, next);
+  describe(next, (ids) => [...ids, id]);
+}
+
+export function hideTooltip() {
+  if (!owner || !tooltip) return;
+  if (tooltip.matches(':popover-open')) tooltip.hidePopover();
+  tooltip.hidden = true;
+  describe(owner, (ids) => ids);
+  owner = undefined;
+}
+
+/** In the top layer, so that nothing clips it. */
+function makeTooltip() {
+  const element = document.createElement('div');
+  element.id = id;
+  element.className = 'ui-tooltip';
+  element.role = 'tooltip';
+  element.popover = 'manual';
+  document.body.append(element);
+  return element;
+}
+
+/** Below its owner and centred on it; above where there is no room below. */
+function place(element: HTMLElement, beside: HTMLElement) {
+  const own = element.getBoundingClientRect();
+  const at = beside.getBoundingClientRect();
+  const x = Math.min(at.x + at.width / 2 - own.width / 2, innerWidth - own.width - windowMargin);
+  const below = at.bottom + gap;
+  const fits = below + own.height + windowMargin <= innerHeight;
+  const y = fits ? below : at.top - gap - own.height;
+  element.style.translate = `${Math.max(x, windowMargin) - own.x}px ${Math.max(y, windowMargin) - own.y}px`;
+}
+
+/** Other descriptions of the owner stay. */
+function describe(element: HTMLElement, change: (otherIds: string[]) => string[]) {
+  const others = (element.getAttribute('aria-describedby') ?? '')
+    .split(/\s+/)
+    .filter((one) => one && one !== id);
+  const ids = change(others);
+  if (ids.length) element.setAttribute('aria-describedby', ids.join(' '));
+  else element.removeAttribute('aria-describedby');
+}

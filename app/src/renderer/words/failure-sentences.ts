@@ -1,0 +1,87 @@
+import { MARK } from '../../shared/error-mark.ts';
+import { lookupLanguage, t, type WordKey } from './lookup.ts';
+
+interface Failure {
+  status: number;
+  code: string;
+  /** The message in lower case. */
+  words: string;
+}
+
+/** The first that fits names the sentence. */
+const kinds: [WordKey, (failure: Failure) => boolean][] = [
+  [
+    'err_signed_out',
+    ({ status, words }) =>
+      status === 401 ||
+      /not authenticated|not signed in|session expired|unauthori[sz]ed|not_connected/.test(words),
+  ],
+  [
+    'err_credits',
+    ({ status, words }) =>
+      status === 402 || /insufficient credit|out of credit|not enough credit|quota exceeded/.test(words),
+  ],
+  [
+    'err_forbidden',
+    ({ status, words }) =>
+      status === 403 || /forbidden|access required|not allowed|permission denied/.test(words),
+  ],
+  ['err_not_found', ({ status, words }) => status === 404 || /not found|no such/.test(words)],
+  ['err_conflict', ({ status }) => status === 409],
+  ['err_too_large', ({ status, words }) => status === 413 || /too[ _]large/.test(words)],
+  ['err_busy', ({ status, words }) => status === 429 || /rate limit|too many requests/.test(words)],
+  ['err_server', ({ status }) => status >= 500],
+  [
+    'err_timeout',
+    ({ code, words }) =>
+      /timed? ?out|did not answer in time|aborted/.test(words) ||
+      /^(ETIMEDOUT|ABORT_ERR|UND_ERR_(ABORTED|(CONNECT|HEADERS|BODY)_TIMEOUT))$/.test(code),
+  ],
+  [
+    'err_offline',
+    ({ code, words }) =>
+      /fetch failed|failed to fetch|network|econnrefused|enotfound|econnreset|eai_again|getaddrinfo|offline|socket hang up/.test(
+        words,
+      ) || /^(ECONN\w+|ENOTFOUND|EAI_AGAIN|ENETUNREACH|UND_ERR_SOCKET)$/.test(code),
+  ],
+  ['err_restart', ({ words }) => words.includes('no handler registered')],
+  ['err_invalid', ({ status }) => status === 400 || status === 422],
+];
+
+/** Any failure as one sentence for the owner, in the window's language and without anything technical. */
+export function friendlyError(err: unknown, fallbackKey: WordKey = 'err_generic'): string {
+  const { message: given, status: givenStatus, code: givenCode } = Object(err) as Record<string, unknown>;
+  let message = String(given ?? err ?? '')
+    .trim()
+    .replace(/^Error invoking remote method '[^']*':\s*/i, '')
+    .replace(/^([A-Z]\w*)?Error:\s*/, '');
+  let status = Number(givenStatus) || 0;
+  let code = String(givenCode ?? '');
+
+  const mark = MARK.exec(` ${message}`); // the mark may be all there is
+  if (mark) {
+    status = Number(mark[1]) || status;
+    code = mark[2] || code;
+    message = message.replace(MARK, '').trim();
+  }
+  status ||= Number(/->\s*(\d{3})(?![a-z\d])/i.exec(message)?.[1] ?? 0);
+
+  const words = message.toLowerCase();
+  const kind = kinds.find(([, fits]) => fits({ status, code, words }));
+  if (kind) return t(kind[0]);
+  return isPlain(message) && isReadable(message) ? message : t(fallbackKey);
+}
+
+function isPlain(message: string) {
+  return (
+    message.length > 0 &&
+    message.length <= 180 &&
+    !/[{}<>[\]_]|->|\/api\/|Error\b|\b(undefined|null)\b|\bat \S+ \(/.test(message) &&
+    !/^[\w.:/-]+$/.test(message)
+  );
+}
+
+/** A sentence in another script was written for the owner by someone who knows their language. */
+function isReadable(message: string) {
+  return lookupLanguage() === 'en' || /[^\x00-\x7f]/.test(message);
+}

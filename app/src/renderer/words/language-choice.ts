@@ -1,0 +1,49 @@
+import { LANGUAGES, appLanguage } from '../../shared/languages.ts';
+import { $ } from '../shared/element.ts';
+import { qv2 } from '../shared/qv2.ts';
+import { storeChoice, storedChoice } from '../shared/stored-choices.ts';
+import { applyI18n, refreshLocalizedNodes } from './bound-texts.ts';
+import { loadWords, setLang } from './lookup.ts';
+
+const storageKey = 'qve2_desktop_lang';
+const pickers = ['lang-select', 'lang-select-connect'];
+
+let chosen: string | undefined;
+
+/** The window's language: the owner's choice, else the system's language if the app speaks it. */
+export function detectLang(): string {
+  return (chosen ??= storedChoice(storageKey) || systemLanguage(navigator.language));
+}
+
+export function systemLanguage(tag: string | undefined): string {
+  const code = appLanguage(tag ?? '');
+  return LANGUAGES.some(([known]) => known === code) ? code : 'en';
+}
+
+/** Rewrites only the interface's own texts: forms and streamed replies stay as they are. */
+export async function changeLang(code: string) {
+  chosen = code;
+  storeChoice(storageKey, code);
+  await loadWords(code);
+  if (chosen !== code) return;
+  setLang(code);
+  applyI18n();
+  refreshLocalizedNodes();
+  showChosen();
+  qv2.setLanguage(code).catch((failure) => console.error('The app did not take the language', failure));
+  window.dispatchEvent(new Event('desktop-language-change'));
+}
+
+/** Fills both pickers; may run again at every start-up. */
+export function initLangPickers() {
+  for (const id of pickers) {
+    const picker = $<HTMLSelectElement>(id);
+    picker.replaceChildren(...LANGUAGES.map(([code, name]) => new Option(name, code)));
+    picker.onchange = () => void changeLang(picker.value);
+  }
+  showChosen();
+}
+
+function showChosen() {
+  for (const id of pickers) $<HTMLSelectElement>(id).value = detectLang();
+}

@@ -1,0 +1,69 @@
+// Every text of the interface comes from here. English is always present, other languages are loaded when needed.
+import { RTL_LANGS, appLanguage } from '../../shared/languages.ts';
+import english from './window/en.json';
+
+export type WordKey = keyof typeof english;
+export type Words = Record<string, string>;
+
+/** Words written by hand, by language. English and Hebrew are whole. */
+export const MASTERS: Record<string, Words> & { en: Words } = { en: english };
+/** Words translated from the masters, by language. */
+export const GENERATED: Record<string, Words> = {};
+
+let current = 'en';
+
+/** The word in the window's language, else in English. An empty text counts as missing. */
+export function t(key: WordKey): string {
+  return MASTERS[current]?.[key] || GENERATED[current]?.[key] || MASTERS.en[key] || key;
+}
+
+/** `t` with "{name}" filled from `vars`; a placeholder without a value stays as written. */
+export function tf(key: WordKey, vars: Record<string, string | number | undefined>): string {
+  return t(key).replace(/\{(\w+)\}/g, (placeholder, name: string) => String(vars[name] ?? placeholder));
+}
+
+export const lookupLanguage = () => current;
+
+/** Takes any language tag; the page's language and direction follow. */
+export function setLang(lang: string) {
+  current = appLanguage(lang);
+  document.documentElement.lang = current;
+  document.documentElement.dir = RTL_LANGS.has(current) ? 'rtl' : 'ltr';
+}
+
+/** Every other language is read when it is first spoken. */
+const files: Record<string, () => Promise<{ default: Words }>> = {
+  he: () => import('./window/he.json'),
+  ar: () => import('./window/ar.json'),
+  es: () => import('./window/es.json'),
+  fr: () => import('./window/fr.json'),
+  de: () => import('./window/de.json'),
+  'pt-br': () => import('./window/pt-br.json'),
+  ru: () => import('./window/ru.json'),
+  it: () => import('./window/it.json'),
+  nl: () => import('./window/nl.json'),
+  pl: () => import('./window/pl.json'),
+  tr: () => import('./window/tr.json'),
+  zh: () => import('./window/zh.json'),
+  ja: () => import('./window/ja.json'),
+  ko: () => import('./window/ko.json'),
+  hi: () => import('./window/hi.json'),
+  fa: () => import('./window/fa.json'),
+  ur: () => import('./window/ur.json'),
+};
+const loaded = new Set<string>();
+
+/** Reads a language's words once. What can't be read shows in English. */
+export async function loadWords(lang: string): Promise<void> {
+  const code = appLanguage(lang);
+  const read = files[code];
+  if (!read || loaded.has(code)) return;
+  try {
+    const { default: words } = await read();
+    const layer = code === 'he' ? MASTERS : GENERATED;
+    layer[code] = { ...words, ...layer[code] };
+    loaded.add(code);
+  } catch (failure) {
+    console.error(`The words of "${code}" were not loaded`, failure);
+  }
+}

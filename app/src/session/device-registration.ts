@@ -1,0 +1,90 @@
+/** This computer as a device of the signed-in account. */
+import { hostname } from 'node:os';
+import { deviceChanged } from '../foundation/event-hub.ts';
+import { api, type CallOptions, type PlatformError } from '../platform/client.ts';
+import { appVersion, handshake } from '../settings/build-identity.ts';
+import { loadConfig, saveConfig } from '../settings/settings-record.ts';
+import { segment } from '../shared/platform-path.ts';
+import type { Account } from '../shared/records.ts';
+
+/** The platform's row for this computer. */
+export interface Device {
+  id: string;
+}
+
+interface DeviceAnswer {
+  device?: Device;
+  server_protocol_version?: number;
+}
+
+type Abortable = Pick<CallOptions, 'signal'>;
+
+/** How long signing in and out wait for one answer of the platform. */
+export const ANSWER_LIMIT = 30_000;
+
+const systems: Partial<Record<string, string>> = { win32: 'Windows', darwin: 'macOS', linux: 'Linux' };
+
+export function deviceName(): string {
+  return `${hostname()} · ${systems[process.platform] ?? process.platform}`;
+}
+
+/** Null when it failed: it is tried again later. */
+export async function registerDevice({ signal }: Abortable = {}): Promise<Device | null> {
+  const name = deviceName();
+  const body = { name, platform: process.platform, ...handshake(appVersion()) };
+  try {
+    const limits = { signal, timeoutMs: ANSWER_LIMIT };
+    const answer = await api<DeviceAnswer>('POST', '/api/desktop/devices/register', body, limits);
+    signal?.throwIfAborted();
+    if (!answer.device?.id) throw new Error('the answer names no device');
+    saveConfig({
+      device_id: answer.device.id,
+      device_name: name,
+      device_revoked: false,
+      server_protocol_version: answer.server_protocol_version ?? 0,
+    });
+    return answer.device;
+  } catch (failure) {
+    const { status, message } = failure as PlatformError;
+    if (status !== 503) console.error(`device register failed: ${message}`);
+    return null;
+  }
+}
+
+/** Tells the platform what this computer is now. "gone": the platform has no such device, or none is registered. */
+export async function announceDevice({ signal }: Abortable = {}): Promise<Device | 'gone' | 'unanswered'> {
+  const { device_id } = loadConfig();
+  if (!device_id) return 'gone';
+  try {
+    const route = `/api/desktop/devices/${segment(device_id)}/heartbeat`;
+    const limits = { signal, timeoutMs: ANSWER_LIMIT };
+    const answer = await api<DeviceAnswer>('POST', route, handshake(appVersion()), limits);
+    if (signal?.aborted || loadConfig().device_id !== device_id) return 'unanswered';
+    saveConfig({ server_protocol_version: answer.server_protocol_version ?? 0, device_revoked: false });
+    return answer.device ?? 'gone';
+  } catch (failure) {
+    return (failure as PlatformError).status === 404 ? 'gone' : 'unanswered';
+  }
+}
+
+/** From now on every change that the platform should know of is announced at once, without waiting for the outcome. */
+export function announceDeviceChanges() {
+  deviceChanged.listen(() => void announceDevice());
+}
+
+/** Makes this computer the signed-in account's: the same owner keeps the device, another one gets a new one. */
+export async function settleDevice(user: Account, { signal }: Abortable = {}) {
+  const ownerId = String(user.id ?? '');
+  if (!ownerId) throw new Error('the signed-in account could not be verified');
+  signal?.throwIfAborted();
+  const { owner_id } = loadConfig();
+  if (owner_id && owner_id !== ownerId) {
+    saveConfig({ owner_id: ownerId, device_id: '' });
+  } else {
+    saveConfig({ owner_id: ownerId });
+    const announced = await announceDevice({ signal });
+    signal?.throwIfAborted();
+    if (announced !== 'gone') return;
+  }
+  await registerDevice({ signal });
+}

@@ -1,0 +1,46 @@
+/** Which of the owner's businesses is open here, and what its overview shows. */
+import { businessSelection, selectionKey } from '../platform/business-scope.ts';
+import { api } from '../platform/client.ts';
+import { loadConfig, saveConfig } from '../settings/settings-record.ts';
+import type { BusinessList, BusinessOverview } from '../shared/records.ts';
+
+/** A call about the whole account, whichever business is open. */
+export function accountApi<Answer = unknown>(
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH',
+  path: string,
+  body?: unknown,
+  timeoutMs?: number,
+): Promise<Answer> {
+  return api<Answer>(method, path, body, { headers: { 'X-Business-Id': '' }, timeoutMs });
+}
+
+export async function listBusinesses(): Promise<BusinessList> {
+  const answer = await accountApi<Omit<BusinessList, 'selected'>>('GET', '/api/agents/businesses');
+  return { ...answer, selected: businessSelection() };
+}
+
+/** From its answer on, every call belongs to this business; those under way stay in theirs. */
+export async function selectBusiness(id: string): Promise<{ id: string }> {
+  const place = placeOfChoice();
+  const { businesses } = place ? await listBusinesses() : {};
+  if (!place || place !== placeOfChoice() || !businesses?.some((business) => business.id === id)) {
+    throw new Error('business_not_found');
+  }
+  saveConfig({ business_selections: { ...loadConfig().business_selections, [place]: id } });
+  return { id };
+}
+
+/** Each owner and each platform has its own; empty while nobody is signed in. */
+function placeOfChoice(): string {
+  const { owner_id } = loadConfig();
+  return owner_id ? selectionKey(owner_id) : '';
+}
+
+export async function readBusinessOverview(): Promise<BusinessOverview> {
+  const read = (path: string) => api('GET', path, undefined, { timeoutMs: 18_000 }).catch(() => null);
+  const [roster, operations] = await Promise.all([
+    read('/api/agents?include_archived=false'),
+    read('/api/agents/operations?limit=200'),
+  ]);
+  return { roster, operations };
+}

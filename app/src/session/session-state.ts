@@ -1,0 +1,51 @@
+/** Whether somebody is signed in, and who. */
+import { api, type CallOptions, type PlatformError } from '../platform/client.ts';
+import { buildView } from '../settings/build-identity.ts';
+import { loadSessionSecret, secretStorageMode } from '../settings/session-secret.ts';
+import { configForPages, loadConfig } from '../settings/settings-record.ts';
+import type { Account, SessionState } from '../shared/records.ts';
+import { settleDevice } from './device-registration.ts';
+import { changeSession, startServices, stopServices } from './session-services.ts';
+
+export async function readAccount(limits?: CallOptions): Promise<Account> {
+  const answer = await api<Account & { user?: Account }>('GET', '/api/auth/me', undefined, limits);
+  return answer.user ?? answer;
+}
+
+/** Never fails. A session that the platform doesn't confirm stays stored until the next sign-in or sign-out. */
+export async function sessionState(): Promise<SessionState> {
+  const secret = loadSessionSecret();
+  if (!secret) return { connected: false };
+  const state = await confirm(secret).catch(({ status = 0 }: PlatformError): SessionState => ({
+    connected: false,
+    stale: status === 401,
+    unreachable: status === 0 || status >= 500 || status === 429,
+  }));
+  // Signed out, or in as somebody else, meanwhile: that was the answer about another session.
+  return loadSessionSecret() === secret ? state : sessionState();
+}
+
+async function confirm(secret: string): Promise<SessionState> {
+  const user = await readAccount();
+  await changeSession(async () => {
+    if (loadSessionSecret() === secret) await completeSignIn(user);
+  });
+  const config = configForPages();
+  return {
+    connected: true,
+    user,
+    config,
+    device: { id: config.device_id ?? '', revoked: Boolean(config.device_revoked) },
+    build: buildView(),
+    secret_storage: secretStorageMode(),
+  };
+}
+
+/** A sign-in that broke off after its session was saved is finished here. */
+async function completeSignIn(user: Account) {
+  if (user.id && String(user.id) !== loadConfig().owner_id) {
+    await stopServices('signing_in');
+    await settleDevice(user);
+  }
+  startServices();
+}

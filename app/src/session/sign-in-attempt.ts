@@ -1,0 +1,112 @@
+/** The one attempt to sign in. A new one ends the one before, and an ended one neither saves nor reports anything. */
+import { tellWindow } from '../foundation/event-hub.ts';
+import { platformAddress } from '../platform/address.ts';
+import { abortable, apiBase, SESSION_COOKIE } from '../platform/client.ts';
+import { saveSessionSecret } from '../settings/session-secret.ts';
+import { saveConfig, type Settings } from '../settings/settings-record.ts';
+import type { Account, ConnectOutcome, ConnectStarted, PasswordOutcome } from '../shared/records.ts';
+import { ANSWER_LIMIT, settleDevice } from './device-registration.ts';
+import { pollConnect, startConnect, type SignInCode } from './device-sign-in.ts';
+import { changeSession, startServices, stopServices } from './session-services.ts';
+import { readAccount } from './session-state.ts';
+
+let attempt = new AbortController();
+
+/** The owner goes back, signs out or quits. */
+export function cancelSignIn() {
+  attempt.abort();
+}
+
+function newAttempt(): AbortSignal {
+  cancelSignIn();
+  attempt = new AbortController();
+  return attempt.signal;
+}
+
+/** Answers as soon as the browser shows the code; the window is told of the outcome later. */
+export async function signInByBrowser({ signup }: { signup: boolean }): Promise<ConnectStarted> {
+  const signal = newAttempt();
+  const code = await startConnect({ signal, signup });
+  void reportDecision(code, signal);
+  const { user_code, verification_uri, expires_in } = code;
+  return { user_code, verification_uri, expires_in };
+}
+
+async function reportDecision(code: SignInCode, signal: AbortSignal) {
+  const outcome = await awaitDecision(code, signal).catch((failure: Error): ConnectOutcome => ({
+    ok: false,
+    reason: 'connection_failed',
+    error: failure.message,
+  }));
+  if (!signal.aborted) tellWindow('connect:done', outcome);
+}
+
+async function awaitDecision(code: SignInCode, signal: AbortSignal): Promise<ConnectOutcome> {
+  const decision = await pollConnect(code, { signal });
+  if (!decision.ok) return decision;
+  // Without an address of its own the session belongs to the built-in platform again.
+  const api_base = decision.api_base ? platformAddress(decision.api_base) : undefined;
+  return replaceSession(signal, () => enter(decision.token, { api_base }, signal));
+}
+
+/** A refusal leaves the session services stopped: the window shows the sign-in form then. */
+export function signInByPassword(email: string, password: string): Promise<PasswordOutcome> {
+  const signal = newAttempt();
+  return replaceSession(signal, async () => {
+    const { ok, status, data, secret } = await logIn({ email: email.trim(), password }, signal);
+    signal.throwIfAborted();
+    if (!ok) return refusal(status, data);
+    if (!secret) return { ok: false, reason: 'two_step', status, error: 'two-step sign-in' };
+    return enter(secret, { device_revoked: false }, signal);
+  });
+}
+
+/** Not through the platform client: whoever was signed in before has no part in this call. */
+function logIn(credentials: { email: string; password: string }, signal: AbortSignal) {
+  return abortable({ signal, timeoutMs: ANSWER_LIMIT }, async (signal) => {
+    const answer = await fetch(`${apiBase()}/api/auth/login`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(credentials),
+      signal,
+    });
+    const data: unknown = await answer.json().catch(() => ({}));
+    const start = `${SESSION_COOKIE}=`;
+    const cookie = answer.headers.getSetCookie().find((cookie) => cookie.startsWith(start));
+    return { ok: answer.ok, status: answer.status, data, secret: cookie?.slice(start.length).split(';')[0] };
+  });
+}
+
+function refusal(status: number, data: unknown): PasswordOutcome {
+  const { detail } = Object(data) as { detail?: unknown };
+  const { code, message } = Object(detail) as { code?: unknown; message?: unknown };
+  const error = String((typeof detail === 'string' ? detail : message) || `login failed (${status})`);
+  if (status === 401) return { ok: false, reason: 'wrong_credentials', status, error };
+  if (code === 'EMAIL_NOT_VERIFIED') return { ok: false, reason: 'email_not_verified', status, error };
+  return { ok: false, reason: status === 429 ? 'too_many_attempts' : 'failed', status, error };
+}
+
+/** Nothing of the old session runs any more when `open` begins. */
+function replaceSession<Result>(signal: AbortSignal, open: () => Promise<Result>): Promise<Result> {
+  return changeSession(async () => {
+    signal.throwIfAborted();
+    await stopServices('signing_in');
+    signal.throwIfAborted();
+    return open();
+  });
+}
+
+async function enter(
+  secret: string,
+  settings: Settings,
+  signal: AbortSignal,
+): Promise<{ ok: true; user: Account }> {
+  saveConfig({ ...settings, connected_at: new Date().toISOString() });
+  saveSessionSecret(secret);
+  const user = await readAccount({ signal, timeoutMs: ANSWER_LIMIT });
+  signal.throwIfAborted();
+  await settleDevice(user, { signal });
+  signal.throwIfAborted();
+  startServices();
+  return { ok: true, user };
+}

@@ -1,0 +1,36 @@
+/** The few words that the main process shows by itself: tray, notices, system dialogs. Pages have their own. */
+import { fileURLToPath } from 'node:url';
+import { readJson } from '../foundation/json-file.ts';
+import { appLanguage } from '../shared/languages.ts';
+import english from './main-words.en.json';
+import hebrew from './main-words.he.json';
+import { loadConfig } from './settings-record.ts';
+
+/** Not every kind of action has words; one without shows its key. */
+export type MainWord = keyof typeof english | `kind_${string}`;
+type Words = Partial<Record<string, string>>;
+
+const written = new Map<string, Words>([
+  ['en', english],
+  ['he', hebrew],
+]);
+const besideThisModule = fileURLToPath(new URL('i18n-main.generated.json', import.meta.url));
+let generated = new Map<string, Words>();
+let systemLocale = () => '';
+
+/** The other languages' tables lie in one generated file; without it they show English. */
+export function openMainWords(locale: () => string, generatedFile = besideThisModule) {
+  systemLocale = locale;
+  generated = new Map(Object.entries(Object(readJson(generatedFile)) as Record<string, Words>));
+}
+
+/** Read anew for every word, so a change of language shows at once. */
+export function currentLang(): string {
+  return appLanguage(String(loadConfig().ui_language || systemLocale()));
+}
+
+export function tm(key: MainWord, vars: Record<string, unknown> = {}): string {
+  const lang = currentLang();
+  const text = written.get(lang)?.[key] || generated.get(lang)?.[key] || written.get('en')?.[key] || key;
+  return text.replace(/\{(\w+)\}/g, (placeholder, name: string) => String(vars[name] ?? placeholder));
+}

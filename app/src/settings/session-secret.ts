@@ -1,0 +1,78 @@
+/** The platform session's secret: encrypted on disk by the operating system, or in memory only. */
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { replaceFile } from '../foundation/json-file.ts';
+import type { SecretStorage } from '../foundation/secret-storage.ts';
+import type { SecretStorageMode } from '../shared/records.ts';
+import { saveConfig } from './settings-record.ts';
+
+/** How older versions marked a secret that they kept unencrypted. */
+const PLAIN = 'plain:';
+
+let file = '';
+let storage: SecretStorage | undefined;
+let memorySecret = '';
+let storageMode: SecretStorageMode = 'none';
+
+export function openSessionSecret(profileFolder: string, secretStorage: SecretStorage) {
+  file = join(profileFolder, 'session.bin');
+  storage = secretStorage;
+  memorySecret = '';
+  storageMode = 'none';
+}
+
+/** An empty secret is forgotten. */
+export function saveSessionSecret(secret: string): SecretStorageMode {
+  memorySecret = secret;
+  if (secret && storage && canEncrypt()) {
+    replaceFile(file, storage.encrypt(secret));
+    storageMode = 'encrypted';
+  } else {
+    rmSync(file, { force: true });
+    storageMode = secret ? 'memory' : 'none';
+  }
+  return storageMode;
+}
+
+/** Empty when there is none, or none that this computer can decrypt. */
+export function loadSessionSecret(): string {
+  if (memorySecret) return memorySecret;
+  let bytes: Buffer;
+  try {
+    bytes = readFileSync(file);
+  } catch {
+    return '';
+  }
+  if (bytes.subarray(0, PLAIN.length).toString('latin1') === PLAIN) {
+    const secret = bytes.subarray(PLAIN.length).toString('utf8');
+    saveSessionSecret(secret);
+    return secret;
+  }
+  try {
+    memorySecret = storage?.decrypt(bytes) ?? '';
+  } catch {
+    return '';
+  }
+  storageMode = memorySecret ? 'encrypted' : 'none';
+  return memorySecret;
+}
+
+export function clearSession() {
+  saveSessionSecret('');
+  saveConfig({ device_id: '' });
+}
+
+/** Where the secret that is held right now lives. Never reads the file: load the secret first. */
+export function secretStorageMode(): SecretStorageMode {
+  if (!memorySecret) return 'none';
+  if (storageMode === 'none') storageMode = canEncrypt() ? 'encrypted' : 'memory';
+  return storageMode;
+}
+
+function canEncrypt(): boolean {
+  try {
+    return storage?.available() ?? false;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,105 @@
+// Messages to agents, the runs they start, the composer and what a run leaves behind.
+import { asks, tells } from './row.ts';
+
+type InConversation = [agentId: string, conversationId: string];
+type Opened = { ok: true } | { ok: false; reason: string };
+type Run = { agentId: string; conversationId: string; runId: string };
+
+export const requests = {
+  sendChat: asks<
+    [
+      agentId: string,
+      payload: {
+        message: string;
+        conversation_id?: string;
+        ui_language?: string;
+        team_mission_input_request_id?: string;
+        interaction_mode?: string;
+        image_refs?: string[];
+      },
+    ]
+  >().on('chat:send'),
+  uploadAttachment: asks<
+    [agentId: string, filename: string, mime: string, buf: ArrayBuffer, options?: { forMessage?: unknown }]
+  >().on('attach:upload', {
+    send: (agentId, filename, mime, buf, options) => [
+      agentId,
+      filename,
+      mime,
+      new Uint8Array(buf),
+      { forMessage: Boolean(options?.forMessage) },
+    ],
+  }),
+  /** An image data address. */
+  screenCapture: asks<[], string>().on('screen:capture'),
+
+  steerRun: asks<[agentId: string, runId: string, note: string]>().on('runs:steer'),
+  cancelRun: asks<[agentId: string, runId: string]>().on('runs:cancel'),
+  followRun: asks<[...InConversation, runId?: string, reason?: string]>().on('runs:follow'),
+  unfollowRun: asks<InConversation, boolean>().on('runs:unfollow'),
+  activeRuns: asks().on('runs:active'),
+  runningWork: asks<[agentIds: string[]], { runs: unknown[]; failed: string[] }>().on('runs:running'),
+
+  listApprovals: asks<[agentId?: string, lang?: string]>().on('approvals:list'),
+  decideApproval: asks<
+    [approvalId: string, decision: 'approve' | 'reject', note?: string, anyBusiness?: unknown]
+  >().on('approvals:decide', {
+    send: (approvalId, decision, note, anyBusiness) => [approvalId, decision, note, anyBusiness === true],
+  }),
+
+  composerSuggest: asks<
+    [
+      agentId: string,
+      text: string,
+      lang: string,
+      recent?: { role: string; content: string }[],
+      surface?: 'core' | '',
+    ],
+    { suggestions: string[] }
+  >().on('composer:suggest'),
+  composerMentions: asks<
+    [query: string, agentId?: string],
+    {
+      docs: { id: string; title: string; notebook: string }[];
+      contacts: { id: string; name: string; detail: string }[];
+    }
+  >().on('composer:mentions'),
+  composerModel: asks<[agentId: string]>().on('composer:model'),
+  composerSetModel: asks<[agentId: string, model?: string]>().on('composer:set-model'),
+  composerSetDepth: asks<[agentId: string, depth?: string]>().on('composer:set-depth'),
+  composerUsage: asks<InConversation>().on('composer:usage'),
+  composerContinueNew: asks<InConversation>().on('composer:continue-new'),
+  composerSkills: asks<
+    [agentId: string, lang: string],
+    {
+      abilities: { label: string; prompt: string; icon: string }[];
+      services: { label: string; provider: string }[];
+    }
+  >().on('composer:skills'),
+
+  browserTakeover: asks<[agentId: string, on: boolean]>().on('browser:takeover'),
+  browserInput: asks<[agentId: string, action: object]>().on('browser:input'),
+
+  mediaFetch: asks<[livePath: string, epoch?: unknown]>().on('media:fetch'),
+  listArtifacts: asks<
+    [agentId: string, conversationId?: string],
+    { enabled: boolean; artifacts: unknown[] }
+  >().on('artifacts:list'),
+  downloadArtifact:
+    asks<[payload: { url: string; title?: string; save_as?: boolean }]>().on('artifact:download'),
+  openArtifact: asks<[savedPath: string], Opened>().on('artifact:open'),
+  showArtifact: asks<[savedPath: string], Opened>().on('artifact:show'),
+};
+
+export const events = {
+  onRunEvent: tells<[Run & { event: unknown; replay?: true }]>().on('run:event'),
+  onRunPhase: tells<[Run & { phase: string }]>().on('run:phase'),
+  onRunSettled: tells<[Run & { kind: 'terminal' | 'paused' | 'lost' }]>().on('run:settled'),
+  onRunContinued:
+    tells<[{ agentId: string; conversationId: string; previousRunId: string; runId: string }]>().on(
+      'run:continued',
+    ),
+  onApprovalsChanged: tells<[{ count: number; approvals: unknown[] }]>().on('approvals:changed'),
+  onOpenApproval:
+    tells<[{ approval_id: string; agent_id: string; conversation_id: string }]>().on('open-approval'),
+};

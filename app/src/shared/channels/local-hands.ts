@@ -1,0 +1,125 @@
+// What agents may do on this computer, what they did, and the places they work in.
+import type { FeatureView } from '../records.ts';
+import { asks, tells, type AskedBy } from './row.ts';
+
+type InConversation = [agentId: string, conversationId: string];
+type ControlOptions = { supported: boolean; ui_automation: boolean };
+
+const mainWindowElse = <Answer>(answer: Answer): { askedBy: AskedBy<Answer> } => ({
+  askedBy: { page: 'main-window', refusal: { answer } },
+});
+
+export const requests = {
+  permissionsGet: asks().on('permissions:get'),
+  permissionsSetMode:
+    asks<[mode: string, opts?: { hours?: number; agentId?: string }]>().on('permissions:set-mode'),
+  permissionsAddFolder:
+    asks<[opts?: { access?: 'read' | 'write'; agentId?: string }]>().on('permissions:add-folder'),
+  permissionsFolderAccess: asks<[id: string, access: 'read' | 'write']>().on('permissions:folder-access'),
+  permissionsRemoveFolder: asks<[id: string]>().on('permissions:remove-folder'),
+  permissionsAddRule: asks<[rule: object]>().on('permissions:add-rule'),
+  permissionsRemoveRule: asks<[id: string]>().on('permissions:remove-rule'),
+  permissionsSetConfine: asks<[on: boolean]>().on('permissions:set-confine'),
+
+  approvalState: asks().on('approval:state'),
+  // Who may answer depends on where the card is shown, so the handler decides.
+  approvalAnswer: asks<
+    [
+      id: string,
+      answer: { choice: 'allow' | 'deny'; remember?: string; bypass_hours?: number; unprotected?: boolean },
+    ],
+    { ok: true } | { ok: false; reason: 'not_the_card' | 'not_current' | 'not_armed' }
+  >().on('approval:answer'),
+  approvalResize: asks<[height: number], boolean>().on('approval:resize'),
+  approvalHost: asks().on('approval:host', mainWindowElse(null)),
+  approvalFocus: asks<[], boolean>().on('approval:focus'),
+
+  localSigninOpen: asks<[id: string], boolean>().on('local-signin:open', mainWindowElse(false)),
+  localSigninClose: asks<[id: string], boolean>().on('local-signin:close', mainWindowElse(false)),
+  localSigninList: asks<[], unknown[]>().on('local-signin:list', mainWindowElse([])),
+
+  localAiOverview: asks().on('localai:overview'),
+  localAiSetEnabled: asks<[on: boolean], boolean>().on('localai:set-enabled'),
+  localAiAdd: asks<[program: { name: string; command: string; good_at?: string }], boolean>().on('localai:add'),
+  localAiRemove: asks<[id: string], boolean>().on('localai:remove'),
+  localAiSignIn: asks<[id: string], boolean>().on('localai:sign-in'),
+  localAiStop: asks<[id: string], boolean>().on('localai:stop'),
+
+  controlState: asks<[], unknown[]>().on('control:state'),
+  controlStop: asks<[], boolean>().on('control:stop'),
+  controlOptions: asks<[], ControlOptions>().on('control:options'),
+  setControlOptions: asks<[next: { ui_automation?: boolean }], ControlOptions>().on('control:set-options'),
+
+  featuresList: asks<
+    [],
+    { features: (FeatureView & { supported?: boolean; available?: boolean; unavailable_reason?: string })[] }
+  >().on('features:list'),
+  setFeature: asks<[name: string, value: boolean], void>().on('features:set'),
+
+  checkpointList: asks<[], { points: unknown[]; enabled: boolean }>().on('checkpoints:list'),
+  checkpointPreview: asks<[id: string]>().on('checkpoints:preview'),
+  checkpointRestore: asks<[id: string]>().on('checkpoints:restore'),
+  checkpointClear: asks().on('checkpoints:clear'),
+
+  activityList: asks<[opts?: { limit?: number; agentId?: string }], { entries: unknown[] }>().on(
+    'activity:list',
+  ),
+  activityUndo: asks<[id: string, opts?: { force?: boolean }]>().on('activity:undo'),
+  activityShow: asks<[target: string], boolean>().on('activity:show'),
+
+  workView: asks<InConversation>().on('work:view'),
+  workChoose: asks<[...InConversation, folder?: string]>().on('work:choose'),
+  workFiles: asks<InConversation>().on('work:files'),
+  workLeave: asks<[...InConversation, file?: string]>().on('work:leave'),
+  workChanges: asks<InConversation>().on('work:changes'),
+  workDifference: asks<[...InConversation, file: string]>().on('work:difference'),
+  workUndo: asks<[...InConversation, file: string, opts?: { force?: boolean }]>().on('work:undo'),
+  workCopyOpen: asks<InConversation>().on('work:copy-open'),
+  workCopyState: asks<InConversation>().on('work:copy-state'),
+  workCopyBring: asks<[...InConversation, take: string[]]>().on('work:copy-bring'),
+  workCopyClose: asks<[...InConversation, opts?: { discard?: boolean }]>().on('work:copy-close'),
+  workCommands: asks<[], unknown[]>().on('work:commands'),
+  workCommandStop: asks<[id: string], boolean>().on('work:command-stop'),
+};
+
+export const events = {
+  onActionsState: tells<[state: unknown]>().on('actions:state'),
+  onActionDone: tells<[done: unknown]>().on('actions:done'),
+  onCommandOutput: tells<
+    [
+      output: {
+        run_id: string;
+        conversation_id: string;
+        id: string;
+        command: string;
+        text: string;
+        background?: boolean;
+        ended?: boolean;
+        exit_code?: number | null;
+      },
+    ]
+  >().on('command:output'),
+  onPageViewed: tells<
+    [
+      view: {
+        run_id: string;
+        conversation_id: string;
+        address: string;
+        title: string;
+        width: number;
+        /** A JPEG data address. */
+        picture: string;
+      },
+    ]
+  >().on('page:viewed'),
+  onPermissionsChanged: tells<[policy: unknown]>().on('permissions:changed'),
+  onApprovalUpdate: tells<[state: unknown]>().on('approval:update'),
+  onApprovalReveal: tells<[card: { agent_id: string; conversation_id: string }]>().on('approval:reveal'),
+  onLocalApprovals:
+    tells<[waiting: { count: number; head: { agent_name: string; kind: string } | null }]>().on(
+      'approvals:local',
+    ),
+  onLocalSignin: tells<[card: { id: string; state: string }]>().on('local-signin:update'),
+  onControlState: tells<[control: { reason: string; sessions: unknown[] }]>().on('control:state'),
+  onVideoProgress: tells<[progress: unknown]>().on('video:progress'),
+};

@@ -1,0 +1,56 @@
+// Businesses, session, account and the app itself.
+import type {
+  AppInfo,
+  Business,
+  BusinessList,
+  BusinessOverview,
+  ConnectOutcome,
+  ConnectStarted,
+  PasswordOutcome,
+  SessionEnded,
+  SessionState,
+} from '../records.ts';
+import { asks, tells, type Nothing } from './row.ts';
+
+export const requests = {
+  businessList: asks<[], BusinessList>().on('business:list'),
+  businessSelect: asks<[id: string], { id: string }>().on('business:select'),
+  businessSave: asks<[name: string, id?: string], Business>().on('business:save'),
+  businessMove: asks<[agent: string, id: string]>().on('business:move'),
+  businessAll: asks().on('business:all'),
+  businessFile: asks<[id: string]>().on('business:file'),
+  businessFileSave: asks<[id: string, changes?: object]>().on('business:file-save'),
+  businessMatterSave: asks<[id: string, matterId: string, changes?: object]>().on('business:matter-save'),
+  businessOverview: asks<[], BusinessOverview>().on('business:overview'),
+
+  sessionState: asks<[], SessionState>().on('session:state'),
+  startConnect: asks<[opts?: { signup?: unknown }], ConnectStarted>().on('connect:start', {
+    send: (opts) => [{ signup: Boolean(opts?.signup) }],
+  }),
+  cancelConnect: asks<[], boolean>().on('connect:cancel'),
+  loginPassword: asks<[email: string, password: string], PasswordOutcome>().on('connect:password'),
+  disconnect: asks<[], { ok: true } & SessionEnded>().on('session:disconnect'),
+  reauthorizeDevice: asks<[], { ok: true; device: unknown } | { ok: false; reason: 'register_failed' }>().on(
+    'device:reauthorize',
+  ),
+
+  setLanguage: asks<[lang: string]>().on('auth:set-language'),
+  accountPlan: asks().on('account:plan'),
+  accountReferral: asks<[], { link: string; joined: number; credits: number }>().on('account:referral'),
+  openShare: asks<[target: string, text: string, link: string, subject?: string], boolean>().on(
+    'app:open-share',
+  ),
+  openExternal: asks<[url: string], { ok: true } | { ok: false; error: string }>().on('shell:open'),
+  copyText: asks<[text?: string], boolean>().on('clipboard:copy'),
+  appInfo: asks<[], AppInfo>().on('app:info'),
+  diagnostics: asks().on('app:diagnostics'),
+  autostart: asks<[value?: boolean], boolean>().on('app:autostart'),
+};
+
+export const events = {
+  onConnectDone: tells<[outcome: ConnectOutcome]>().on('connect:done'),
+  onSessionExpired: tells<[Nothing]>().on('session:expired'),
+  onSessionRestored: tells<[Nothing]>().on('session:restored'),
+  onSessionEnded: tells<[ended: SessionEnded]>().on('session:ended'),
+  onDeviceRevoked: tells<[revoked: { device_id: string; reason: string }]>().on('device:revoked'),
+};

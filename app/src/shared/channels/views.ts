@@ -1,0 +1,73 @@
+// The launcher, places of the main window to open, and pages placed inside it.
+import { asks, tells, type Nothing } from './row.ts';
+
+/** In the page's own pixels. */
+interface PlaceOnPage {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  radius?: number;
+}
+
+interface PreviewState {
+  url: string;
+  title: string;
+  loading: boolean;
+  ready: boolean;
+  back: boolean;
+  forward: boolean;
+}
+
+export const requests = {
+  /** Answers the text size, a level from -3 to 5. */
+  zoom: asks<[action: 'in' | 'out' | 'reset' | 'get'], number>().on('app:zoom'),
+
+  embedShow: asks<[name: string, bounds?: PlaceOnPage], boolean>().on('embed:show'),
+  embedPlace: asks<[bounds?: PlaceOnPage], void>().on('embed:place'),
+  embedHide: asks<[], void>().on('embed:hide'),
+  embedReload: asks<[], void>().on('embed:reload'),
+  embedBrowser: asks<[], void>().on('embed:browser'),
+  embedPlaceOf: asks<[], string>().on('embed:place-of'),
+  embedBounds: asks().on('embed:bounds'),
+
+  previewOpen: asks<[url: string], PreviewState>().on('preview:open'),
+  previewPlace: asks<[bounds?: PlaceOnPage], void>().on('preview:place'),
+  previewHide: asks<[], void>().on('preview:hide'),
+  previewGo: asks<[action: 'back' | 'forward' | 'reload' | 'stop' | 'browser'], PreviewState>().on(
+    'preview:go',
+  ),
+  previewDoc: asks<[url: string]>().on('preview:doc'),
+  pageThumb: asks<[url: string, age?: number], { src: string; title: string } | null>().on('preview:thumb'),
+
+  openAuthed: asks<[urlPath: string], boolean>().on('web:open-authed'),
+  openTeam: asks<[], boolean>().on('team:open'),
+  teamFeedOpen: asks<[key: string], boolean>().on('team:feed-open'),
+
+  launcherHide: asks<[], boolean>().on('launcher:hide'),
+  launcherResize: asks<[height: number], boolean>().on('launcher:resize'),
+  launcherOpenMain: asks<[agentId?: string], boolean>().on('launcher:open-main'),
+
+  webScreenFetch: asks<[request: object]>().on('webscreen:fetch', {
+    askedBy: { page: 'main-window', refusal: { failure: 'web screen: not the main window' } },
+  }),
+  webScreenOrigin: asks<[], string>().on('webscreen:origin'),
+};
+
+export const events = {
+  onLauncherFocus: tells().on('launcher:focus'),
+  onOpenWaiting: tells<[Nothing]>().on('open-waiting'),
+  onOpenPermissions: tells<[Nothing]>().on('open-permissions'),
+  onOpenDiagnostics: tells<[why: { reason?: 'device_revoked' }]>().on('open-diagnostics'),
+  onOpenUpdates: tells<[Nothing]>().on('open-updates'),
+
+  // "Replace": measure the placed page's frame again.
+  onEmbedReplace: tells().on('embed:replace'),
+  onPreviewReplace: tells().on('preview:replace'),
+  onPreviewFile: tells<[file: { url: string; name: string }]>().on('preview:file'),
+  onPreviewState: tells<[state: PreviewState]>().on('preview:state'),
+  onPreviewFailed: tells<[failure: { url: string; description: string }]>().on('preview:failed'),
+
+  onTeamFeed: tells<[feed: object]>().on('team:feed'),
+  onTeamOpenAgent: tells<[agentId: string, conversationId: string]>().on('team:open-agent'),
+};

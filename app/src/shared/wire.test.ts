@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { pack, unpack } from './wire.ts';
+
+const across = (value: unknown) => {
+  const { text, long } = pack(value);
+  return unpack(text, long);
+};
+
+test('an absent argument stays absent, null stays null', () => {
+  const [first, second, third] = across(['a', undefined, null]) as unknown[];
+  expect([first, second, third]).toEqual(['a', undefined, null]);
+  expect(across(undefined)).toBeNull();
+  expect(across({ text: 'שלום "\0"', list: [1, true] })).toEqual({ text: 'שלום "\0"', list: [1, true] });
+});
+
+test('bytes arrive as bytes, whatever held them and however long they are', () => {
+  const small = Uint8Array.of(0, 127, 255);
+  const large = new Uint8Array(300_000).fill(7);
+  const back = across([{ file: small }, Buffer.from(small), small.buffer, large]) as unknown[];
+  expect(back).toEqual([{ file: small }, small, small, large]);
+  expect(pack(large).text.length).toBeLessThan(100);
+});

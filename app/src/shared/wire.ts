@@ -1,0 +1,67 @@
+// How values cross between a page and the main process: as JSON text that also keeps absent list items and bytes.
+// Long byte buffers don't fit into a message: `pack` sets them aside and `unpack` wants them back in the same order.
+
+export interface Packed {
+  text: string;
+  long: Uint8Array[];
+}
+
+/** Above this size a request to the app's own origin is faster than a message. */
+const longBytes = 256 * 1024;
+
+// A key that no record of ours has.
+const mark = '\0';
+type Marked = { [mark]: 'absent' | 'bytes' | 'long'; value?: string | number };
+
+export function pack(value: unknown): Packed {
+  const long: Uint8Array[] = [];
+  const text = JSON.stringify(value, function (this: Record<string, unknown>, key, plain: unknown) {
+    const given = this[key]; // before a `toJSON`, which Node's buffers have
+    if (given === undefined && Array.isArray(this)) return { [mark]: 'absent' } satisfies Marked;
+    const bytes = given instanceof ArrayBuffer ? new Uint8Array(given) : given;
+    if (!(bytes instanceof Uint8Array)) return plain;
+    if (bytes.length <= longBytes) return { [mark]: 'bytes', value: toBase64(bytes) } satisfies Marked;
+    return { [mark]: 'long', value: long.push(bytes) - 1 } satisfies Marked;
+  });
+  return { text: text ?? 'null', long };
+}
+
+export function unpack(text: string, long: Uint8Array[] = []): unknown {
+  if (!text.includes('"\\u0000"')) return JSON.parse(text);
+  return JSON.parse(text, (_key, value: unknown) => {
+    if (value === null || typeof value !== 'object' || !(mark in value)) return value;
+    const { [mark]: kind, value: content } = value as Marked;
+    if (kind === 'bytes') return fromBase64(String(content));
+    return kind === 'long' ? long[Number(content)] : undefined;
+  });
+}
+
+function toBase64(bytes: Uint8Array): string {
+  let text = '';
+  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+  return btoa(text);
+}
+
+function fromBase64(text: string): Uint8Array {
+  return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+}
+
+// What the bridge script and the main process say to each other.
+
+/** Page to main process: a question, or a message that wants no answer. `long` are the names of bytes sent before. */
+export type FromPage =
+  | { kind: 'ask'; call: number; channel: string; text: string; long: string[] }
+  | { kind: 'say'; channel: string; text: string; long: string[] };
+
+/** Main process to page. */
+export type ToPage =
+  | { kind: 'answer'; call: number; text: string; long: string[] }
+  | { kind: 'failure'; call: number; message: string }
+  | { kind: 'event'; channel: string; text: string; long: string[] };
+
+/** The function a page sends with; the bridge takes it away before the page's first script. */
+export const sendName = 'qvSend';
+export const receiveName = 'qvReceive';
+
+/** Where long byte buffers are left and fetched, on the app's own origin. */
+export const bytesPath = '/-/bytes/';

@@ -1,0 +1,75 @@
+// The life of the app as the desktop sees it: one instance, ready, quitting, starting again.
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { makeEmitter } from './emitter.ts';
+import { ownerFolder, profileFolder } from './folders.ts';
+import { claimInstance } from './instance-lock.ts';
+import type { AppEvents, ShellApp } from './types.ts';
+
+export interface AppOptions {
+  /** The profile folder's name. */
+  name: string;
+  buildFolder: string;
+  /** Starts the browser once this launch has the profile for itself. */
+  start(profile: string): Promise<{ version: string }>;
+  /** Closes every window; false when one of them refuses. */
+  closeWindows(): boolean;
+  /** Ends the browser and whatever else would keep this process alive. */
+  stop(): Promise<void>;
+}
+
+export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOptions) {
+  const events = makeEmitter<AppEvents>();
+  let profile = profileFolder(name);
+  let started: Promise<{ version: string }> | undefined;
+  let version = '';
+  let isEnding = false;
+  let nextArguments: string[] | undefined;
+  let release = () => {};
+
+  async function end(code: number) {
+    if (isEnding) return;
+    isEnding = true;
+    events.emit('will-quit');
+    await stop();
+    release();
+    if (nextArguments) {
+      const program = [...process.execArgv, process.argv[1] ?? '', ...nextArguments];
+      spawn(process.execPath, program, { detached: true, stdio: 'ignore' }).unref();
+    }
+    process.exit(code);
+  }
+
+  const app: ShellApp = {
+    get version() {
+      return version;
+    },
+    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    folder(wanted) {
+      if (wanted === 'profile') return profile;
+      return wanted === 'assets' ? join(buildFolder, 'assets') : ownerFolder(wanted);
+    },
+    moveProfile: (folder) => void (profile = folder),
+    async claimInstance() {
+      const claimed = await claimInstance(profile, process.argv.slice(2), (args) => events.emit('second-launch', args));
+      if (!claimed) return false;
+      release = claimed;
+      // the browser needs the longest of all, so it starts while the app still opens its files
+      started = start(profile);
+      started.catch(() => {}); // told by `ready`
+      return true;
+    },
+    async ready() {
+      ({ version } = await (started ??= start(profile)));
+    },
+    quit() {
+      if (isEnding || !events.agreed('before-quit') || !closeWindows()) return;
+      void end(0);
+    },
+    exit: (code) => void end(code),
+    relaunch: (args) => void (nextArguments = args),
+    on: events.on,
+  };
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.quit());
+  return { app, emit: events.emit };
+}

@@ -1,0 +1,97 @@
+// Starts the browser without a window and installs the windows' page as an Isolated Web App, under an id of our own
+// choice: only such a page may hold real page views.
+import { createHash } from 'node:crypto';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { homedir } from 'node:os';
+import { serveFiles } from '../../foundation/serve-files.ts';
+import { launchBrowser, type Connection } from './pipe.ts';
+import type { LoopbackServer } from './loopback-server.ts';
+
+const hostSource = 'http://host.zevovozo.localhost';
+
+/** An app id is 35 bytes in base32: 32 of our choice, then 0 0 2 for "served by a local server". */
+function appOrigin(name: string) {
+  const bytes = Buffer.concat([createHash('sha256').update(name).digest(), Buffer.from([0, 0, 2])]);
+  const bits = [...bytes].map((byte) => byte.toString(2).padStart(8, '0')).join('');
+  const letters = (bits.match(/.{5}/g) ?? []).map((five) => 'abcdefghijklmnopqrstuvwxyz234567'[parseInt(five, 2)]);
+  return `isolated-app://${letters.join('')}`;
+}
+
+export const hostOrigin = appOrigin('zevovozo');
+
+export interface BrowserOptions {
+  program: string;
+  /** The app's profile; the browser keeps its own data in a folder below. */
+  profile: string;
+  /** The built files of the windows' page. */
+  hostApp: string;
+  server: LoopbackServer;
+  headless: boolean;
+  locale: string;
+}
+
+export async function startBrowser(options: BrowserOptions): Promise<Connection> {
+  const { program, profile, hostApp, server, headless, locale } = options;
+  server.serve(hostSource, serveFiles(hostApp), { open: true }); // the browser itself asks for them, without cookies
+  const port = await server.port;
+  const isRoot = process.getuid?.() === 0; // the sandbox cannot run as root
+  const userData = join(profile, 'browser');
+  const connection = launchBrowser(
+    program,
+    [
+      `--user-data-dir=${userData}`,
+      `--lang=${locale}`,
+      '--no-startup-window',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--password-store=basic',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-default-apps',
+      '--disable-sync',
+      '--disable-renderer-backgrounding',
+      '--disable-backgrounding-occluded-windows',
+      '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa', // one such switch only: a second replaces it
+      `--host-resolver-rules=MAP *.zevovozo.localhost 127.0.0.1:${port}`, // no port in origins: storage survives a new one
+      ...(headless ? ['--headless=new'] : process.platform === 'linux' ? ['--ozone-platform=x11'] : []),
+      ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    ],
+    { ...process.env, ...prepareDesktopFiles(userData) },
+  );
+  const { browser } = connection;
+  const install = browser
+    .send('PWA.install', { manifestId: `${hostOrigin}/`, installUrlOrBundleUrl: hostSource })
+    .catch((error: Error) => {
+      if (!error.message.includes('already installed')) throw error;
+    });
+  await Promise.all([
+    install,
+    browser.send('Target.setDiscoverTargets', { discover: true }),
+    grant(connection, hostOrigin, ['window-management', 'microphone']),
+  ]);
+  return connection;
+}
+
+/** Lasts until the browser ends. */
+export async function grant({ browser }: Connection, origin: string, permissions: string[]) {
+  await Promise.all(
+    permissions.map((name) => browser.send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' })),
+  );
+}
+
+/** Installing writes menu entries, which would land in the owner's menus but for folders of our own. */
+function prepareDesktopFiles(userData: string): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return {};
+  const folder = join(userData, 'desktop-files');
+  mkdirSync(join(folder, 'gtk-3.0'), { recursive: true, mode: 0o700 });
+  // else small marks are painted over unframed windows
+  writeFileSync(join(folder, 'gtk-3.0', 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n');
+  return { XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder };
+}
+
+/** One entry lands in the home folder all the same. */
+export function removeMenuEntry() {
+  const id = new URL(hostOrigin).host;
+  rmSync(join(homedir(), '.gnome', 'apps', `chrome-${id}-Default.desktop`), { force: true });
+}

@@ -1,0 +1,55 @@
+// Which browser on this computer carries the app's windows. Uses Node's own modules only.
+import { accessSync, constants, statSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+const commands = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+];
+
+/** The browser's program, or undefined. The setting `QV_BROWSER` comes first and is never overruled. */
+export function findBrowser(env = process.env, system = process.platform) {
+  const candidates = env.QV_BROWSER
+    ? [env.QV_BROWSER]
+    : [...onPath(env, system), ...usualPlaces(env, system)];
+  return candidates.find(isProgram);
+}
+
+function onPath(env, system) {
+  if (system === 'win32') return [];
+  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
+  return commands.flatMap((command) => folders.map((folder) => join(folder, command)));
+}
+
+function usualPlaces(env, system) {
+  if (system === 'darwin') {
+    return ['Chromium', 'Google Chrome', 'Microsoft Edge'].flatMap((name) =>
+      ['/Applications', join(env.HOME ?? '', 'Applications')].map((folder) =>
+        join(folder, `${name}.app`, 'Contents', 'MacOS', name),
+      ),
+    );
+  }
+  if (system === 'win32') {
+    const folders = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter(Boolean);
+    const programs = ['Chromium/Application/chrome.exe', 'Google/Chrome/Application/chrome.exe'];
+    return [...programs, 'Microsoft/Edge/Application/msedge.exe'].flatMap((program) =>
+      folders.map((folder) => join(folder, program)),
+    );
+  }
+  return ['/usr/bin', '/usr/local/bin', '/snap/bin'].flatMap((folder) =>
+    commands.map((command) => join(folder, command)),
+  );
+}
+
+function isProgram(path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}

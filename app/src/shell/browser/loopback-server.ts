@@ -1,0 +1,72 @@
+// Serves origins whose names end in ".localhost" from functions of this process. The browser maps the names to our
+// port. A secret cookie of this launch keeps other programs and other sites out.
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
+
+export type AnswerRequest = (request: Request) => Response | Promise<Response>;
+
+export interface LoopbackServer {
+  port: Promise<number>;
+  launchCookie: { name: string; value: string };
+  /** `open` serves without the cookie: only for what holds no secret. */
+  serve(origin: string, answer: AnswerRequest, options?: { open?: boolean }): void;
+  close(): void;
+}
+
+export function startLoopbackServer(): LoopbackServer {
+  const launchCookie = { name: 'qv_launch', value: randomBytes(24).toString('hex') };
+  const origins = new Map<string, { answer: AnswerRequest; open: boolean }>();
+
+  const server = createServer((request, response) => {
+    // an unknown Host header means a plain 127.0.0.1 address or a foreign name that points here
+    const origin = origins.get(request.headers.host ?? '');
+    if (!origin || !(origin.open || knows(request, launchCookie))) return refuse(response, 403);
+    passOn(request, response, origin.answer).catch((error: unknown) => {
+      console.error(`${request.method} ${request.url}:`, error);
+      refuse(response, 500);
+    });
+  });
+  const port = new Promise<number>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port));
+  });
+
+  return {
+    port,
+    launchCookie,
+    serve: (origin, answer, { open = false } = {}) => void origins.set(new URL(origin).host, { answer, open }),
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+function knows(request: IncomingMessage, { name, value }: { name: string; value: string }) {
+  const given = new RegExp(`(?:^|; )${name}=([0-9a-f]+)`).exec(request.headers.cookie ?? '')?.[1] ?? '';
+  return given.length === value.length && timingSafeEqual(Buffer.from(given), Buffer.from(value));
+}
+
+function refuse(response: ServerResponse, status: number) {
+  if (response.headersSent) return void response.destroy();
+  response.writeHead(status, { 'content-type': 'text/plain' });
+  response.end(`${status}`);
+}
+
+async function passOn(incoming: IncomingMessage, outgoing: ServerResponse, answer: AnswerRequest) {
+  const hasBody = incoming.method !== 'GET' && incoming.method !== 'HEAD';
+  const request = new Request(`http://${incoming.headers.host}${incoming.url}`, {
+    method: incoming.method,
+    headers: incoming.headers as Record<string, string>,
+    ...(hasBody && { body: Readable.toWeb(incoming) as BodyInit, duplex: 'half' }),
+  });
+  const { status, headers, body } = await answer(request);
+  outgoing.writeHead(status, Object.fromEntries(headers));
+  if (!body) return void outgoing.end();
+  // a page that goes away in the middle is no failure
+  await pipeline(Readable.fromWeb(body as ReadableStream), outgoing).catch(() => outgoing.destroy());
+}

@@ -1,0 +1,190 @@
+// DevTools messages to the browser over two pipes: no port is open, and the browser ends when this process does.
+import { spawn, type ChildProcess } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+type Params<Name extends keyof Commands> = Commands[Name]['paramsType'][0];
+
+export interface Message {
+  id?: number;
+  method?: string;
+  params?: object;
+  result?: object;
+  error?: { message: string };
+  sessionId?: string;
+}
+
+/** One DevTools session: the browser itself, or one page, view or worker in it. */
+export class Session {
+  private readonly emitter = new EventEmitter().setMaxListeners(0);
+  private readonly post: (message: Message) => Promise<unknown>;
+  readonly id: string | undefined;
+
+  constructor(post: (message: Message) => Promise<unknown>, id?: string) {
+    this.post = post;
+    this.id = id;
+  }
+
+  send<Name extends keyof Commands>(method: Name, params?: Params<Name>): Promise<Commands[Name]['returnType']> {
+    const answer = this.post({ method, params: params ?? {}, sessionId: this.id });
+    return answer as Promise<Commands[Name]['returnType']>;
+  }
+
+  on<Name extends keyof Events>(event: Name, listener: (params: Events[Name][0]) => void) {
+    this.emitter.on(event, listener);
+    return () => void this.emitter.off(event, listener);
+  }
+
+  /** Resolves with the next `event` that fits. */
+  next<Name extends keyof Events>(
+    event: Name,
+    fits: (params: Events[Name][0]) => boolean = () => true,
+    timeout = 30_000,
+  ): Promise<Events[Name][0]> {
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => {
+        stop();
+        reject(new Error(`No ${event} within ${timeout} ms`));
+      }, timeout);
+      const stop = this.on(event, (params) => {
+        if (!fits(params)) return;
+        clearTimeout(timer);
+        stop();
+        resolve(params);
+      });
+    });
+  }
+
+  /** Runs an expression in the page, waits for its promise and returns the value. Counts as a user gesture. */
+  async run(expression: string, contextId?: number): Promise<unknown> {
+    const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
+      expression,
+      contextId,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  /** Calls a function of the page by its name; the values never become source text. */
+  call(name: string, ...values: unknown[]): Promise<unknown> {
+    return this.run(`${name}(...${JSON.stringify(values)})`);
+  }
+
+  /** For the connection: an event has arrived. */
+  receive(event: string, params: unknown) {
+    this.emitter.emit(event, params);
+  }
+}
+
+export interface Connection {
+  /** The browser's own session. */
+  browser: Session;
+  attach(targetId: string): Promise<Session>;
+  session(id: string): Session | undefined;
+  /** Resolves with the exit code once the browser has ended. */
+  ended: Promise<number | null>;
+  kill(): void;
+  /** For a second client on the same pipe. */
+  write(message: Message): void;
+  onMessage(listener: (message: Message) => void): void;
+}
+
+export function launchBrowser(program: string, args: string[], env: NodeJS.ProcessEnv): Connection {
+  const child = spawn(program, ['--remote-debugging-pipe', ...args], {
+    stdio: ['ignore', 'ignore', process.env['QV_BROWSER_LOG'] ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+    env,
+  });
+  return connect(child);
+}
+
+function connect(child: ChildProcess): Connection {
+  const toBrowser = child.stdio[3] as Writable;
+  const fromBrowser = child.stdio[4] as Readable;
+  const waiting = new Map<number, { method: string; resolve(result: unknown): void; reject(error: Error): void }>();
+  const sessions = new Map<string, Session>();
+  const listeners = new Set<(message: Message) => void>();
+  let lastId = 0;
+  let isOver = false;
+
+  const write = (message: Message) => void toBrowser.write(`${JSON.stringify(message)}\0`);
+  const post = (message: Message) =>
+    new Promise<unknown>((resolve, reject) => {
+      const method = String(message.method);
+      if (isOver) return reject(new Error(`${method}: the browser is gone`));
+      const id = ++lastId;
+      waiting.set(id, { method, resolve, reject });
+      write({ ...message, id });
+    });
+  const browser = new Session(post);
+
+  function receive(message: Message) {
+    for (const listener of listeners) listener(message);
+    if (message.id) {
+      const request = waiting.get(message.id);
+      waiting.delete(message.id);
+      if (message.error) request?.reject(new Error(`${request.method}: ${message.error.message}`));
+      else request?.resolve(message.result);
+      return;
+    }
+    const { method = '', params, sessionId } = message;
+    if (method === 'Target.attachedToTarget') {
+      const id = (params as { sessionId: string }).sessionId;
+      sessions.set(id, new Session(post, id));
+    }
+    if (method === 'Target.detachedFromTarget') {
+      const id = (params as { sessionId: string }).sessionId;
+      sessions.get(id)?.receive('Inspector.detached', { reason: 'gone' });
+      sessions.delete(id);
+    }
+    (sessionId ? sessions.get(sessionId) : browser)?.receive(method, params);
+  }
+
+  const ended = new Promise<number | null>((resolve) => {
+    const end = (code: number | null) => {
+      isOver = true;
+      for (const { method, reject } of waiting.values()) reject(new Error(`${method}: the browser is gone`));
+      waiting.clear();
+      resolve(code);
+    };
+    child.on('exit', end);
+    child.on('error', () => end(null));
+  });
+  for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {}); // told by `ended`
+  readMessages(fromBrowser, receive);
+
+  return {
+    browser,
+    ended,
+    write,
+    kill: () => void child.kill('SIGKILL'),
+    session: (id) => sessions.get(id),
+    onMessage: (listener) => void listeners.add(listener),
+    async attach(targetId) {
+      const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+      const session = sessions.get(sessionId);
+      if (!session) throw new Error(`${targetId} is gone`);
+      return session;
+    },
+  };
+}
+
+/** Each message ends with a zero byte. */
+function readMessages(stream: Readable, receive: (message: Message) => void) {
+  let parts: Buffer[] = [];
+  stream.on('data', (chunk: Buffer) => {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
+      parts.push(chunk.subarray(start, end));
+      receive(JSON.parse(Buffer.concat(parts).toString('utf8')) as Message);
+      parts = [];
+      start = end + 1;
+    }
+    if (start < chunk.length) parts.push(chunk.subarray(start));
+  });
+}

@@ -1,0 +1,34 @@
+// Start at login on Linux: a file in the folder that every desktop reads. The owner, or a tool of the desktop, may remove
+// it or switch it off, so the file alone tells the state.
+import { readFileSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { replaceFile } from '../../foundation/json-file.ts';
+import type { Desktop } from '../types.ts';
+import type { DesktopApp } from './services.ts';
+
+export function openStartAtLogin({ id, title, program }: DesktopApp): Desktop['startAtLogin'] {
+  const folder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+  const file = join(folder, 'autostart', `${id}.desktop`);
+
+  return {
+    isOn() {
+      try {
+        return !/^(Hidden=true|X-GNOME-Autostart-enabled=false)\s*$/m.test(readFileSync(file, 'utf8'));
+      } catch {
+        return false;
+      }
+    },
+    set(on, args) {
+      if (!on) return rmSync(file, { force: true });
+      const exec = [program.command, ...program.args, ...args].map(quote).join(' ');
+      replaceFile(file, `[Desktop Entry]\nType=Application\nName=${title}\nExec=${exec}\n`);
+    },
+  };
+}
+
+/** Quoted as the Exec line wants it, and its backslashes once more, as every line of the file wants them. */
+function quote(word: string): string {
+  const quoted = `"${word.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
+  return quoted.replaceAll('\\', '\\\\').replaceAll('\n', '\\n');
+}

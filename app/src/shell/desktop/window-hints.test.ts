@@ -1,0 +1,73 @@
+// With a window manager on a display of its own.
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { startPracticeDisplay } from '../../../../tests/support/practice-desktop.ts';
+import { findWindow, hideWindow, setAlwaysOnTop, setTaskbarButton, showWindow } from './window-hints.ts';
+import { connectDisplay, readNumbers, type Display } from './x11.ts';
+
+const practice = await startPracticeDisplay();
+
+describe.skipIf(!practice)('window hints', () => {
+  let display: Display;
+  let id: number;
+  const until = (check: () => Promise<void>) => vi.waitFor(check, { interval: 5 });
+  const windows = () => readNumbers(display, display.root, display.atoms._NET_CLIENT_LIST);
+  const active = async () => (await readNumbers(display, display.root, display.atoms._NET_ACTIVE_WINDOW))[0];
+
+  function setTitle(window: number, title: string) {
+    const { X, atoms } = display;
+    X.ChangeProperty(0, window, atoms._NET_WM_NAME, atoms.UTF8_STRING, 8, Buffer.from(title));
+    return X.sync();
+  }
+  function makeWindow(): number {
+    const window = display.X.AllocID();
+    display.X.CreateWindow(window, display.root, 0, 0, 300, 200);
+    display.X.MapWindow(window);
+    return window;
+  }
+  async function states() {
+    const set = await readNumbers(display, id, display.atoms._NET_WM_STATE);
+    return Object.entries(display.atoms).flatMap(([name, atom]) => (set.includes(atom) ? [name] : []));
+  }
+
+  beforeAll(async () => {
+    vi.stubEnv('DISPLAY', practice!.address);
+    display = (await connectDisplay())!;
+    id = makeWindow();
+    makeWindow();
+    await until(async () => expect(await windows()).toHaveLength(2));
+  });
+  afterAll(() => {
+    vi.unstubAllEnvs();
+    display.X.terminate();
+    practice!.stop();
+  });
+
+  it('finds a window by the title it is given', async () => {
+    expect(await findWindow(display, (title) => setTitle(id, `${title} - Browser`))).toBe(id);
+  });
+
+  it('keeps a panel on top and off the taskbar when it was hidden and shown', async () => {
+    setAlwaysOnTop(display, id, true);
+    setTaskbarButton(display, id, false);
+    const panel = ['_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR'];
+    await until(async () => expect(await states()).toEqual(panel));
+    await hideWindow(display, id);
+    await until(async () => expect(await windows()).not.toContain(id));
+    showWindow(display, id);
+    await until(async () => expect(await states()).toEqual(panel));
+  });
+
+  it('hides a minimised window, and shows it with the focus or without', async () => {
+    const iconic = 3;
+    display.X.SendClientMessage(display.root, id, display.atoms.WM_CHANGE_STATE, 32, [iconic]);
+    await until(async () => expect(await active()).not.toBe(id));
+    await hideWindow(display, id);
+    await until(async () => expect(await windows()).not.toContain(id));
+
+    showWindow(display, id, { focus: false });
+    await until(async () => expect(await windows()).toContain(id));
+    expect(await active()).not.toBe(id);
+    showWindow(display, id);
+    await until(async () => expect(await active()).toBe(id));
+  });
+});

@@ -1,0 +1,82 @@
+// What only the window manager can do for a window. Wait for each call before the next one for the same window.
+import { readNumbers, readProperty, type Display } from './x11.ts';
+
+const remove = 0;
+const add = 1;
+const byTheOwner = 2; // window managers ignore some requests of mere programs
+const toWindowManager = 0x180000; // whoever handles the substructure of the root window
+
+/** The browser tells no X11 window number, so the window is found by a title that `setTitle` gives it for a moment. */
+export async function findWindow(
+  display: Display,
+  setTitle: (title: string) => Promise<unknown>,
+): Promise<number> {
+  const { root, atoms } = display;
+  const mark = `window-${Math.random()}`;
+  await setTitle(mark);
+  for (let attempt = 0; attempt < 200; attempt++) {
+    const windows = await readNumbers(display, root, atoms._NET_CLIENT_LIST);
+    const titles = await Promise.all(
+      windows.map((id) => readProperty(display, id, atoms._NET_WM_NAME).catch(() => '')), // may close meanwhile
+    );
+    const found = windows[titles.findIndex((title) => title.toString().includes(mark))];
+    if (found !== undefined) return found;
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+  throw new Error('The window manager does not list the window');
+}
+
+function request({ X, root, atoms }: Display, id: number, state: keyof Display['atoms'], change: 0 | 1) {
+  X.SendClientMessage(root, id, atoms._NET_WM_STATE, 32, [change, atoms[state], 0, byTheOwner]);
+}
+
+export function setAlwaysOnTop(display: Display, id: number, on: boolean) {
+  request(display, id, '_NET_WM_STATE_ABOVE', on ? add : remove);
+}
+
+export function setTaskbarButton(display: Display, id: number, on: boolean) {
+  request(display, id, '_NET_WM_STATE_SKIP_TASKBAR', on ? remove : add);
+}
+
+/** Asks for attention without taking the focus; ends when the window gets it. */
+export function flashWindow(display: Display, id: number) {
+  request(display, id, '_NET_WM_STATE_DEMANDS_ATTENTION', add);
+}
+
+/** Gives an unframed window the title bar of the desktop, or takes it away. */
+export function setTitleBar({ X, atoms }: Display, id: number, on: boolean) {
+  const onlyDecorations = 2;
+  const hints = atoms._MOTIF_WM_HINTS; // the property's type is its own name
+  X.ChangeProperty(0, id, hints, hints, 32, [onlyDecorations, 0, on ? 1 : 0, 0, 0]);
+}
+
+/** The window manager forgets these when a window is hidden. */
+const kept = new Map<number, number[]>();
+
+/** Hidden wholly, without a taskbar button; pages go on as if they were visible. */
+export async function hideWindow(display: Display, id: number) {
+  const { X, root, atoms } = display;
+  const asked = readNumbers(display, id, atoms._NET_WM_STATE).catch(() => []);
+  X.UnmapWindow(id);
+  // A minimised window is unmapped already: only this message takes it off the taskbar.
+  X.SendEvent(root, false, toWindowManager, { name: 'UnmapNotify', event: root, wid: id });
+  const lasting = [
+    atoms._NET_WM_STATE_ABOVE,
+    atoms._NET_WM_STATE_SKIP_TASKBAR,
+    atoms._NET_WM_STATE_MAXIMIZED_HORZ,
+    atoms._NET_WM_STATE_MAXIMIZED_VERT,
+  ];
+  const states = (await asked).filter((state) => lasting.includes(state));
+  if (states.length) kept.set(id, states);
+}
+
+/** Shows a hidden, minimised or covered window. */
+export function showWindow({ X, root, atoms }: Display, id: number, { focus = true } = {}) {
+  const [atom, cardinal] = [4, 6];
+  const states = kept.get(id);
+  kept.delete(id);
+  if (states) X.ChangeProperty(0, id, atoms._NET_WM_STATE, atom, 32, states);
+  if (!focus) X.ChangeProperty(0, id, atoms._NET_WM_USER_TIME, cardinal, 32, [0]);
+  X.MapWindow(id);
+  if (focus) X.SendClientMessage(root, id, atoms._NET_ACTIVE_WINDOW, 32, [byTheOwner]);
+}

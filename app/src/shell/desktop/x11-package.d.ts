@@ -1,0 +1,85 @@
+// The package has no types of its own: here is the part of it that the shell uses.
+declare module 'x11' {
+  type Answer<Value> = (error: Error | null, value: Value) => void;
+
+  export interface XEvent {
+    name: string;
+    time: number;
+    /** KeyPress, KeyRelease */
+    keycode: number;
+    buttons: number;
+    /** SelectionRequest */
+    requestor: number;
+    selection: number;
+    target: number;
+    property: number;
+  }
+
+  export interface XClient {
+    on(name: 'event', listener: (event: XEvent) => void): void;
+    on(name: 'error', listener: (error: Error) => void): void;
+    off(name: 'event', listener: (event: XEvent) => void): void;
+    /** Loads a part of the protocol that not every server has. */
+    require(name: 'xtest', answer: Answer<XTest>): void;
+    /** Resolves when the server has done all that was asked before. */
+    sync(): Promise<void>;
+    terminate(): void;
+    AllocID(): number;
+    InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
+    GetProperty(
+      remove: 0 | 1,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      answer: Answer<{ type: number; data: Buffer }>,
+    ): void;
+    ChangeProperty(
+      mode: 0 | 1 | 2,
+      window: number,
+      name: number,
+      type: number,
+      unit: 8 | 16 | 32,
+      data: Buffer | number[],
+    ): void;
+    SendEvent(window: number, propagate: boolean, mask: number, event: object): void;
+    SendClientMessage(to: number, about: number, type: number, format: 8 | 16 | 32, data: number[]): void;
+    CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number): void;
+    MapWindow(window: number): void;
+    UnmapWindow(window: number): void;
+    SetSelectionOwner(window: number, selection: number, time: number): void;
+    ConvertSelection(window: number, selection: number, form: number, property: number, time: number): void;
+    GetSelectionOwner(selection: number, answer: Answer<number>): void;
+    GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void;
+    GrabKey(
+      window: number,
+      ownerEvents: 0 | 1,
+      modifiers: number,
+      key: number,
+      pointerMode: 0 | 1,
+      keyboardMode: 0 | 1,
+      answer: (error: Error | null) => boolean,
+    ): void;
+    UngrabKey(window: number, key: number, modifiers: number): void;
+  }
+
+  export interface XTest {
+    KeyPress: number;
+    KeyRelease: number;
+    FakeInput(type: number, key: number, time: number, window: number, x: number, y: number): void;
+  }
+
+  export interface XDisplay {
+    client: XClient;
+    screen: [{ root: number; pixel_width: number; pixel_height: number }];
+    min_keycode: number;
+    max_keycode: number;
+  }
+
+  const x11: {
+    createClient(answer: (error: Error | undefined, display: XDisplay) => void): XClient;
+    keySyms: Record<string, { code: number } | undefined>;
+  };
+  export default x11;
+}

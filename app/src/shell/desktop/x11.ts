@@ -1,0 +1,70 @@
+// The connection to the X11 display, for what only the window manager and the X server can do.
+import x11, { type XClient, type XDisplay } from 'x11';
+
+const atomNames = [
+  'WM_CHANGE_STATE',
+  'CLIPBOARD',
+  'TARGETS',
+  'UTF8_STRING',
+  'text/plain;charset=utf-8',
+  '_MOTIF_WM_HINTS',
+  '_NET_ACTIVE_WINDOW',
+  '_NET_CLIENT_LIST',
+  '_NET_WM_NAME',
+  '_NET_WM_STATE',
+  '_NET_WM_STATE_ABOVE',
+  '_NET_WM_STATE_DEMANDS_ATTENTION',
+  '_NET_WM_STATE_MAXIMIZED_HORZ',
+  '_NET_WM_STATE_MAXIMIZED_VERT',
+  '_NET_WM_STATE_SKIP_TASKBAR',
+  '_NET_WM_USER_TIME',
+] as const;
+type Atoms = Record<(typeof atomNames)[number], number>;
+
+export interface Display {
+  X: XClient;
+  server: XDisplay;
+  root: number;
+  atoms: Atoms;
+}
+
+/** Null where there is no X11 display (Wayland without XWayland, headless). */
+export async function connectDisplay(): Promise<Display | null> {
+  if (!process.env.DISPLAY) return null;
+  const server = await new Promise<XDisplay | null>((resolve) => {
+    const client = x11.createClient((error, display) => resolve(error ? null : display));
+    // Stays for good: a window may close before a request reaches it, and an unheard error ends the process.
+    client.on('error', () => resolve(null));
+  }).catch(() => null);
+  if (!server) return null;
+
+  const X = server.client;
+  const atoms = await Promise.all(
+    atomNames.map((name) => ask<number>((answer) => X.InternAtom(false, name, answer))),
+  );
+  return {
+    X,
+    server,
+    root: server.screen[0].root,
+    atoms: Object.fromEntries(atomNames.map((name, at) => [name, atoms[at]])) as Atoms,
+  };
+}
+
+export function ask<Value>(
+  call: (answer: (error: Error | null, value: Value) => void) => void,
+): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    call((error, value) => (error ? reject(error) : resolve(value)));
+  });
+}
+
+export async function readProperty({ X }: Display, window: number, name: number): Promise<Buffer> {
+  return (await ask<{ data: Buffer }>((answer) => X.GetProperty(0, window, name, 0, 0, 1_000_000, answer)))
+    .data;
+}
+
+/** A property that holds a list of numbers: windows or names. */
+export async function readNumbers(display: Display, window: number, name: number): Promise<number[]> {
+  const data = await readProperty(display, window, name);
+  return Array.from({ length: data.length / 4 }, (_, at) => data.readUInt32LE(4 * at));
+}

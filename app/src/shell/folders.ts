@@ -1,0 +1,33 @@
+// The owner's folders, as their system names them.
+import { readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Folder } from './types.ts';
+
+export function profileFolder(name: string): string {
+  const { APPDATA, XDG_CONFIG_HOME } = process.env;
+  if (process.platform === 'win32') return join(APPDATA ?? join(homedir(), 'AppData', 'Roaming'), name);
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support', name);
+  return join(XDG_CONFIG_HOME || join(homedir(), '.config'), name);
+}
+
+const usualNames = { documents: 'Documents', downloads: 'Downloads', pictures: 'Pictures', videos: 'Videos' };
+const xdgNames = { documents: 'DOCUMENTS', downloads: 'DOWNLOAD', pictures: 'PICTURES', videos: 'VIDEOS' };
+
+export function ownerFolder(name: Exclude<Folder, 'profile' | 'assets'>): string {
+  if (name === 'home') return homedir();
+  if (name === 'temp') return tmpdir();
+  const usual = process.platform === 'darwin' && name === 'videos' ? 'Movies' : usualNames[name];
+  return (process.platform === 'linux' && translatedFolder(xdgNames[name])) || join(homedir(), usual);
+}
+
+/** On Linux these folders carry names in the owner's language. */
+function translatedFolder(xdgName: string): string | undefined {
+  const config = process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config');
+  try {
+    const line = new RegExp(`^XDG_${xdgName}_DIR="(.+)"`, 'm').exec(readFileSync(join(config, 'user-dirs.dirs'), 'utf8'));
+    return line?.[1]?.replace('$HOME', homedir());
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,37 @@
+// The window's page: one <controlledframe> for each view. It decides at once what can't wait for the main process
+// (permissions, new windows) and reports what happened through the `shellEvent` binding.
+const views = new Map();
+
+const report = (view, event, detail = {}) => globalThis.shellEvent?.(JSON.stringify({ view, event, ...detail }));
+
+// shown until the view's first paint, so that a window in the light theme doesn't open dark
+document.documentElement.dataset.theme = localStorage.getItem('theme') ?? 'dark';
+
+globalThis.rememberTheme = (theme) => {
+  document.documentElement.dataset.theme = theme;
+  localStorage.setItem('theme', theme);
+};
+
+globalThis.addView = (id, { partition, allow }) => {
+  const frame = document.createElement('controlledframe');
+  frame.partition = partition; // "persist:name" is kept on disk, any other name lives in memory
+  frame.addEventListener('permissionrequest', (event) => {
+    if (allow.includes(event.permission)) event.request.allow();
+    else event.request.deny();
+  });
+  frame.addEventListener('newwindow', (event) => {
+    event.window.discard();
+    report(id, 'popup', { address: event.targetUrl });
+  });
+  frame.addEventListener('exit', (event) => report(id, 'gone', { reason: event.reason }));
+  frame.src = `about:blank#${id}`; // the main process recognises the new view by this address
+  document.body.append(frame);
+  views.set(id, frame);
+};
+
+globalThis.focusView = (id) => views.get(id).focus();
+globalThis.reloadView = (id) => views.get(id).reload();
+globalThis.removeView = (id) => {
+  views.get(id)?.remove();
+  views.delete(id);
+};

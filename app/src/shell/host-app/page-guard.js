@@ -1,0 +1,24 @@
+// Runs in the window's page and, in a world of its own, at the start of every document of every view.
+
+// The browser's own shortcuts would open browser windows, developer tools, history or printing, or end every view of the
+// window by reloading it. The page's own handlers come first.
+addEventListener('keydown', (event) => {
+  const command = (event.ctrlKey || event.metaKey) && !event.altKey; // with Alt it may be AltGr, which types characters
+  const keys = event.shiftKey ? 'bcdijmnoprt+' : 'dfghjklnoprstu+-=0123456789';
+  const withCommand = command && (keys.includes(event.key.toLowerCase()) || event.key === 'Tab');
+  if (withCommand || /^F(1|3|5|6|7|11|12)$/.test(event.key)) event.preventDefault();
+});
+
+// A dropped file would replace the page.
+for (const name of ['dragover', 'drop']) {
+  addEventListener(name, (event) => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+  });
+}
+
+// The browser doesn't tell which window has the focus; the documents together do.
+for (const name of ['focus', 'blur']) {
+  addEventListener(name, () => globalThis.shellEvent?.(JSON.stringify({ event: 'focus', focused: document.hasFocus() })));
+}

@@ -1,0 +1,60 @@
+// A second launch on the same profile finds the first by a local socket in the profile folder.
+import { createHash } from 'node:crypto';
+import { mkdirSync, rmSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/**
+ * Resolves with a function that gives the profile free again, or with null when its app runs already: that one has then
+ * been told the arguments of this launch.
+ */
+export async function claimInstance(
+  profile: string,
+  args: string[],
+  onSecondLaunch: (args: string[]) => void,
+): Promise<(() => void) | null> {
+  mkdirSync(profile, { recursive: true, mode: 0o700 });
+  const path = socketPath(profile);
+  const server = createServer((socket) => {
+    let text = '';
+    socket.on('error', () => {});
+    socket.on('data', (part) => (text += String(part)));
+    socket.on('end', () => onSecondLaunch(readArguments(text)));
+  });
+  server.unref();
+  const listen = () =>
+    new Promise<boolean>((resolve) => {
+      server.once('error', () => resolve(false));
+      server.listen(path, () => resolve(true));
+    });
+  const release = () => void server.close();
+  if (await listen()) return release;
+  if (await handOver(path, args)) return null;
+  rmSync(path, { force: true }); // left behind by a launch that was killed
+  return (await listen()) ? release : null; // null: another launch was faster
+}
+
+function socketPath(profile: string) {
+  const mark = createHash('sha256').update(profile).digest('hex').slice(0, 16);
+  if (process.platform === 'win32') return `\\\\.\\pipe\\zevovozo-${mark}`;
+  const path = join(profile, 'instance');
+  return path.length < 100 ? path : join(tmpdir(), `zevovozo-${process.getuid?.()}-${mark}`); // sockets have short names
+}
+
+function handOver(path: string, args: string[]) {
+  return new Promise<boolean>((resolve) => {
+    const socket = connect(path, () => socket.end(JSON.stringify(args)));
+    socket.on('close', (failed) => resolve(!failed));
+    socket.on('error', () => {});
+  });
+}
+
+function readArguments(text: string): string[] {
+  try {
+    const args: unknown = JSON.parse(text);
+    return Array.isArray(args) ? args.map(String) : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,47 @@
+// Storage, cookies and permissions of the pages of one partition. The browser lets them be changed only through a page
+// that lives there, so one is made for the moment where there is none.
+import type { Connection, Session } from './browser/pipe.ts';
+import { grant } from './browser/browser.ts';
+import type { LoopbackServer } from './browser/loopback-server.ts';
+import { answerBytes } from './browser/long-bytes.ts';
+import type { Cookie, PagePermission, Partition } from './types.ts';
+
+const browserNames: Record<PagePermission, string[]> = {
+  media: ['microphone', 'camera'],
+  'clipboard-read': ['clipboard-read'],
+  'clipboard-write': ['clipboard-write'],
+  notifications: ['notifications'],
+};
+
+export interface PartitionGround {
+  server: LoopbackServer;
+  connection: Promise<Connection>;
+  /** Lends a page of the partition. */
+  withPage<Result>(partition: string, use: (page: Session) => Promise<Result>): Promise<Result>;
+}
+
+export function makePartition(name: string, { server, connection, withPage }: PartitionGround): Partition {
+  return {
+    serve(origin, answer) {
+      server.serve(origin, async (request) => (await answerBytes(request)) ?? answer(request));
+    },
+    grant(origin, permissions) {
+      const names = permissions.flatMap((permission) => browserNames[permission]);
+      void connection
+        .then((browser) => grant(browser, origin, names))
+        .catch((error: unknown) => console.error(`Permissions for ${origin}:`, error));
+    },
+    async setCookie(origin, cookie: Cookie) {
+      await withPage(name, (page) => page.send('Network.setCookie', { ...cookie, url: origin }));
+    },
+    async removeCookie(origin, cookieName) {
+      await withPage(name, (page) => page.send('Network.deleteCookies', { name: cookieName, url: origin }));
+    },
+    async clear(origin = '*') {
+      await withPage(name, async (page) => {
+        await page.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' });
+        if (origin === '*') await page.send('Network.clearBrowserCookies');
+      });
+    },
+  };
+}

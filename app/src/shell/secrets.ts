@@ -1,0 +1,70 @@
+// The system's keyring answers late, secrets are asked for at once: one key is fetched at start, and all else is done here.
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import type { SecretStorage } from '../foundation/secret-storage.ts';
+import { openSecretService, type Keyring } from './desktop/secret-service.ts';
+
+const longestWait = 2000;
+const cipher = 'aes-256-gcm';
+const nonceLength = 12;
+const tagLength = 16;
+
+/** Waits a moment for the keyring. One that is unlocked later serves from then on. */
+export async function openSecrets(
+  profile: string,
+  keyring = () => openKeyring(profile),
+): Promise<SecretStorage> {
+  let key: Buffer | null = null;
+  const asked = keptKey(keyring).then(
+    (kept) => void (key = kept),
+    () => {}, // no keyring, or the owner keeps it locked: not available
+  );
+  await Promise.race([asked, new Promise((resolve) => setTimeout(resolve, longestWait).unref())]);
+
+  const currentKey = () => {
+    if (!key) throw new Error('No keyring is available');
+    return key;
+  };
+  return {
+    available: () => key !== null,
+    encrypt(text) {
+      const nonce = randomBytes(nonceLength);
+      const seal = createCipheriv(cipher, currentKey(), nonce);
+      const sealed = Buffer.concat([seal.update(text, 'utf8'), seal.final()]);
+      return Buffer.concat([nonce, seal.getAuthTag(), sealed]);
+    },
+    decrypt(bytes) {
+      const [nonce, rest] = [bytes.subarray(0, nonceLength), bytes.subarray(nonceLength)];
+      const open = createDecipheriv(cipher, currentKey(), nonce, { authTagLength: tagLength });
+      open.setAuthTag(rest.subarray(0, tagLength));
+      return Buffer.concat([open.update(rest.subarray(tagLength)), open.final()]).toString('utf8');
+    },
+  };
+}
+
+async function keptKey(openKeyring: () => Promise<Keyring>): Promise<Buffer> {
+  const keyring = await openKeyring();
+  try {
+    const kept = await keyring.read();
+    if (kept) return kept;
+    const key = randomBytes(32);
+    await keyring.write(key);
+    return key;
+  } finally {
+    keyring.close();
+  }
+}
+
+async function openKeyring(profile: string): Promise<Keyring> {
+  const app = 'zevovozo-desktop';
+  if (process.platform === 'linux') return openSecretService(app, { application: app, profile });
+  const { AsyncEntry } = await import('@napi-rs/keyring');
+  const entry = new AsyncEntry(app, profile);
+  return {
+    async read() {
+      const kept = await entry.getSecret();
+      return kept && Buffer.from(kept);
+    },
+    write: (key) => entry.setSecret(key),
+    close() {},
+  };
+}

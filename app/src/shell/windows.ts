@@ -1,0 +1,228 @@
+// Windows: each is the same small page holding views. What is asked of a window before it exists is remembered, so that
+// it appears as it was wanted; everything later runs in the order in which it was called.
+import { ownPartition, type Bounds, type ShellWindow, type WindowEvents, type WindowOptions } from './types.ts';
+import { hostOrigin } from './browser/browser.ts';
+import type { Session } from './browser/pipe.ts';
+import { makeEmitter } from './emitter.ts';
+import type { Display } from './desktop/x11.ts';
+import { addView, type Host, type PageGround, type View, type ViewOptions } from './pages.ts';
+import { findFrame } from './window-frame.ts';
+
+export interface WindowGround extends PageGround {
+  /** Null where no window manager can be asked. */
+  display: Display | null;
+}
+
+export interface OpenWindow extends ShellWindow {
+  readonly page: View;
+  /** A page of another partition, behind the window's own. */
+  addView(options: ViewOptions): View;
+  /** The focus has gone to another window. */
+  lostFocus(): void;
+}
+
+type State = 'normal' | 'maximized' | 'minimized';
+
+export function openWindow(
+  ground: WindowGround,
+  options: WindowOptions,
+  onFocus: (window: OpenWindow) => void,
+): OpenWindow {
+  const { connection } = ground;
+  const { browser } = connection;
+  const events = makeEmitter<WindowEvents>();
+  const isPanel = options.kind === 'panel';
+  let bounds: Bounds = { x: 60, y: 60, width: options.width, height: options.height };
+  let isPlaced = false; // else centred when it is first shown
+  let state: State = 'normal';
+  let isVisible = false;
+  let isFocused = false;
+  let isGone = false;
+  let blurTimer: NodeJS.Timeout | undefined;
+
+  // the rest of this turn may still say how the window is to appear
+  const made = new Promise((resolve) => setImmediate(resolve)).then(create);
+  made.catch((error: unknown) => console.error(`The window "${options.title}" can't be opened:`, error));
+  let last: Promise<unknown> = made;
+  type Made = Awaited<ReturnType<typeof create>>;
+
+  function act(action: (made: Made) => unknown) {
+    last = last.then(() => made).then(action);
+    last = last.catch((error: unknown) => {
+      if (!isGone) console.error(`The window "${options.title}":`, error);
+    });
+  }
+
+  async function create() {
+    if (!isPlaced) centre();
+    const { x: left, y: top, width, height } = bounds;
+    const startsHidden = !isVisible && ground.display !== null;
+    const { targetId } = await browser.send('Target.createTarget', {
+      url: `${hostOrigin}/`,
+      newWindow: true,
+      left: startsHidden ? 100_000 : left,
+      top,
+      width,
+      height,
+      windowState: startsHidden ? 'normal' : state,
+    });
+    const session = await connection.attach(targetId);
+    const viewListeners = new Map<string, (event: { event: string }) => void>();
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== 'shellEvent') return;
+      const event = JSON.parse(payload) as { view?: string; event: string; focused?: boolean };
+      if (event.view) viewListeners.get(event.view)?.(event);
+      else if (event.event === 'focus') noteFocus(Boolean(event.focused));
+    });
+    session.on('Inspector.detached', gone);
+    session.on('Inspector.targetCrashed', gone);
+    guardClose(session);
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: 'shellEvent' }),
+    ]);
+    await untilReady(session);
+    const host: Host = { session, onViewEvent: (view, listener) => void viewListeners.set(view, listener) };
+    openHost(host);
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+    const setTitle = (title: string) => session.run(`document.title = ${JSON.stringify(title)}`);
+    const frame = ground.display && (await findFrame(ground.display, setTitle));
+    await setTitle(options.title);
+    if (isPanel) frame?.beAPanel();
+    else frame?.addTitleBar();
+    if (startsHidden) await frame?.hide();
+    const setBounds = (wanted: { left?: number; top?: number; width?: number; height?: number; windowState?: State }) =>
+      browser.send('Browser.setWindowBounds', { windowId, bounds: wanted });
+    return { targetId, session, windowId, frame, setBounds };
+  }
+
+  let openHost: (host: Host) => void = () => {};
+  const host = new Promise<Host>((resolve) => (openHost = resolve));
+  const page = addView(ground, host, { partition: ownPartition, allow: ['media', 'clipboardRead'] }, noteFocus);
+
+  /** The page's "leave?" question is answered here before anybody sees it. */
+  function guardClose(session: Session) {
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      const accept = isClosing || events.agreed('closing');
+      void session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+    });
+  }
+  let isClosing = false;
+
+  function gone() {
+    if (isGone) return;
+    isGone = true;
+    isVisible = false;
+    isFocused = false;
+    events.emit('closed');
+  }
+
+  /** Between two documents of one window the focus is nowhere for a moment. */
+  function noteFocus(now: boolean) {
+    clearTimeout(blurTimer);
+    if (now === isFocused) return;
+    if (!now) {
+      blurTimer = setTimeout(() => window.lostFocus(), 50);
+      return;
+    }
+    isFocused = true;
+    onFocus(window);
+    events.emit('focused');
+  }
+
+  function centre() {
+    const screen = ground.display?.server.screen[0];
+    const { width, height } = bounds;
+    bounds = {
+      width,
+      height,
+      x: Math.max(0, Math.round(((screen?.pixel_width ?? 1440) - width) / 2)),
+      y: Math.max(0, Math.round(((screen?.pixel_height ?? 900) - height) / 2)),
+    };
+    isPlaced = true;
+  }
+  const corner = () => ({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height });
+
+  const window: OpenWindow = {
+    page,
+    addView: (viewOptions) => addView(ground, host, viewOptions, noteFocus),
+    isVisible: () => isVisible && state !== 'minimized',
+    isFocused: () => isFocused,
+    isMinimised: () => state === 'minimized',
+    isDestroyed: () => isGone,
+    bounds: () => ({ ...bounds }),
+    show({ focus = true } = {}) {
+      const wasHidden = !isVisible;
+      const wasMinimised = state === 'minimized';
+      isVisible = true;
+      if (wasMinimised) state = beforeMinimised;
+      act(async ({ frame, setBounds, targetId }) => {
+        if (wasHidden || wasMinimised) {
+          frame?.show({ focus });
+          await setBounds(state === 'normal' ? corner() : { windowState: state });
+        }
+        if (!focus) return;
+        await browser.send('Target.activateTarget', { targetId });
+        page.focus();
+      });
+      if (focus) noteFocus(true);
+      if (wasHidden) events.emit('shown');
+    },
+    hide() {
+      if (!isVisible) return;
+      isVisible = false;
+      window.lostFocus();
+      act(({ frame }) => frame?.hide());
+    },
+    minimise() {
+      if (state === 'minimized') return;
+      beforeMinimised = state;
+      state = 'minimized';
+      window.lostFocus();
+      act(({ setBounds }) => setBounds({ windowState: 'minimized' }));
+    },
+    maximise() {
+      state = 'maximized';
+      window.show();
+      act(({ setBounds }) => setBounds({ windowState: 'maximized' }));
+    },
+    centre() {
+      centre();
+      act(({ setBounds }) => setBounds(corner()));
+    },
+    setBounds(next) {
+      bounds = { ...bounds, ...next };
+      isPlaced ||= next.x !== undefined;
+      act(({ setBounds }) => setBounds(corner()));
+      events.emit('placed', { ...bounds });
+    },
+    flash: () => act(({ frame }) => frame?.flash()),
+    close() {
+      if (isGone || !events.agreed('closing')) return;
+      window.destroy();
+    },
+    destroy() {
+      isClosing = true;
+      isVisible = false;
+      act(({ targetId }) => browser.send('Target.closeTarget', { targetId }));
+    },
+    lostFocus() {
+      clearTimeout(blurTimer);
+      if (!isFocused) return;
+      isFocused = false;
+      events.emit('blurred');
+    },
+    on: events.on,
+  };
+  let beforeMinimised: State = 'normal';
+  return window;
+}
+
+async function untilReady(session: Session) {
+  const isReady = () => session.run('typeof addView === "function"').catch(() => false);
+  while (!(await isReady())) await new Promise((resolve) => setTimeout(resolve, 5));
+  // closing then asks first; `run` counts as the gesture that this needs
+  await session.run(`addEventListener('beforeunload', (event) => event.preventDefault())`);
+}

@@ -1,0 +1,3 @@
+import { startApp } from './main.ts';
+
+await startApp({ buildFolder: import.meta.dirname });

@@ -1,0 +1,48 @@
+// The quick launcher: a small bar on a global shortcut.
+import { tellWindow } from '../foundation/event-hub.ts';
+import { loadSessionSecret } from '../settings/session-secret.ts';
+import { ownPageAddress } from '../shared/own-origin.ts';
+import { shell, type ShellWindow } from '../shell/index.ts';
+import { showMain, toggleWindow } from './main-window.ts';
+import { keepToOwnPages } from './own-pages.ts';
+
+const width = 620;
+const smallest = 96;
+const largest = 480;
+
+let launcher: ShellWindow | undefined;
+
+/** Made when it is first wanted: until then it would only hold memory. */
+function createLauncher(): ShellWindow {
+  const window = shell.openWindow({ title: 'Zevovozo', width, height: smallest, kind: 'panel', page: 'launcher' });
+  keepToOwnPages(window.page);
+  window.on('blurred', () => window.hide());
+  window.on('closed', () => (launcher = undefined));
+  window.page.load(ownPageAddress('launcher'));
+  return window;
+}
+
+/** What the global shortcut does. */
+export function toggleLauncher() {
+  if (!loadSessionSecret()) return toggleWindow();
+  launcher ??= createLauncher();
+  if (launcher.isVisible()) return launcher.hide();
+  launcher.centre();
+  launcher.show();
+  launcher.page.send('launcher:focus');
+}
+
+export function hideLauncher() {
+  launcher?.hide();
+}
+
+export function resizeLauncher(height: unknown) {
+  const wanted = Number(height) || smallest;
+  launcher?.setBounds({ width, height: Math.min(largest, Math.max(smallest, wanted)) });
+}
+
+export function openMainFromLauncher(agentId?: string) {
+  hideLauncher();
+  showMain();
+  if (agentId) tellWindow('open-agent', agentId);
+}

@@ -1,0 +1,13 @@
+import type { Script } from './script.ts';
+
+const suppliers = ['Almond', 'Birch', 'Cedar', 'Dogwood', 'Elm', 'Fir', 'Ginkgo', 'Hazel', 'Ivy', 'Juniper'];
+
+/** Takes a minute, so that there is time to stop it. */
+export const minuteOfResearch: Script = async function* ({ pause }) {
+  yield { say: 'I will ask ten suppliers for their prices. This takes a minute.' };
+  for (const supplier of suppliers) {
+    yield { step: `Asking ${supplier} Supplies` };
+    await pause(6000);
+  }
+  yield { say: 'All ten answered. Hazel Supplies is the cheapest.' };
+};

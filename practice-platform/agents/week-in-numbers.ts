@@ -1,0 +1,20 @@
+import type { Script } from './script.ts';
+
+/** Answers at once, with a list and a table. */
+export const weekInNumbers: Script = async function* ({ message }) {
+  yield { step: 'Reading the orders of this week' };
+  yield {
+    say: `You wrote: "${message}". I am a practice agent, so here is the same week as always.
+
+- Saturday was the best day.
+- Two customers asked for an invoice.
+- Nothing is overdue.
+
+| Day | Orders | Income |
+|---|---|---|
+| Thursday | 14 | 820 |
+| Friday | 22 | 1,310 |
+| Saturday | 31 | 1,975 |
+`,
+  };
+};

@@ -1,0 +1,24 @@
+/** Wakes the requests that are held open until there is something to answer. */
+export function makeBell() {
+  const waiting = new Set<() => void>();
+  return {
+    ring() {
+      for (const wake of [...waiting]) wake();
+    },
+    /** Resolves at the next ring, after `ms`, or when the caller has gone. */
+    heard(ms: number, gone: AbortSignal) {
+      return new Promise<void>((resolve) => {
+        const wake = () => {
+          clearTimeout(timer);
+          waiting.delete(wake);
+          gone.removeEventListener('abort', wake);
+          resolve();
+        };
+        const timer = setTimeout(wake, ms);
+        waiting.add(wake);
+        gone.addEventListener('abort', wake);
+        if (gone.aborted) wake();
+      });
+    },
+  };
+}

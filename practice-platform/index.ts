@@ -1,0 +1,53 @@
+// A stand-in for the hosted platform: `npm start` runs it as a process of its own, tests start one inside the test.
+import { openAccounts } from './accounts.ts';
+import { approvalPage } from './approval-page.ts';
+import { openBusinesses } from './businesses.ts';
+import { controlPage } from './control-page.ts';
+import { openConversations } from './conversations.ts';
+import { openLocalActions } from './local-actions.ts';
+import { startServer } from './server.ts';
+
+export { practiceAccounts } from './accounts.ts';
+export type { PlayedAnswer, ReceivedRequest } from './server.ts';
+
+/** The port of `npm start`. It stays the same because the app keeps the open business under the platform's address. */
+export const practicePort = 47600;
+
+export type PracticePlatform = Awaited<ReturnType<typeof startPracticePlatform>>;
+
+/** Port 0 takes any free one. */
+export async function startPracticePlatform({ port = 0 } = {}) {
+  const server = await startServer(port);
+  const accounts = openAccounts(server.address);
+  const businesses = openBusinesses(accounts);
+  const localActions = openLocalActions(accounts);
+  const conversations = openConversations(businesses, localActions);
+  server.useRoutes({
+    ...accounts.routes,
+    ...businesses.routes,
+    ...localActions.routes,
+    ...conversations.routes,
+    ...approvalPage(server.address, accounts),
+    ...controlPage(server, accounts, localActions, conversations),
+  });
+
+  const { address, answer, requests } = server;
+  const { sessionToken, expireSession, approveCode, refuseCode, expireCode } = accounts;
+  return {
+    address,
+    answer,
+    requests,
+    sessionToken,
+    expireSession,
+    approveCode,
+    refuseCode,
+    expireCode,
+    forgetDevice: localActions.forgetDevice,
+    queueAction: localActions.queueAction,
+    endRun: conversations.endRun,
+    async stop() {
+      conversations.endAllRuns();
+      await server.stop();
+    },
+  };
+}

@@ -1,0 +1,161 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { practiceAccounts, startPracticePlatform, type PracticePlatform } from './index.ts';
+
+let platform: PracticePlatform;
+let cookie: string;
+
+beforeEach(async () => {
+  platform = await startPracticePlatform();
+  cookie = `qve2_session=${platform.sessionToken(practiceAccounts[0]!.email)}`;
+});
+afterEach(() => platform.stop());
+
+function send(method: string, path: string, body?: unknown, headers: Record<string, string> = {}) {
+  return fetch(platform.address + path, {
+    method,
+    headers: { cookie, 'content-type': 'application/json', ...headers },
+    body: body === undefined ? undefined : JSON.stringify(body),
+    redirect: 'manual',
+  });
+}
+
+async function call(method: string, path: string, body?: unknown, headers?: Record<string, string>) {
+  const response = await send(method, path, body, headers);
+  if (!response.ok) throw new Error(`${method} ${path} answered ${response.status}`);
+  return response.json();
+}
+
+async function startRun(agent: string, message: string, metadata = {}) {
+  const { conversation, run_id } = await call('POST', `/api/agents/${agent}/chat/start`, {
+    message,
+    metadata,
+  });
+  const run = `/api/agents/${agent}/runs/${run_id}`;
+  return { run, messages: `/api/agents/${agent}/conversations/${conversation.id}/messages` };
+}
+
+interface RunEvent {
+  id: string;
+  event_type: string;
+  message: string;
+  metadata: { sequence?: number };
+}
+
+/** Reads until the platform closes the stream. */
+async function follow(run: string, afterId = ''): Promise<RunEvent[]> {
+  const stream = await send('GET', `${run}/events/stream?after_id=${afterId}&timeout_seconds=10`);
+  return [...(await stream.text()).matchAll(/^data: (.+)$/gm)].map(([, data = '']) => JSON.parse(data));
+}
+
+test('an agent answers in pieces, and the conversation holds the reply when the run is over', async () => {
+  const { run, messages } = await startRun('agent-ben', 'How was the week?');
+  expect((await call('GET', messages)).active_run).toBeDefined();
+
+  const events = await follow(run);
+  const pieces = events.filter(({ event_type }) => event_type === 'assistant_stream_delta');
+  expect(pieces.length).toBeGreaterThan(10);
+  expect(pieces.map(({ metadata }) => metadata.sequence)).toEqual(pieces.map((_, index) => index + 1));
+  expect(events.at(-1)?.event_type).toBe('run_completed');
+  expect(await follow(run, events.at(-3)?.id)).toEqual(events.slice(-2));
+
+  const settled = await call('GET', messages);
+  expect(settled.active_run).toBeUndefined();
+  expect(settled.messages).toMatchObject([
+    { role: 'user', content: 'How was the week?' },
+    { role: 'assistant', content: pieces.map(({ message }) => message).join('') },
+  ]);
+});
+
+test('an agent asks something of the computer and tells what came of it', async () => {
+  const handshake = { name: 'Desk', supported_kinds: ['notify'] };
+  const { device } = await call('POST', '/api/desktop/devices/register', handshake);
+  const pending = call('GET', `/api/desktop/actions/pending?device_id=${device.id}&wait_seconds=10`);
+  const { run } = await startRun('agent-noa', 'Call the mill', { device_id: device.id });
+
+  const [action] = (await pending).pending;
+  expect(action).toMatchObject({ kind: 'notify', payload: { body: 'Call the mill' }, agent_name: 'נועה' });
+  const route = `/api/desktop/actions/${action.id}`;
+  const { claim_token } = await call('POST', `${route}/claim`, { device_id: device.id });
+  expect((await send('POST', `${route}/claim`, { device_id: device.id })).status).toBe(409);
+  expect(await call('GET', `${route}/state`)).toEqual({ live: true });
+
+  const report = { claim_token, status: 'denied', result: null, error: 'the owner declined' };
+  await call('POST', `${route}/complete`, report);
+  expect((await send('POST', `${route}/complete`, report)).status).toBe(409);
+  const said = (await follow(run)).map(({ message }) => message).join('');
+  expect(said).toContain('the owner declined');
+});
+
+test('stopping a run ends its stream and withdraws what it asked for', async () => {
+  const { device } = await call('POST', '/api/desktop/devices/register', { supported_kinds: ['notify'] });
+  const asking = await startRun('agent-noa', 'Call the mill', { device_id: device.id });
+  const slow = await startRun('agent-iris', 'Who is the cheapest?');
+  const { pending } = await call(
+    'GET',
+    `/api/desktop/actions/pending?device_id=${device.id}&wait_seconds=10`,
+  );
+
+  for (const { run, messages } of [asking, slow]) {
+    const events = follow(run);
+    await call('POST', `${run}/cancel`, {});
+    expect((await events).at(-1)?.event_type).toBe('run_cancelled');
+    expect((await call('GET', messages)).active_run).toBeUndefined();
+  }
+  expect(await call('GET', `/api/desktop/actions/${pending[0].id}/state`)).toEqual({ live: false });
+});
+
+test('agents are those of the business in the header, and of no other account', async () => {
+  const names = async (business?: string) => {
+    const headers = business === undefined ? undefined : { 'x-business-id': business };
+    const { agents } = await call('GET', '/api/agents/operations', undefined, headers);
+    return agents.map(({ agent }: { agent: { name: string } }) => agent.name);
+  };
+  expect(await names()).toEqual(['Maya', 'נועה', 'Ben', 'Iris']);
+  expect(await names('business-garden')).toEqual(['Ruth', 'Adam', 'Sofia']);
+  await expect(names('business-bicycles')).rejects.toThrow('404');
+  expect(platform.requests('GET /api/agents/operations').map(({ businessId }) => businessId)).toEqual([
+    undefined,
+    'business-garden',
+    'business-bicycles',
+  ]);
+});
+
+test('a played answer holds as often as asked, and a delay alone leaves the answer as it is', async () => {
+  const status = async () => (await send('GET', '/api/auth/me')).status;
+  const takeBack = platform.answer('GET /api/auth/{what}', { status: 503 });
+  platform.answer('GET /api/auth/me', { status: 429, times: 1 });
+  expect([await status(), await status(), await status()]).toEqual([429, 503, 503]);
+  takeBack();
+
+  platform.answer('GET /api/auth/me', { delay: 50 });
+  const started = performance.now();
+  expect(await status()).toBe(200);
+  expect(performance.now() - started).toBeGreaterThan(45);
+
+  platform.expireSession();
+  expect(await status()).toBe(401);
+});
+
+test('a sign-in code gives a session once the owner approves it, on a page of the platform only', async () => {
+  const { device_code, user_code } = await call('POST', '/api/agent-connect/start', {});
+  const poll = () => call('GET', `/api/agent-connect/status?device_code=${device_code}`);
+  const approval = { code: user_code, account: practiceAccounts[1]!.email };
+
+  for (const foreign of ['https://elsewhere.example', 'null']) {
+    expect((await send('POST', '/connect', approval, { origin: foreign })).status).toBe(403);
+  }
+  expect(await poll()).toEqual({ status: 'pending' });
+
+  expect((await send('POST', '/connect', approval, { origin: platform.address })).status).toBe(303);
+  expect(await poll()).toMatchObject({
+    token: platform.sessionToken(approval.account),
+    token_type: 'platform_session',
+  });
+});
+
+test('the control page shows what others wrote as text', async () => {
+  await startRun('agent-iris', '<img src=x>');
+  const page = await (await send('GET', '/')).text();
+  expect(page).toContain('&#60;img src=x&#62;');
+  expect(page).not.toContain('<img');
+});

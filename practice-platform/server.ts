@@ -1,0 +1,142 @@
+// The HTTP side: finds the route of a request, keeps a record of all of them and plays the answers a test asks for.
+import { once } from 'node:events';
+import { createServer, STATUS_CODES, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { setTimeout as pause } from 'node:timers/promises';
+import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
+
+export interface ReceivedRequest {
+  method: string;
+  path: string;
+  query: Record<string, string>;
+  body: unknown;
+  /** Whether a session came along. */
+  cookie: boolean;
+  /** `X-Business-Id`: undefined when absent, "" when empty. */
+  businessId: string | undefined;
+}
+
+export interface PlayedAnswer {
+  /** Without status and body the ordinary answer follows. */
+  status?: number;
+  body?: unknown;
+  headers?: Record<string, string>;
+  /** Milliseconds before the answer. */
+  delay?: number;
+  /** No answer at all. */
+  never?: boolean;
+  /** How many requests get it; all of them, until taken back, when left out. */
+  times?: number;
+}
+
+export type Server = Awaited<ReturnType<typeof startServer>>;
+
+export async function startServer(port: number) {
+  const server = createServer();
+  server.listen(port, '127.0.0.1');
+  await once(server, 'listening');
+
+  const received: ReceivedRequest[] = [];
+  const played = new Set<PlayedAnswer & { route: string }>();
+  let routes: Routes = {};
+
+  function playedFor(method: string, path: string) {
+    const answer = [...played].findLast(({ route }) => matchRoute(route, method, path));
+    if (answer?.times !== undefined && --answer.times <= 0) played.delete(answer);
+    return answer;
+  }
+
+  async function ordinaryReply(method: string, path: string, call: Omit<Call, 'ids'>): Promise<Reply> {
+    for (const [route, reply] of Object.entries(routes)) {
+      const ids = matchRoute(route, method, path);
+      if (ids) return reply({ ...call, ids });
+    }
+    console.warn(`The practice platform has no ${method} ${path}`);
+    return { status: 404 };
+  }
+
+  async function receive(request: IncomingMessage, response: ServerResponse) {
+    const { method = '', url = '', headers } = request;
+    const path = url.split('?', 1)[0] ?? '';
+    const query = new URLSearchParams(url.slice(path.length));
+    const gone = new AbortController();
+    response.on('close', () => gone.abort());
+
+    const record: ReceivedRequest = {
+      method,
+      path,
+      query: Object.fromEntries(query),
+      body: undefined,
+      cookie: sessionOf(headers) !== undefined,
+      businessId: businessOf(headers),
+    };
+    received.push(record);
+    record.body = readBody(await text(request), headers['content-type']);
+
+    const answer = playedFor(method, path);
+    if (answer?.delay) await pause(answer.delay, undefined, { ref: false });
+    if (answer?.never) return;
+    if (answer && (answer.status ?? answer.body) !== undefined) return send(response, answer);
+    const call = { query, headers, body: Object(record.body), gone: gone.signal };
+    await send(response, await ordinaryReply(method, path, call));
+  }
+
+  server.on('request', (request, response) => {
+    receive(request, response).catch((failure: unknown) => {
+      if (response.destroyed) return;
+      if (!(failure instanceof Refusal)) console.error(failure);
+      if (response.headersSent) return response.destroy();
+      const status = failure instanceof Refusal ? failure.status : 500;
+      void send(response, { status, body: { detail: String(Object(failure).message) } });
+    });
+  });
+
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    useRoutes(all: Routes) {
+      routes = all;
+    },
+    /** Plays another answer on a route such as "GET /api/agents/{agent}"; the newest wins. Returns what takes it back. */
+    answer(route: string, answer: PlayedAnswer) {
+      const own = { ...answer, route };
+      played.add(own);
+      return () => void played.delete(own);
+    },
+    playedAnswers: () => [...played],
+    takeAnswersBack: () => played.clear(),
+    /** Everything received so far, in order; with a route only its requests. */
+    requests: (route?: string) =>
+      received.filter(({ method, path }) => !route || matchRoute(route, method, path)),
+    async stop() {
+      const closed = once(server, 'close');
+      server.close();
+      server.closeAllConnections();
+      await closed;
+    },
+  };
+}
+
+function readBody(raw: string, type = ''): unknown {
+  if (!raw) return undefined;
+  if (type.startsWith('application/x-www-form-urlencoded'))
+    return Object.fromEntries(new URLSearchParams(raw));
+  try {
+    return JSON.parse(raw);
+  } catch {
+    return raw;
+  }
+}
+
+async function send(response: ServerResponse, { status = 200, headers, body, events }: Reply) {
+  if (events) {
+    response.writeHead(status, { 'content-type': 'text/event-stream', ...headers }).flushHeaders();
+    for await (const event of events) response.write(`data: ${JSON.stringify(event)}\n\n`);
+    response.end();
+    return;
+  }
+  const content = body ?? (status < 400 ? {} : { detail: STATUS_CODES[status] });
+  const isText = typeof content === 'string';
+  response.writeHead(status, { 'content-type': isText ? 'text/plain' : 'application/json', ...headers });
+  response.end(isText ? content : JSON.stringify(content));
+}

@@ -1,0 +1,55 @@
+// The real app, started so that its parent process can drive its pages: DevTools messages pass over Node's own channel
+// between the two. The app itself opens no door for this.
+import { startApp } from '../../app/src/main.ts';
+import type { Connection, Message } from '../../app/src/shell/browser/pipe.ts';
+
+const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
+
+const browser = await startApp({
+  buildFolder: import.meta.dirname,
+  headless: process.env['QV_TEST_HEADLESS'] === '1',
+});
+if (browser) await passOn(await browser);
+
+async function passOn({ browser, write, onMessage }: Connection) {
+  const { sessionId: root } = await browser.send('Target.attachToBrowserTarget');
+  const sessions = new Set([root]);
+  const attached = new Set<string>();
+  const toParent = (message: Message) => void (process.connected && process.send?.(message));
+  let lastOwnId = 2_000_000_000;
+
+  function attachView({ type, targetId }: { type: string; targetId: string }) {
+    if (type !== 'webview' || attached.has(targetId)) return;
+    attached.add(targetId);
+    const params = { targetId, flatten: true };
+    write({ id: ++lastOwnId, sessionId: root, method: 'Target.attachToTarget', params });
+  }
+
+  onMessage((message) => {
+    const { id, sessionId = '', method, params } = message;
+    if (!sessions.has(sessionId) || (id && id < firstId) || (id && id >= 2_000_000_000)) return;
+    const copy = structuredClone(message);
+    if (id) copy.id = id - firstId;
+    if (sessionId === root) delete copy.sessionId;
+    if (method === 'Target.attachedToTarget') {
+      const { sessionId: child, targetInfo } = params as { sessionId: string; targetInfo: { type: string } };
+      sessions.add(child);
+      if (targetInfo.type === 'webview') Object.assign(copy.params ?? {}, { targetInfo: { ...targetInfo, type: 'page' } });
+    }
+    toParent(copy);
+  });
+
+  process.on('message', (message: Message) => {
+    if (!message.sessionId && message.method === 'Target.setAutoAttach') {
+      // the browser's own way would also catch new windows that pages ask for, and their requests would hang
+      browser.on('Target.targetInfoChanged', ({ targetInfo }) => attachView(targetInfo));
+      void browser.send('Target.getTargets').then(({ targetInfos }) => {
+        targetInfos.forEach(attachView);
+        toParent({ id: message.id, result: {} });
+      });
+      return;
+    }
+    write({ ...message, id: (message.id ?? 0) + firstId, sessionId: message.sessionId ?? root });
+  });
+  toParent({ method: 'ready' });
+}

@@ -1,0 +1,206 @@
+// A stand-in for the owner's desktop: a bus, a display with a window manager, a tray and a keyring. Programs that aren't installed are named and answered with null, so that a test can skip itself.
+import { spawn, type ChildProcess } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import type { XTest } from 'x11';
+import {
+  busItself,
+  callBus,
+  connectBus,
+  hearBus,
+  offerObject,
+  readBusProperty,
+  Variant,
+  type Bus,
+  type Place,
+  type Value,
+} from '../../app/src/shell/desktop/bus.ts';
+import { ask, type Display } from '../../app/src/shell/desktop/x11.ts';
+
+export interface PracticePart {
+  address: string;
+  stop(): void;
+}
+
+/** Starts a program and resolves with the first line it writes to `channel`: where it can be reached. */
+async function startProgram(
+  program: string,
+  args: string[],
+  channel: 1 | 3 = 1,
+  env = process.env,
+): Promise<PracticePart | null> {
+  const stdio = [0, 1, 2, 3].map((each) => (each === channel ? 'pipe' : 'ignore'));
+  const child: ChildProcess = spawn(program, args, { stdio: stdio as 'pipe'[], env });
+  const address = await new Promise<string | null>((resolve) => {
+    (child.stdio[channel] as Readable).once('data', (line: Buffer) => resolve(line.toString().trim()));
+    child.once('error', () => resolve(null));
+    child.once('exit', () => resolve(null));
+  });
+  if (address === null) {
+    console.log(`skipped: ${program} is not installed or did not start`);
+    return null;
+  }
+  return { address, stop: () => void child.kill() };
+}
+
+/** A bus on which nothing runs and nothing is started: not the keyring of whoever runs the tests either. */
+export async function startPracticeBus(): Promise<PracticePart | null> {
+  const folder = mkdtempSync(join(tmpdir(), 'practice-bus-'));
+  const settings = join(folder, 'bus.conf');
+  writeFileSync(
+    settings,
+    `<busconfig><listen>unix:path=${folder}/bus</listen><auth>EXTERNAL</auth><policy context="default">
+     <allow own="*"/><allow send_destination="*"/><allow receive_sender="*"/></policy></busconfig>`,
+  );
+  const bus = await startProgram('dbus-daemon', [
+    `--config-file=${settings}`,
+    '--nofork',
+    '--print-address=1',
+  ]);
+  const remove = () => rmSync(folder, { recursive: true, force: true });
+  if (!bus) remove();
+  return bus && { address: bus.address, stop: () => (bus.stop(), remove()) };
+}
+
+/** A screen that nobody sees, with a window manager. */
+export async function startPracticeDisplay(): Promise<PracticePart | null> {
+  const screen = ['-screen', '0', '1280x900x24', '-nolisten', 'tcp'];
+  const server = await startProgram('Xvfb', ['-displayfd', '3', ...screen], 3);
+  if (!server) return null;
+  const address = `:${server.address}`;
+  const manager = await startProgram('openbox', ['--startup', 'echo ready'], 1, {
+    ...process.env,
+    DISPLAY: address,
+  });
+  if (!manager) server.stop();
+  return manager && { address, stop: () => (manager.stop(), server.stop()) };
+}
+
+const watcher: Place = [
+  'org.kde.StatusNotifierWatcher',
+  '/StatusNotifierWatcher',
+  'org.kde.StatusNotifierWatcher',
+];
+
+/** The tray, and a person who uses it. Needs the bus in DBUS_SESSION_BUS_ADDRESS. */
+export async function startPracticeTray() {
+  const bus = await connectPracticeBus();
+  let icon = '';
+  let isTaken: (name: string) => void = () => {};
+  const taken = new Promise<string>((resolve) => (isTaken = resolve));
+  offerObject(bus, watcher[1], watcher[2], {
+    properties: { IsStatusNotifierHostRegistered: ['b', () => true] },
+    methods: {
+      RegisterStatusNotifierItem: ['s', '', (name: string) => isTaken((icon = name))],
+    },
+  });
+  await callBus(bus, busItself, 'RequestName', 'su', watcher[0], 0);
+
+  const told: string[] = [];
+  const member = ['NewToolTip', 'LayoutUpdated'];
+  await Promise.all(member.map((each) => hearBus(bus, { member: each }, () => told.push(each))));
+
+  type Entry = Value<[id: number, about: Record<string, Value<string>>]>;
+  async function menu() {
+    const place: Place = [icon, '/MenuBar', 'com.canonical.dbusmenu'];
+    const [, root] = await callBus(bus, place, 'GetLayout', 'iias', 0, -1, []);
+    return (root as [number, unknown, Entry[]])[2].map(({ value: [id, about] }) => ({
+      label: about.label?.value ?? 'line',
+      choose: () => callBus(bus, place, 'Event', 'isvu', id, 'clicked', new Variant('s', ''), 0),
+    }));
+  }
+  const item = (): Place => [icon, '/StatusNotifierItem', 'org.kde.StatusNotifierItem'];
+  return {
+    /** Resolves when the app has put its icon here. */
+    taken,
+    /** What the app said has changed. */
+    told,
+    read: (name: string) => readBusProperty(bus, item(), name),
+    click: () => callBus(bus, item(), 'Activate', 'ii', 0, 0),
+    menu,
+    async choose(label: string) {
+      const entry = (await menu()).find((each) => each.label === label);
+      if (!entry) throw new Error(`The tray's menu has no "${label}"`);
+      await entry.choose();
+    },
+    stop: () => bus.disconnect(),
+  };
+}
+
+const secretsPath = '/org/freedesktop/secrets';
+
+/** A keyring with one collection. A locked one waits for `unlock`. */
+export async function startPracticeKeyring({ locked = false } = {}) {
+  const bus = await connectPracticeBus();
+  const face = (name: string) => `org.freedesktop.Secret.${name}`;
+  const collection = `${secretsPath}/collection/login`;
+  const question = `${secretsPath}/prompt/1`;
+  const nothing = '/';
+  type Secret = [session: string, parameters: Buffer, value: Buffer, type: string];
+  const items: { path: string; attributes: string; secret: Secret }[] = [];
+  let isLocked = locked;
+
+  offerObject(bus, secretsPath, face('Service'), {
+    methods: {
+      OpenSession: ['sv', 'vo', () => [new Variant('s', ''), `${secretsPath}/session/1`]],
+      ReadAlias: ['s', 'o', () => collection],
+      SearchItems: [
+        'a{ss}',
+        'aoao',
+        (attributes: object) => {
+          const found = items
+            .filter((item) => item.attributes === JSON.stringify(attributes))
+            .map((item) => item.path);
+          return isLocked ? [[], found] : [found, []];
+        },
+      ],
+      Unlock: ['ao', 'aoo', (paths: string[]) => (isLocked ? [[], question] : [paths, nothing])],
+    },
+  });
+  offerObject(bus, collection, face('Collection'), {
+    methods: {
+      CreateItem: [
+        'a{sv}(oayays)b',
+        'oo',
+        (properties: Record<string, Value>, secret: Secret) => {
+          const path = `${collection}/${items.length + 1}`;
+          items.push({
+            path,
+            attributes: JSON.stringify(properties[face('Item.Attributes')]?.value),
+            secret,
+          });
+          offerObject(bus, path, face('Item'), { methods: { GetSecret: ['o', '(oayays)', () => secret] } });
+          return [path, nothing];
+        },
+      ],
+    },
+  });
+  const answer = offerObject(bus, question, face('Prompt'), { methods: { Prompt: ['s', '', () => {}] } });
+  await callBus(bus, busItself, 'RequestName', 'su', 'org.freedesktop.secrets', 0);
+  return {
+    unlock() {
+      isLocked = false;
+      answer('Completed', 'bv', false, new Variant('s', ''));
+    },
+    stop: () => bus.disconnect(),
+  };
+}
+
+/** Presses the keys with these X11 symbols together and lets them go. */
+export async function pressKeys({ X, server }: Display, symbols: number[], heldFor = 0) {
+  const { min_keycode: first, max_keycode: last } = server;
+  const keyboard = await ask<number[][]>((answer) => X.GetKeyboardMapping(first, last - first + 1, answer));
+  const keys = symbols.map((symbol) => first + keyboard.findIndex((all) => all.includes(symbol)));
+  const test = await ask<XTest>((answer) => X.require('xtest', answer));
+  for (const key of keys) test.FakeInput(test.KeyPress, key, 0, 0, 0, 0);
+  await new Promise((resolve) => setTimeout(resolve, heldFor));
+  for (const key of keys.reverse()) test.FakeInput(test.KeyRelease, key, 0, 0, 0, 0);
+}
+
+async function connectPracticeBus(): Promise<Bus> {
+  const bus = await connectBus('session');
+  if (!bus) throw new Error('The practice desktop needs a session bus');
+  return bus;
+}

@@ -1,0 +1,77 @@
+// Builds the app into one ignored folder: the main process, the pages, what the windows and the practice platform need.
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { build as bundle } from 'esbuild';
+
+export const root = join(import.meta.dirname, '..');
+export const localFolder = join(root, '.local');
+export const buildFolder = join(localFolder, 'build');
+
+const source = join(root, 'app', 'src');
+const renderer = join(source, 'renderer');
+
+const common = {
+  bundle: true,
+  absWorkingDir: root,
+  logLevel: 'warning',
+  loader: { '.svg': 'text', '.woff2': 'file' },
+  target: ['es2023'],
+};
+
+/** Node programs; packages with parts of their own on disk stay where they are installed. */
+const nodePrograms = {
+  ...common,
+  platform: 'node',
+  format: 'esm',
+  target: ['node20'],
+  external: ['@napi-rs/keyring', 'playwright-core'],
+  banner: {
+    js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
+  },
+};
+
+export async function build() {
+  const pages = readdirSync(renderer).filter((name) => existsSync(join(renderer, name, 'index.html')));
+  rmSync(buildFolder, { recursive: true, force: true });
+  mkdirSync(buildFolder, { recursive: true });
+  const script = (name) => ({
+    ...common,
+    entryPoints: { [name]: join(renderer, scripts[name]) },
+    format: 'iife',
+  });
+  await Promise.all([
+    bundle({
+      ...nodePrograms,
+      entryPoints: {
+        main: join(source, 'start-app.ts'),
+        'driven-app': join(root, 'tests', 'support', 'driven-app.ts'),
+        'practice-platform': join(root, 'practice-platform', 'main.ts'),
+      },
+      outdir: buildFolder,
+      outExtension: { '.js': '.mjs' },
+    }),
+    bundle({
+      ...common,
+      entryPoints: pages.map((name) => ({ in: join(renderer, name, 'start.ts'), out: join(name, 'start') })),
+      outdir: join(buildFolder, 'pages'),
+      format: 'esm',
+      splitting: true,
+      publicPath: '/',
+    }),
+    bundle({ ...script('bridge'), outdir: buildFolder }),
+    bundle({ ...script('theme'), outdir: join(buildFolder, 'pages') }),
+  ]);
+  for (const name of pages) {
+    cpSync(join(renderer, name, 'index.html'), join(buildFolder, 'pages', name, 'index.html'));
+  }
+  cpSync(join(source, 'shell', 'host-app'), join(buildFolder, 'host-app'), { recursive: true });
+  cpSync(join(root, 'app', 'assets'), join(buildFolder, 'assets'), { recursive: true });
+  const words = join(source, 'settings', 'i18n-main.generated.json');
+  if (existsSync(words)) cpSync(words, join(buildFolder, 'i18n-main.generated.json'));
+}
+
+/** Run before the first script of a page. */
+const scripts = { bridge: 'bridge/bridge.ts', theme: 'look/theme.ts' };
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await build();

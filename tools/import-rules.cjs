@@ -1,0 +1,91 @@
+// Which folder may import which; `npm test` holds every module against this. Unit tests stand beside their module and
+// follow the same order, but may also use the practice platform and Node.
+
+/** Lowest first. A room uses those before it, never one after it. */
+const mainProcess = [
+  'shared',
+  'foundation',
+  'settings',
+  'platform',
+  'permissions',
+  'owner-files',
+  'local-actions|runs|connections|screen-bridges|pages',
+  'session',
+  'windows',
+  'channels',
+  'main.ts',
+];
+const renderer = ['shared', 'words|look', '(?!shared/|words/|look/)[^/]+'];
+
+const app = '^app/src';
+const unitTest = '[.]test[.]ts$';
+
+const upwards = (folder, rooms) =>
+  rooms.slice(0, -1).map((room, index) => ({
+    name: `${room.replaceAll('|', ', ')} may not use a room above it`,
+    from: { path: `${folder}/(${room})/` },
+    to: { path: `${folder}/(${rooms.slice(index + 1).join('|')})(/|$)` },
+  }));
+
+const rules = [
+  { name: 'imports may not form a circle', from: {}, to: { circular: true } },
+  ...upwards(app, mainProcess),
+  ...upwards(`${app}/renderer`, renderer),
+  {
+    name: 'the shell may be used from platform on',
+    from: { path: `${app}/(shared|foundation|settings)/`, pathNot: unitTest },
+    to: { path: `${app}/shell/` },
+  },
+  {
+    name: 'the shell uses only shared and foundation',
+    from: { path: `${app}/shell/` },
+    to: { path: `${app}/(?!shell/|shared/|foundation/)` },
+  },
+  {
+    name: 'rooms use the shell through shell/index.ts',
+    from: { path: `${app}/(?!shell/|main[.]ts)`, pathNot: unitTest },
+    to: { path: `${app}/shell/(?!index[.]ts)` },
+  },
+  {
+    name: 'only the shell knows D-Bus, X11 and the keyring',
+    from: { pathNot: `${app}/shell/` },
+    to: { path: 'node_modules/(@jellybrick/dbus-next|x11|@napi-rs/keyring)/' },
+  },
+  {
+    name: 'a page knows the main process only through its bridge',
+    from: { path: `${app}/renderer/` },
+    to: { path: `${app}/(?!renderer/|shared/)` },
+  },
+  {
+    name: 'the main process and the shared tables use no code of pages',
+    from: { path: `${app}/(?!renderer/)` },
+    to: { path: `${app}/renderer/` },
+  },
+  {
+    name: 'pages and the shared tables run without Node',
+    from: { path: `${app}/(renderer|shared)/`, pathNot: unitTest },
+    to: { dependencyTypes: ['core'] },
+  },
+  {
+    name: 'a feature of the window is used through its index.ts',
+    from: { path: `${app}/renderer/main-window/([^/]+)` },
+    to: {
+      path: `${app}/renderer/main-window/[^/]+/(?!index[.]ts)`,
+      pathNot: `${app}/renderer/main-window/$1/`,
+    },
+  },
+  {
+    name: 'the app knows neither its tests, nor its tools, nor the practice platform',
+    from: { path: '^app/', pathNot: unitTest },
+    to: { path: '^(tests|tools|practice-platform)/' },
+  },
+];
+
+module.exports = {
+  forbidden: rules.map((rule) => ({ severity: 'error', ...rule })),
+  options: {
+    doNotFollow: { path: 'node_modules' },
+    tsPreCompilationDeps: true, // types count too
+    tsConfig: { fileName: 'tsconfig.json' },
+  },
+};

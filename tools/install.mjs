@@ -1,0 +1,52 @@
+// What every command does first: packages and browser are there, or get installed. It may run before any package
+// exists, so it uses Node's own modules only.
+import { existsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { findBrowser } from '../app/src/shell/browser/find-browser.mjs';
+import { root, run } from './run.mjs';
+
+/** Resolves with the browser's program. When something can't be had, it says what and ends the command. */
+export async function installMissing() {
+  const [packages, browser] = await Promise.allSettled([installPackages(), installBrowser()]);
+  const failures = [packages, browser].filter(({ status }) => status === 'rejected');
+  if (!failures.length) return browser.value;
+  for (const { reason } of failures) console.error(reason.message);
+  process.exit(1);
+}
+
+async function installPackages() {
+  if (parseInt(process.versions.node) < 20) throw new Error('Please install Node.js 20 or newer.');
+  const lock = changedAt('package-lock.json');
+  // npm writes this file last, so an install that was cut short counts as none.
+  const installed = changedAt('node_modules/.package-lock.json');
+  if (installed && installed >= lock) return;
+  console.log('Installing the packages …');
+  await mustRun(
+    'npm',
+    [lock ? 'ci' : 'install', '--include=dev', '--loglevel=error'],
+    'The packages could not be installed.',
+  );
+}
+
+async function installBrowser() {
+  const found = findBrowser();
+  if (found) return found;
+  if (process.env.QV_BROWSER) throw new Error(`QV_BROWSER names no program: ${process.env.QV_BROWSER}`);
+  const advice =
+    'Please install Chromium, Google Chrome or Microsoft Edge, or name its program in QV_BROWSER.';
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) throw new Error(advice);
+
+  console.log('Installing the browser (package chromium) …');
+  await mustRun('apt-get', ['update'], advice); // a fresh system image has no package lists
+  await mustRun('apt-get', ['install', '--yes', 'chromium'], advice);
+  const installed = findBrowser();
+  if (!installed) throw new Error(advice);
+  return installed;
+}
+
+const changedAt = (file) => statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+
+async function mustRun(program, args, failure) {
+  const { code, output } = await run(program, args, { env: { DEBIAN_FRONTEND: 'noninteractive' } });
+  if (code !== 0) throw new Error(`${failure}\n${output.trim().slice(-1500)}`);
+}

@@ -1,0 +1,97 @@
+// `npm start`: installs what is missing, builds, and runs the app on a practice platform, signed in as its owner.
+// `--signed-out` begins with the sign-in form; `--platform URL` uses a real platform and the owner's normal profile.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import { installMissing } from './install.mjs';
+
+const { values: options } = parseArgs({
+  options: { platform: { type: 'string' }, 'signed-out': { type: 'boolean' } },
+});
+process.env.QV_BROWSER = await installMissing();
+
+// From here on there are packages, and TypeScript can be imported.
+await import('./typescript.mjs');
+const { build, buildFolder, localFolder } = await import('./build.mjs');
+const { claimInstance } = await import('../app/src/shell/instance-lock.ts');
+const { profileFolder } = await import('../app/src/shell/folders.ts');
+
+const profile = options.platform ? profileFolder('zevovozo-desktop') : join(localFolder, 'profile');
+const release = await claimInstance(profile, [], () => {});
+if (!release) {
+  console.log('The app runs already; its window comes to the front.');
+  process.exit();
+}
+release();
+await build();
+
+let app;
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+  process.on(signal, () => (app ? app.kill() : process.exit(1)));
+}
+const platform = options.platform ?? (await startPractice());
+if (process.getuid?.() === 0) console.log('You are root, so the browser runs without its sandbox.');
+const hasDisplay = process.platform !== 'linux' || process.env.DISPLAY;
+app = hasDisplay ? startInWindow() : await startUnseen();
+console.log('Ctrl+C ends the app.');
+const [code] = await once(app, 'exit');
+process.exit(code ?? 1);
+
+function startInWindow() {
+  const env = { ...process.env, QV_DESKTOP_PLATFORM: platform, QV_DESKTOP_USERDATA: profile };
+  return spawn(process.execPath, [join(buildFolder, 'main.mjs')], { env, stdio: 'inherit' });
+}
+
+async function startUnseen() {
+  console.log('There is no display, so the app runs unseen.');
+  const { startApp } = await import('../tests/support/app.ts');
+  const { page, process: child } = await startApp({ platform, profile });
+  child.stderr.pipe(process.stderr);
+  await page.locator('#agent-list > *, #auth-card').filter({ visible: true }).first().waitFor();
+  const picture = join(localFolder, 'window.png');
+  await page.screenshot({ path: picture });
+  console.log(`A picture of its window: ${picture}`);
+  return child;
+}
+
+/** Starts the practice platform, unless one runs, and resolves with its address. */
+async function startPractice() {
+  const { practiceAccounts, practicePort } = await import('../practice-platform/index.ts');
+  const address = `http://127.0.0.1:${practicePort}`;
+  const [{ email, password }] = practiceAccounts;
+  const signIn = async () => {
+    const headers = { 'content-type': 'application/json' };
+    const body = JSON.stringify({ email, password });
+    const answer = await fetch(`${address}/api/auth/login`, { method: 'POST', headers, body });
+    return /qve2_session=([^;]+)/.exec(answer.headers.get('set-cookie') ?? '')?.[1];
+  };
+
+  let token;
+  try {
+    token = await signIn();
+  } catch {
+    const server = spawn(
+      process.execPath,
+      [join(buildFolder, 'practice-platform.mjs'), '--port', practicePort],
+      {
+        stdio: ['ignore', 'pipe', 'inherit'],
+      },
+    );
+    process.on('exit', () => server.kill());
+    await once(server.stdout, 'data');
+    token = await signIn();
+  }
+  if (!token) {
+    console.error(`Port ${practicePort} is taken by another program; the practice platform needs it.`);
+    process.exit(1);
+  }
+  console.log(`Practice platform: ${address}\nPractice account:  ${email}, password "${password}"`);
+
+  const session = join(profile, 'session.bin');
+  mkdirSync(profile, { recursive: true });
+  if (options['signed-out']) rmSync(session, { force: true });
+  else writeFileSync(session, `plain:${token}`, { mode: 0o600 }); // the app encrypts it when it reads it
+  return address;
+}

@@ -1,0 +1,35 @@
+// Tells tools/test.mjs what came of a test run: numbers, and for each failure its place and what was expected.
+import { stripVTControlCharacters } from 'node:util';
+
+export default class {
+  onTestRunEnd(modules, unhandledErrors) {
+    const result = { passed: 0, skipped: 0, failures: [] };
+    for (const module of modules) {
+      const fail = (errors, title) =>
+        result.failures.push(...errors.map((error) => describe(error, module, title)));
+      fail(module.errors());
+      for (const suite of module.children.allSuites()) fail(suite.errors(), suite.fullName);
+      for (const test of module.children.allTests()) {
+        const { state, errors = [] } = test.result();
+        if (state === 'failed') fail(errors, test.fullName);
+        else result[state === 'passed' ? 'passed' : 'skipped']++;
+      }
+    }
+    result.failures.push(...unhandledErrors.map((error) => describe(error)));
+    process.send(result);
+  }
+}
+
+function describe({ name, message, diff, stack = '' }, module, title) {
+  const file = module?.relativeModuleId ?? 'outside of a test';
+  const line = module && stack.split(`${file}:`)[1]?.match(/^\d+/);
+  const lines = stripVTControlCharacters(message || name)
+    .trim()
+    .split('\n');
+  // A long comparison is shortened in the message; the difference then says more.
+  if (diff && lines[0].includes('…')) lines.push(...stripVTControlCharacters(diff).split('\n'));
+  return {
+    where: `${file}${line ? `:${line}` : ''}${title ? `  ${title}` : ''}`,
+    what: lines.slice(0, 25).join('\n'),
+  };
+}
