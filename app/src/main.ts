@@ -38,10 +38,18 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
 
   const browserProgram = findBrowser();
   if (!browserProgram) {
-    console.error('Zevovozo needs a Chromium-family browser and found none. Install one, or name it in QV_BROWSER.');
+    console.error(
+      'Zevovozo needs a Chromium-family browser and found none. Install one, or name it in QV_BROWSER.',
+    );
     process.exit(1);
   }
-  const opened = openShell({ buildFolder, name: 'zevovozo-desktop', title: 'Zevovozo', browserProgram, headless });
+  const opened = openShell({
+    buildFolder,
+    name: 'zevovozo-desktop',
+    title: 'Zevovozo',
+    browserProgram,
+    headless,
+  });
   useShell(opened.shell);
   const { app } = shell;
   const hidden = process.argv.includes('--hidden');
@@ -55,7 +63,11 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   defaultPlatform(); // a wrong address of this launch ends it here, with its reason
   openSettings(app.folder('profile'));
   openMainWords(() => app.locale);
-  openBuildIdentity({ appFolder: join(buildFolder, '..', '..'), appVersion: version, shellVersion: () => app.version });
+  openBuildIdentity({
+    appFolder: join(buildFolder, '..', '..'),
+    appVersion: version,
+    shellVersion: () => app.version,
+  });
   openPlatformClient();
 
   app.on('second-launch', showMain);
@@ -73,11 +85,25 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   deliverWindowMessages();
   announceDeviceChanges();
 
-  await app.ready();
+  try {
+    await app.ready();
+  } catch (failure) {
+    console.error(failure instanceof Error ? failure.message : failure);
+    app.exit(1);
+    return null;
+  }
+  app.on('process-gone', ({ type }) => {
+    if (type !== 'browser') return;
+    console.error('The browser has ended, and every window with it.');
+    app.exit(1);
+  });
   const pages = shell.partition(ownPartition);
   const steps: [name: string, run: () => void][] = [
     ['pages', () => pages.serve(ownOrigin, serveFiles(join(buildFolder, 'pages'), pageHeaders))],
-    ['permissions', () => pages.grant(ownOrigin, ['media', 'clipboard-read', 'clipboard-write', 'notifications'])],
+    [
+      'permissions',
+      () => pages.grant(ownOrigin, ['media', 'clipboard-read', 'clipboard-write', 'notifications']),
+    ],
     ['session secret', () => openSessionSecret(app.folder('profile'), shell.secrets)],
     ['main window', () => createWindow({ hidden })],
     ['tray', createTray],
@@ -97,7 +123,9 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
 const hasNoDisplay = () => process.platform === 'linux' && !process.env['DISPLAY'];
 
 const launcherKeys = {
-  modifiers: [process.platform === 'darwin' ? 'Meta' : 'Control', 'Shift'] as ('Meta' | 'Control' | 'Shift')[],
+  modifiers: [process.platform === 'darwin' ? 'Meta' : 'Control', 'Shift'] as (
+    'Meta' | 'Control' | 'Shift'
+  )[],
   key: 'Space',
 };
 

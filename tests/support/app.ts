@@ -40,7 +40,13 @@ export function makeProfile(): string {
 }
 
 export async function startApp(options: AppOptions): Promise<AppUnderTest> {
-  const { platform, profile = makeProfile(), headless = !process.env['DISPLAY'], args = [], env = {} } = options;
+  const {
+    platform,
+    profile = makeProfile(),
+    headless = !process.env['DISPLAY'],
+    args = [],
+    env = {},
+  } = options;
   const child = fork(program, args, {
     silent: true,
     env: {
@@ -58,7 +64,9 @@ export async function startApp(options: AppOptions): Promise<AppUnderTest> {
 
   await new Promise<void>((resolve, reject) => {
     child.once('message', () => resolve());
-    void ended.then((code) => reject(new Error(`The app ended with ${code} before its window stood:\n${output}`)));
+    void ended.then((code) =>
+      reject(new Error(`The app ended with ${code} before its window stood:\n${output}`)),
+    );
   });
   const context = await drive(child);
   const pageOf = async (name: OwnPage) => {

@@ -34,7 +34,8 @@ async function passOn({ browser, write, onMessage }: Connection) {
     if (method === 'Target.attachedToTarget') {
       const { sessionId: child, targetInfo } = params as { sessionId: string; targetInfo: { type: string } };
       sessions.add(child);
-      if (targetInfo.type === 'webview') Object.assign(copy.params ?? {}, { targetInfo: { ...targetInfo, type: 'page' } });
+      if (targetInfo.type === 'webview')
+        Object.assign(copy.params ?? {}, { targetInfo: { ...targetInfo, type: 'page' } });
     }
     toParent(copy);
   });

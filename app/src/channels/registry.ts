@@ -1,7 +1,13 @@
 // The frame of every request channel: who may ask, the business that was open when the call arrived, and the mark that
 // carries a failure's status and code to the page.
 import { businessSelection, withBusiness } from '../platform/business-scope.ts';
-import { requests, type AnswerOf, type AskedBy, type RequestChannel, type SentTo } from '../shared/channels.ts';
+import {
+  requests,
+  type AnswerOf,
+  type AskedBy,
+  type RequestChannel,
+  type SentTo,
+} from '../shared/channels.ts';
 import { marked } from '../shared/error-mark.ts';
 import { shell, type Sender } from '../shell/index.ts';
 import { ownPageAt } from '../windows/own-pages.ts';

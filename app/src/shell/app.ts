@@ -51,7 +51,9 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
     },
     moveProfile: (folder) => void (profile = folder),
     async claimInstance() {
-      const claimed = await claimInstance(profile, process.argv.slice(2), (args) => events.emit('second-launch', args));
+      const claimed = await claimInstance(profile, process.argv.slice(2), (args) =>
+        events.emit('second-launch', args),
+      );
       if (!claimed) return false;
       release = claimed;
       // the browser needs the longest of all, so it starts while the app still opens its files

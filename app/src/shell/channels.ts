@@ -36,7 +36,11 @@ export function makeExchange(): Exchange {
       try {
         reply({ kind: 'answer', call, ...close(await ask(sender, message)) });
       } catch (failure) {
-        reply({ kind: 'failure', call, message: failure instanceof Error ? failure.message : String(failure) });
+        reply({
+          kind: 'failure',
+          call,
+          message: failure instanceof Error ? failure.message : String(failure),
+        });
       }
     },
   };

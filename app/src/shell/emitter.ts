@@ -15,7 +15,9 @@ export function makeEmitter<Events extends { [Name in keyof Events]: unknown[] }
       return () => void all.delete(listener);
     },
     /** For events that may be cancelled: whether nobody did. */
-    agreed(name: { [Name in keyof Events]: Events[Name] extends [Cancellable] ? Name : never }[keyof Events]): boolean {
+    agreed(
+      name: { [Name in keyof Events]: Events[Name] extends [Cancellable] ? Name : never }[keyof Events],
+    ): boolean {
       let isCancelled = false;
       const event: Cancellable = { cancel: () => void (isCancelled = true) };
       emit(name, ...([event] as unknown as Events[typeof name]));

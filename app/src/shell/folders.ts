@@ -25,7 +25,9 @@ export function ownerFolder(name: Exclude<Folder, 'profile' | 'assets'>): string
 function translatedFolder(xdgName: string): string | undefined {
   const config = process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config');
   try {
-    const line = new RegExp(`^XDG_${xdgName}_DIR="(.+)"`, 'm').exec(readFileSync(join(config, 'user-dirs.dirs'), 'utf8'));
+    const line = new RegExp(`^XDG_${xdgName}_DIR="(.+)"`, 'm').exec(
+      readFileSync(join(config, 'user-dirs.dirs'), 'utf8'),
+    );
     return line?.[1]?.replace('$HOME', homedir());
   } catch {
     return undefined;

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import { makeApp } from './app.ts';
-import { removeMenuEntry, startBrowser } from './browser/browser.ts';
+import { removeMenuEntry, startBrowser, UnfitBrowser } from './browser/browser.ts';
 import { startLoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { makeExchange } from './channels.ts';
@@ -33,7 +33,11 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
   const bridgeScript = readFileSync(join(buildFolder, 'bridge.js'), 'utf8');
 
   const server = startLoopbackServer();
-  let found: { connection: Connection; desktop: Awaited<ReturnType<typeof openDesktop>>; secrets: SecretStorage };
+  let found: {
+    connection: Connection;
+    desktop: Awaited<ReturnType<typeof openDesktop>>;
+    secrets: SecretStorage;
+  };
   let tellBrowser: (connection: Connection) => void;
   const browser = new Promise<Connection>((resolve) => (tellBrowser = resolve));
 
@@ -82,7 +86,10 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
     },
   });
 
-  async function withPage<Result>(partition: string, use: (page: Session) => Promise<Result>): Promise<Result> {
+  async function withPage<Result>(
+    partition: string,
+    use: (page: Session) => Promise<Result>,
+  ): Promise<Result> {
     const [window] = windows;
     if (!window) throw new Error('No window holds a page to ask');
     if (partition === ownPartition) return use(await window.page.session);
@@ -94,6 +101,14 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
     }
   }
 
+  /** Without a display the browser still has a clipboard of its own. */
+  const clipboard = {
+    writeText(text: string) {
+      if (found.desktop.display) return found.desktop.desktop.clipboard.writeText(text);
+      return withPage(ownPartition, async (page) => void (await page.call('navigator.clipboard.writeText', text)));
+    },
+  };
+
   const shell: Shell = {
     app,
     channels: exchange,
@@ -101,12 +116,16 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
       return found.secrets;
     },
     get desktop() {
-      return found.desktop.desktop;
+      return { ...found.desktop.desktop, clipboard };
     },
     openWindow(windowOptions) {
       const ground = {
         connection: found.connection,
         display: headless ? null : found.desktop.display,
+        windowFailed(error: unknown) {
+          console.error(error instanceof UnfitBrowser ? error.message : error);
+          if (error instanceof UnfitBrowser) app.exit(1);
+        },
         exchange,
         launchCookie: server.launchCookie,
         guardScript,

@@ -22,7 +22,10 @@ export interface PageGround {
 export interface Host {
   session: Session;
   /** Messages that the window's page sends about one view. */
-  onViewEvent(view: string, listener: (event: { event: string; address?: string; reason?: string }) => void): void;
+  onViewEvent(
+    view: string,
+    listener: (event: { event: string; address?: string; reason?: string }) => void,
+  ): void;
 }
 
 export interface ViewOptions {
@@ -39,13 +42,16 @@ export interface View extends ShellPage {
   remove(): void;
 }
 
+/** What every document tells of itself. */
+export type PageReport = { event: 'focus'; focused: boolean } | { event: 'theme'; theme: string };
+
 let lastView = 0;
 
 export function addView(
   ground: PageGround,
   host: Promise<Host>,
   options: ViewOptions,
-  onFocus: (isFocused: boolean) => void,
+  onReport: (report: PageReport) => void,
 ): View {
   const id = `view-${++lastView}`;
   const events = makeEmitter<PageEvents>();
@@ -97,7 +103,8 @@ export function addView(
 
   function listen(view: Session, mainFrame: string) {
     view.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
-      const isAllowed = frameId !== mainFrame || request.url === expected || (guard?.mayNavigate(request.url) ?? true);
+      const isAllowed =
+        frameId !== mainFrame || request.url === expected || (guard?.mayNavigate(request.url) ?? true);
       if (isAllowed) unheard(view.send('Fetch.continueRequest', { requestId }));
       else unheard(view.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })); // the page stays as it is
     });
@@ -130,8 +137,8 @@ export function addView(
     });
     view.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === 'shellEvent') {
-        const { focused } = JSON.parse(payload) as { focused: boolean };
-        onFocus(focused);
+        onReport(JSON.parse(payload) as PageReport);
+        return;
       }
       if (name !== sendName || executionContextId !== documentId) return;
       const sender: Sender = { page, isMainFrame: true, address };
@@ -202,12 +209,16 @@ async function addScripts(connection: Connection, session: Session, scripts: Pag
   session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const child = connection.session(sessionId);
     if (!child) return;
-    const prepared = targetInfo.type === 'iframe' ? addScripts(connection, child, scripts) : Promise.resolve();
+    const prepared =
+      targetInfo.type === 'iframe' ? addScripts(connection, child, scripts) : Promise.resolve();
     void prepared.catch(() => {}).then(() => child.send('Runtime.runIfWaitingForDebugger').catch(() => {}));
   });
   await Promise.all([
     session.send('Page.enable'),
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.guardScript, worldName: guardWorld }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: scripts.guardScript,
+      worldName: guardWorld,
+    }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.bridgeScript }),
     // no filter by type: workers left out of it would be paused all the same, for ever
     session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),

@@ -5,6 +5,7 @@ import type { Display } from './desktop/x11.ts';
 export interface WindowFrame {
   /** The desktop's own title bar. */
   addTitleBar(): void;
+  setSmallestSize(width: number, height: number): Promise<void>;
   /** Above all others and without a taskbar button. */
   beAPanel(): void;
   hide(): Promise<void>;
@@ -19,6 +20,7 @@ export async function findFrame(
   const id = await hints.findWindow(display, setTitle);
   return {
     addTitleBar: () => hints.setTitleBar(display, id, true),
+    setSmallestSize: (width, height) => hints.setSmallestSize(display, id, width, height),
     beAPanel() {
       hints.setAlwaysOnTop(display, id, true);
       hints.setTaskbarButton(display, id, false);

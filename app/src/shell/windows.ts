@@ -1,16 +1,30 @@
 // Windows: each is the same small page holding views. What is asked of a window before it exists is remembered, so that
 // it appears as it was wanted; everything later runs in the order in which it was called.
-import { ownPartition, type Bounds, type ShellWindow, type WindowEvents, type WindowOptions } from './types.ts';
-import { hostOrigin } from './browser/browser.ts';
+import {
+  ownPartition,
+  type Bounds,
+  type ShellWindow,
+  type WindowEvents,
+  type WindowOptions,
+} from './types.ts';
+import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
 import type { Session } from './browser/pipe.ts';
 import { makeEmitter } from './emitter.ts';
 import type { Display } from './desktop/x11.ts';
-import { addView, type Host, type PageGround, type View, type ViewOptions } from './pages.ts';
+import {
+  addView,
+  type Host,
+  type PageGround,
+  type PageReport,
+  type View,
+  type ViewOptions,
+} from './pages.ts';
 import { findFrame } from './window-frame.ts';
 
 export interface WindowGround extends PageGround {
   /** Null where no window manager can be asked. */
   display: Display | null;
+  windowFailed(error: unknown): void;
 }
 
 export interface OpenWindow extends ShellWindow {
@@ -42,7 +56,7 @@ export function openWindow(
 
   // the rest of this turn may still say how the window is to appear
   const made = new Promise((resolve) => setImmediate(resolve)).then(create);
-  made.catch((error: unknown) => console.error(`The window "${options.title}" can't be opened:`, error));
+  made.catch((error: unknown) => ground.windowFailed(error));
   let last: Promise<unknown> = made;
   type Made = Awaited<ReturnType<typeof create>>;
 
@@ -67,12 +81,15 @@ export function openWindow(
       windowState: startsHidden ? 'normal' : state,
     });
     const session = await connection.attach(targetId);
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
     const viewListeners = new Map<string, (event: { event: string }) => void>();
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== 'shellEvent') return;
-      const event = JSON.parse(payload) as { view?: string; event: string; focused?: boolean };
-      if (event.view) viewListeners.get(event.view)?.(event);
-      else if (event.event === 'focus') noteFocus(Boolean(event.focused));
+      const report = JSON.parse(payload) as
+        PageReport | { event: 'resize' | 'popup' | 'gone'; view?: string };
+      if ('view' in report && report.view) viewListeners.get(report.view)?.(report);
+      else if (report.event === 'focus') noteFocus(report.focused);
+      else if (report.event === 'resize') void readPlace();
     });
     session.on('Inspector.detached', gone);
     session.on('Inspector.targetCrashed', gone);
@@ -85,21 +102,42 @@ export function openWindow(
     await untilReady(session);
     const host: Host = { session, onViewEvent: (view, listener) => void viewListeners.set(view, listener) };
     openHost(host);
-    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
     const setTitle = (title: string) => session.run(`document.title = ${JSON.stringify(title)}`);
     const frame = ground.display && (await findFrame(ground.display, setTitle));
     await setTitle(options.title);
     if (isPanel) frame?.beAPanel();
     else frame?.addTitleBar();
     if (startsHidden) await frame?.hide();
-    const setBounds = (wanted: { left?: number; top?: number; width?: number; height?: number; windowState?: State }) =>
-      browser.send('Browser.setWindowBounds', { windowId, bounds: wanted });
+    if (options.minWidth) await frame?.setSmallestSize(options.minWidth, options.minHeight ?? 0);
+
+    /** The owner or the desktop has moved, resized or maximised the window. */
+    async function readPlace() {
+      const place = await browser.send('Browser.getWindowBounds', { windowId }).catch(() => null);
+      if (!place) return;
+      const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = place.bounds;
+      if (windowState === 'maximized' || windowState === 'normal') state = windowState;
+      if (windowState === 'normal') bounds = { x: left, y: top, width, height };
+      events.emit('placed', window.bounds());
+    }
+    const setBounds = (wanted: {
+      left?: number;
+      top?: number;
+      width?: number;
+      height?: number;
+      windowState?: State;
+    }) => browser.send('Browser.setWindowBounds', { windowId, bounds: wanted });
     return { targetId, session, windowId, frame, setBounds };
   }
 
   let openHost: (host: Host) => void = () => {};
   const host = new Promise<Host>((resolve) => (openHost = resolve));
-  const page = addView(ground, host, { partition: ownPartition, allow: ['media', 'clipboardRead'] }, noteFocus);
+  const page = addView(ground, host, { partition: ownPartition, allow: ['media', 'clipboardRead'] }, hear);
+
+  function hear(report: PageReport) {
+    if (report.event === 'focus') return noteFocus(report.focused);
+    const { theme } = report;
+    void host.then(({ session }) => session.call('rememberTheme', theme)).catch(() => {});
+  }
 
   /** The page's "leave?" question is answered here before anybody sees it. */
   function guardClose(session: Session) {
@@ -147,7 +185,7 @@ export function openWindow(
 
   const window: OpenWindow = {
     page,
-    addView: (viewOptions) => addView(ground, host, viewOptions, noteFocus),
+    addView: (viewOptions) => addView(ground, host, viewOptions, hear),
     isVisible: () => isVisible && state !== 'minimized',
     isFocused: () => isFocused,
     isMinimised: () => state === 'minimized',
@@ -159,10 +197,8 @@ export function openWindow(
       isVisible = true;
       if (wasMinimised) state = beforeMinimised;
       act(async ({ frame, setBounds, targetId }) => {
-        if (wasHidden || wasMinimised) {
-          frame?.show({ focus });
-          await setBounds(state === 'normal' ? corner() : { windowState: state });
-        }
+        frame?.show({ focus }); // also when the owner has minimised it by its title bar
+        if (wasHidden || wasMinimised) await setBounds(state === 'normal' ? corner() : { windowState: state });
         if (!focus) return;
         await browser.send('Target.activateTarget', { targetId });
         page.focus();
@@ -223,6 +259,8 @@ export function openWindow(
 async function untilReady(session: Session) {
   const isReady = () => session.run('typeof addView === "function"').catch(() => false);
   while (!(await isReady())) await new Promise((resolve) => setTimeout(resolve, 5));
+  const canHoldPages = await session.run(`'partition' in document.createElement('controlledframe')`);
+  if (!canHoldPages) throw new UnfitBrowser(String(await session.run('navigator.userAgent')));
   // closing then asks first; `run` counts as the gesture that this needs
   await session.run(`addEventListener('beforeunload', (event) => event.preventDefault())`);
 }

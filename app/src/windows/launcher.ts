@@ -14,7 +14,13 @@ let launcher: ShellWindow | undefined;
 
 /** Made when it is first wanted: until then it would only hold memory. */
 function createLauncher(): ShellWindow {
-  const window = shell.openWindow({ title: 'Zevovozo', width, height: smallest, kind: 'panel', page: 'launcher' });
+  const window = shell.openWindow({
+    title: 'Zevovozo',
+    width,
+    height: smallest,
+    kind: 'panel',
+    page: 'launcher',
+  });
   keepToOwnPages(window.page);
   window.on('blurred', () => window.hide());
   window.on('closed', () => (launcher = undefined));

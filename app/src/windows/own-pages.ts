@@ -21,5 +21,7 @@ export function keepToOwnPages(page: ShellPage) {
 
 function openOutside(address: string) {
   if (!/^https?:\/\//i.test(address) || address.startsWith(`${ownOrigin}/`)) return;
-  shell.desktop.openAddress(address).catch((error: unknown) => console.error(`${address} was not opened:`, error));
+  shell.desktop
+    .openAddress(address)
+    .catch((error: unknown) => console.error(`${address} was not opened:`, error));
 }

@@ -14,11 +14,23 @@ const hostSource = 'http://host.zevovozo.localhost';
 function appOrigin(name: string) {
   const bytes = Buffer.concat([createHash('sha256').update(name).digest(), Buffer.from([0, 0, 2])]);
   const bits = [...bytes].map((byte) => byte.toString(2).padStart(8, '0')).join('');
-  const letters = (bits.match(/.{5}/g) ?? []).map((five) => 'abcdefghijklmnopqrstuvwxyz234567'[parseInt(five, 2)]);
+  const letters = (bits.match(/.{5}/g) ?? []).map(
+    (five) => 'abcdefghijklmnopqrstuvwxyz234567'[parseInt(five, 2)],
+  );
   return `isolated-app://${letters.join('')}`;
 }
 
 export const hostOrigin = appOrigin('zevovozo');
+
+/** The browser lacks what the app's windows are made of. */
+export class UnfitBrowser extends Error {
+  constructor(version: string) {
+    super(
+      `Zevovozo needs Chromium, Google Chrome or Microsoft Edge of version 140 or later that may run Isolated Web Apps; ` +
+        `this one (${version}) can't show its windows.`,
+    );
+  }
+}
 
 export interface BrowserOptions {
   program: string;
@@ -54,7 +66,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
       '--disable-backgrounding-occluded-windows',
       '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa', // one such switch only: a second replaces it
       `--host-resolver-rules=MAP *.zevovozo.localhost 127.0.0.1:${port}`, // no port in origins: storage survives a new one
-      ...(headless ? ['--headless=new'] : process.platform === 'linux' ? ['--ozone-platform=x11'] : []),
+      ...(headless
+        ? ['--headless=new', '--screen-info={1440x900}']
+        : process.platform === 'linux'
+          ? ['--ozone-platform=x11']
+          : []),
       ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ],
     { ...process.env, ...prepareDesktopFiles(userData) },
@@ -62,8 +78,10 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
   const { browser } = connection;
   const install = browser
     .send('PWA.install', { manifestId: `${hostOrigin}/`, installUrlOrBundleUrl: hostSource })
-    .catch((error: Error) => {
-      if (!error.message.includes('already installed')) throw error;
+    .catch(async (error: Error) => {
+      if (error.message.includes('already installed')) return;
+      console.error(error.message);
+      throw new UnfitBrowser((await browser.send('Browser.getVersion')).product);
     });
   await Promise.all([
     install,
@@ -76,7 +94,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
 /** Lasts until the browser ends. */
 export async function grant({ browser }: Connection, origin: string, permissions: string[]) {
   await Promise.all(
-    permissions.map((name) => browser.send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' })),
+    permissions.map((name) =>
+      browser.send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' }),
+    ),
   );
 }
 

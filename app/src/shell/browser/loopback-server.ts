@@ -38,7 +38,8 @@ export function startLoopbackServer(): LoopbackServer {
   return {
     port,
     launchCookie,
-    serve: (origin, answer, { open = false } = {}) => void origins.set(new URL(origin).host, { answer, open }),
+    serve: (origin, answer, { open = false } = {}) =>
+      void origins.set(new URL(origin).host, { answer, open }),
     close() {
       server.close();
       server.closeAllConnections();

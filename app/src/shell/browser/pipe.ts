@@ -28,7 +28,10 @@ export class Session {
     this.id = id;
   }
 
-  send<Name extends keyof Commands>(method: Name, params?: Params<Name>): Promise<Commands[Name]['returnType']> {
+  send<Name extends keyof Commands>(
+    method: Name,
+    params?: Params<Name>,
+  ): Promise<Commands[Name]['returnType']> {
     const answer = this.post({ method, params: params ?? {}, sessionId: this.id });
     return answer as Promise<Commands[Name]['returnType']>;
   }
@@ -106,7 +109,10 @@ export function launchBrowser(program: string, args: string[], env: NodeJS.Proce
 function connect(child: ChildProcess): Connection {
   const toBrowser = child.stdio[3] as Writable;
   const fromBrowser = child.stdio[4] as Readable;
-  const waiting = new Map<number, { method: string; resolve(result: unknown): void; reject(error: Error): void }>();
+  const waiting = new Map<
+    number,
+    { method: string; resolve(result: unknown): void; reject(error: Error): void }
+  >();
   const sessions = new Map<string, Session>();
   const listeners = new Set<(message: Message) => void>();
   let lastId = 0;

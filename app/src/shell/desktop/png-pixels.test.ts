@@ -23,9 +23,15 @@ function png(rgba: Buffer, colours: number): Buffer {
   const byte = (row: number, column: number) => (row < 0 || column < 0 ? 0 : rgba[row * length + column]!);
   const rows = Array.from({ length: size }, (_, filter) => {
     const bytes = Array.from({ length }, (_, column) => {
-      const [left, up, corner] = [byte(filter, column - 4), byte(filter - 1, column), byte(filter - 1, column - 4)];
+      const [left, up, corner] = [
+        byte(filter, column - 4),
+        byte(filter - 1, column),
+        byte(filter - 1, column - 4),
+      ];
       const distance = (guess: number) => Math.abs(left + up - corner - guess);
-      const nearest = [left, up, corner].reduce((best, next) => (distance(next) < distance(best) ? next : best));
+      const nearest = [left, up, corner].reduce((best, next) =>
+        distance(next) < distance(best) ? next : best,
+      );
       return byte(filter, column) - [0, left, up, Math.floor((left + up) / 2), nearest][filter]!;
     });
     return Buffer.from([filter, ...bytes]);

@@ -32,6 +32,9 @@ it('is on only while the file says so, also after a change from outside', () => 
 it('quotes the command as the desktop reads it', () => {
   open().set(true, ['--hidden']);
   expect(readFileSync(file, 'utf8')).toContain(
-    String.raw`Exec="/opt/my app/run" "a\\"b" "c\\\\d" "100%% \\$HOME \\` + '`id' + String.raw`\\` + '`" "--hidden"\n',
+    String.raw`Exec="/opt/my app/run" "a\\"b" "c\\\\d" "100%% \\$HOME \\` +
+      '`id' +
+      String.raw`\\` +
+      '`" "--hidden"\n',
   );
 });

@@ -23,10 +23,15 @@ describe.skipIf(process.platform === 'win32')('openWebAddress', () => {
 
   it('fails when the program fails or is missing', async () => {
     await expect(openWebAddress('https://a.example', opener('exit 3'))).rejects.toThrow('No browser');
-    await expect(openWebAddress('https://a.example', 'no-such-program')).rejects.toThrow('has no no-such-program');
+    await expect(openWebAddress('https://a.example', 'no-such-program')).rejects.toThrow(
+      'has no no-such-program',
+    );
   });
 
-  it.each(['file:///etc/passwd', 'javascript:alert(1)', '--help', 'a.example'])('refuses %s', async (address) => {
-    await expect(openWebAddress(address, opener('exit 0'))).rejects.toThrow('Only web addresses');
-  });
+  it.each(['file:///etc/passwd', 'javascript:alert(1)', '--help', 'a.example'])(
+    'refuses %s',
+    async (address) => {
+      await expect(openWebAddress(address, opener('exit 0'))).rejects.toThrow('Only web addresses');
+    },
+  );
 });

@@ -50,6 +50,17 @@ export function setTitleBar({ X, atoms }: Display, id: number, on: boolean) {
   X.ChangeProperty(0, id, hints, hints, 32, [onlyDecorations, 0, on ? 1 : 0, 0, 0]);
 }
 
+/** The desktop then lets nobody make the window smaller; the page inside would not fit. */
+export async function setSmallestSize(display: Display, id: number, width: number, height: number) {
+  const [normalHints, sizeHints] = [40, 41];
+  const hints = await readNumbers(display, id, normalHints);
+  const hasSmallestSize = 16;
+  const values = Array.from({ length: 18 }, (_, at) => hints[at] ?? 0);
+  values.splice(0, 1, (values[0] ?? 0) | hasSmallestSize);
+  values.splice(5, 2, width, height);
+  display.X.ChangeProperty(0, id, normalHints, sizeHints, 32, values);
+}
+
 /** The window manager forgets these when a window is hidden. */
 const kept = new Map<number, number[]>();
 

@@ -2,15 +2,18 @@
 // (permissions, new windows) and reports what happened through the `shellEvent` binding.
 const views = new Map();
 
-const report = (view, event, detail = {}) => globalThis.shellEvent?.(JSON.stringify({ view, event, ...detail }));
+const report = (view, event, detail = {}) =>
+  globalThis.shellEvent?.(JSON.stringify({ view, event, ...detail }));
 
 // shown until the view's first paint, so that a window in the light theme doesn't open dark
-document.documentElement.dataset.theme = localStorage.getItem('theme') ?? 'dark';
+document.documentElement.dataset.hostTheme = localStorage.getItem('theme') ?? 'dark';
 
 globalThis.rememberTheme = (theme) => {
-  document.documentElement.dataset.theme = theme;
+  document.documentElement.dataset.hostTheme = theme;
   localStorage.setItem('theme', theme);
 };
+
+addEventListener('resize', () => report('', 'resize'));
 
 globalThis.addView = (id, { partition, allow }) => {
   const frame = document.createElement('controlledframe');

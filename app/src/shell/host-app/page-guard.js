@@ -18,7 +18,19 @@ for (const name of ['dragover', 'drop']) {
   });
 }
 
-// The browser doesn't tell which window has the focus; the documents together do.
-for (const name of ['focus', 'blur']) {
-  addEventListener(name, () => globalThis.shellEvent?.(JSON.stringify({ event: 'focus', focused: document.hasFocus() })));
+{
+  const report = (event, detail) => globalThis.shellEvent?.(JSON.stringify({ event, ...detail }));
+
+  // The browser doesn't tell which window has the focus; the documents together do.
+  for (const name of ['focus', 'blur']) {
+    addEventListener(name, () => report('focus', { focused: document.hasFocus() }));
+  }
+
+  // The window's page takes the theme of the page it shows, so that nothing flashes when the next launch paints.
+  document.addEventListener('DOMContentLoaded', () => {
+    const root = document.documentElement;
+    const reportTheme = () => root.dataset.theme && report('theme', { theme: root.dataset.theme });
+    new MutationObserver(reportTheme).observe(root, { attributeFilter: ['data-theme'] });
+    reportTheme();
+  });
 }
