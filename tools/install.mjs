@@ -7,6 +7,7 @@ import { root, run } from './run.mjs';
 
 /** Resolves with the browser's program. When something can't be had, it says what and ends the command. */
 export async function installMissing() {
+  process.chdir(root);
   const [packages, browser] = await Promise.allSettled([installPackages(), installBrowser()]);
   const failures = [packages, browser].filter(({ status }) => status === 'rejected');
   if (!failures.length) return browser.value;

@@ -2,7 +2,7 @@
 // `--signed-out` begins with the sign-in form; `--platform URL` uses a real platform and the owner's normal profile.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { installMissing } from './install.mjs';
@@ -59,6 +59,7 @@ async function startUnseen() {
 /** Starts the practice platform, unless one runs, and resolves with its address. */
 async function startPractice() {
   const { practiceAccounts, practicePort } = await import('../practice-platform/index.ts');
+  const { signInProfile } = await import('../tests/support/practice-session.ts');
   const address = `http://127.0.0.1:${practicePort}`;
   const [{ email, password }] = practiceAccounts;
   const signIn = async () => {
@@ -89,9 +90,7 @@ async function startPractice() {
   }
   console.log(`Practice platform: ${address}\nPractice account:  ${email}, password "${password}"`);
 
-  const session = join(profile, 'session.bin');
-  mkdirSync(profile, { recursive: true });
-  if (options['signed-out']) rmSync(session, { force: true });
-  else writeFileSync(session, `plain:${token}`, { mode: 0o600 }); // the app encrypts it when it reads it
+  if (options['signed-out']) rmSync(join(profile, 'session.bin'), { force: true });
+  else signInProfile(profile, token);
   return address;
 }

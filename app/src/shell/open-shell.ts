@@ -38,6 +38,7 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
     desktop: Awaited<ReturnType<typeof openDesktop>>;
     secrets: SecretStorage;
   };
+  let isStopping = false;
   let tellBrowser: (connection: Connection) => void;
   const browser = new Promise<Connection>((resolve) => (tellBrowser = resolve));
 
@@ -57,6 +58,7 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
     ]);
     found = { connection, desktop, secrets };
     void connection.ended.then((exitCode) => {
+      if (isStopping) return;
       emit('process-gone', { type: 'browser', reason: 'ended', exitCode, address: '' });
     });
     for (const event of ['suspend', 'resume', 'unlock'] as const) desktop.power.on(event, () => emit(event));
@@ -74,6 +76,7 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
       return windows.every((window) => !window.isVisible());
     },
     async stop() {
+      isStopping = true;
       if (!found) return;
       const { connection, desktop } = found;
       connection.browser.send('Browser.close').catch(() => {});

@@ -52,6 +52,8 @@ export function openWindow(
   let isVisible = false;
   let isFocused = false;
   let isGone = false;
+  /** A window can only be made visible: one that starts hidden is made out of sight. */
+  let isFarOff = false;
   let blurTimer: NodeJS.Timeout | undefined;
 
   // the rest of this turn may still say how the window is to appear
@@ -70,15 +72,15 @@ export function openWindow(
   async function create() {
     if (!isPlaced) centre();
     const { x: left, y: top, width, height } = bounds;
-    const startsHidden = !isVisible && ground.display !== null;
+    isFarOff = !isVisible && ground.display !== null;
     const { targetId } = await browser.send('Target.createTarget', {
       url: `${hostOrigin}/`,
       newWindow: true,
-      left: startsHidden ? 100_000 : left,
+      left: isFarOff ? 100_000 : left,
       top,
       width,
       height,
-      windowState: startsHidden ? 'normal' : state,
+      windowState: isFarOff ? 'normal' : state,
     });
     const session = await connection.attach(targetId);
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
@@ -102,12 +104,24 @@ export function openWindow(
     await untilReady(session);
     const host: Host = { session, onViewEvent: (view, listener) => void viewListeners.set(view, listener) };
     openHost(host);
+    const setBounds = (wanted: {
+      left?: number;
+      top?: number;
+      width?: number;
+      height?: number;
+      windowState?: State;
+    }) => browser.send('Browser.setWindowBounds', { windowId, bounds: wanted });
     const setTitle = (title: string) => session.run(`document.title = ${JSON.stringify(title)}`);
     const frame = ground.display && (await findFrame(ground.display, setTitle));
     await setTitle(options.title);
     if (isPanel) frame?.beAPanel();
     else frame?.addTitleBar();
-    if (startsHidden) await frame?.hide();
+    if (isPanel) {
+      // the browser gives a new window the state that the last one had
+      await setBounds({ windowState: 'normal' });
+      await setBounds(corner());
+    }
+    if (isFarOff) await frame?.hide();
     if (options.minWidth) await frame?.setSmallestSize(options.minWidth, options.minHeight ?? 0);
 
     /** The owner or the desktop has moved, resized or maximised the window. */
@@ -119,13 +133,6 @@ export function openWindow(
       if (windowState === 'normal') bounds = { x: left, y: top, width, height };
       events.emit('placed', window.bounds());
     }
-    const setBounds = (wanted: {
-      left?: number;
-      top?: number;
-      width?: number;
-      height?: number;
-      windowState?: State;
-    }) => browser.send('Browser.setWindowBounds', { windowId, bounds: wanted });
     return { targetId, session, windowId, frame, setBounds };
   }
 
@@ -198,7 +205,10 @@ export function openWindow(
       if (wasMinimised) state = beforeMinimised;
       act(async ({ frame, setBounds, targetId }) => {
         frame?.show({ focus }); // also when the owner has minimised it by its title bar
-        if (wasHidden || wasMinimised) await setBounds(state === 'normal' ? corner() : { windowState: state });
+        if (isFarOff) await setBounds(corner());
+        if (!frame && wasMinimised) await setBounds({ windowState: 'normal' }); // else the desktop restores it
+        if (state === 'maximized' && (isFarOff || !frame)) await setBounds({ windowState: state });
+        isFarOff = false;
         if (!focus) return;
         await browser.send('Target.activateTarget', { targetId });
         page.focus();

@@ -1,10 +1,6 @@
 // What the window's page is made of, in the order in which it starts.
 import '../look/base.css';
 import './window.css';
-import './sign-in/sign-in.css';
-import './businesses/businesses.css';
-import './agents/agents.css';
-import './settings-sheet/settings-sheet.css';
 
 import { startIcons } from '../look/icons.ts';
 import { startSheets } from '../shared/sheets.ts';

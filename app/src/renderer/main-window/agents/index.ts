@@ -1,4 +1,5 @@
 // A plain list of the open business's agents. Choosing one shows who it is.
+import './agents.css';
 import { $, el } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { localize } from '../../words/bound-texts.ts';

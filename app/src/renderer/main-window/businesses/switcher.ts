@@ -30,7 +30,10 @@ export function paintFailedRead(sentence: () => string, retry: () => void) {
   text.role = 'alert';
   const button = el('button', '', () => t('request_retry'));
   button.type = 'button';
-  button.onclick = retry;
+  button.onclick = () => {
+    button.disabled = true;
+    retry();
+  };
   note.append(text, button);
   fill(note);
 }

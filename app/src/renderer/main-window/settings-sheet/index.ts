@@ -1,4 +1,5 @@
 // Language, theme and signing out, until the settings have a window of their own.
+import './settings-sheet.css';
 import { addThemeRow } from '../../look/theme-choice.ts';
 import { $ } from '../../shared/element.ts';
 import { prepareSheet } from '../../shared/sheets.ts';

@@ -1,9 +1,11 @@
 // From the first question to the platform until the main view stands, and back out.
-export { boot } from './boot.ts';
-export { whenSignedIn } from './main-view.ts';
+import './sign-in.css';
 import { startBrowserCode } from './browser-code.ts';
 import { startPassword } from './password.ts';
 import { startSignOut } from './sign-out.ts';
+
+export { boot } from './boot.ts';
+export { whenSignedIn } from './main-view.ts';
 
 export function startSignIn() {
   startBrowserCode();
