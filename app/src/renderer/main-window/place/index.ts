@@ -1,0 +1,12 @@
+export { keptFor } from './kept-for.ts';
+export {
+  isOpen,
+  moveTo,
+  moveToBusiness,
+  nameConversation,
+  onPlace,
+  place,
+  stillHere,
+  type Scope,
+} from './open-place.ts';
+export { whenOpened, whenSettled } from './paint-order.ts';

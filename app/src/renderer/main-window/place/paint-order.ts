@@ -1,0 +1,57 @@
+// What is painted when, in an order that is fixed here. A feature fills its step and never calls its neighbour.
+import type { ConversationMessages } from '../../../shared/chat-records.ts';
+import type { RunSettled } from '../../../shared/run-events.ts';
+
+/** `Context` is what each step is given; the names of the steps come from the list. */
+const paintOrder =
+  <Context>() =>
+  <const Step extends string>(...steps: Step[]) => {
+    const filled = new Map<Step, (context: Context) => void>();
+    return {
+      fill(step: Step, paint: (context: Context) => void) {
+        if (filled.has(step)) throw new Error(`The step "${step}" is filled twice`);
+        filled.set(step, paint);
+      },
+      run(context: Context) {
+        for (const step of steps) {
+          try {
+            filled.get(step)?.(context);
+          } catch (failure) {
+            reportError(failure); // the steps after it are still painted
+          }
+        }
+      },
+    };
+  };
+
+/** A conversation was opened. Without an answer (start cards, a failed reading) only what needs none is painted. */
+export const whenOpened = paintOrder<ConversationMessages | null>()(
+  'messages',
+  'plan',
+  'pastSteps',
+  'openQuestion',
+  'accessRequests',
+  'madeCount',
+  'turnChips',
+  'liveRun',
+  'approvals',
+);
+
+/** A run of the open conversation ended or paused. */
+export const whenSettled = paintOrder<RunSettled>()(
+  'liveView',
+  'takeSteps',
+  'messages',
+  'streamedReplies',
+  'putBackSteps',
+  'nextStep',
+  'outcomeWords',
+  'approvals',
+  'openQuestion',
+  'accessRequests',
+  'madeCount',
+  'turnChips',
+  'liveRun',
+  'roster',
+  'conversationList',
+);
