@@ -19,7 +19,9 @@ export function serveFiles(folder: string, headers: Record<string, string> = {})
     try {
       const file = join(folder, path.endsWith('/') ? `${path}index.html` : path);
       const type = types[extname(file)] ?? 'application/octet-stream';
-      return new Response(await readFile(file), { headers: { 'content-type': type, 'cache-control': 'no-store', ...headers } });
+      return new Response(await readFile(file), {
+        headers: { 'content-type': type, 'cache-control': 'no-store', ...headers },
+      });
     } catch {
       return new Response('404', { status: 404 });
     }

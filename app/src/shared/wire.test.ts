@@ -20,3 +20,9 @@ test('bytes arrive as bytes, whatever held them and however long they are', () =
   expect(back).toEqual([{ file: small }, small, small, large]);
   expect(pack(large).text.length).toBeLessThan(100);
 });
+
+test('a long text goes beside the message and arrives whole', () => {
+  const text = `\uFEFF${'שלום 🙂 '.repeat(50_000)}`;
+  expect(across({ text })).toEqual({ text });
+  expect(pack({ text }).text.length).toBeLessThan(100);
+});

@@ -1,5 +1,5 @@
 // How values cross between a page and the main process: as JSON text that also keeps absent list items and bytes.
-// Long byte buffers don't fit into a message: `pack` sets them aside and `unpack` wants them back in the same order.
+// Long byte buffers and texts would hold up every other message: `pack` sets them aside and `unpack` wants them back in the same order.
 
 export interface Packed {
   text: string;
@@ -11,13 +11,16 @@ const longBytes = 256 * 1024;
 
 // A key that no record of ours has.
 const mark = '\0';
-type Marked = { [mark]: 'absent' | 'bytes' | 'long'; value?: string | number };
+type Marked = { [mark]: 'absent' | 'bytes' | 'long' | 'long text'; value?: string | number };
 
 export function pack(value: unknown): Packed {
   const long: Uint8Array[] = [];
   const text = JSON.stringify(value, function (this: Record<string, unknown>, key, plain: unknown) {
     const given = this[key]; // before a `toJSON`, which Node's buffers have
     if (given === undefined && Array.isArray(this)) return { [mark]: 'absent' } satisfies Marked;
+    if (typeof plain === 'string' && plain.length > longBytes) {
+      return { [mark]: 'long text', value: long.push(new TextEncoder().encode(plain)) - 1 } satisfies Marked;
+    }
     const bytes = given instanceof ArrayBuffer ? new Uint8Array(given) : given;
     if (!(bytes instanceof Uint8Array)) return plain;
     if (bytes.length <= longBytes) return { [mark]: 'bytes', value: toBase64(bytes) } satisfies Marked;
@@ -32,13 +35,16 @@ export function unpack(text: string, long: Uint8Array[] = []): unknown {
     if (value === null || typeof value !== 'object' || !(mark in value)) return value;
     const { [mark]: kind, value: content } = value as Marked;
     if (kind === 'bytes') return fromBase64(String(content));
+    if (kind === 'long text')
+      return new TextDecoder('utf-8', { ignoreBOM: true }).decode(long[Number(content)]);
     return kind === 'long' ? long[Number(content)] : undefined;
   });
 }
 
 function toBase64(bytes: Uint8Array): string {
   let text = '';
-  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+  for (let at = 0; at < bytes.length; at += 0x8000)
+    text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
   return btoa(text);
 }
 

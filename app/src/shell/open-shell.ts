@@ -108,7 +108,10 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
   const clipboard = {
     writeText(text: string) {
       if (found.desktop.display) return found.desktop.desktop.clipboard.writeText(text);
-      return withPage(ownPartition, async (page) => void (await page.call('navigator.clipboard.writeText', text)));
+      return withPage(
+        ownPartition,
+        async (page) => void (await page.call('navigator.clipboard.writeText', text)),
+      );
     },
   };
 

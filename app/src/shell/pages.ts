@@ -112,14 +112,12 @@ export function addView(
       if (frame.parentId) return;
       const before = address;
       address = frame.url;
+      // only now: a navigation that is refused leaves the page as it is, and it goes on hearing events
+      held ??= [];
+      events.emit('loading', address);
       // some addresses ask no server, so nobody could refuse them on the way
       const isForeign = before && frame.url !== expected && guard && !guard.mayNavigate(frame.url);
       if (isForeign) page.load(before);
-    });
-    view.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId !== mainFrame) return;
-      held ??= [];
-      events.emit('loading', expected);
     });
     view.on('Page.domContentEventFired', () => events.emit('document-ready'));
     view.on('Page.loadEventFired', () => {

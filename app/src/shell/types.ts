@@ -140,6 +140,7 @@ export type PageInput =
   | { type: 'click'; x: number; y: number };
 
 export interface PageEvents {
+  /** A new document has replaced the one before. */
   loading: [address: string];
   'document-ready': [];
   loaded: [];

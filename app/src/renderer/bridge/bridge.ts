@@ -2,7 +2,15 @@
 // process. In frames and on other origins it only takes the raw function away.
 import { events, requests } from '../../shared/channels.ts';
 import { ownOrigin } from '../../shared/own-origin.ts';
-import { bytesPath, pack, receiveName, sendName, unpack, type FromPage, type ToPage } from '../../shared/wire.ts';
+import {
+  bytesPath,
+  pack,
+  receiveName,
+  sendName,
+  unpack,
+  type FromPage,
+  type ToPage,
+} from '../../shared/wire.ts';
 
 type Row = { channel: string; send?: (...args: never[]) => unknown[]; removable?: boolean };
 type Rows = { [name: string]: Row | Rows };
@@ -18,8 +26,9 @@ if (sendText && window === top && location.origin === ownOrigin) {
 function publish(send: (message: FromPage) => void) {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(failure: Error): void }>();
   const listeners = new Map<string, Set<Listener>>();
+  /** By channel, the last event that waits for bytes: its own, or those of one before it. */
+  const fetching = new Map<string, Promise<void>>();
   let lastCall = 0;
-  let lastEvent = Promise.resolve();
 
   async function ask(channel: string, values: unknown[]) {
     const { text, long } = pack(values);
@@ -37,38 +46,40 @@ function publish(send: (message: FromPage) => void) {
     return () => void all.delete(own);
   }
 
-  async function receive(text: string) {
+  /** Answers and events are told in the order in which they were sent; only long bytes make one of them wait. */
+  function receive(text: string) {
     const message = JSON.parse(text) as ToPage;
-    if (message.kind === 'event') {
-      // events keep their order also when one has bytes to fetch
-      const arrived = message.long.length ? openText(message) : unpack(message.text);
-      const before = lastEvent;
-      const deliver = (values: unknown) => listeners.get(message.channel)?.forEach((listener) => tell(listener, values));
-      if (!(arrived instanceof Promise) && !pendingEvents) return deliver(arrived);
-      pendingEvents++;
-      lastEvent = Promise.all([arrived, before])
-        .then(([values]) => deliver(values))
-        .catch(reportError)
-        .finally(() => pendingEvents--);
-      return;
-    }
+    if (message.kind === 'event') return receiveEvent(message);
     const call = waiting.get(message.call);
     waiting.delete(message.call);
-    if (message.kind === 'failure') return call?.reject(new Error(message.message));
-    try {
-      call?.resolve(message.long.length ? await openText(message) : unpack(message.text));
-    } catch (failure) {
-      call?.reject(failure as Error);
-    }
+    if (message.kind === 'failure') call?.reject(new Error(message.message));
+    else call?.resolve(message.long.length ? openText(message) : unpack(message.text));
   }
-  let pendingEvents = 0;
 
-  const member = (row: Row) => (...args: never[]) => ask(row.channel, row.send ? row.send(...args) : args);
+  function receiveEvent(event: Extract<ToPage, { kind: 'event' }>) {
+    const deliver = (values: unknown) => listeners.get(event.channel)?.forEach((one) => tell(one, values));
+    const before = fetching.get(event.channel);
+    if (!before && !event.long.length) return deliver(unpack(event.text));
+    const arrived = openText(event);
+    const told = Promise.allSettled([before, arrived])
+      .then(async () => deliver(await arrived))
+      .catch(reportError)
+      .finally(() => fetching.get(event.channel) === told && fetching.delete(event.channel));
+    fetching.set(event.channel, told);
+  }
+
+  const member =
+    (row: Row) =>
+    (...args: never[]) =>
+      ask(row.channel, row.send ? row.send(...args) : args);
   const subscription = (row: Row) => (listener: Listener) => {
     const remove = subscribe(row.channel, listener);
     return row.removable ? remove : undefined;
   };
-  const qv2 = merge(build(requests as unknown as Rows, member), build(events as unknown as Rows, subscription));
+  const qv2 = merge(
+    build(requests as unknown as Rows, member),
+    build(events as unknown as Rows, subscription),
+  );
   Object.defineProperty(globalThis, 'qv2', { value: qv2 });
   Object.defineProperty(globalThis, receiveName, { value: receive });
 }
@@ -83,16 +94,21 @@ function tell(listener: Listener, values: unknown) {
 }
 
 async function leaveBytes(bytes: Uint8Array): Promise<string> {
-  const answer = await fetch(bytesPath, { method: 'POST', body: bytes as Uint8Array<ArrayBuffer> });
+  // a blob is handed to the network as it is; a plain buffer would be copied at each step
+  const body = new Blob([bytes as Uint8Array<ArrayBuffer>]);
+  const answer = await fetch(bytesPath, { method: 'POST', body });
   if (!answer.ok) throw new Error(`bytes not taken -> ${answer.status}`);
   return answer.text();
 }
 
 async function openText({ text, long }: { text: string; long: string[] }) {
-  const bytes = await Promise.all(
-    long.map(async (name) => new Uint8Array(await (await fetch(bytesPath + name)).arrayBuffer())),
-  );
-  return unpack(text, bytes);
+  return unpack(text, await Promise.all(long.map(takeBytes)));
+}
+
+async function takeBytes(name: string): Promise<Uint8Array> {
+  const answer = await fetch(bytesPath + name);
+  if (!answer.ok) throw new Error(`bytes not found -> ${answer.status}`);
+  return new Uint8Array(await answer.arrayBuffer());
 }
 
 type Built = { [name: string]: unknown };
@@ -108,7 +124,8 @@ function build(rows: Rows, make: (row: Row) => unknown): Built {
 function merge(first: Built, second: Built): Built {
   const all = { ...first };
   for (const [name, value] of Object.entries(second)) {
-    all[name] = typeof value === 'object' && name in first ? merge(first[name] as Built, value as Built) : value;
+    all[name] =
+      typeof value === 'object' && name in first ? merge(first[name] as Built, value as Built) : value;
   }
   return Object.freeze(all);
 }

@@ -40,7 +40,9 @@ export const requests = {
 
   localAiOverview: asks().on('localai:overview'),
   localAiSetEnabled: asks<[on: boolean], boolean>().on('localai:set-enabled'),
-  localAiAdd: asks<[program: { name: string; command: string; good_at?: string }], boolean>().on('localai:add'),
+  localAiAdd: asks<[program: { name: string; command: string; good_at?: string }], boolean>().on(
+    'localai:add',
+  ),
   localAiRemove: asks<[id: string], boolean>().on('localai:remove'),
   localAiSignIn: asks<[id: string], boolean>().on('localai:sign-in'),
   localAiStop: asks<[id: string], boolean>().on('localai:stop'),
