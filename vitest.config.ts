@@ -17,6 +17,7 @@ export default defineConfig({
           maxWorkers: 3, // each one runs a whole browser
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 10_000, interval: 25 } },
         },
       },
     ],

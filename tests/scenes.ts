@@ -1,22 +1,19 @@
-import type { AppUnderTest } from './support/app.ts';
+import type { Page } from 'playwright-core';
+import type { PracticeApp } from './support/practice-app.ts';
 
 /** A view of the app for `npm run pictures`. It begins in the practice owner's main view, or signed out. */
 export interface Scene {
   name: string;
   signedOut?: boolean;
-  prepare(app: AppUnderTest): Promise<unknown>;
-}
-
-const mainView = ({ page }: AppUnderTest) => page.locator('#agent-list button').first().waitFor();
-
-async function press(app: AppUnderTest, button: string) {
-  await mainView(app);
-  await app.page.locator(button).first().click();
+  /** Brings the view on screen. */
+  prepare(app: PracticeApp): Promise<unknown>;
+  /** For a view in another window than the main one; it is pictured at its own size. */
+  window?(app: PracticeApp): Promise<Page>;
 }
 
 export const scenes: Scene[] = [
   { name: 'sign-in', signedOut: true, prepare: ({ page }) => page.locator('#auth-card').waitFor() },
-  { name: 'main-view', prepare: mainView },
-  { name: 'businesses', prepare: (app) => press(app, '#business-switcher button') },
-  { name: 'settings', prepare: (app) => press(app, '#btn-settings') },
+  { name: 'main-view', prepare: ({ mainView }) => mainView() },
+  { name: 'businesses', prepare: ({ page }) => page.locator('#business-switcher > button').click() },
+  { name: 'settings', prepare: ({ page }) => page.locator('#btn-settings').click() },
 ];

@@ -1,6 +1,8 @@
 // Which folder may import which; `npm test` holds every module against this. Unit tests stand beside their module and
 // follow the same order, but may also use the practice platform and Node.
 
+const sideBySide = 'local-actions|runs|connections|screen-bridges|pages|updates';
+
 /** Lowest first. A room uses those before it, never one after it. */
 const mainProcess = [
   'shared',
@@ -9,7 +11,7 @@ const mainProcess = [
   'platform',
   'permissions',
   'owner-files',
-  'local-actions|runs|connections|screen-bridges|pages',
+  sideBySide,
   'session',
   'windows',
   'channels',
@@ -32,6 +34,11 @@ const rules = [
   ...upwards(app, mainProcess),
   ...upwards(`${app}/renderer`, renderer),
   {
+    name: 'rooms of one floor do not use each other',
+    from: { path: `${app}/(${sideBySide})/` },
+    to: { path: `${app}/(${sideBySide})/`, pathNot: `${app}/$1/` },
+  },
+  {
     name: 'the shell may be used from platform on',
     from: { path: `${app}/(shared|foundation|settings)/`, pathNot: unitTest },
     to: { path: `${app}/shell/` },
@@ -48,7 +55,7 @@ const rules = [
   },
   {
     name: 'only the shell knows D-Bus, X11 and the keyring',
-    from: { pathNot: `${app}/shell/` },
+    from: { path: '^app/', pathNot: `${app}/shell/` },
     to: { path: 'node_modules/(@jellybrick/dbus-next|x11|@napi-rs/keyring)/' },
   },
   {

@@ -35,14 +35,31 @@ async function installBrowser() {
   if (process.env.QV_BROWSER) throw new Error(`QV_BROWSER names no program: ${process.env.QV_BROWSER}`);
   const advice =
     'Please install Chromium, Google Chrome or Microsoft Edge, or name its program in QV_BROWSER.';
-  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) throw new Error(advice);
+  if (!canInstall()) throw new Error(advice);
 
   console.log('Installing the browser (package chromium) …');
-  await mustRun('apt-get', ['update'], advice); // a fresh system image has no package lists
-  await mustRun('apt-get', ['install', '--yes', 'chromium'], advice);
+  await installFromSystem(['chromium'], advice);
   const installed = findBrowser();
   if (!installed) throw new Error(advice);
   return installed;
+}
+
+/** The programs of the practice desktop, with their packages. Where they can't be had, their tests skip themselves. */
+const desktopPrograms = { Xvfb: 'xvfb', openbox: 'openbox', 'dbus-daemon': 'dbus', git: 'git' };
+
+export async function installPracticeDesktop() {
+  const missing = Object.entries(desktopPrograms).filter(([program]) => !existsSync(`/usr/bin/${program}`));
+  if (!missing.length || !canInstall()) return;
+  const packages = missing.map(([, name]) => name);
+  console.log(`Installing a desktop for the tests (${packages.join(', ')}) …`);
+  await installFromSystem(['--no-install-recommends', ...packages], 'The desktop could not be installed.');
+}
+
+const canInstall = () => process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
+
+async function installFromSystem(packages, failure) {
+  await mustRun('apt-get', ['update'], failure); // a fresh system image has no package lists
+  await mustRun('apt-get', ['install', '--yes', ...packages], failure);
 }
 
 const changedAt = (file) => statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0;

@@ -1,3 +1,4 @@
+// `npm run pictures`; `npm run pictures -- sign-in` saves the scenes so named.
 import { join } from 'node:path';
 import { installMissing } from './install.mjs';
 
@@ -6,4 +7,5 @@ await import('./typescript.mjs');
 const { build, localFolder } = await import('./build.mjs');
 const { savePictures } = await import('./pictures.ts');
 await build();
-console.log(`The pictures, side by side: ${await savePictures(join(localFolder, 'pictures'))}`);
+const page = await savePictures(join(localFolder, 'pictures'), process.argv.slice(2));
+console.log(`The pictures, side by side: ${page}`);

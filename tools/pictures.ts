@@ -1,10 +1,8 @@
 // Saves every scene in two languages, two themes and two sizes, with one page that shows them side by side.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { practiceAccounts, startPracticePlatform } from '../practice-platform/index.ts';
 import { scenes, type Scene } from '../tests/scenes.ts';
-import { makeProfile, startApp } from '../tests/support/app.ts';
-import { signInProfile } from '../tests/support/practice-session.ts';
+import { startPracticeApp } from '../tests/support/practice-app.ts';
 
 const languages = ['en', 'he'];
 const themes = ['light', 'dark'];
@@ -13,42 +11,42 @@ const sizes = [
   { width: 1440, height: 900 },
 ];
 
-export async function savePictures(folder: string) {
+/** With names, only the scenes so named. */
+export async function savePictures(folder: string, names: string[]) {
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
   const pictures = [];
-  for (const scene of scenes) pictures.push({ scene, files: await play(scene, folder) });
+  const wanted = scenes.filter(({ name }) => !names.length || names.some((part) => name.includes(part)));
+  for (const scene of wanted) pictures.push({ scene, files: await play(scene, folder) });
   const page = join(folder, 'index.html');
   writeFileSync(page, sideBySide(pictures));
   return page;
 }
 
 async function play(scene: Scene, folder: string) {
-  const platform = await startPracticePlatform();
-  const profile = makeProfile();
-  if (!scene.signedOut) signInProfile(profile, platform.sessionToken(practiceAccounts[0]!.email));
-  const app = await startApp({ platform: platform.address, profile, headless: true });
+  const app = await startPracticeApp({ signedOut: scene.signedOut });
   const { page } = app;
   const files: string[] = [];
   try {
+    if (!scene.signedOut) await app.mainView();
     await scene.prepare(app);
-    for (const size of sizes) {
-      await page.setViewportSize(size);
+    const shown = (await scene.window?.(app)) ?? page;
+    for (const size of shown === page ? sizes : [undefined]) {
+      if (size) await page.setViewportSize(size);
       for (const language of languages) {
         await page.locator('#lang-select').selectOption(language, { force: true });
-        await page.locator(`html[lang=${language}]`).waitFor();
+        await shown.locator(`html[lang=${language}]`).waitFor();
         for (const theme of themes) {
-          await page.locator(`[data-theme-choice=${theme}]`).dispatchEvent('click');
-          const file = `${scene.name}-${size.width}-${language}-${theme}.png`;
-          await page.screenshot({ path: join(folder, file), animations: 'disabled' });
+          await page.locator(`button[data-theme-choice=${theme}]`).dispatchEvent('click');
+          await shown.locator(`html[data-theme=${theme}]`).waitFor();
+          const file = `${[scene.name, size?.width, language, theme].filter(Boolean).join('-')}.png`;
+          await shown.screenshot({ path: join(folder, file), animations: 'disabled' });
           files.push(file);
         }
       }
     }
   } finally {
-    await app.quit();
-    await platform.stop();
-    rmSync(profile, { recursive: true, force: true });
+    await app.stop();
   }
   return files;
 }

@@ -3,7 +3,7 @@
 import { readdirSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
-import { installMissing } from './install.mjs';
+import { installMissing, installPracticeDesktop } from './install.mjs';
 import { root, run } from './run.mjs';
 
 const steps = {
@@ -22,6 +22,7 @@ const named = asked.filter((word) => word in steps);
 const chosen = named.length ? named : files.length ? ['unit', 'journeys'] : Object.keys(steps);
 
 process.env.QV_BROWSER = await installMissing();
+await installPracticeDesktop();
 const results = await Promise.all(chosen.map(runStep));
 
 const failures = results.flatMap((result) => result.failures);

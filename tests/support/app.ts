@@ -1,7 +1,5 @@
-// Starts the app as its owner would, and drives its pages.
+// Starts the built app so that its pages can be driven.
 import { fork, type ChildProcess } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type BrowserContext, type Page } from 'playwright-core';
 import { ownPageAddress, type OwnPage } from '../../app/src/shared/own-origin.ts';
@@ -13,7 +11,6 @@ export interface AppUnderTest {
   page: Page;
   context: BrowserContext;
   process: ChildProcess;
-  profile: string;
   /** Everything the app wrote to its output. */
   output(): string;
   /** Another window's page, once it is there. */
@@ -27,40 +24,21 @@ export interface AppUnderTest {
 
 export interface AppOptions {
   platform: string;
-  /** A fresh one when none is given, removed with the process. */
-  profile?: string;
-  /** Without a display it is always headless. */
-  headless?: boolean;
+  profile: string;
   args?: string[];
+  /** Headless unless it names a display. */
   env?: Record<string, string>;
 }
 
-export function makeProfile(): string {
-  return mkdtempSync(join(tmpdir(), 'qv-profile-'));
-}
-
-export async function startApp(options: AppOptions): Promise<AppUnderTest> {
-  const {
-    platform,
-    profile = makeProfile(),
-    headless = !process.env['DISPLAY'],
-    args = [],
-    env = {},
-  } = options;
+export async function startApp({ platform, profile, args = [], env }: AppOptions): Promise<AppUnderTest> {
   const child = fork(program, args, {
     silent: true,
-    env: {
-      ...process.env,
-      QV_DESKTOP_PLATFORM: platform,
-      QV_DESKTOP_USERDATA: profile,
-      QV_TEST_HEADLESS: headless ? '1' : '',
-      ...env,
-    },
+    execArgv: [],
+    env: { ...process.env, QV_DESKTOP_PLATFORM: platform, QV_DESKTOP_USERDATA: profile, DISPLAY: '', ...env },
   });
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += String(text)));
   const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));
-  void ended.then(() => options.profile || rmSync(profile, { recursive: true, force: true, maxRetries: 5 }));
 
   await new Promise<void>((resolve, reject) => {
     child.once('message', () => resolve());
@@ -81,7 +59,6 @@ export async function startApp(options: AppOptions): Promise<AppUnderTest> {
     page: await pageOf('main-window'),
     context,
     process: child,
-    profile,
     output: () => output,
     pageOf,
     ended,

@@ -7,7 +7,7 @@ const firstId = 1_000_000_000; // keeps the parent's message numbers apart from 
 
 const browser = await startApp({
   buildFolder: import.meta.dirname,
-  headless: process.env['QV_TEST_HEADLESS'] === '1',
+  headless: !process.env['DISPLAY'],
 });
 if (browser) await passOn(await browser);
 

@@ -1,0 +1,22 @@
+import { expect, onTestFinished } from 'vitest';
+import { startPracticeApp, type PracticeOptions } from './practice-app.ts';
+
+/** The running app for one test. It ends with the test, which fails when a script of the window failed unnoticed. */
+export async function openApp(options: PracticeOptions & { pageMayFail?: boolean } = {}) {
+  const app = await startPracticeApp(options);
+  const failures: string[] = [];
+  app.page.on('pageerror', (failure) => failures.push(failure.stack ?? failure.message));
+  onTestFinished(async () => {
+    await app.stop();
+    if (!options.pageMayFail) expect(failures, 'uncaught failures of the page').toEqual([]);
+  });
+  return {
+    ...app,
+    /** For `await app.text('#chat-title').toBe('Maya')`: waits until the element shows that. */
+    text: (selector: string) => expect.poll(() => app.page.locator(selector).first().innerText()),
+    /** The same for all elements of a kind, as a list. */
+    texts: (selector: string) => expect.poll(() => app.page.locator(selector).allInnerTexts()),
+  };
+}
+
+export type Journey = Awaited<ReturnType<typeof openApp>>;

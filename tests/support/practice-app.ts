@@ -1,0 +1,76 @@
+// The app on a practice platform and a practice computer: where every journey, picture and measurement begins.
+import type { Page } from 'playwright-core';
+import type { events, Qv2 } from '../../app/src/shared/channels.ts';
+import {
+  practiceAccounts,
+  startPracticePlatform,
+  type PracticePlatform,
+} from '../../practice-platform/index.ts';
+import { startApp, type AppOptions } from './app.ts';
+import { makePracticeComputer, type PracticeComputer } from './practice-computer.ts';
+import { signInProfile } from './practice-session.ts';
+
+export interface PracticeOptions extends Pick<AppOptions, 'args' | 'env'> {
+  signedOut?: boolean;
+  /** Those of an earlier launch, or ones that were prepared; whoever made them ends them. */
+  platform?: PracticePlatform;
+  computer?: PracticeComputer;
+}
+
+export type PracticeApp = Awaited<ReturnType<typeof startPracticeApp>>;
+
+type EventMember = Exclude<keyof typeof events, 'screen' | 'create' | 'switching'>;
+type Heard<Member extends EventMember> = Parameters<Parameters<Qv2[Member]>[0]>[0];
+
+/** Resolves once the main window has its page; the first practice account is signed in. */
+export async function startPracticeApp(options: PracticeOptions = {}) {
+  const { signedOut, args, env } = options;
+  const platform = options.platform ?? (await startPracticePlatform());
+  const computer = options.computer ?? makePracticeComputer();
+  if (!signedOut) signInProfile(computer.profile, platform.sessionToken(practiceAccounts[0]!.email));
+  const { profile } = computer;
+  const app = await startApp({ platform: platform.address, profile, args, env: { ...computer.env, ...env } });
+  const { page } = app;
+
+  return {
+    ...app,
+    platform,
+    computer,
+    /** Asks as the main window's page does. */
+    qv2: bridgeOf(page),
+    /** Resolves when the agents of the open business are on screen. */
+    mainView: () => page.locator('#agent-list [data-agent]').first().waitFor(),
+    /** Listens in the main window's page; the answer reads what was heard since. */
+    async listen<Member extends EventMember>(member: Member) {
+      const heard = await page.evaluateHandle((name: EventMember) => {
+        const all: unknown[] = [];
+        (globalThis as unknown as { qv2: Qv2 }).qv2[name]((value?: unknown) => void all.push(value));
+        return all;
+      }, member);
+      return () => heard.jsonValue() as Promise<Heard<Member>[]>;
+    },
+    /** Ends the app and what was made for it. */
+    async stop() {
+      await app.quit();
+      if (!options.platform) await platform.stop();
+      if (!options.computer) computer.remove();
+    },
+  };
+}
+
+/** The page's `qv2` for use from here. Only its request members work. */
+export function bridgeOf(page: Page): Qv2 {
+  const call = (names: string[], values: unknown[]) =>
+    page.evaluate(
+      ({ names, values }) => {
+        const member = names.reduce((group, name) => Reflect.get(group, name), globalThis as object);
+        return (member as (...values: unknown[]) => unknown)(...values);
+      },
+      { names, values },
+    );
+  const memberAt = (names: string[]): unknown =>
+    new Proxy((...values: unknown[]) => call(names, values), {
+      get: (_member, name) => (name === 'then' ? undefined : memberAt([...names, String(name)])),
+    });
+  return memberAt(['qv2']) as Qv2;
+}
