@@ -1,4 +1,5 @@
 // What agents may do on this computer, what they did, and the places they work in.
+import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../permission-records.ts';
 import type { FeatureView } from '../records.ts';
 import { asks, tells, type AskedBy } from './row.ts';
 
@@ -10,16 +11,22 @@ const mainWindowElse = <Answer>(answer: Answer): { askedBy: AskedBy<Answer> } =>
 });
 
 export const requests = {
-  permissionsGet: asks().on('permissions:get'),
-  permissionsSetMode:
-    asks<[mode: string, opts?: { hours?: number; agentId?: string }]>().on('permissions:set-mode'),
-  permissionsAddFolder:
-    asks<[opts?: { access?: 'read' | 'write'; agentId?: string }]>().on('permissions:add-folder'),
-  permissionsFolderAccess: asks<[id: string, access: 'read' | 'write']>().on('permissions:folder-access'),
-  permissionsRemoveFolder: asks<[id: string]>().on('permissions:remove-folder'),
-  permissionsAddRule: asks<[rule: object]>().on('permissions:add-rule'),
-  permissionsRemoveRule: asks<[id: string]>().on('permissions:remove-rule'),
-  permissionsSetConfine: asks<[on: boolean]>().on('permissions:set-confine'),
+  permissionsGet: asks<[], PolicyView>().on('permissions:get'),
+  permissionsSetMode: asks<
+    [mode: PermissionMode, opts?: { hours?: number; agentId?: string }],
+    PolicyView
+  >().on('permissions:set-mode'),
+  permissionsAddFolder: asks<
+    [opts?: { access?: FolderAccess; agentId?: string }],
+    PolicyView & { cancelled?: true; error?: string }
+  >().on('permissions:add-folder'),
+  permissionsFolderAccess: asks<[id: string, access: FolderAccess], PolicyView>().on(
+    'permissions:folder-access',
+  ),
+  permissionsRemoveFolder: asks<[id: string], PolicyView>().on('permissions:remove-folder'),
+  permissionsAddRule: asks<[rule: NewRule], PolicyView>().on('permissions:add-rule'),
+  permissionsRemoveRule: asks<[id: string], PolicyView>().on('permissions:remove-rule'),
+  permissionsSetConfine: asks<[on: boolean], PolicyView>().on('permissions:set-confine'),
 
   approvalState: asks().on('approval:state'),
   // Who may answer depends on where the card is shown, so the handler decides.
@@ -114,7 +121,7 @@ export const events = {
       },
     ]
   >().on('page:viewed'),
-  onPermissionsChanged: tells<[policy: unknown]>().on('permissions:changed'),
+  onPermissionsChanged: tells<[policy: PolicyView]>().on('permissions:changed'),
   onApprovalUpdate: tells<[state: unknown]>().on('approval:update'),
   onApprovalReveal: tells<[card: { agent_id: string; conversation_id: string }]>().on('approval:reveal'),
   onLocalApprovals:
