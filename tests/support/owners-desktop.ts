@@ -1,0 +1,73 @@
+// All parts of the practice desktop together, for journeys that need real windows, a tray or a keyring.
+import { existsSync } from 'node:fs';
+import { onTestFinished, vi } from 'vitest';
+import { connectDisplay, readNumbers, readProperty } from '../../app/src/shell/desktop/x11.ts';
+import {
+  pressKeys,
+  startPracticeBus,
+  startPracticeDisplay,
+  startPracticeKeyring,
+  startPracticeTray,
+} from './practice-desktop.ts';
+
+/** For `test.skipIf(!hasPracticeDesktop)`: `npm test` installs these programs where it may. */
+export const hasPracticeDesktop = ['Xvfb', 'openbox', 'dbus-daemon'].every((name) =>
+  existsSync(`/usr/bin/${name}`),
+);
+
+export type PracticeDesktop = Awaited<ReturnType<typeof startPracticeDesktop>>;
+
+/** Lasts for one test. The app gets `env`. */
+export async function startPracticeDesktop() {
+  const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay()]);
+  if (!bus || !screen) throw new Error('The practice desktop did not start');
+  const env = { DISPLAY: screen.address, DBUS_SESSION_BUS_ADDRESS: bus.address };
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
+  const [display, tray, keyring] = await Promise.all([
+    connectDisplay(),
+    startPracticeTray(),
+    startPracticeKeyring(),
+  ]);
+  if (!display) throw new Error('The practice display does not answer');
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    display.X.terminate();
+    for (const part of [tray, keyring, screen, bus]) part.stop();
+  });
+
+  const { X, root, atoms } = display;
+  const minimised = await new Promise<number>((resolve) =>
+    X.InternAtom(false, '_NET_WM_STATE_HIDDEN', (_failure, atom) => resolve(atom)),
+  );
+  const closeRequest = await new Promise<number>((resolve) =>
+    X.InternAtom(false, '_NET_CLOSE_WINDOW', (_failure, atom) => resolve(atom)),
+  );
+
+  async function describe(id: number, focused: number | undefined) {
+    const states = await readNumbers(display!, id, atoms._NET_WM_STATE);
+    return {
+      id,
+      title: (await readProperty(display!, id, atoms._NET_WM_NAME)).toString(),
+      focused: id === focused,
+      minimised: states.includes(minimised),
+      maximised: states.includes(atoms._NET_WM_STATE_MAXIMIZED_HORZ),
+      onTop: states.includes(atoms._NET_WM_STATE_ABOVE),
+    };
+  }
+
+  return {
+    env,
+    display,
+    tray,
+    /** The windows that the window manager knows, oldest first; hidden ones are not among them. */
+    async windows() {
+      const [focused] = await readNumbers(display, root, atoms._NET_ACTIVE_WINDOW);
+      const ids = await readNumbers(display, root, atoms._NET_CLIENT_LIST);
+      const found = await Promise.allSettled(ids.map((id) => describe(id, focused))); // one may just be closing
+      return found.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []));
+    },
+    pressCloseButton: (id: number) => X.SendClientMessage(root, id, closeRequest, 32, [0, 2]),
+    /** By their X11 symbols. */
+    press: (...symbols: number[]) => pressKeys(display, symbols),
+  };
+}
