@@ -3,8 +3,8 @@ import './agents.css';
 import { $, el } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { localize } from '../../words/bound-texts.ts';
-import { friendlyError } from '../../words/failure-sentences.ts';
-import { t, tf } from '../../words/lookup.ts';
+import { failedNote, loadingNote } from '../../words/load-notes.ts';
+import { t } from '../../words/lookup.ts';
 import { businesses } from '../businesses/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 import { state } from '../window-state.ts';
@@ -34,7 +34,7 @@ export async function loadAgents({ quiet = false } = {}): Promise<void> {
   if (businesses.failed) return fill();
   const { epoch } = businesses;
   if (!quiet) {
-    fill(loadingNote());
+    fill(loadingNote('side_main'));
     paintOpenAgent();
   }
   try {
@@ -49,7 +49,7 @@ export async function loadAgents({ quiet = false } = {}): Promise<void> {
     paintList();
     paintOpenAgent();
   } catch (failure) {
-    if (!quiet && epoch === businesses.epoch) fill(failedNote(failure));
+    if (!quiet && epoch === businesses.epoch) fill(failedNote(failure, loadAgents));
   }
 }
 
@@ -116,27 +116,6 @@ function fill(...content: HTMLElement[]) {
   painted = '';
   list.replaceChildren(...content);
   content.find(({ dataset }) => agentId && dataset.agent === agentId)?.focus();
-}
-
-function loadingNote() {
-  const note = el('div', 'load-note');
-  note.role = 'status';
-  note.append(
-    el('span', 'spinner'),
-    el('span', '', () => tf('loading_named', { name: t('side_main') })),
-  );
-  return note;
-}
-
-function failedNote(failure: unknown) {
-  const note = el('div', 'fail-note');
-  const text = el('p', 'empty', () => friendlyError(failure));
-  const retry = el('button', '', () => t('request_retry'));
-  text.role = 'alert';
-  retry.type = 'button';
-  retry.onclick = () => void loadAgents();
-  note.append(text, retry);
-  return note;
 }
 
 function emptyNote() {

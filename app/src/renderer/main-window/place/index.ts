@@ -1,3 +1,4 @@
+export { agentName, nameAgentsBy } from './agent-name.ts';
 export { keptFor } from './kept-for.ts';
 export {
   isOpen,

@@ -1,0 +1,13 @@
+// The roster knows the agents' names, but the chat below it shows them too.
+import { place } from './open-place.ts';
+
+let nameOf: (agentId: string) => string = () => '';
+
+/** The name as the window shows it; empty for an agent that the roster doesn't know. */
+export function agentName(agentId = place.agentId): string {
+  return nameOf(agentId);
+}
+
+export function nameAgentsBy(lookUp: typeof nameOf) {
+  nameOf = lookUp;
+}

@@ -1,0 +1,26 @@
+import { serverDate, type PlatformTime } from '../shared/platform-time.ts';
+import { lookupLanguage, t } from './lookup.ts';
+
+const styles = {
+  clock: { hour: '2-digit', minute: '2-digit' },
+  day: { day: 'numeric', month: 'short' },
+} as const;
+
+/** Making a format costs far more than using it, and lists ask for one time a row. */
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** The time of day for today, "yesterday", else day and month. Empty for what is no time. */
+export function relTime(value: PlatformTime, now = new Date()): string {
+  const date = serverDate(value);
+  if (!value || Number.isNaN(date.getTime())) return '';
+  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
+  if (date.toDateString() === yesterday.toDateString()) return t('yesterday');
+  return format(date.toDateString() === now.toDateString() ? 'clock' : 'day').format(date);
+}
+
+function format(style: keyof typeof styles) {
+  const key = `${lookupLanguage()} ${style}`;
+  const known = formats.get(key) ?? new Intl.DateTimeFormat(lookupLanguage(), styles[style]);
+  formats.set(key, known);
+  return known;
+}
