@@ -1,4 +1,5 @@
 // What agents may do on this computer, what they did, and the places they work in.
+import type { AnswerReceipt, ApprovalState, OwnerAnswer, SignInCard } from '../approval-records.ts';
 import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../permission-records.ts';
 import type { FeatureView } from '../records.ts';
 import { asks, tells, type AskedBy } from './row.ts';
@@ -28,22 +29,16 @@ export const requests = {
   permissionsRemoveRule: asks<[id: string], PolicyView>().on('permissions:remove-rule'),
   permissionsSetConfine: asks<[on: boolean], PolicyView>().on('permissions:set-confine'),
 
-  approvalState: asks().on('approval:state'),
+  approvalState: asks<[], ApprovalState>().on('approval:state'),
   // Who may answer depends on where the card is shown, so the handler decides.
-  approvalAnswer: asks<
-    [
-      id: string,
-      answer: { choice: 'allow' | 'deny'; remember?: string; bypass_hours?: number; unprotected?: boolean },
-    ],
-    { ok: true } | { ok: false; reason: 'not_the_card' | 'not_current' | 'not_armed' }
-  >().on('approval:answer'),
+  approvalAnswer: asks<[id: string, answer: OwnerAnswer], AnswerReceipt>().on('approval:answer'),
   approvalResize: asks<[height: number], boolean>().on('approval:resize'),
-  approvalHost: asks().on('approval:host', mainWindowElse(null)),
+  approvalHost: asks<[], ApprovalState | null>().on('approval:host', mainWindowElse(null)),
   approvalFocus: asks<[], boolean>().on('approval:focus'),
 
   localSigninOpen: asks<[id: string], boolean>().on('local-signin:open', mainWindowElse(false)),
   localSigninClose: asks<[id: string], boolean>().on('local-signin:close', mainWindowElse(false)),
-  localSigninList: asks<[], unknown[]>().on('local-signin:list', mainWindowElse([])),
+  localSigninList: asks<[], SignInCard[]>().on('local-signin:list', mainWindowElse([])),
 
   localAiOverview: asks().on('localai:overview'),
   localAiSetEnabled: asks<[on: boolean], boolean>().on('localai:set-enabled'),
@@ -122,13 +117,13 @@ export const events = {
     ]
   >().on('page:viewed'),
   onPermissionsChanged: tells<[policy: PolicyView]>().on('permissions:changed'),
-  onApprovalUpdate: tells<[state: unknown]>().on('approval:update'),
+  onApprovalUpdate: tells<[state: ApprovalState]>().on('approval:update'),
   onApprovalReveal: tells<[card: { agent_id: string; conversation_id: string }]>().on('approval:reveal'),
   onLocalApprovals:
     tells<[waiting: { count: number; head: { agent_name: string; kind: string } | null }]>().on(
       'approvals:local',
     ),
-  onLocalSignin: tells<[card: { id: string; state: string }]>().on('local-signin:update'),
+  onLocalSignin: tells<[card: SignInCard]>().on('local-signin:update'),
   onControlState: tells<[control: { reason: string; sessions: unknown[] }]>().on('control:state'),
   onVideoProgress: tells<[progress: unknown]>().on('video:progress'),
 };

@@ -1,0 +1,243 @@
+// The cards that wait for the owner. Only the first is shown and can be answered; each ends exactly once.
+import { randomUUID } from 'node:crypto';
+import {
+  ARM_DELAY_MS,
+  type AnswerReceipt,
+  type ApprovalAnswer,
+  type ApprovalState,
+  type ApprovalView,
+  type CancelReason,
+  type OwnerAnswer,
+} from '../shared/approval-records.ts';
+import type { ShellPage } from '../shell/index.ts';
+
+interface CardPlace {
+  send(state: ApprovalState): void;
+  isSender(page: ShellPage): boolean;
+}
+
+/** The main window, which shows a card inside the conversation that asked. */
+export interface CardHost extends CardPlace {
+  ready(): boolean;
+  reveal(view: ApprovalView): void;
+}
+
+/** The small window for cards that the main window cannot show. */
+export interface CardCorner extends CardPlace {
+  /** Rejects when the window cannot be shown. */
+  show(options: { focus: boolean }): Promise<void>;
+  hide(): void;
+  /** The last resort: true when the owner allows. The signal says that the card has ended otherwise. */
+  askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean>;
+}
+
+export interface HeadInfo {
+  id: string;
+  agent_name: string;
+  kind: string;
+}
+
+export type SheetEvent =
+  { type: 'head' | 'expired'; card: HeadInfo } | { type: 'count'; count: number; head: HeadInfo | null };
+
+interface Entry {
+  id: string;
+  view: ApprovalView;
+  expiresAt: number;
+  /** When it was first shown; 0 while it waits unseen. */
+  shownAt: number;
+  isInDialog: boolean;
+  /** Aborted when the card ends, with all that waits on its behalf. */
+  life: AbortController;
+  resolve(answer: ApprovalAnswer): void;
+}
+
+const longestTimer = 2 ** 31 - 1;
+const mostBypassHours = 24;
+
+const queue: Entry[] = [];
+let host: CardHost | undefined;
+let corner: CardCorner | undefined;
+let attention: ((event: SheetEvent) => void) | undefined;
+
+/** Puts a card before the owner; never fails. `expiresAt` is in epoch milliseconds, and the signal withdraws the card. */
+export function ask(
+  view: ApprovalView,
+  { expiresAt = 0, signal }: { expiresAt?: number; signal?: AbortSignal } = {},
+): Promise<ApprovalAnswer> {
+  if (signal?.aborted) return Promise.resolve({ choice: 'withdrawn' });
+  if (expiresAt && expiresAt <= Date.now()) return Promise.resolve({ choice: 'expired' });
+
+  return new Promise((resolve) => {
+    const id = `apr_${randomUUID().slice(0, 10)}`;
+    const life = new AbortController();
+    const entry: Entry = { id, view, expiresAt, shownAt: 0, isInDialog: false, life, resolve };
+    signal?.addEventListener('abort', () => settle(entry, { choice: 'withdrawn' }), { signal: life.signal });
+    if (expiresAt) expireInTime(entry);
+    queue.push(entry);
+    tellCount();
+    if (queue.length === 1) showHead();
+    else pushState();
+  });
+}
+
+/** The owner's answer, as it came from a page. */
+export function answerCard(sender: ShellPage, id: string, answer: unknown): AnswerReceipt {
+  const [head] = queue;
+  if (!corner?.isSender(sender) && !host?.isSender(sender)) return { ok: false, reason: 'not_the_card' };
+  if (!head || head.id !== id) return { ok: false, reason: 'not_current' };
+  if (Date.now() < head.shownAt + ARM_DELAY_MS) return { ok: false, reason: 'not_armed' };
+  settle(head, offeredPartOf(answer, head.view));
+  return { ok: true };
+}
+
+/** Ends every card unanswered. The askers go on only after this turn. */
+export function cancelAll(reason: CancelReason = 'app_stopped') {
+  for (const entry of queue.splice(0)) end(entry, { choice: 'cancelled', reason });
+  tellCount();
+  showHead();
+}
+
+/** Brings the waiting card forward because the owner asked for it: the only way a card takes the keyboard. */
+export function focus(): boolean {
+  const [head] = queue;
+  if (!head) return false;
+  const isRevealed = hosted() && attempt(() => host?.reveal(head.view));
+  if (!isRevealed) void showInCorner(head, { focus: true });
+  pushState();
+  return true;
+}
+
+export function pending(): number {
+  return queue.length;
+}
+
+/** Whether the main window shows the cards now. */
+export function hosted(): boolean {
+  return host?.ready() ?? false;
+}
+
+export function currentState(): ApprovalState {
+  const [head] = queue;
+  if (!head) return { item: null, waiting: 0 };
+  const { id, view, expiresAt, shownAt } = head;
+  return {
+    item: { ...view, id, expires_at: expiresAt, armed_at: shownAt + ARM_DELAY_MS },
+    waiting: queue.length - 1,
+  };
+}
+
+/** Also to be called when the host's readiness changed: a waiting card moves at once. */
+export function setHost(next: CardHost | undefined) {
+  host = next;
+  if (queue.length) showHead();
+}
+
+export function setCorner(next: CardCorner | undefined) {
+  corner = next;
+}
+
+export function setAttention(listener: typeof attention) {
+  attention = listener;
+}
+
+function showHead() {
+  const [head] = queue;
+  if (head && !head.shownAt) {
+    head.shownAt = Date.now();
+    tell({ type: 'head', card: infoOf(head) });
+  }
+  if (head && !hosted()) void showInCorner(head, { focus: false });
+  else attempt(() => corner?.hide());
+  pushState();
+}
+
+async function showInCorner(entry: Entry, options: { focus: boolean }) {
+  try {
+    await corner?.show(options);
+  } catch (failure) {
+    console.error('The approval sheet could not be shown:', failure);
+    await askInDialog(entry);
+  }
+}
+
+/** When nobody can be asked at all, the answer is no. */
+async function askInDialog(entry: Entry) {
+  if (entry.isInDialog || entry.life.signal.aborted) return;
+  entry.isInDialog = true;
+  const isAllowed = await corner?.askInDialog(entry.view, entry.life.signal).catch((failure: unknown) => {
+    if (!entry.life.signal.aborted) console.error('The approval dialog could not be shown:', failure);
+    return false;
+  });
+  settle(entry, { choice: isAllowed ? 'allow' : 'deny' });
+}
+
+function pushState() {
+  const state = currentState();
+  if (hosted()) attempt(() => host?.send(state));
+  attempt(() => corner?.send(state));
+}
+
+/** A timer that is set too far ahead fires at once, so a distant end is reached in steps. */
+function expireInTime(entry: Entry) {
+  const timer = setTimeout(
+    () => (Date.now() < entry.expiresAt ? expireInTime(entry) : settle(entry, { choice: 'expired' })),
+    Math.min(entry.expiresAt - Date.now(), longestTimer),
+  ).unref();
+  entry.life.signal.addEventListener('abort', () => clearTimeout(timer));
+}
+
+function settle(entry: Entry, answer: ApprovalAnswer) {
+  const position = queue.indexOf(entry);
+  if (position < 0) return;
+  queue.splice(position, 1);
+  end(entry, answer);
+  if (answer.choice === 'expired') tell({ type: 'expired', card: infoOf(entry) });
+  if (position === 0) showHead();
+  else pushState();
+  tellCount();
+}
+
+function end(entry: Entry, answer: ApprovalAnswer) {
+  entry.life.abort();
+  entry.resolve(answer);
+}
+
+/** Anything but "allow" refuses, and nothing passes that this card did not offer. */
+function offeredPartOf(answer: unknown, view: ApprovalView): OwnerAnswer {
+  const { choice, remember, bypass_hours: hours, unprotected }: Record<string, unknown> = Object(answer);
+  if (choice !== 'allow') return remember === 'deny_rule' ? { choice: 'deny', remember } : { choice: 'deny' };
+
+  const allowed: OwnerAnswer = { choice };
+  const offer = view.remember.find(({ id }) => id === remember);
+  if (offer) allowed.remember = offer.id;
+  if (view.allow_bypass && typeof hours === 'number' && hours > 0) {
+    allowed.bypass_hours = Math.min(hours, mostBypassHours);
+  }
+  if (view.protected_run && unprotected === true) allowed.unprotected = true;
+  return allowed;
+}
+
+function infoOf({ id, view }: Entry): HeadInfo {
+  return { id, agent_name: view.agent_name, kind: view.kind };
+}
+
+function tellCount() {
+  const [head] = queue;
+  tell({ type: 'count', count: queue.length, head: head ? infoOf(head) : null });
+}
+
+function tell(event: SheetEvent) {
+  attempt(() => attention?.(event));
+}
+
+/** A window or listener that fails never keeps an asker waiting. */
+function attempt(step: () => void): boolean {
+  try {
+    step();
+    return true;
+  } catch (failure) {
+    console.error('Approval sheet:', failure);
+    return false;
+  }
+}
