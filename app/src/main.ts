@@ -1,9 +1,9 @@
 // The life of the app: what starts, in which order, and how it ends.
 import { join } from 'node:path';
 import { version } from '../../package.json';
-import { registerAgentChannels } from './channels/agents.ts';
 import { registerAppInfoChannels } from './channels/app-info.ts';
 import { registerBusinessChannels } from './channels/businesses.ts';
+import { registerPassThroughChannels } from './channels/pass-through-rows/index.ts';
 import { registerSessionChannels } from './channels/session.ts';
 import { registerWindowChannels } from './channels/windows.ts';
 import { serveFiles } from './foundation/serve-files.ts';
@@ -79,7 +79,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
 
   registerBusinessChannels();
   registerSessionChannels();
-  registerAgentChannels();
+  registerPassThroughChannels();
   registerAppInfoChannels();
   registerWindowChannels();
   deliverWindowMessages();

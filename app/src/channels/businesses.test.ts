@@ -4,8 +4,8 @@ import { openSessionSecret, saveSessionSecret } from '../settings/session-secret
 import { loadConfig, openSettings, saveConfig } from '../settings/settings-record.ts';
 import { makeShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
-import { registerAgentChannels } from './agents.ts';
 import { registerBusinessChannels } from './businesses.ts';
+import { registerPassThroughChannels } from './pass-through-rows/index.ts';
 
 const shell = makeShellInMemory();
 let platform: PracticePlatform;
@@ -18,7 +18,7 @@ beforeAll(async () => {
   openSessionSecret(shell.app.folder('profile'), shell.secrets);
   saveSessionSecret(platform.sessionToken('dana@practice.example'));
   registerBusinessChannels();
-  registerAgentChannels();
+  registerPassThroughChannels();
 });
 afterAll(() => platform.stop());
 

@@ -10,7 +10,7 @@ export interface ChatMessage {
   run_id?: string;
   created_at?: string;
   delivery_acceptance?: { state?: string; task_id?: string };
-  execution_routing?: unknown;
+  execution_routing?: ExecutionRouting;
   metadata?: {
     /** A note written while working, not the answer of its turn. */
     not_completion?: boolean;
@@ -20,6 +20,20 @@ export interface ChatMessage {
     lane_input?: string;
     [more: string]: unknown;
   };
+}
+
+/** How the platform went about a turn. Without `recorded` it says nothing. */
+export interface ExecutionRouting {
+  recorded?: boolean;
+  status?: string;
+  profile?: string;
+  orchestration_mode?: string;
+  requires_tool_use?: boolean;
+  receipt_required?: boolean;
+  action_continuation?: boolean;
+  fallback?: boolean;
+  delegations_count?: number;
+  completed_delegations_count?: number;
 }
 
 export interface RunPlan {
@@ -53,4 +67,51 @@ export interface ConversationSummary {
   updated_at?: string;
   created_at?: string;
   archived?: boolean;
+}
+
+export interface ConversationPatch {
+  title?: string;
+  pinned?: boolean;
+  archived?: boolean;
+  group?: string;
+  /** Only `true` is passed on. */
+  read?: boolean;
+}
+
+/** A message as the window hands it over. Nothing else of it reaches the platform. */
+export interface ChatStartInput {
+  message: string;
+  /** Missing or empty: a new conversation. */
+  conversation_id?: string;
+  ui_language?: string;
+  /** The question of a team's mission that this message answers. */
+  team_mission_input_request_id?: string;
+  /** Only "plan" is passed on. */
+  interaction_mode?: string;
+  image_refs?: string[];
+}
+
+/** The platform took the message, and its run is followed. */
+export interface ChatStarted {
+  error?: undefined;
+  conversation?: { id?: string };
+  run_id?: string;
+  followup_run_id?: string;
+  /** Empty when the platform named no run. */
+  followed_run_id: string;
+}
+
+/** The message answered a question that no longer waits. */
+export interface StaleAnswer {
+  error: 'stale_input_request';
+  status: 409;
+  detail: string;
+}
+
+export type ChatStartResult = ChatStarted | StaleAnswer;
+
+export interface SteerResult {
+  /** False when the run can no longer take a note. */
+  steered?: boolean;
+  reason?: string;
 }

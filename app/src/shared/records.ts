@@ -120,7 +120,22 @@ export interface Agent {
   /** A key of the platform or the owner's own words. */
   role?: string;
   status?: 'active' | 'paused' | 'draft' | 'archived';
-  metadata?: { is_agent_manager?: boolean };
+  description?: string;
+  persona?: string;
+  /** The agent it reports to; empty at the top. */
+  manager_agent_id?: string;
+  created_at?: string;
+  updated_at?: string;
+  metadata?: {
+    is_agent_manager?: boolean;
+    /** A path on the platform. */
+    avatar_url?: string;
+    /** Changes with the picture. */
+    avatar_updated_at?: string | number;
+    department_ids?: string[];
+    created_from?: string;
+    marketing_default?: boolean;
+  };
 }
 
 /** One agent of the open business with what it is doing. */
@@ -129,6 +144,8 @@ export interface AgentSummary {
   last_event?: { created_at?: string } | null;
   pending_approvals?: number;
   working_now_count?: number | null;
+  /** Everything that is open, also what waits or is stuck; counts only where `working_now_count` is missing. */
+  active_count?: number;
 }
 
 /** The agent that leads a business's other agents. */

@@ -88,6 +88,24 @@ export interface FollowView {
   reason: string;
 }
 
+/** A run as an agent's list of runs names it. */
+export interface RunSummary {
+  id: string;
+  agent_id: string;
+  conversation_id?: string;
+  status?: string;
+  created_at?: string;
+}
+
+export type FollowedEvent = Followed & {
+  event: RunEvent;
+  /** An earlier follow of this run delivered the event already. */
+  replay?: true;
+};
+
+/** The conversation's run is now `runId`. */
+export type RunContinued = Followed & { previousRunId: string };
+
 export type RunPhase = Followed & {
   phase: FollowPhase;
   attempt?: number;

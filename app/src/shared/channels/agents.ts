@@ -1,4 +1,10 @@
 // Agents, their conversations and the sidebar.
+import type {
+  ConversationMessages,
+  ConversationPatch,
+  ConversationSummary,
+  MessagePage,
+} from '../chat-records.ts';
 import type { Agent, AgentSummary, ManagerRef } from '../records.ts';
 import { asks, tells } from './row.ts';
 
@@ -18,18 +24,16 @@ export const requests = {
   updateAgent: asks<[agentId: string, payload: object]>().on('agents:update'),
   setAgentManager: asks<[agentId: string, managerId?: string]>().on('agents:set-manager'),
 
-  listConversations: asks<[agentId: string]>().on('agents:conversations'),
-  listMessages: asks<InConversation>().on('agents:messages'),
-  olderMessages: asks<[...InConversation, beforeId?: string]>().on('agents:messages-page'),
+  listConversations: asks<[agentId: string], { conversations?: ConversationSummary[] }>().on(
+    'agents:conversations',
+  ),
+  listMessages: asks<InConversation, ConversationMessages>().on('agents:messages'),
+  olderMessages: asks<[...InConversation, beforeId?: string], MessagePage>().on('agents:messages-page'),
   searchConversations: asks<[agentId: string, query: string]>().on('agents:search'),
   searchAllConversations: asks<[query: string]>().on('conversations:search-all'),
-  updateConversation:
-    asks<
-      [
-        ...InConversation,
-        patch: { title?: string; pinned?: boolean; archived?: boolean; group?: string; read?: boolean },
-      ]
-    >().on('conversations:update'),
+  updateConversation: asks<[...InConversation, patch: ConversationPatch], ConversationSummary>().on(
+    'conversations:update',
+  ),
   branchConversation: asks<[...InConversation, messageId: string]>().on('conversations:branch'),
   rewindConversation: asks<[...InConversation, messageId: string]>().on('conversations:rewind'),
   restoreConversation: asks<[...InConversation, rewindId: string]>().on('conversations:restore'),

@@ -1,24 +1,21 @@
 // Messages to agents, the runs they start, the composer and what a run leaves behind.
+import type { ChatStartInput, ChatStartResult, SteerResult } from '../chat-records.ts';
+import type {
+  FollowedEvent,
+  FollowReason,
+  FollowView,
+  RunContinued,
+  RunPhase,
+  RunSettled,
+  RunSummary,
+} from '../run-events.ts';
 import { asks, tells } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
 type Opened = { ok: true } | { ok: false; reason: string };
-type Run = { agentId: string; conversationId: string; runId: string };
 
 export const requests = {
-  sendChat: asks<
-    [
-      agentId: string,
-      payload: {
-        message: string;
-        conversation_id?: string;
-        ui_language?: string;
-        team_mission_input_request_id?: string;
-        interaction_mode?: string;
-        image_refs?: string[];
-      },
-    ]
-  >().on('chat:send'),
+  sendChat: asks<[agentId: string, payload: ChatStartInput], ChatStartResult>().on('chat:send'),
   uploadAttachment: asks<
     [agentId: string, filename: string, mime: string, buf: ArrayBuffer, options?: { forMessage?: unknown }]
   >().on('attach:upload', {
@@ -33,16 +30,17 @@ export const requests = {
   /** An image data address. */
   screenCapture: asks<[], string>().on('screen:capture'),
 
-  steerRun: asks<[agentId: string, runId: string, note: string]>().on('runs:steer'),
+  steerRun: asks<[agentId: string, runId: string, note: string], SteerResult>().on('runs:steer'),
   cancelRun: asks<[agentId: string, runId: string]>().on('runs:cancel'),
-  followRun: asks<[...InConversation, runId?: string, reason?: string]>().on('runs:follow'),
+  followRun: asks<[...InConversation, runId?: string, reason?: FollowReason], FollowView>().on('runs:follow'),
   unfollowRun: asks<InConversation, boolean>().on('runs:unfollow'),
-  activeRuns: asks().on('runs:active'),
-  runningWork: asks<[agentIds: string[]], { runs: unknown[]; failed: string[] }>().on('runs:running'),
+  activeRuns: asks<[], FollowView[]>().on('runs:active'),
+  runningWork: asks<[agentIds: string[]], { runs: RunSummary[]; failed: string[] }>().on('runs:running'),
 
   listApprovals: asks<[agentId?: string, lang?: string]>().on('approvals:list'),
   decideApproval: asks<
-    [approvalId: string, decision: 'approve' | 'reject', note?: string, anyBusiness?: unknown]
+    [approvalId: string, decision: 'approve' | 'reject', note?: string, anyBusiness?: unknown],
+    { live_run_id?: string }
   >().on('approvals:decide', {
     send: (approvalId, decision, note, anyBusiness) => [approvalId, decision, note, anyBusiness === true],
   }),
@@ -92,13 +90,10 @@ export const requests = {
 };
 
 export const events = {
-  onRunEvent: tells<[Run & { event: unknown; replay?: true }]>().on('run:event'),
-  onRunPhase: tells<[Run & { phase: string }]>().on('run:phase'),
-  onRunSettled: tells<[Run & { kind: 'terminal' | 'paused' | 'lost' }]>().on('run:settled'),
-  onRunContinued:
-    tells<[{ agentId: string; conversationId: string; previousRunId: string; runId: string }]>().on(
-      'run:continued',
-    ),
+  onRunEvent: tells<[FollowedEvent]>().on('run:event'),
+  onRunPhase: tells<[RunPhase]>().on('run:phase'),
+  onRunSettled: tells<[RunSettled]>().on('run:settled'),
+  onRunContinued: tells<[RunContinued]>().on('run:continued'),
   onApprovalsChanged: tells<[{ count: number; approvals: unknown[] }]>().on('approvals:changed'),
   onOpenApproval:
     tells<[{ approval_id: string; agent_id: string; conversation_id: string }]>().on('open-approval'),
