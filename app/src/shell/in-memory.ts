@@ -9,46 +9,29 @@ import { pack, unpack, type FromPage, type ToPage } from '../shared/wire.ts';
 import { takeBytes } from './browser/long-bytes.ts';
 import { close, makeExchange } from './channels.ts';
 import { makeEmitter } from './emitter.ts';
+import { makeDesktop, pretendPicture, usualComputer, type Computer } from './in-memory-desktop.ts';
 import type {
   AppEvents,
   Bounds,
   Cookie,
   Folder,
-  GlobalKeys,
   PageEvents,
   PageGuard,
   PagePermission,
+  PictureForm,
   Sender,
   Shell,
-  TrayEntry,
   WindowEvents,
   WindowOptions,
 } from './types.ts';
 
-/** What the pretend computer is like. A test may change it while the app runs. */
-export interface Computer {
-  locale: string;
-  hasTray: boolean;
-  hasKeyring: boolean;
-  /** False: this profile's app runs already. */
-  isFirstInstance: boolean;
-  /** False: the system refuses to open web addresses. */
-  opensAddresses: boolean;
-}
-
+export type { Computer };
 export type ShellInMemory = ReturnType<typeof makeShellInMemory>;
 export type WindowInMemory = ReturnType<typeof makeWindow>;
 export type PageInMemory = ReturnType<typeof makePage>;
 
 export function makeShellInMemory(options: Partial<Computer> = {}) {
-  const computer: Computer = {
-    locale: 'en-US',
-    hasTray: true,
-    hasKeyring: true,
-    isFirstInstance: true,
-    opensAddresses: true,
-    ...options,
-  };
+  const computer: Computer = { ...usualComputer(), ...options };
   const windows: WindowInMemory[] = [];
   const partitions = new Map<string, ReturnType<typeof makePartition>>();
   const channels = makeExchange();
@@ -87,6 +70,8 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
       partitions.set(name, partition);
       return partition;
     },
+    fitPicture: async (_bytes: Uint8Array, form: PictureForm) =>
+      pretendPicture({ width: 1920, height: 1080 }, form),
     askFrom,
     ask: <Channel extends RequestChannel>(channel: Channel, ...values: SentTo<Channel>) =>
       askFrom({}, channel, ...values),
@@ -296,75 +281,6 @@ function makeSecrets(computer: Computer) {
       const text = bytes.toString();
       if (!computer.hasKeyring || !text.startsWith(seal)) throw new Error('not encrypted with this key');
       return Buffer.from(text.slice(seal.length), 'base64').toString();
-    },
-  };
-}
-
-function makeDesktop(computer: Computer) {
-  const self = {
-    tray: makeTray(computer),
-    shortcuts: makeShortcuts(),
-    clipboard: {
-      text: '',
-      async writeText(text: string) {
-        self.clipboard.text = text;
-      },
-    },
-    /** What the owner's browser was asked to open, oldest first. */
-    openedAddresses: [] as string[],
-    async openAddress(address: string) {
-      if (!computer.opensAddresses) throw new Error('the system did not open the address');
-      self.openedAddresses.push(address);
-    },
-    startAtLogin: {
-      args: undefined as string[] | undefined,
-      isOn: (): boolean => self.startAtLogin.args !== undefined,
-      set(on: boolean, args: string[]) {
-        self.startAtLogin.args = on ? args : undefined;
-      },
-    },
-  };
-  return self;
-}
-
-function makeTray(computer: Computer) {
-  const self = {
-    icon: '',
-    tooltip: '',
-    entries: [] as (TrayEntry | 'line')[],
-    click: () => {},
-    /** Chooses the menu entry with this label. */
-    choose(label: string) {
-      const entry = self.entries.find((entry) => entry !== 'line' && entry.label === label);
-      if (!entry || entry === 'line') throw new Error(`The tray menu has no entry "${label}"`);
-      entry.run();
-    },
-    available: () => computer.hasTray,
-    show(icon: string, onClick: () => void) {
-      self.icon = icon;
-      self.click = onClick;
-    },
-    setTooltip(text: string) {
-      self.tooltip = text;
-    },
-    setMenu(entries: (TrayEntry | 'line')[]) {
-      self.entries = entries;
-    },
-  };
-  return self;
-}
-
-function makeShortcuts() {
-  const registered = new Map<string, () => void>();
-  return {
-    register({ modifiers, key }: GlobalKeys, run: () => void) {
-      registered.set([...modifiers, key].join('+'), run);
-    },
-    unregisterAll: () => registered.clear(),
-    /** Presses keys written like "Control+Shift+Space"; false when the app hasn't registered them. */
-    press(keys: string): boolean {
-      registered.get(keys)?.();
-      return registered.has(keys);
     },
   };
 }

@@ -8,6 +8,7 @@ import { startLoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { makeExchange } from './channels.ts';
 import { openDesktop } from './desktop/index.ts';
+import { lacking } from './desktop/services.ts';
 import { makePartition } from './partition.ts';
 import { openSecrets } from './secrets.ts';
 import { ownPartition, type Partition, type Shell } from './types.ts';
@@ -106,6 +107,10 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
 
   /** Without a display the browser still has a clipboard of its own. */
   const clipboard = {
+    async readText() {
+      if (found.desktop.display) return found.desktop.desktop.clipboard.readText();
+      return String(await withPage(ownPartition, (page) => page.call('navigator.clipboard.readText')));
+    },
     writeText(text: string) {
       if (found.desktop.display) return found.desktop.desktop.clipboard.writeText(text);
       return withPage(
@@ -144,6 +149,7 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));
       return window;
     },
+    fitPicture: lacking('a way to scale pictures'),
     partition(partitionName) {
       const made =
         partitions.get(partitionName) ??

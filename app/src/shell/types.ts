@@ -13,6 +13,8 @@ export interface Shell {
   openWindow(options: WindowOptions): ShellWindow;
   /** Storage, cookies and permissions shared by all pages of one name. `ownPartition` holds the app's own pages. */
   partition(name: string): Partition;
+  /** Scales and encodes a picture of any kind that a browser shows; rejects when the bytes are none. */
+  fitPicture(bytes: Uint8Array, form: PictureForm): Promise<Picture>;
 }
 
 export const ownPartition = 'persist:app';
@@ -173,10 +175,108 @@ export interface Partition {
 export interface Desktop {
   tray: Tray;
   shortcuts: Shortcuts;
-  clipboard: { writeText(text: string): Promise<void> };
+  clipboard: Clipboard;
+  notices: Notices;
+  dialogs: Dialogs;
+  screens: Screens;
   /** Opens a web address in the owner's browser; rejects when the system refuses it. */
   openAddress(address: string): Promise<void>;
+  /** Opens a file or folder, named by its absolute path, with its program; rejects with the system's reason. */
+  openPath(path: string): Promise<void>;
+  /** Shows it selected in the file manager, or at least opens the folder that holds it. */
+  showInFolder(path: string): Promise<void>;
+  /** Moves a file or folder to the recycle bin. Rejects where there is none, and then it is still in its place. */
+  trash(path: string): Promise<void>;
   startAtLogin: { isOn(): boolean; set(on: boolean, args: string[]): void };
+}
+
+export interface Clipboard {
+  /** Empty when the clipboard holds no text. */
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+}
+
+export interface Notices {
+  /** Never rejects. A slow desktop answers late: nobody needs to wait for it. */
+  show(notice: Notice): Promise<NoticeOutcome>;
+}
+
+/** Title and body are shown as they are, never read as markup. */
+export interface Notice {
+  title: string;
+  body: string;
+  onClick?(): void;
+}
+
+export type NoticeOutcome =
+  | { shown: true }
+  | { shown: false; reason: 'unsupported' }
+  | { shown: false; reason: 'refused'; detail: string };
+
+/** The choosers stand over the main window and answer absolute paths. */
+export interface Dialogs {
+  /** The system's own dialog, apart from every window of the app. True only for `yes`; rejects where there is none. */
+  question(question: Question): Promise<boolean>;
+  /** Null when the owner cancels. A new folder can be made there. */
+  folder(): Promise<string | null>;
+  /** Empty when the owner cancels. */
+  files(): Promise<string[]>;
+  /** Null when the owner cancels. Where a file stands at the answer, the owner has agreed to replace it. */
+  save(suggestedPath: string): Promise<string | null>;
+}
+
+export interface Question {
+  title: string;
+  message: string;
+  detail: string;
+  /** The buttons' words. Without `yes` there is only one button; `no` is also what Enter and Escape mean. */
+  yes?: string;
+  no: string;
+  /** Takes the dialog away, which counts as no. */
+  signal?: AbortSignal;
+}
+
+export interface Screens {
+  /** In no special order. Empty without a display. */
+  displays(): ScreenDisplay[];
+  /** Null where the system doesn't tell. */
+  cursor(): Promise<Point | null>;
+  /** One for each display that could be pictured: none, and at once, without a display. */
+  pictures(form: PictureForm): Promise<ScreenPicture[]>;
+}
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+/** Measured as windows are; times `scale` gives the display's own pixels. */
+export interface ScreenDisplay {
+  id: string;
+  primary: boolean;
+  bounds: Bounds;
+  /** What the desktop's bars leave free. */
+  workArea: Bounds;
+  scale: number;
+}
+
+/** A larger picture is scaled down to fit and keeps its shape; none is enlarged. */
+export interface PictureForm {
+  maxWidth?: number;
+  maxHeight?: number;
+  /** From 1 to 100. Without it the picture is a PNG. */
+  jpegQuality?: number;
+}
+
+export interface Picture {
+  bytes: Buffer;
+  type: 'image/png' | 'image/jpeg';
+  width: number;
+  height: number;
+}
+
+export interface ScreenPicture extends Picture {
+  displayId: string;
 }
 
 export interface Tray {

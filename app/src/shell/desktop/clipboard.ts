@@ -1,5 +1,6 @@
 // Text on the clipboard without a page, on X11: it stays here and is handed to each program that asks for it.
 import type { Desktop } from '../types.ts';
+import { noClipboard } from './services.ts';
 import { ask, type Display } from './x11.ts';
 
 const [atom, string] = [4, 31]; // names that every X server knows by number
@@ -42,6 +43,7 @@ export function openClipboard(display: Display): Desktop['clipboard'] {
   });
 
   return {
+    readText: noClipboard.readText,
     async writeText(text) {
       answers = answersFor(text, display);
       X.SetSelectionOwner(window, atoms.CLIPBOARD, 0);

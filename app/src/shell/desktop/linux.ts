@@ -1,7 +1,7 @@
 import { connectBus } from './bus.ts';
 import { openClipboard } from './clipboard.ts';
 import { openPower } from './power.ts';
-import { noClipboard, noShortcuts, type DesktopApp, type OpenedDesktop } from './services.ts';
+import { noClipboard, noServices, noShortcuts, type DesktopApp, type OpenedDesktop } from './services.ts';
 import { openShortcuts } from './shortcuts.ts';
 import { openStartAtLogin } from './start-at-login.ts';
 import { openTray } from './tray.ts';
@@ -15,6 +15,7 @@ export async function openLinuxDesktop(app: DesktopApp): Promise<OpenedDesktop> 
   return {
     display,
     desktop: {
+      ...noServices,
       tray: openTray(session, app.id, app.title),
       shortcuts: display ? await openShortcuts(display) : noShortcuts,
       clipboard: display ? openClipboard(display) : noClipboard,

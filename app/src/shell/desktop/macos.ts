@@ -6,6 +6,7 @@ import { replaceFile } from '../../foundation/json-file.ts';
 import {
   noClipboard,
   noPower,
+  noServices,
   noShortcuts,
   noTray,
   type DesktopApp,
@@ -18,6 +19,7 @@ export function openMacDesktop({ id, program }: DesktopApp): OpenedDesktop {
   return {
     display: null,
     desktop: {
+      ...noServices,
       tray: noTray,
       shortcuts: noShortcuts,
       clipboard: noClipboard,

@@ -4,6 +4,7 @@ import type { Desktop } from '../types.ts';
 import {
   noClipboard,
   noPower,
+  noServices,
   noShortcuts,
   noTray,
   type DesktopApp,
@@ -17,6 +18,7 @@ export function openMicrosoftDesktop(app: DesktopApp): OpenedDesktop {
   return {
     display: null,
     desktop: {
+      ...noServices,
       tray: noTray,
       shortcuts: noShortcuts,
       clipboard: noClipboard,

@@ -29,7 +29,26 @@ export const noTray: Tray = { available: () => false, show() {}, setTooltip() {}
 export const noShortcuts: Shortcuts = { register() {}, unregisterAll() {} };
 
 export const noClipboard: Desktop['clipboard'] = {
-  writeText: () => Promise.reject(new Error('There is no clipboard without a display')),
+  readText: lacking('a clipboard'),
+  writeText: lacking('a clipboard'),
 };
+
+export const noServices = {
+  notices: { show: async () => ({ shown: false, reason: 'unsupported' }) },
+  dialogs: {
+    question: lacking('a dialog program'),
+    folder: lacking('a folder chooser'),
+    files: lacking('a file chooser'),
+    save: lacking('a save dialog'),
+  },
+  screens: { displays: () => [], cursor: async () => null, pictures: async () => [] },
+  openPath: lacking('a program that opens files'),
+  showInFolder: lacking('a file manager'),
+  trash: lacking('a recycle bin'),
+} satisfies Partial<Desktop>;
+
+export function lacking(what: string) {
+  return () => Promise.reject(new Error(`This computer doesn't have ${what}`));
+}
 
 export const noPower: OpenedDesktop['power'] = { on: () => () => {} };
