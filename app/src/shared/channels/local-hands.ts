@@ -1,4 +1,5 @@
 // What agents may do on this computer, what they did, and the places they work in.
+import type { ActionDone, ActionServiceState, CommandOutput, PageViewed } from '../action-records.ts';
 import type { AnswerReceipt, ApprovalState, OwnerAnswer, SignInCard } from '../approval-records.ts';
 import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../permission-records.ts';
 import type { FeatureView } from '../records.ts';
@@ -87,35 +88,10 @@ export const requests = {
 };
 
 export const events = {
-  onActionsState: tells<[state: unknown]>().on('actions:state'),
-  onActionDone: tells<[done: unknown]>().on('actions:done'),
-  onCommandOutput: tells<
-    [
-      output: {
-        run_id: string;
-        conversation_id: string;
-        id: string;
-        command: string;
-        text: string;
-        background?: boolean;
-        ended?: boolean;
-        exit_code?: number | null;
-      },
-    ]
-  >().on('command:output'),
-  onPageViewed: tells<
-    [
-      view: {
-        run_id: string;
-        conversation_id: string;
-        address: string;
-        title: string;
-        width: number;
-        /** A JPEG data address. */
-        picture: string;
-      },
-    ]
-  >().on('page:viewed'),
+  onActionsState: tells<[state: ActionServiceState]>().on('actions:state'),
+  onActionDone: tells<[done: ActionDone]>().on('actions:done'),
+  onCommandOutput: tells<[output: CommandOutput]>().on('command:output'),
+  onPageViewed: tells<[view: PageViewed]>().on('page:viewed'),
   onPermissionsChanged: tells<[policy: PolicyView]>().on('permissions:changed'),
   onApprovalUpdate: tells<[state: ApprovalState]>().on('approval:update'),
   onApprovalReveal: tells<[card: { agent_id: string; conversation_id: string }]>().on('approval:reveal'),

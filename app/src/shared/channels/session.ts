@@ -1,4 +1,5 @@
 // Businesses, session, account and the app itself.
+import type { Reauthorized } from '../action-records.ts';
 import type {
   AppInfo,
   Business,
@@ -30,9 +31,7 @@ export const requests = {
   cancelConnect: asks<[], boolean>().on('connect:cancel'),
   loginPassword: asks<[email: string, password: string], PasswordOutcome>().on('connect:password'),
   disconnect: asks<[], { ok: true } & SessionEnded>().on('session:disconnect'),
-  reauthorizeDevice: asks<[], { ok: true; device: unknown } | { ok: false; reason: 'register_failed' }>().on(
-    'device:reauthorize',
-  ),
+  reauthorizeDevice: asks<[], Reauthorized>().on('device:reauthorize'),
 
   setLanguage: asks<[lang: string]>().on('auth:set-language'),
   accountPlan: asks().on('account:plan'),

@@ -1,0 +1,202 @@
+/**
+ * What was claimed here and is not yet acknowledged by the platform. With it an effect runs at most once, while its
+ * report is sent as often as it takes. Nothing is held in memory, and a write that fails is the caller's failure.
+ */
+import { join } from 'node:path';
+import { changeJson, readJson } from '../foundation/json-file.ts';
+import { api, type PlatformError } from '../platform/client.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import { segment } from '../shared/platform-path.ts';
+import { actionRoute, CALL_LIMIT, type OutboxAction, type Outcome } from './outbox-action.ts';
+
+/** The outcome is there from `result_pending` on. */
+export interface JournalEntry extends Partial<Outcome> {
+  id: string;
+  kind: string;
+  claim_token: string;
+  /** Its report goes out only under this owner's session. */
+  owner_id: string;
+  device_id: string;
+  run_id: string;
+  state: 'claimed' | 'executing' | 'result_pending';
+  updated_at: number;
+  /** Reports that failed. */
+  attempts: number;
+}
+
+/** A control session that ended here without the platform having heard of it. */
+export interface PendingStop {
+  id: string;
+  reason: string;
+  updated_at: number;
+}
+
+export interface Flushed {
+  acknowledged: string[];
+  kept: string[];
+}
+
+interface Journal {
+  actions: Map<string, JournalEntry>;
+  stops: Map<string, PendingStop>;
+}
+
+const afterRestart: Partial<Record<JournalEntry['state'], Outcome>> = {
+  claimed: {
+    status: 'cancelled',
+    result: { code: 'not_started' },
+    error: 'the desktop app restarted before this action started; nothing was executed',
+  },
+  executing: {
+    status: 'failed',
+    result: { code: 'outcome_unknown' },
+    error:
+      'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
+  },
+};
+
+let file = '';
+
+export function openJournal(profileFolder: string) {
+  file = join(profileFolder, 'action-journal.json');
+}
+
+export function entries(state?: JournalEntry['state']): JournalEntry[] {
+  return [...load().actions.values()].filter((entry) => !state || entry.state === state);
+}
+
+export function recordClaimed(action: OutboxAction, claim_token: string, owner_id: string) {
+  const { id, kind, device_id, run_id } = action;
+  const entry = { id, kind, claim_token, owner_id, device_id, run_id, attempts: 0 };
+  change(({ actions }) => actions.set(id, { ...entry, state: 'claimed', updated_at: Date.now() }));
+}
+
+/** Fails when the claim is gone: a restart could not tell the platform of an effect that began without it. */
+export function markExecuting(id: string) {
+  change((journal) => {
+    if (!journal.actions.has(id)) throw new Error('the journal no longer holds this action');
+    update(journal, id, () => ({ state: 'executing' }));
+  });
+}
+
+export function markResultPending(id: string, { status, result, error }: Outcome) {
+  change((journal) => update(journal, id, () => ({ state: 'result_pending', status, result, error })));
+}
+
+export function markAcknowledged(id: string) {
+  change(({ actions }) => actions.delete(id));
+}
+
+export function bumpAttempt(id: string) {
+  change((journal) => update(journal, id, ({ attempts }) => ({ attempts: attempts + 1 })));
+}
+
+/** What the app's last exit interrupted becomes a report. Nothing runs again. */
+export function reconcileOnBoot() {
+  for (const { id, state } of entries()) {
+    const outcome = afterRestart[state];
+    if (outcome) markResultPending(id, outcome);
+  }
+}
+
+/** Resolves when the platform holds the action's end: from this report, or from before it. */
+export async function sendReport(
+  { id, claim_token, status, result, error }: Pick<JournalEntry, 'id' | 'claim_token' | keyof Outcome>,
+  signal?: AbortSignal,
+) {
+  const report = { claim_token, status, result, error };
+  await api('POST', actionRoute(id, 'complete'), report, { signal, timeoutMs: CALL_LIMIT }).catch(
+    (failure: PlatformError) => {
+      if (failure.status !== 409 && failure.status !== 404) throw failure;
+    },
+  );
+}
+
+/** Sends the signed-in owner's waiting reports, one at a time; `except` names those that are on their way already. */
+export async function flushResults(signal: AbortSignal, except: string[] = []): Promise<Flushed> {
+  const flushed: Flushed = { acknowledged: [], kept: [] };
+  for (const entry of entries('result_pending')) {
+    if (signal.aborted) break;
+    if (except.includes(entry.id) || entry.owner_id !== (loadConfig().owner_id ?? '')) continue;
+    const arrived = await succeeds(sendReport(entry, signal));
+    if (arrived) markAcknowledged(entry.id);
+    else bumpAttempt(entry.id);
+    flushed[arrived ? 'acknowledged' : 'kept'].push(entry.id);
+  }
+  return flushed;
+}
+
+export function pendingStops(): PendingStop[] {
+  return [...load().stops.values()];
+}
+
+export function recordPendingStop(id: string, reason: string) {
+  change(({ stops }) => stops.set(id, { id, reason, updated_at: Date.now() }));
+}
+
+export function clearPendingStop(id: string) {
+  change(({ stops }) => stops.delete(id));
+}
+
+export async function flushPendingStops(signal: AbortSignal): Promise<Flushed> {
+  const flushed: Flushed = { acknowledged: [], kept: [] };
+  for (const { id } of pendingStops()) {
+    const arrived = await succeeds(sendStop(id, signal));
+    if (arrived) clearPendingStop(id);
+    flushed[arrived ? 'acknowledged' : 'kept'].push(id);
+  }
+  return flushed;
+}
+
+async function sendStop(sessionId: string, signal: AbortSignal) {
+  const route = `/api/desktop/sessions/${segment(sessionId)}/stop`;
+  await api('POST', route, undefined, { signal, timeoutMs: CALL_LIMIT }).catch((failure: PlatformError) => {
+    if (failure.status !== 404) throw failure;
+  });
+}
+
+/** The owner leaves or is replaced. Never fails: what can't be cleared is still sent under no other owner. */
+export function clearJournal() {
+  try {
+    change(({ actions, stops }) => {
+      actions.clear();
+      stops.clear();
+    });
+  } catch (failure) {
+    console.error(`the action journal was not cleared: ${(failure as Error).message}`);
+  }
+}
+
+function succeeds(call: Promise<void>): Promise<boolean> {
+  return call.then(
+    () => true,
+    () => false,
+  );
+}
+
+function update({ actions }: Journal, id: string, next: (entry: JournalEntry) => Partial<JournalEntry>) {
+  const entry = actions.get(id);
+  if (entry) actions.set(id, { ...entry, ...next(entry), updated_at: Date.now() });
+}
+
+function load(): Journal {
+  return readJournal(readJson(file));
+}
+
+function change(edit: (journal: Journal) => void) {
+  changeJson(file, (stored) => {
+    const journal = readJournal(stored);
+    edit(journal);
+    return { actions: Object.fromEntries(journal.actions), pending_stops: Object.fromEntries(journal.stops) };
+  });
+}
+
+function readJournal(stored: unknown): Journal {
+  const { actions, pending_stops }: Record<string, unknown> = Object(stored);
+  return { actions: byId(actions), stops: byId(pending_stops) };
+}
+
+function byId<Row extends { id: string }>(part: unknown): Map<string, Row> {
+  const rows = Object.entries<Row | null>(Object(part));
+  return new Map(rows.filter((pair): pair is [string, Row] => pair[1]?.id === pair[0]));
+}

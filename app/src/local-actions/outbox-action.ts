@@ -1,0 +1,57 @@
+/** One thing an agent asks of this computer, and what the platform is told came of it. */
+import type { ActionOrigin, ActionStatus } from '../shared/action-records.ts';
+import { segment } from '../shared/platform-path.ts';
+
+export interface OutboxAction extends ActionOrigin {
+  id: string;
+  kind: string;
+  /** The kind's arguments as the agent wrote them: any field may be missing or of any type. */
+  payload: Record<string, unknown>;
+  /** Seconds since 1970; 0 when there is no deadline. */
+  expires_at: number;
+  device_id: string;
+}
+
+export interface Outcome {
+  status: ActionStatus;
+  result: Record<string, unknown> | null;
+  /** A sentence for the agent; empty when the action was completed. */
+  error: string;
+}
+
+/** How long a claim or a report waits for the platform's answer. */
+export const CALL_LIMIT = 30_000;
+
+/** Keeps only the fields that an action has, so that nothing else can arrive with one. */
+export function readAction(sent: unknown): OutboxAction {
+  const fields: Record<string, unknown> = Object(sent);
+  return {
+    id: asText(fields.id),
+    kind: asText(fields.kind),
+    payload: { ...(typeof fields.payload === 'object' ? fields.payload : {}) },
+    agent_id: asText(fields.agent_id),
+    agent_name: asText(fields.agent_name),
+    run_id: asText(fields.run_id),
+    conversation_id: asText(fields.conversation_id),
+    expires_at: Number(asText(fields.expires_at)) || 0,
+    device_id: asText(fields.device_id),
+  };
+}
+
+/** A field of an action or its payload as text: empty when missing, and JSON where the agent sent a record or a list. */
+export function asText(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  return typeof value === 'object' ? JSON.stringify(value) : String(value);
+}
+
+export function originOf({ agent_id, agent_name, run_id, conversation_id }: OutboxAction): ActionOrigin {
+  return { agent_id, agent_name, run_id, conversation_id };
+}
+
+export function expired({ expires_at }: OutboxAction): boolean {
+  return expires_at > 0 && expires_at * 1000 < Date.now();
+}
+
+export function actionRoute(id: string, step: 'claim' | 'complete' | 'state' | 'note'): string {
+  return `/api/desktop/actions/${segment(id)}/${step}`;
+}

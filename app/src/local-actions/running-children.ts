@@ -1,0 +1,21 @@
+/** The processes that actions started and that still live. They end when the action service stops. */
+
+const children = new Set<{ stop(reason: string): void }>();
+
+/** `stop` ends the process with all that it started. Call the answer once the process has ended. */
+export function trackChild(stop: (reason: string) => void): () => void {
+  const child = { stop };
+  children.add(child);
+  return () => void children.delete(child);
+}
+
+/** One that can't be stopped doesn't keep the others alive. */
+export function killChildren(reason: string) {
+  for (const child of [...children]) {
+    try {
+      child.stop(reason);
+    } catch (failure) {
+      console.error(`a child process was not stopped: ${(failure as Error).message}`);
+    }
+  }
+}

@@ -1,0 +1,40 @@
+/** Whether the run that asked for an action still waits for it. Only the platform's plain "no" counts as one. */
+import { setTimeout as pause } from 'node:timers/promises';
+import { api, type PlatformError } from '../platform/client.ts';
+import { actionRoute, type OutboxAction } from './outbox-action.ts';
+
+const POLL_MS = 4000;
+const QUESTION_LIMIT = 8000;
+
+export async function stillWanted(action: OutboxAction, signal?: AbortSignal): Promise<boolean> {
+  return (await ask(action, signal)) !== 'withdrawn';
+}
+
+/** Asks again and again until `stop()`; `signal` is aborted when nobody waits for the action any more. */
+export function watch(action: OutboxAction, { pollMs = POLL_MS } = {}) {
+  const withdrawn = new AbortController();
+  const stopped = new AbortController();
+
+  async function keepAsking() {
+    const { signal } = stopped;
+    for (;;) {
+      await pause(pollMs, undefined, { signal, ref: false }).catch(() => {}); // fails only when stopped
+      const answer = await ask(action, signal);
+      if (signal.aborted || answer === 'older_platform') return;
+      if (answer === 'withdrawn') return withdrawn.abort();
+    }
+  }
+
+  void keepAsking();
+  return { signal: withdrawn.signal, stop: () => stopped.abort() };
+}
+
+async function ask({ id }: OutboxAction, signal?: AbortSignal) {
+  try {
+    const limits = { signal, timeoutMs: QUESTION_LIMIT };
+    const { live } = await api<{ live?: boolean }>('GET', actionRoute(id, 'state'), undefined, limits);
+    return live === false ? 'withdrawn' : 'wanted';
+  } catch (failure) {
+    return (failure as PlatformError).status === 404 ? 'older_platform' : 'unanswered';
+  }
+}

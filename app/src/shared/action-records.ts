@@ -1,0 +1,96 @@
+// What agents ask of this computer, as the platform, the window and the activity log know it.
+
+/** Who asked, and from where. Each is empty when the platform didn't say. */
+export interface ActionOrigin {
+  agent_id: string;
+  agent_name: string;
+  run_id: string;
+  conversation_id: string;
+}
+
+export type ActionStatus = 'completed' | 'failed' | 'denied' | 'cancelled' | 'expired';
+
+export type ActionPhase =
+  | 'idle'
+  | 'booting'
+  | 'polling'
+  | 'revoked'
+  | 'waiting_register'
+  | 'backoff'
+  /** The platform has switched local actions off. */
+  | 'feature_dark'
+  | 'session_expired'
+  | 'crashed'
+  | 'stopped';
+
+export interface ActionServiceState {
+  phase: ActionPhase;
+  device_id: string;
+  /** When the platform last answered a poll, in milliseconds; 0 before the first. */
+  last_poll_at: number;
+  /** The latest failure; it stays after things work again. */
+  last_error: string;
+  revoked: boolean;
+  session_expired: boolean;
+  /** Since the app started, whatever their status. */
+  actions_done: number;
+}
+
+export interface ActionServiceView extends ActionServiceState {
+  /** The ids of the actions that are being handled. */
+  inflight: string[];
+  waiting_approval: number;
+}
+
+export type Reauthorized = { ok: true; device: { id: string } } | { ok: false; reason: 'register_failed' };
+
+/** An action came to its end, whether or not the platform has heard of it yet. */
+export interface ActionDone extends Omit<ActionOrigin, 'agent_id'> {
+  id: string;
+  kind: string;
+  status: ActionStatus;
+}
+
+/** How an action was decided, in the words of the activity log. Empty as far as it never came. */
+export interface ActionTrail {
+  subject: string;
+  decision: '' | 'allow' | 'ask' | 'deny';
+  decided_by: string;
+  answer: string;
+}
+
+/** What an effect left on this computer. Only the owner's activity log gets it, never the platform. */
+export interface LocalFacts {
+  saved_path?: string;
+}
+
+/** One action as the activity log is told of it. */
+export interface ActionRow extends ActionOrigin, ActionTrail, LocalFacts {
+  type: 'action';
+  owner_id: string;
+  kind: string;
+  status: ActionStatus;
+  error: string;
+}
+
+export interface CommandOutput {
+  run_id: string;
+  conversation_id: string;
+  /** The action's id, or the job's for a command in the background. */
+  id: string;
+  command: string;
+  text: string;
+  background?: boolean;
+  ended?: boolean;
+  exit_code?: number | null;
+}
+
+export interface PageViewed {
+  run_id: string;
+  conversation_id: string;
+  address: string;
+  title: string;
+  width: number;
+  /** A JPEG data address. */
+  picture: string;
+}
