@@ -7,6 +7,7 @@ import { startSheets } from '../shared/sheets.ts';
 import { startTooltip } from '../shared/tooltip.ts';
 import { loadAgents, startAgents } from './agents/index.ts';
 import { startBusinesses } from './businesses/index.ts';
+import { startRun } from './run/index.ts';
 import { startSettingsSheet } from './settings-sheet/index.ts';
 import { boot, startSignIn } from './sign-in/index.ts';
 
@@ -15,6 +16,7 @@ startSettingsSheet();
 startIcons();
 startTooltip();
 startSignIn();
+startRun();
 startBusinesses({ openAgents: loadAgents });
 startAgents();
 void boot();

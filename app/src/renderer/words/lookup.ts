@@ -22,6 +22,11 @@ export function tf(key: WordKey, vars: Record<string, string | number | undefine
   return t(key).replace(/\{(\w+)\}/g, (placeholder, name: string) => String(vars[name] ?? placeholder));
 }
 
+/** For a key that is put together from what came from outside. */
+export function isWordKey(key: string): key is WordKey {
+  return Object.hasOwn(english, key);
+}
+
 export const lookupLanguage = () => current;
 
 /** Takes any language tag; the page's language and direction follow. */

@@ -1,5 +1,7 @@
 // Who handles which event of a run. Each type has one owner; a type without one is noted for the diagnostics.
+import { cut } from '../../../shared/cut.ts';
 import { KEEP_EV, TERMINALISH, type RunEvent } from '../../../shared/run-events.ts';
+import { quietStepLabel } from './step-labels.ts';
 
 export interface LiveRun {
   runId: string;
@@ -11,10 +13,13 @@ export interface LiveRun {
 }
 
 type Handler = (event: RunEvent, run: LiveRun) => void;
+/** `words` are those of the step's row, and empty for a step that has none. */
+type StepHandler = (event: RunEvent, words: string, run: LiveRun) => void;
 
 const owners = new Map<string, Handler>();
 const beside = new Map<string, Handler[]>();
-let step: Handler = () => {};
+const stepHandlers: StepHandler[] = [];
+const longestStep = 240;
 
 /** The newest types that nothing here knows, with the time at which they came. */
 export const unknownEvents: { type: string; at: number }[] = [];
@@ -30,9 +35,9 @@ export function alsoOnRunEvent(type: string, handle: Handler) {
   beside.set(type, [...(beside.get(type) ?? []), handle]);
 }
 
-/** What becomes of every type that is a row of work and has no owner. */
-export function onStep(handle: Handler) {
-  step = handle;
+/** Hears of every type that is a row of work and has no owner. */
+export function onStep(handle: StepHandler) {
+  stepHandlers.push(handle);
 }
 
 export function handleRunEvent(event: RunEvent, run: LiveRun) {
@@ -42,8 +47,15 @@ export function handleRunEvent(event: RunEvent, run: LiveRun) {
   if (TERMINALISH.has(type)) return;
   if (KEEP_EV.has(type)) {
     for (const handle of beside.get(type) ?? []) handle(event, run);
-    return step(event, run);
+    const words = cut(quietStepLabel(event.metadata, event), longestStep);
+    for (const handle of stepHandlers) handle(event, words, run);
+    return;
   }
   unknownEvents.push({ type, at: Date.now() });
   if (unknownEvents.length > mostUnknown) unknownEvents.shift();
+}
+
+/** What tells an event from all others, also one without an id. */
+export function eventKey({ id, run_id, event_type, metadata, created_at }: RunEvent): string {
+  return String(id ?? '') || [run_id, event_type, metadata?.sequence, created_at].join('|');
 }

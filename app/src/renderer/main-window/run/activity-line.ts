@@ -1,0 +1,68 @@
+// The line under the transcript: what happens now and, while the agent works, for how long.
+import { $ } from '../../shared/element.ts';
+import { localize } from '../../words/bound-texts.ts';
+import { onPlace } from '../place/index.ts';
+import { state } from '../window-state.ts';
+import { everySecond, stepsElapsed } from './clock.ts';
+import { onRunChanged } from './run-state.ts';
+
+/** Given as a function, they follow the window's language. */
+type Words = string | (() => string);
+
+const asideLasts = 5000;
+
+let standing: Words = '';
+let aside: { words: Words; timer: ReturnType<typeof setTimeout> } | undefined;
+let stopTicking: (() => void) | undefined;
+
+export function startActivityLine() {
+  onPlace('entered', () => setActivity(''));
+  onRunChanged(paintWorking);
+}
+
+/** The words stay until the next call; empty ones hide the line. */
+export function setActivity(words: Words) {
+  standing = words;
+  endAside();
+}
+
+/** For what is not about the run: after a moment the line goes back to what it said before. */
+export function sayAside(words: Words) {
+  clearTimeout(aside?.timer);
+  aside = { words, timer: setTimeout(endAside, asideLasts) };
+  paint();
+}
+
+/** The words that stand, whatever is said aside just now. */
+export function activityText(): string {
+  return textOf(standing);
+}
+
+const textOf = (words: Words) => (typeof words === 'function' ? words() : words);
+
+function endAside() {
+  clearTimeout(aside?.timer);
+  aside = undefined;
+  paint();
+}
+
+function paint() {
+  const words = aside?.words ?? standing;
+  localize($('activity-text'), () => textOf(words));
+  $('activity').classList.toggle('hidden', !textOf(words));
+  paintWorking();
+}
+
+/** The clock counts from the moment the line got words while the agent works. */
+function paintWorking() {
+  const working = state.run.busy && activityText() !== '';
+  if (working === Boolean(stopTicking)) return;
+  $('activity').classList.toggle('working', working);
+  const time = $('activity-time');
+  const startedAt = Date.now();
+  time.textContent = working ? stepsElapsed(0) : '';
+  stopTicking?.();
+  stopTicking = working
+    ? everySecond(() => (time.textContent = stepsElapsed(Date.now() - startedAt)))
+    : undefined;
+}

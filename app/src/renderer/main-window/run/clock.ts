@@ -1,0 +1,22 @@
+// The one tick of everything that shows a running time. It runs only while somebody listens.
+
+const listeners = new Set<() => void>();
+let timer: ReturnType<typeof setInterval> | undefined;
+
+/** Calls `tick` once a second, until the function it answers is called. */
+export function everySecond(tick: () => void): () => void {
+  listeners.add(tick);
+  timer ??= setInterval(() => listeners.forEach((listener) => listener()), 1000);
+  return () => {
+    listeners.delete(tick);
+    if (listeners.size) return;
+    clearInterval(timer);
+    timer = undefined;
+  };
+}
+
+/** 0:07, 2:05, 75:03 */
+export function stepsElapsed(ms: number): string {
+  const seconds = Math.max(0, Math.round(ms / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}

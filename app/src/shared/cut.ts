@@ -1,0 +1,7 @@
+/** At most `most` UTF-16 units of a value as text (nothing is the empty text), and never half a character. */
+export function cut(value: unknown, most: number): string {
+  const text = String(value ?? '');
+  if (text.length <= most) return text;
+  const splitsPair = (text.codePointAt(most - 1) ?? 0) > 0xffff;
+  return text.slice(0, splitsPair ? most - 1 : most);
+}
