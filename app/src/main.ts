@@ -68,7 +68,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
     appVersion: version,
     shellVersion: () => app.version,
   });
-  openPlatformClient();
+  await openPlatformClient();
 
   app.on('second-launch', showMain);
   app.on('before-quit', () => {

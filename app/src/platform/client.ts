@@ -1,5 +1,5 @@
 /** The one way from here to the platform: every call carries the session and the business it belongs to. */
-import { Agent } from 'undici';
+import type { Agent } from 'undici';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
@@ -36,7 +36,8 @@ export class PlatformError extends Error {
 let dispatcher: Agent | undefined;
 
 /** Node gives up after 300 s of silence; event streams and waiting polls are silent for longer. */
-export function openPlatformClient() {
+export async function openPlatformClient() {
+  const { Agent } = await import('undici'); // large: it is read while the browser starts
   dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
 }
 

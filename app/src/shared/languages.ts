@@ -27,3 +27,9 @@ export function appLanguage(tag: string): string {
   const code = tag.toLowerCase() || 'en';
   return code.startsWith('pt') ? 'pt-br' : (code.split('-')[0] ?? code);
 }
+
+/** How the web screens read a tag: old and unusual spellings count too, and what stays unknown is English. */
+export function webScreenLanguage(tag: string): string {
+  const code = appLanguage(tag.replaceAll('_', '-')).replace(/^iw$/, 'he');
+  return LANGUAGES.some(([known]) => known === code) ? code : 'en';
+}

@@ -146,6 +146,10 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
         for (const other of windows) if (other !== focused) other.lostFocus();
       });
       windows.push(window);
+      const { page } = window;
+      page.on('gone', (reason) => {
+        emit('process-gone', { type: 'page', reason, exitCode: null, address: page.address });
+      });
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));
       return window;
     },

@@ -1,7 +1,7 @@
 // The system's keyring answers late, secrets are asked for at once: one key is fetched at start, and all else is done here.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
-import { openSecretService, type Keyring } from './desktop/secret-service.ts';
+import type { Keyring } from './desktop/secret-service.ts';
 
 const longestWait = 2000;
 const cipher = 'aes-256-gcm';
@@ -56,7 +56,10 @@ async function keptKey(openKeyring: () => Promise<Keyring>): Promise<Buffer> {
 
 async function openKeyring(profile: string): Promise<Keyring> {
   const app = 'zevovozo-desktop';
-  if (process.platform === 'linux') return openSecretService(app, { application: app, profile });
+  if (process.platform === 'linux') {
+    const { openSecretService } = await import('./desktop/secret-service.ts');
+    return openSecretService(app, { application: app, profile });
+  }
   const { AsyncEntry } = await import('@napi-rs/keyring');
   const entry = new AsyncEntry(app, profile);
   return {

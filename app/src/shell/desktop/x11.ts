@@ -1,5 +1,5 @@
 // The connection to the X11 display, for what only the window manager and the X server can do.
-import x11, { type XClient, type XDisplay } from 'x11';
+import type { XClient, XDisplay } from 'x11';
 
 const atomNames = [
   'WM_CHANGE_STATE',
@@ -31,6 +31,7 @@ export interface Display {
 /** Null where there is no X11 display (Wayland without XWayland, headless). */
 export async function connectDisplay(): Promise<Display | null> {
   if (!process.env.DISPLAY) return null;
+  const { default: x11 } = await import('x11');
   const server = await new Promise<XDisplay | null>((resolve) => {
     const client = x11.createClient((error, display) => resolve(error ? null : display));
     // Stays for good: a window may close before a request reaches it, and an unheard error ends the process.

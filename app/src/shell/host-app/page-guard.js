@@ -9,6 +9,12 @@ addEventListener('keydown', (event) => {
   if (withCommand || /^F(1|3|5|6|7|11|12)$/.test(event.key)) event.preventDefault();
 });
 
+// The browser's menu is of use only for text: to copy it, or to edit it.
+addEventListener('contextmenu', (event) => {
+  const isText = event.target.closest?.(':read-write, a[href], img') || String(getSelection());
+  if (!isText) event.preventDefault();
+});
+
 // A dropped file would replace the page.
 for (const name of ['dragover', 'drop']) {
   addEventListener(name, (event) => {
