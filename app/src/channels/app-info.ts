@@ -1,5 +1,6 @@
 /** The app itself and the computer it runs on. */
 import { hostname } from 'node:os';
+import { defaultPlatform } from '../platform/address.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { AppInfo } from '../shared/records.ts';
@@ -22,5 +23,6 @@ function appInfo(): AppInfo {
     device_name: device_name.split(' · ')[0] || hostname(),
     device_revoked: Boolean(device_revoked),
     server_protocol_version,
+    platform_origin: new URL(defaultPlatform()).origin,
   };
 }

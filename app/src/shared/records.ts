@@ -112,6 +112,8 @@ export interface AppInfo extends BuildView {
   device_name: string;
   device_revoked: boolean;
   server_protocol_version: number;
+  /** Where the platform serves what a page may show without a session, such as agents' pictures. */
+  platform_origin: string;
 }
 
 export interface Agent {

@@ -1,20 +1,24 @@
 // The window's one mutable record. It is never replaced; each feature reads and writes the fields of its slice.
-import type { RunPlan } from '../../shared/chat-records.ts';
+// A slice ends with the business, agent or conversation it belongs to; which ones are open is `place`'s to say.
+import type { ConversationSummary, RunPlan } from '../../shared/chat-records.ts';
 import type { Account, AgentSummary, ManagerRef } from '../../shared/records.ts';
 import type { FollowPhase } from '../../shared/run-events.ts';
 import { keptFor } from './place/index.ts';
 
-interface AccountState {
-  /** Null while signed out. */
-  user: Account | null;
-}
-
-interface AgentsState {
-  /** The open business's agents, its manager left out. */
+/** The agents of the open business. */
+interface RosterState {
+  /** The platform has answered once. */
+  read: boolean;
+  /** In the platform's order, the manager left out. */
   agents: AgentSummary[];
   manager: ManagerRef | null;
-  /** The open agent; empty when none is. */
-  agentId: string;
+  /** The sidebar lists only agents with work going on. */
+  onlyRunning: boolean;
+}
+
+interface OpenAgentState {
+  /** Its newest ones, newest first. */
+  conversations: ConversationSummary[];
 }
 
 /** The run of the open conversation. Anyone reads it; `changeRun` of the run feature writes it. */
@@ -31,16 +35,24 @@ export interface RunState {
   plan: RunPlan | null;
 }
 
+const roster = keptFor('business', (): RosterState => {
+  return { read: false, agents: [], manager: null, onlyRunning: false };
+});
+const openAgent = keptFor('agent', (): OpenAgentState => ({ conversations: [] }));
 const run = keptFor('conversation', (): RunState => {
   return { busy: false, runId: '', lastRunId: '', runPhase: '', cancelPending: false, plan: null };
 });
 
-export const state: AccountState & AgentsState & { readonly run: Readonly<RunState> } = {
-  get run() {
+export const state = {
+  /** Null while signed out. */
+  user: null as Account | null,
+  get roster() {
+    return roster();
+  },
+  get openAgent() {
+    return openAgent();
+  },
+  get run(): Readonly<RunState> {
     return run();
   },
-  user: null,
-  agents: [],
-  manager: null,
-  agentId: '',
 };

@@ -1,10 +1,41 @@
-const colours = 6;
+import type { Agent } from '../../../shared/records.ts';
+import { el } from '../../shared/element.ts';
+import { qv2 } from '../../shared/qv2.ts';
+
+const AVATAR_COLOR_COUNT = 6;
+
+/** Asked for when the first picture is. */
+let platformOrigin: string | undefined;
+
+/** The agent's picture, else its initial on its colour. `extraClass` stands in place of the colour. */
+export function makeAvatar(agent: Agent | null, extraClass = ''): HTMLElement {
+  const avatar = el('span', `avatar ${extraClass || avatarClassFor(agent?.id)}`, initialOf(agent?.name));
+  avatar.ariaHidden = 'true';
+  const { avatar_url: path, avatar_updated_at: version } = agent?.metadata ?? {};
+  // behind the origin, anything but a path could name another host
+  if (path?.startsWith('/')) {
+    showPicture(avatar, `${path}?v=${encodeURIComponent(version ?? '')}`).catch(reportError);
+  }
+  return avatar;
+}
+
+async function showPicture(avatar: HTMLElement, path: string) {
+  platformOrigin ??= (await qv2.appInfo()).platform_origin;
+  const initial = avatar.textContent;
+  const picture = el('img');
+  picture.alt = '';
+  picture.onerror = () => (avatar.textContent = initial);
+  picture.src = platformOrigin + path;
+  avatar.replaceChildren(picture);
+}
 
 /** An agent keeps its colour everywhere: it comes from the id. */
-export function paintAvatar(place: HTMLElement, { id, name }: { id: string; name: string }) {
-  const sum = Array.from(id, (character) => character.charCodeAt(0)).reduce((total, code) => total + code, 0);
-  const [initial = '?'] = name.trim();
-  place.className = `avatar a${(sum % 997) % colours}`;
-  place.textContent = initial.toUpperCase();
-  place.ariaHidden = 'true';
+export function avatarClassFor(id = ''): string {
+  const sum = Array.from(id).reduce((total, character) => (total + character.charCodeAt(0)) % 997, 0);
+  return `a${sum % AVATAR_COLOR_COUNT}`;
+}
+
+export function initialOf(name: string | null | undefined): string {
+  const [initial = '?'] = name?.trim() ?? '';
+  return initial.toUpperCase();
 }

@@ -1,7 +1,7 @@
 import { qv2 } from '../../shared/qv2.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
+import { moveToBusiness, stillHere } from '../place/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
-import { state } from '../window-state.ts';
 import { businesses } from './record.ts';
 import { markSwitching, paintFailedRead, paintSwitcher, saySwitchFailed } from './switcher.ts';
 
@@ -19,7 +19,7 @@ export function startBusinesses(given: { openAgents: () => Promise<void> }) {
 
 /** A failed reading shows in the switcher, with another try. */
 export async function loadBusinesses(): Promise<void> {
-  Object.assign(businesses, { ready: false, failed: false });
+  businesses.ready = false;
   try {
     const { businesses: items = [], selected } = await qv2.businessList();
     const open = items.find(({ id }) => id === selected) ?? items[0];
@@ -28,11 +28,7 @@ export async function loadBusinesses(): Promise<void> {
     Object.assign(businesses, { items, selected: open?.id ?? '', ready: true });
     paintSwitcher(switchBusiness);
   } catch (failure) {
-    businesses.failed = true;
-    paintFailedRead(
-      () => friendlyError(failure, 'businesses_failed'),
-      () => void loadBusinesses().then(openAgents),
-    );
+    paintFailedRead(failure, () => loadBusinesses().then(openAgents));
   }
 }
 
@@ -54,19 +50,17 @@ async function open(id: string) {
     markSwitching(false);
   }
   businesses.selected = id;
-  businesses.epoch++;
-  Object.assign(state, { agents: [], manager: null, agentId: '' });
-  window.dispatchEvent(new Event('desktop-business-changed'));
+  moveToBusiness();
   paintSwitcher(switchBusiness);
   await openAgents();
 }
 
 /** Agents may have opened or renamed a business. The open one stays open. */
 export async function rereadBusinesses(): Promise<void> {
-  const { epoch, ready } = businesses;
-  if (!ready) return;
+  if (!businesses.ready) return;
+  const here = stillHere('business');
   const { businesses: items = [] } = await qv2.businessList();
-  if (epoch !== businesses.epoch || JSON.stringify(items) === JSON.stringify(businesses.items)) return;
+  if (!here() || JSON.stringify(items) === JSON.stringify(businesses.items)) return;
   businesses.items = items;
   paintSwitcher(switchBusiness);
   window.dispatchEvent(new Event('desktop-businesses-changed'));

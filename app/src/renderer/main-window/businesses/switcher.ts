@@ -1,7 +1,9 @@
 import type { Business } from '../../../shared/records.ts';
 import { iconEl } from '../../look/icons.ts';
+import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { $, el } from '../../shared/element.ts';
 import { localize } from '../../words/bound-texts.ts';
+import { failedNote, loadingNote } from '../../words/load-notes.ts';
 import { t } from '../../words/lookup.ts';
 import { businessDisplayName, businesses } from './record.ts';
 
@@ -24,18 +26,12 @@ export function paintSwitcher(choose: (id: string) => unknown) {
   fill(button, menu);
 }
 
-export function paintFailedRead(sentence: () => string, retry: () => void) {
-  const note = el('div', 'fail-note');
-  const text = el('p', 'empty', sentence);
-  text.role = 'alert';
-  const button = el('button', '', () => t('request_retry'));
-  button.type = 'button';
-  button.onclick = () => {
-    button.disabled = true;
+export function paintFailedRead(failure: unknown, retry: () => unknown) {
+  const tryAgain = () => {
+    fill(loadingNote('nav_businesses'));
     retry();
   };
-  note.append(text, button);
-  fill(note);
+  fill(failedNote(failure, tryAgain, 'businesses_failed'));
 }
 
 export function markSwitching(switching: boolean) {
@@ -67,7 +63,10 @@ function makeMenu(choose: (id: string) => unknown) {
   menu.role = 'menu';
   localize(menu, () => t('business_switch'), 'ariaLabel');
   menu.append(...businesses.items.map((business) => makeEntry(business, menu, choose)));
-  menu.onkeydown = moveFocus;
+  walkByArrows(menu, 'button');
+  menu.onkeydown = ({ key }) => {
+    if (key === 'Tab') menu.hidePopover();
+  };
   return menu;
 }
 
@@ -86,15 +85,4 @@ function makeEntry(business: Business, menu: HTMLElement, choose: (id: string) =
     void choose(business.id);
   };
   return entry;
-}
-
-function moveFocus(event: KeyboardEvent) {
-  const menu = event.currentTarget as HTMLElement;
-  const entries = [...menu.querySelectorAll('button')];
-  const at = entries.indexOf(document.activeElement as HTMLButtonElement);
-  const next = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 }[event.key];
-  if (event.key === 'Tab') menu.hidePopover();
-  if (next === undefined) return;
-  event.preventDefault();
-  entries.at(next % entries.length)?.focus();
 }

@@ -1,0 +1,63 @@
+// Reads the open business's agents into the window's state, and keeps them fresh.
+import { qv2 } from '../../shared/qv2.ts';
+import { businesses } from '../businesses/index.ts';
+import { selectAgent } from '../conversations/index.ts';
+import { place, stillHere, whenSettled } from '../place/index.ts';
+import { whenSignedIn } from '../sign-in/index.ts';
+import { state } from '../window-state.ts';
+import { plainAgentName } from './agent-names.ts';
+import { paintChatHead } from './chat-head.ts';
+import { renderSidebar, showRosterFailure, showRosterLoading } from './sidebar.ts';
+
+const reloadEvery = 30_000;
+
+const besideReads: (() => Promise<unknown>)[] = [];
+let reload: number | undefined;
+
+export function startRoster() {
+  const loadQuietly = () => void loadSidebar({ quiet: true });
+  whenSignedIn(loadSidebar, { wait: true });
+  // the end of the account ends the page, and the timer with it
+  whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
+  whenSettled.fill('roster', loadQuietly);
+}
+
+/** `read` runs beside every reading of the agents, which are drawn once it is done. It tells its own failures. */
+export function readWithRoster(read: () => Promise<unknown>) {
+  besideReads.push(read);
+}
+
+/** Never fails. A quiet load shows nothing while it runs or when it fails. */
+export async function loadSidebar({ quiet = false } = {}): Promise<void> {
+  if (!businesses.ready) return;
+  const here = stillHere('business');
+  if (!quiet && !state.roster.read) showRosterLoading();
+  try {
+    const [{ agents }, manager] = await Promise.all([
+      qv2.operations(),
+      state.roster.manager ?? readManager(),
+      ...besideReads.map((read) => read().catch(reportError)),
+    ]);
+    if (!here()) return;
+    const isFirst = !state.roster.read;
+    state.roster.read = true;
+    state.roster.manager = manager ?? state.roster.manager;
+    state.roster.agents = (agents ?? []).filter(({ agent }) => !agent.metadata?.is_agent_manager);
+    renderSidebar();
+    paintChatHead();
+    if (!quiet || isFirst) openFirstAgent();
+  } catch (failure) {
+    if (here() && !quiet && !state.roster.read) showRosterFailure(failure, loadSidebar);
+  }
+}
+
+/** The others are listed without it, and the next load asks again. */
+async function readManager() {
+  const manager = await qv2.ensureManager().catch(() => null);
+  return manager?.agent_id ? { ...manager, name: plainAgentName(manager.name ?? '') } : null;
+}
+
+function openFirstAgent() {
+  const first = state.roster.manager?.agent_id ?? state.roster.agents[0]?.agent.id;
+  if (first && !place.agentId) void selectAgent(first);
+}

@@ -1,0 +1,97 @@
+// The list of agents: what goes on now, the manager, then the others.
+import type { AgentSummary, ManagerRef } from '../../../shared/records.ts';
+import { walkByArrows } from '../../shared/arrow-keys.ts';
+import { $, el } from '../../shared/element.ts';
+import { replaceRows } from '../../shared/replace-rows.ts';
+import { failedNote, loadingNote } from '../../words/load-notes.ts';
+import { lookupLanguage, t } from '../../words/lookup.ts';
+import { onPlace, place } from '../place/index.ts';
+import { state } from '../window-state.ts';
+import { flatAgentRows, managerRow, workingNow } from './agent-rows.ts';
+
+/** Makes the rows below the manager. `query` is the search text, trimmed and in lower case. */
+type DrawAgentRows = (agents: AgentSummary[], query: string) => HTMLElement[];
+
+let drawAgentRows: DrawAgentRows = flatAgentRows;
+
+export function startSidebar() {
+  const search = $<HTMLInputElement>('agent-search');
+  search.oninput = renderSidebar;
+  search.onkeydown = ({ key, isComposing }) => {
+    const first = $('agent-list').querySelector<HTMLElement>('[data-agent]');
+    if (key === 'Enter' && !isComposing && search.value.trim()) first?.click();
+    if (key !== 'ArrowDown') return;
+    first?.focus();
+    return false;
+  };
+  walkByArrows($('agent-list'), '[data-agent]');
+  onPlace('business', () => (search.value = ''));
+  onPlace('entered', () => markOpenAgent($('agent-list').querySelectorAll('[data-agent]')));
+  window.addEventListener('desktop-language-change', renderSidebar);
+  window.addEventListener('desktop-businesses-changed', renderSidebar);
+}
+
+export function drawAgentRowsBy(draw: DrawAgentRows) {
+  drawAgentRows = draw;
+}
+
+/** Draws the list from the window's state. */
+export function renderSidebar() {
+  if (!state.roster.read) return;
+  const query = $<HTMLInputElement>('agent-search').value.trim().toLowerCase();
+  const working = state.roster.agents.reduce((sum, row) => sum + workingNow(row), 0);
+  if (!working) state.roster.onlyRunning = false;
+
+  const rows = drawAgentRows(
+    state.roster.onlyRunning ? state.roster.agents.filter(workingNow) : state.roster.agents,
+    query,
+  );
+  if (state.roster.manager && findsManager(state.roster.manager, query))
+    rows.unshift(managerRow(state.roster.manager));
+  markOpenAgent(rows);
+  if (!rows.length) rows.push(query ? el('p', 'empty', t('agent_search_none')) : noAgentsNote());
+  if (working) rows.unshift(runningChip(working));
+  replaceRows($('agent-list'), rows, 'agent');
+}
+
+export function showRosterLoading() {
+  $('agent-list').replaceChildren(loadingNote('side_main'));
+}
+
+export function showRosterFailure(failure: unknown, retry: () => unknown) {
+  $('agent-list').replaceChildren(failedNote(failure, retry));
+}
+
+function findsManager({ name }: ManagerRef, query: string) {
+  return [name, t('manager')].some((words) => words.toLowerCase().includes(query));
+}
+
+function markOpenAgent(rows: Iterable<HTMLElement>) {
+  for (const row of rows) {
+    const isOpen = row.dataset.agent === place.agentId;
+    row.classList.toggle('active', isOpen);
+    row.ariaCurrent = isOpen ? 'true' : null;
+  }
+}
+
+function runningChip(count: number) {
+  const chip = el(
+    'button',
+    'running-chip',
+    `${t('nav_running_now')} · ${count.toLocaleString(lookupLanguage())}`,
+  );
+  chip.type = 'button';
+  chip.classList.toggle('on', state.roster.onlyRunning);
+  chip.ariaPressed = String(state.roster.onlyRunning);
+  chip.onclick = () => {
+    state.roster.onlyRunning = !state.roster.onlyRunning;
+    renderSidebar();
+  };
+  return chip;
+}
+
+function noAgentsNote() {
+  const note = el('div', 'empty');
+  note.append(el('strong', '', t('no_agents_yet')), el('p', '', t('no_agents_yet_hint')));
+  return note;
+}

@@ -1,0 +1,12 @@
+// The open agent's conversations: opening one, beginning one, and the list that leads to the older ones.
+import './conversations.css';
+import { $ } from '../../shared/element.ts';
+import { startConversationList } from './conversation-list.ts';
+import { newConversation, openConversation } from './open-conversation.ts';
+
+export { newConversation, openConversation, selectAgent } from './open-conversation.ts';
+
+export function startConversations() {
+  startConversationList({ onOpen: openConversation });
+  $('btn-new-chat').onclick = newConversation;
+}

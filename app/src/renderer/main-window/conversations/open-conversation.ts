@@ -1,0 +1,65 @@
+// The one way into a conversation. A later opening always wins over one that still waits for the platform.
+import { qv2 } from '../../shared/qv2.ts';
+import { moveTo, place, stillHere, whenOpened } from '../place/index.ts';
+import { state } from '../window-state.ts';
+import { hideConversationPanel, readConversations } from './conversation-list.ts';
+
+/**
+ * Opens an agent on the named conversation, else on its newest. Resolves once that is painted or its failure shown,
+ * and never fails.
+ */
+export async function selectAgent(agentId: string, conversationId = ''): Promise<void> {
+  const isOtherAgent = agentId !== place.agentId;
+  hideConversationPanel();
+  moveTo(agentId, conversationId);
+  if (!conversationId) return openNewest();
+  // the messages don't need the list, and the panel reads it again when it opens
+  if (isOtherAgent) readConversations().catch(() => {});
+  return readAndPaint();
+}
+
+/** Any conversation of the open agent, listed or not. */
+export function openConversation(conversationId: string): Promise<void> {
+  return selectAgent(place.agentId, conversationId);
+}
+
+/** The next message begins a conversation. */
+export function newConversation() {
+  moveTo(place.agentId);
+  paintStart();
+}
+
+async function openNewest() {
+  const visit = stillHere('conversation');
+  // a message sent while the list was read has begun a conversation, and the owner stays in it
+  const here = () => visit() && !place.conversationId && !state.run.busy;
+  try {
+    const [newest] = await readConversations();
+    if (!here()) return;
+    if (!newest) return paintStart();
+    moveTo(place.agentId, newest.id);
+  } catch (failure) {
+    if (here()) paintFailure(failure);
+    return;
+  }
+  await readAndPaint();
+}
+
+async function readAndPaint() {
+  const here = stillHere('conversation');
+  try {
+    const answer = await qv2.listMessages(place.agentId, place.conversationId);
+    if (here()) whenOpened.run(answer);
+  } catch (failure) {
+    if (here()) paintFailure(failure);
+  }
+}
+
+function paintStart() {
+  whenOpened.run(null);
+}
+
+function paintFailure(failure: unknown) {
+  console.error('The conversation was not read', failure);
+  whenOpened.run(null);
+}

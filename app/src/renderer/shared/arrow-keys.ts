@@ -1,0 +1,11 @@
+/** The arrow keys, Home and End move the focus among the `rows` of a list, round at both ends. */
+export function walkByArrows(list: HTMLElement, rows: string) {
+  list.addEventListener('keydown', (event) => {
+    const all = [...list.querySelectorAll<HTMLElement>(rows)];
+    const at = all.findIndex((row) => row === event.target);
+    const next = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 }[event.key];
+    if (at < 0 || next === undefined) return;
+    event.preventDefault();
+    all.at(next % all.length)?.focus();
+  });
+}

@@ -1,0 +1,27 @@
+/**
+ * Like `replaceChildren`, for a list that is drawn again while the owner may be using it. A row that looks the same
+ * stays, with the press or the pointer on it; one that changed hands the focus to its successor. Rows are told apart by
+ * the data attribute `key`, and their handlers may rely on nothing else.
+ */
+export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string) {
+  const keyOf = (row: Element) => (row as HTMLElement).dataset[key] ?? row.classList[0];
+  const drawn = new Map([...list.children].map((row) => [keyOf(row), row]));
+  const focused = [...list.children].find((row) => row.contains(document.activeElement));
+  const next = rows.map((row) => {
+    const old = drawn.get(keyOf(row));
+    drawn.delete(keyOf(row));
+    return old?.isEqualNode(row) ? old : row;
+  });
+
+  const staying = new Set(next);
+  for (const row of [...list.children]) if (!staying.has(row)) row.remove();
+  let cursor = list.firstElementChild;
+  for (const row of next) {
+    if (row === cursor) cursor = row.nextElementSibling;
+    else list.insertBefore(row, cursor);
+  }
+
+  if (!focused || list.contains(document.activeElement)) return;
+  const successor = next.find((row) => keyOf(row) === keyOf(focused));
+  (successor as HTMLElement | undefined)?.focus({ preventScroll: true });
+}
