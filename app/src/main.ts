@@ -7,9 +7,11 @@ import { registerPassThroughChannels } from './channels/pass-through-rows/index.
 import { registerSessionChannels } from './channels/session.ts';
 import { registerWindowChannels } from './channels/windows.ts';
 import { serveFiles } from './foundation/serve-files.ts';
+import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { defaultPlatform } from './platform/address.ts';
 import { openPlatformClient } from './platform/client.ts';
 import { announceDeviceChanges } from './session/device-registration.ts';
+import { announcePolicyChanges } from './session/policy-news.ts';
 import { startServices } from './session/session-services.ts';
 import { cancelSignIn } from './session/sign-in-attempt.ts';
 import { openBuildIdentity } from './settings/build-identity.ts';
@@ -62,10 +64,12 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
 
   defaultPlatform(); // a wrong address of this launch ends it here, with its reason
   openSettings(app.folder('profile'));
+  openPolicy(app.folder('profile'));
   openMainWords(() => app.locale);
   openBuildIdentity({
     appFolder: join(buildFolder, '..', '..'),
     appVersion: version,
+    policy: publicView,
     shellVersion: () => app.version,
   });
   await openPlatformClient();
@@ -84,6 +88,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerWindowChannels();
   deliverWindowMessages();
   announceDeviceChanges();
+  announcePolicyChanges();
 
   try {
     await app.ready();

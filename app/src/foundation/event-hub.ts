@@ -17,6 +17,9 @@ export function news<Values extends unknown[] = []>() {
 /** What the platform knows of this computer changed: the device is announced again. */
 export const deviceChanged = news();
 
+/** What agents may do here changed: the platform and the main window are told. */
+export const policyChanged = news();
+
 /** Every message for the main window's page; the window's own module delivers them. */
 export const windowMessages = news<[channel: EventChannel, values: unknown[]]>();
 

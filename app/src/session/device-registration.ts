@@ -1,6 +1,7 @@
 /** This computer as a device of the signed-in account. */
 import { hostname } from 'node:os';
 import { deviceChanged } from '../foundation/event-hub.ts';
+import { endBypass } from '../permissions/policy-changes.ts';
 import { api, type CallOptions, type PlatformError } from '../platform/client.ts';
 import { appVersion, handshake } from '../settings/build-identity.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
@@ -80,6 +81,7 @@ export async function settleDevice(user: Account, { signal }: Abortable = {}) {
   const { owner_id } = loadConfig();
   if (owner_id && owner_id !== ownerId) {
     saveConfig({ owner_id: ownerId, device_id: '' });
+    endBypass();
   } else {
     saveConfig({ owner_id: ownerId });
     const announced = await announceDevice({ signal });

@@ -1,5 +1,6 @@
 /** Signing out: what ran for the owner ends, the platform is told, and nothing of the account stays here. */
 import { tellWindow } from '../foundation/event-hub.ts';
+import { endBypass } from '../permissions/policy-changes.ts';
 import { api, apiBase, SESSION_COOKIE } from '../platform/client.ts';
 import { clearSession } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
@@ -28,6 +29,7 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
       device_name: '',
       owner_id: '',
     });
+    endBypass();
     await clearWebSessions();
     tellWindow('session:ended', { device_revoked, logged_out });
     return { ok: true, device_revoked, logged_out };

@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../foundation/json-file.ts';
+import type { PublicPolicy } from '../shared/permission-records.ts';
 import type { BuildView } from '../shared/records.ts';
 import { enabled, view } from './capability-switches.ts';
 import { loadConfig } from './settings-record.ts';
@@ -57,6 +58,8 @@ interface Build {
   shellVersion: () => string;
   /** The kinds of action that can be executed here. */
   executors?: () => readonly string[];
+  /** What the platform may know of the owner's policy now. */
+  policy?: () => PublicPolicy;
 }
 
 let build: Build = { appFolder: '', appVersion: '', shellVersion: () => '' };
@@ -100,6 +103,7 @@ export function capabilities() {
 
 /** The body of a device's registration and of its heartbeat. */
 export function handshake(runningVersion: string) {
+  const policy = build.policy?.();
   return {
     app_version: runningVersion,
     protocol_version: PROTOCOL_VERSION,
@@ -107,10 +111,10 @@ export function handshake(runningVersion: string) {
     supported_kinds: supportedKinds(),
     capabilities: {
       ...capabilities(),
-      permission_mode: 'ask',
-      bypass_until: 0,
-      work_folders: [],
-      confined_to_work_folders: false,
+      permission_mode: policy?.mode ?? 'ask',
+      bypass_until: policy?.bypass_until ?? 0,
+      work_folders: policy?.work_folders ?? [],
+      confined_to_work_folders: policy?.confined_to_work_folders ?? false,
     },
   };
 }

@@ -1,0 +1,89 @@
+// Where a path really leads, and whether that lies inside a folder.
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
+import { isAbsolute, join, parse, resolve, sep } from 'node:path';
+
+/** More than any system follows: a path that needs more can't be opened either. */
+const MOST_LINKS = 64;
+const LONGEST_NAME = 255;
+const separators = sep === '/' ? '/' : /[\\/]/;
+
+/**
+ * The place that opening or creating `path` would touch. Every link is followed, also one whose target doesn't exist
+ * yet. ".." in `path` itself is read as text, so open this answer or `resolve(path)`, never the text as it was given.
+ * Fails only when the way is too long to be followed.
+ */
+export function realPath(path: string): string {
+  const absolute = resolve(path);
+  let ahead = absolute;
+  for (let links = 0; links <= MOST_LINKS; links++) {
+    const step = walkToFirstLink(ahead);
+    if ('arrived' in step) return step.arrived;
+    ahead = step.ahead;
+  }
+  return absolute;
+}
+
+/** Whether `path` is `folder` or lies below it, once the links of both are followed. */
+export function isInside(path: string, folder: string): boolean {
+  return formIsInside(comparedForm(path), comparedForm(folder));
+}
+
+/** What two names of one place have in common. Letter case is gone on every system: never open this. */
+export function comparedForm(path: string): string {
+  return writtenForm(realPath(path));
+}
+
+/** As `comparedForm`, without following links. */
+export function writtenForm(path: string): string {
+  // Only the system's own separator: elsewhere a backslash is a letter of a name.
+  return resolve(path).replaceAll(sep, '/').replace(/\/$/, '').toLowerCase();
+}
+
+/** `isInside` for forms that were worked out before. */
+export function formIsInside(form: string, folderForm: string): boolean {
+  return form === folderForm || form.startsWith(`${folderForm}/`);
+}
+
+function walkToFirstLink(path: string): { arrived: string } | { ahead: string } {
+  const { root } = parse(path);
+  const names = path.slice(root.length).split(separators);
+  let here = root;
+  for (const [index, name] of names.entries()) {
+    const next = join(here, name);
+    const entry = entryAt(next, name);
+    if (entry && !entry.isSymbolicLink()) {
+      here = next;
+      continue;
+    }
+    const rest = names.slice(index + 1);
+    if (entry) {
+      // Not joined: a ".." in a link's target counts from where the links before it lead.
+      const target = readlinkSync(next);
+      return { ahead: [isAbsolute(target) ? target : here + sep + target, ...rest].join(sep) };
+    }
+    const missing = join(ownSpelling(here), name, rest.join(sep));
+    return rest.includes('..') ? { ahead: resolve(missing) } : { arrived: missing };
+  }
+  return { arrived: ownSpelling(here) };
+}
+
+function entryAt(path: string, name: string) {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch (failure) {
+    // Through links the system still reaches what lies this deep, and what it finds there may be another link.
+    const tooDeep =
+      (failure as NodeJS.ErrnoException).code === 'ENAMETOOLONG' && Buffer.byteLength(name) <= LONGEST_NAME;
+    if (tooDeep) throw new Error('this path is too long to tell where it leads', { cause: failure });
+    return undefined;
+  }
+}
+
+/** Some systems know one place by short names, other letter case or another drive letter. */
+function ownSpelling(existing: string): string {
+  try {
+    return realpathSync.native(existing);
+  } catch {
+    return existing;
+  }
+}

@@ -1,0 +1,37 @@
+// Patterns with "*" and "?". No regular expression: on a hostile pattern one of those runs for minutes.
+
+export const holdsWildcard = (text: string) => /[*?]/.test(text);
+
+/**
+ * Whether the whole text fits, whatever its letter case. "?" is any one character, "**" any run of characters, and "*"
+ * any run without `starStopsAt`. The work is at most the pattern's length times the text's.
+ */
+export function fitsWildcards(pattern: string, text: string, { starStopsAt = '' } = {}): boolean {
+  const pieces = pattern.toLowerCase().match(/\*+|./gsu) ?? [];
+  const isRun = pieces.map((piece) => piece.startsWith('*'));
+
+  // reached[n]: the text read so far can lead up to piece n.
+  let reached = new Uint8Array(pieces.length + 1);
+  let next = new Uint8Array(pieces.length + 1);
+  const reach = (places: Uint8Array, place: number) => {
+    places[place] = 1;
+    if (isRun[place]) places[place + 1] = 1; // a run may be empty
+  };
+
+  reach(reached, 0);
+  for (const character of text.toLowerCase()) {
+    next.fill(0);
+    for (let place = 0; place < pieces.length; place++) {
+      if (!reached[place]) continue;
+      const piece = pieces[place];
+      if (isRun[place]) {
+        if (piece !== '*' || character !== starStopsAt) reach(next, place);
+      } else if (piece === '?' || piece === character) {
+        reach(next, place + 1);
+      }
+    }
+    if (!next.includes(1)) return false;
+    [reached, next] = [next, reached];
+  }
+  return reached[pieces.length] === 1;
+}

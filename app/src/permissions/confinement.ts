@@ -1,0 +1,56 @@
+// How far an agent's work folders reach, and what is refused outside them.
+import { comparedForm, formIsInside, isInside, realPath } from '../foundation/real-path.ts';
+import type { FolderAccess, PermissionPolicy, PolicyRequest } from '../shared/permission-records.ts';
+import { CONFINED_KINDS, RUNNING_KINDS, WRITE_KINDS } from './kind-groups.ts';
+import { holdsFor, loadPolicy } from './policy-file.ts';
+
+/** What the asking agent may do at `path`. What its conversation picked counts as writable. */
+export function folderAccess(
+  policy: PermissionPolicy,
+  { agent_id, place = [] }: PolicyRequest,
+  path: string | undefined,
+): FolderAccess | '' {
+  if (!path) return '';
+  const form = comparedForm(path);
+  const holdsIt = (folder: string) => Boolean(folder) && formIsInside(form, comparedForm(folder));
+  if (place.some(holdsIt)) return 'write';
+  const holding = foldersFor(policy, agent_id).filter((folder) => holdsIt(folder.path));
+  if (!holding.length) return '';
+  return holding.some(({ access }) => access === 'write') ? 'write' : 'read';
+}
+
+/** The sentence with which confinement refuses a request; empty when it doesn't. It begins with the first folder. */
+export function outsideWorkFolders(policy: PermissionPolicy, request: PolicyRequest): string {
+  const { kind, path, cwd, dirs = [] } = request;
+  const folders = foldersFor(policy, request.agent_id);
+  if (!policy.confine || !CONFINED_KINDS.has(kind) || !folders.length) return '';
+
+  const list = folders.map((folder) => folder.path).join(', ');
+  const outside = (place: string) => `${place} is outside the work folders this computer allows (${list})`;
+  const accessAt = (place: string) => folderAccess(policy, request, place);
+
+  if (RUNNING_KINDS.has(kind)) {
+    if (!cwd) return `a command runs only from inside a work folder: give cwd as one of ${list}`;
+    if (accessAt(cwd) !== 'write') return outside(cwd);
+    const stray = dirs.find((folder) => !accessAt(folder));
+    return stray === undefined ? '' : outside(stray);
+  }
+  if (isPageAtAddress(request)) return '';
+  if (!path) return `name a path inside a work folder: ${list}`;
+  const access = accessAt(path);
+  if (!access) return outside(path);
+  return WRITE_KINDS.has(kind) && access === 'read' ? `${path} is in a read-only work folder` : '';
+}
+
+/** The real path of the picked path, else of any agent's work folder, that holds `path`; empty when none does. */
+export function workFolderFor(path: string, picked: readonly string[] = []): string {
+  if (!path) return '';
+  const places = [...picked, ...loadPolicy().folders.map((folder) => folder.path)];
+  const holding = places.find((place) => place && isInside(path, place));
+  return holding ? realPath(holding) : '';
+}
+
+export const isPageAtAddress = ({ kind, url }: PolicyRequest) => kind === 'view_page' && Boolean(url);
+
+const foldersFor = (policy: PermissionPolicy, agentId: string) =>
+  policy.folders.filter((folder) => holdsFor(folder, agentId));

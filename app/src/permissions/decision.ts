@@ -1,0 +1,119 @@
+// The one judgement of every request: run it, ask the owner, or refuse it, and the sentence that says why.
+import type {
+  Decision,
+  PermissionMode,
+  PermissionPolicy,
+  PolicyRequest,
+  PolicyVerdict,
+} from '../shared/permission-records.ts';
+import { dangerous } from './command-guard.ts';
+import { folderAccess, isPageAtAddress, outsideWorkFolders } from './confinement.ts';
+import { CHANGES_MACHINE, READ_KINDS, WRITE_KINDS } from './kind-groups.ts';
+import { effectiveMode, loadPolicy } from './policy-file.ts';
+import { protectionOf } from './protected-places.ts';
+import { matchesRule } from './rule-matching.ts';
+
+type Judgement = Omit<PolicyVerdict, 'mode'>;
+
+/** No rule stops these. */
+const NEVER_ASKED = new Map([
+  ['notify', 'notifications never need approval'],
+  ['command_output', 'part of a command that was already allowed'],
+  ['command_stop', 'part of a command that was already allowed'],
+  ['agents_list', 'listing the AI programs on this computer reads only their names'],
+  ['agent_output', 'part of AI work that was already allowed'],
+  ['agent_stop', 'part of AI work that was already allowed'],
+  ['agent_signin', 'opens the sign-in window of an AI program; the owner decides there'],
+]);
+
+/** Reads the policy as it is now and changes nothing. Of a request with several files the strictest verdict counts. */
+export function decide(request: PolicyRequest, now = Date.now()): PolicyVerdict {
+  const policy = loadPolicy();
+  const mode = effectiveMode(policy, request.agent_id, now);
+  const strictest = [request, ...readingsOfSources(request)]
+    .map((part) => judge(policy, mode, part))
+    .reduce((held, other) => (strictness(other) > strictness(held) ? other : held));
+  return { ...strictest, mode };
+}
+
+/** Whether an ask rule names something reached under an approval without naming what was approved. */
+export function requiresSeparateApproval(request: PolicyRequest, approved: PolicyRequest): boolean {
+  return loadPolicy().rules.some(
+    (rule) => rule.effect === 'ask' && matchesRule(rule, request) && !matchesRule(rule, approved),
+  );
+}
+
+/** The order is the promise: first all that refuses, then all that always asks, only then what allows. */
+function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRequest): Judgement {
+  const harmless = NEVER_ASKED.get(request.kind);
+  if (harmless) return allow(harmless);
+
+  const firstRule = (effect: Decision) =>
+    policy.rules.find((rule) => rule.effect === effect && matchesRule(rule, request));
+  const protections = [request.path, request.cwd, ...(request.dirs ?? [])].map(protectionOf);
+
+  const denyRule = firstRule('deny');
+  if (denyRule) return { ...deny('a deny rule matches'), rule: denyRule };
+  if (protections.includes('app_data')) {
+    const refusal = deny("the desktop app's own data (it holds your sign-in) is never open to agents");
+    return { ...refusal, protected: 'app_data' };
+  }
+  const wouldChange = mode === 'read_only' && readOnlyRefusal(request);
+  if (wouldChange) return deny(wouldChange);
+  const outside = outsideWorkFolders(policy, request);
+  if (outside) return { ...deny(outside), confined: true };
+
+  if (protections.includes('sensitive'))
+    return { ...ask('a protected location always asks'), protected: 'sensitive' };
+  if (dangerous(request.risk)) return { ...ask('this command can destroy things'), risk: request.risk };
+  const askRule = firstRule('ask');
+  if (askRule) return { ...ask('an ask rule matches'), rule: askRule };
+
+  const allowRule = firstRule('allow');
+  if (allowRule) return { ...allow('an allow rule matches'), rule: allowRule };
+  return byMode(policy, mode, request);
+}
+
+function readOnlyRefusal(request: PolicyRequest): string {
+  const refusal = 'this computer is set to read-only for agents';
+  if (CHANGES_MACHINE.has(request.kind) && !listsTools(request)) return refusal;
+  const mayWrite = request.kind === 'agent_run' && request.access !== 'read';
+  return mayWrite ? `${refusal}: another AI may only read here (access "read")` : '';
+}
+
+/** What holds where no rule speaks. */
+function byMode(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRequest): Judgement {
+  if (mode === 'bypass') return allow('bypass mode is on');
+  if (listsTools(request)) return allow('listing the tools of an MCP server the owner set up');
+
+  const folder_access = folderAccess(policy, request, request.path);
+  if (folder_access && READ_KINDS.has(request.kind))
+    return { ...allow('inside a work folder'), folder_access };
+  if (mode === 'accept_edits') {
+    if (folder_access === 'write' && WRITE_KINDS.has(request.kind)) {
+      return { ...allow('edits inside a work folder are accepted'), folder_access };
+    }
+    if (isPageAtAddress(request)) return allow('a page served by this computer');
+  }
+  return ask(
+    folder_access ? 'inside a work folder, but this mode asks before changing files' : 'no rule covers this',
+  );
+}
+
+/** Sources are only read, also by an action that writes: being allowed to write its result opens none of them. */
+function readingsOfSources({ kind, agent_id, place, sources = [] }: PolicyRequest): PolicyRequest[] {
+  return sources.map((path) => ({ kind: READ_KINDS.has(kind) ? kind : 'read_file', agent_id, place, path }));
+}
+
+/** Between two questions the one about a protected place counts, because its card offers no standing grant. */
+function strictness(judgement: Judgement): number {
+  if (judgement.decision === 'ask') return judgement.protected ? 2 : 1;
+  return judgement.decision === 'deny' ? 3 : 0;
+}
+
+/** Only "server:". A tool whose own name ends in a colon is a call like any other. */
+const listsTools = ({ kind, target = '' }: PolicyRequest) => kind === 'mcp_call' && /^[^:]*:$/.test(target);
+
+const allow = (reason: string): Judgement => ({ decision: 'allow', reason });
+const ask = (reason: string): Judgement => ({ decision: 'ask', reason });
+const deny = (reason: string): Judgement => ({ decision: 'deny', reason });

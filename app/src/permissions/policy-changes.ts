@@ -1,0 +1,110 @@
+// Every way in which the policy changes. A refused change fails with its sentence and writes nothing.
+import { randomUUID } from 'node:crypto';
+import { statSync } from 'node:fs';
+import { comparedForm, realPath } from '../foundation/real-path.ts';
+import type { FolderAccess, NewRule, PolicyRule, WorkFolder } from '../shared/permission-records.ts';
+import { changePolicy, effectiveMode, EVERY_AGENT, isMode, loadPolicy } from './policy-file.ts';
+import { protectionOf } from './protected-places.ts';
+
+const HOUR = 3_600_000;
+
+/** With `agentId` the mode of that agent alone. Only a bypass for all ends after `hours`; without them it lasts. */
+export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
+  if (!isMode(mode)) throw new Error(`unknown mode: ${mode}`);
+  return changePolicy((policy) => {
+    if (agentId) {
+      const { [agentId]: _, ...others } = policy.agents;
+      return { agents: mode === effectiveMode(policy) ? others : { ...others, [agentId]: { mode } } };
+    }
+    if (mode !== 'bypass') return { mode, bypass_until: 0 };
+    return {
+      mode,
+      previous_mode: policy.mode === 'bypass' ? policy.previous_mode : policy.mode,
+      bypass_until: hours > 0 ? Date.now() + hours * HOUR : 0,
+    };
+  });
+}
+
+/** One owner's bypass must not pass to the next. A failure is only logged: it must not keep anybody signed in. */
+export function endBypass() {
+  try {
+    if (effectiveMode(loadPolicy()) === 'bypass') setMode('ask');
+  } catch (failure) {
+    console.error('The bypass could not be ended:', failure);
+  }
+}
+
+export function setConfine(on: boolean) {
+  return changePolicy(() => ({ confine: on }));
+}
+
+/** A folder that the agent has already is widened, never narrowed. */
+export function addFolder(folder: string, options: { access?: FolderAccess; agentId?: string } = {}) {
+  const path = realPath(folder);
+  if (!folder || !isFolder(path)) throw new Error('not a folder');
+  if (protectionOf(path)) throw new Error('this location is protected and cannot be a work folder');
+  const access = knownAccess(options.access);
+  const agent_id = options.agentId || EVERY_AGENT;
+  const form = comparedForm(path);
+  return changePolicy(({ folders }) => {
+    const known = folders.find((other) => other.agent_id === agent_id && comparedForm(other.path) === form);
+    if (!known) {
+      const added: WorkFolder = {
+        id: newId('fld'),
+        path,
+        access,
+        agent_id,
+        added_at: new Date().toISOString(),
+      };
+      return { folders: [...folders, added] };
+    }
+    return {
+      folders: folders.map((other) => (other === known && access === 'write' ? { ...other, access } : other)),
+    };
+  });
+}
+
+export function removeFolder(id: string) {
+  return changePolicy(({ folders }) => ({ folders: folders.filter((folder) => folder.id !== id) }));
+}
+
+export function setFolderAccess(id: string, access: FolderAccess) {
+  return changePolicy(({ folders }) => ({
+    folders: folders.map((folder) =>
+      folder.id === id ? { ...folder, access: knownAccess(access) } : folder,
+    ),
+  }));
+}
+
+export function addRule({ effect, kind, pattern, agent_id }: Partial<NewRule>) {
+  if (!effect || !['allow', 'ask', 'deny'].includes(effect) || !kind) {
+    throw new Error('a rule needs an effect and a kind');
+  }
+  const added: PolicyRule = {
+    id: newId('rule'),
+    effect,
+    kind: String(kind),
+    pattern: String(pattern ?? ''),
+    agent_id: String(agent_id || EVERY_AGENT),
+    created_at: new Date().toISOString(),
+  };
+  const isSame = (rule: PolicyRule) =>
+    (['effect', 'kind', 'pattern', 'agent_id'] as const).every((field) => rule[field] === added[field]);
+  return changePolicy(({ rules }) => ({ rules: rules.some(isSame) ? rules : [...rules, added] }));
+}
+
+export function removeRule(id: string) {
+  return changePolicy(({ rules }) => ({ rules: rules.filter((rule) => rule.id !== id) }));
+}
+
+const newId = (prefix: string) => `${prefix}_${randomUUID().slice(0, 8)}`;
+
+const knownAccess = (access: unknown): FolderAccess => (access === 'write' ? 'write' : 'read');
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}

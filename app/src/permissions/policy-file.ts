@@ -1,0 +1,110 @@
+// The owner's policy on disk. Nothing is kept in memory, so the very next decision sees a change.
+import { join } from 'node:path';
+import { policyChanged } from '../foundation/event-hub.ts';
+import { changeJson, readJson } from '../foundation/json-file.ts';
+import {
+  MODES,
+  type PermissionMode,
+  type PermissionPolicy,
+  type PolicyRule,
+  type PolicyView,
+  type PublicPolicy,
+  type WorkFolder,
+} from '../shared/permission-records.ts';
+import { protectProfile } from './protected-places.ts';
+
+export const EVERY_AGENT = '*';
+
+let file = '';
+
+/** The profile folder holds the policy, and is closed to agents from now on. */
+export function openPolicy(profileFolder: string) {
+  file = join(profileFolder, 'permissions.json');
+  protectProfile(profileFolder);
+}
+
+/** Never fails: a file that is missing or can't be read is the blank policy, which asks. */
+export function loadPolicy(): PermissionPolicy {
+  return asPolicy(readJson(file));
+}
+
+/** Writes the fields that `change` answers, keeps all others, and tells whoever listens. */
+export function changePolicy(
+  change: (policy: PermissionPolicy) => Partial<PermissionPolicy>,
+): PermissionPolicy {
+  const changed = changeJson(file, (stored) => {
+    const policy = asPolicy(stored);
+    return { ...policy, ...change(policy) };
+  });
+  policyChanged.tell();
+  return changed;
+}
+
+/** The mode in force for an agent, or without one for all that have none of their own. */
+export function effectiveMode(policy: PermissionPolicy, agentId = '', now = Date.now()): PermissionMode {
+  const own = policy.agents[agentId]?.mode;
+  if (agentId && isMode(own)) return own;
+  const bypassEnded = policy.mode === 'bypass' && policy.bypass_until > 0 && now > policy.bypass_until;
+  if (!bypassEnded) return policy.mode;
+  return policy.previous_mode === 'bypass' ? 'ask' : policy.previous_mode;
+}
+
+export function policyView(now = Date.now()): PolicyView {
+  const policy = loadPolicy();
+  return { ...policy, effective_mode: effectiveMode(policy, '', now), modes: [...MODES] };
+}
+
+export function publicView(now = Date.now()): PublicPolicy {
+  const policy = loadPolicy();
+  const mode = effectiveMode(policy, '', now);
+  return {
+    mode,
+    bypass_until: mode === 'bypass' ? policy.bypass_until : 0,
+    confined_to_work_folders: policy.confine && policy.folders.length > 0,
+    work_folders: policy.folders.map(({ path, access, agent_id }) => ({ path, access, agent_id })),
+  };
+}
+
+export const isMode = (value: unknown): value is PermissionMode => MODES.some((mode) => mode === value);
+
+/** Whether a folder or a rule holds for this agent. */
+export const holdsFor = (entry: { agent_id: string }, agentId: string) =>
+  entry.agent_id === EVERY_AGENT || entry.agent_id === agentId;
+
+type Fields = Record<string, unknown>;
+
+/** The file may have been edited by hand, or by a later version whose fields must survive. */
+function asPolicy(stored: unknown): PermissionPolicy {
+  const fields = asFields(stored);
+  return {
+    version: 1,
+    ...fields,
+    mode: isMode(fields.mode) ? fields.mode : 'ask',
+    previous_mode: isMode(fields.previous_mode) ? fields.previous_mode : 'ask',
+    bypass_until: Number(fields.bypass_until) || 0,
+    confine: stored === undefined || fields.confine === true,
+    folders: asList(fields.folders)
+      .filter(({ path }) => path)
+      .map(asFolder),
+    rules: asList(fields.rules)
+      .filter(({ effect, kind }) => effect && kind)
+      .map(asRule),
+    agents: asFields(fields.agents) as PermissionPolicy['agents'],
+  };
+}
+
+function asFolder(fields: Fields): WorkFolder {
+  const access = fields.access === 'write' ? 'write' : 'read';
+  return { ...fields, path: String(fields.path), access, agent_id: agentOf(fields) } as WorkFolder;
+}
+
+function asRule(fields: Fields): PolicyRule {
+  return { ...fields, pattern: String(fields.pattern ?? ''), agent_id: agentOf(fields) } as PolicyRule;
+}
+
+const agentOf = ({ agent_id }: Fields) => String(agent_id || EVERY_AGENT);
+
+const asList = (value: unknown): Fields[] => (Array.isArray(value) ? value.map(asFields) : []);
+
+const asFields = (value: unknown): Fields =>
+  value && typeof value === 'object' && !Array.isArray(value) ? (value as Fields) : {};

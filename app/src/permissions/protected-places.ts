@@ -1,0 +1,59 @@
+// The places no rule and no mode opens: the app's own data, and where the computer keeps secrets and its system.
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { comparedForm, formIsInside, writtenForm } from '../foundation/real-path.ts';
+import type { Protection } from '../shared/permission-records.ts';
+
+let profile = '';
+
+export function protectProfile(profileFolder: string) {
+  profile = profileFolder;
+}
+
+/** A link that leads into such a place is protected, and so is one that lies in it, wherever it leads. */
+export function protectionOf(path: string | undefined): Protection | '' {
+  if (!path) return '';
+  const real = comparedForm(path);
+  const written = writtenForm(path);
+  const holdsIt = (place: string) =>
+    formIsInside(written, writtenForm(place)) || formIsInside(real, comparedForm(place));
+  if (profile && holdsIt(profile)) return 'app_data';
+  return sensitivePlaces().some(holdsIt) ? 'sensitive' : '';
+}
+
+function sensitivePlaces(): string[] {
+  const home = homedir();
+  const keys = below(home, '.ssh', '.aws', '.gnupg', '.kube', '.config/gcloud', '.docker');
+  return [...keys, ...(process.platform === 'win32' ? microsoftPlaces(home) : unixPlaces(home))];
+}
+
+function microsoftPlaces(home: string): string[] {
+  const { APPDATA, LOCALAPPDATA, SystemRoot } = process.env;
+  const roaming = APPDATA || join(home, 'AppData', 'Roaming');
+  const local = LOCALAPPDATA || join(home, 'AppData', 'Local');
+  return [
+    ...below(roaming, 'Microsoft/Credentials', 'Microsoft/Protect', 'Mozilla/Firefox/Profiles'),
+    ...below(local, 'Google/Chrome/User Data', 'Microsoft/Edge/User Data', 'BraveSoftware'),
+    SystemRoot || 'C:\\Windows',
+  ];
+}
+
+function unixPlaces(home: string): string[] {
+  const { XDG_CONFIG_HOME, XDG_DATA_HOME } = process.env;
+  const usualAndMoved = (usual: string, moved = '') =>
+    [...new Set([join(home, usual), moved])].filter(Boolean);
+  const macBrowsers = ['Google/Chrome', 'Chromium', 'Microsoft Edge', 'BraveSoftware', 'Firefox'];
+  return [
+    ...below('/', 'etc', 'System', 'usr', 'bin', 'sbin'),
+    ...below(home, 'Library/Keychains', '.mozilla', 'snap/firefox', 'snap/chromium'),
+    ...usualAndMoved('.config', XDG_CONFIG_HOME).flatMap((settings) =>
+      below(settings, 'google-chrome', 'chromium', 'microsoft-edge', 'BraveSoftware'),
+    ),
+    ...usualAndMoved('.local/share', XDG_DATA_HOME).flatMap((data) => below(data, 'keyrings', 'kwalletd')),
+    ...(process.platform === 'darwin'
+      ? below(join(home, 'Library/Application Support'), ...macBrowsers)
+      : []),
+  ];
+}
+
+const below = (folder: string, ...names: string[]) => names.map((name) => join(folder, name));

@@ -1,0 +1,81 @@
+// The standing answers a card offers ("allow, and stop asking for this site"), and what choosing one writes.
+import { dirname } from 'node:path';
+import { realPath } from '../foundation/real-path.ts';
+import { holdsWildcard } from '../foundation/wildcards.ts';
+import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/permission-records.ts';
+import { dangerous } from './command-guard.ts';
+import { isPageAtAddress } from './confinement.ts';
+import { PATH_KINDS, WRITE_KINDS } from './kind-groups.ts';
+import { addFolder, addRule } from './policy-changes.ts';
+import { protectionOf } from './protected-places.ts';
+import { holdsChain } from './rule-matching.ts';
+
+/** Programs that do very different things by their second word. */
+const MULTIPLEXERS = new Set(
+  'npm pnpm yarn npx git python python3 py pip node docker cargo dotnet go make gh kubectl'.split(' '),
+);
+/** Their path is the folder itself. */
+const FOLDER_KINDS = new Set(['list_dir', 'find_files', 'search_text']);
+/** They name nothing that a narrower rule could hold on to. */
+const WHOLE_KINDS = new Set(['screenshot', 'clipboard_read', 'clipboard_write']);
+
+/** A protected place and a dangerous command ask every time, so their cards offer neither a grant nor bypass. */
+export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): boolean {
+  return Boolean(verdict.protected) || dangerous(request.risk);
+}
+
+/** The narrowest first. None is made from a text that holds a wildcard: it would cover more than the card shows. */
+export function rememberOptions(request: PolicyRequest): RememberOption[] {
+  const { kind, path, command, target, url } = request;
+  const rule = (id: Exclude<RememberOption['id'], 'folder'>, text: string, ending = ''): RememberOption[] =>
+    text && !holdsWildcard(text)
+      ? [{ id, type: 'rule', rule: { effect: 'allow', kind, pattern: text + ending } }]
+      : [];
+
+  if (PATH_KINDS.has(kind) && path) return folderOffer(kind, path);
+  if (kind === 'run_command' && command) return rule('command', commandPrefix(command), '*');
+  if (kind === 'agent_run' && target) return rule('agent', target);
+  if (kind === 'mcp_call' && target)
+    return [...rule('tool', target), ...rule('server', target.split(':')[0] ?? '', ':*')];
+  if (kind === 'open_url' && url) return rule('site', siteOf(url), '/*');
+  if (WHOLE_KINDS.has(kind) || isPageAtAddress(request)) {
+    return [{ id: 'kind', type: 'rule', rule: { effect: 'allow', kind, pattern: '' } }];
+  }
+  return [];
+}
+
+/** Writes a grant for the agent that asked. */
+export function remember(option: RememberOption, { agent_id }: Pick<PolicyRequest, 'agent_id'>) {
+  return option.type === 'folder'
+    ? addFolder(option.folder, { access: option.access, agentId: agent_id })
+    : addRule({ ...option.rule, agent_id });
+}
+
+/** "Never allow": refuses the agent what the first offer would have allowed, without one the whole kind. */
+export function refuseForGood(request: PolicyRequest): { kind: string; pattern: string } {
+  const { kind, agent_id } = request;
+  const [offer] = rememberOptions(request);
+  const pattern = offer?.type === 'folder' ? offer.folder : (offer?.rule.pattern ?? '');
+  addRule({ effect: 'deny', kind, pattern, agent_id });
+  return { kind, pattern };
+}
+
+function folderOffer(kind: string, path: string): RememberOption[] {
+  const folder = FOLDER_KINDS.has(kind) ? realPath(path) : dirname(realPath(path));
+  if (protectionOf(folder) || holdsWildcard(folder)) return [];
+  return [{ id: 'folder', type: 'folder', folder, access: WRITE_KINDS.has(kind) ? 'write' : 'read' }];
+}
+
+/** Empty for a chain. */
+function commandPrefix(command: string): string {
+  if (holdsChain(command.trim())) return '';
+  const [first = '', second] = command.trim().split(/\s+/, 2);
+  const program = first.toLowerCase().replace(/\.(exe|cmd|bat)$/, '');
+  return second && MULTIPLEXERS.has(program) ? `${first} ${second}` : first;
+}
+
+function siteOf(address: string): string {
+  if (!URL.canParse(address)) return '';
+  const { protocol, host } = new URL(address);
+  return host && `${protocol}//${host}`;
+}
