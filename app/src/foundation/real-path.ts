@@ -5,12 +5,15 @@ import { isAbsolute, join, parse, resolve, sep } from 'node:path';
 /** More than any system follows: a path that needs more can't be opened either. */
 const MOST_LINKS = 64;
 const LONGEST_NAME = 255;
+/** Stands for bytes of a name that are no text. The system can follow such a name; we can't. */
+const UNREADABLE = '\uFFFD';
+const UNTRACEABLE = 'there is no telling where this path leads';
 const separators = sep === '/' ? '/' : /[\\/]/;
 
 /**
  * The place that opening or creating `path` would touch. Every link is followed, also one whose target doesn't exist
  * yet. ".." in `path` itself is read as text, so open this answer or `resolve(path)`, never the text as it was given.
- * Fails only when the way is too long to be followed.
+ * Fails only where the system could follow a way that we can't.
  */
 export function realPath(path: string): string {
   const absolute = resolve(path);
@@ -57,12 +60,13 @@ function walkToFirstLink(path: string): { arrived: string } | { ahead: string } 
     }
     const rest = names.slice(index + 1);
     if (entry) {
-      // Not joined: a ".." in a link's target counts from where the links before it lead.
       const target = readlinkSync(next);
+      if (target.includes(UNREADABLE)) throw new Error(UNTRACEABLE);
+      // Not joined: a ".." in a link's target counts from where the links before it lead.
       return { ahead: [isAbsolute(target) ? target : here + sep + target, ...rest].join(sep) };
     }
-    const missing = join(ownSpelling(here), name, rest.join(sep));
-    return rest.includes('..') ? { ahead: resolve(missing) } : { arrived: missing };
+    const missing = resolve(join(ownSpelling(here), name, rest.join(sep)));
+    return rest.includes('..') ? { ahead: missing } : { arrived: missing };
   }
   return { arrived: ownSpelling(here) };
 }
@@ -74,7 +78,7 @@ function entryAt(path: string, name: string) {
     // Through links the system still reaches what lies this deep, and what it finds there may be another link.
     const tooDeep =
       (failure as NodeJS.ErrnoException).code === 'ENAMETOOLONG' && Buffer.byteLength(name) <= LONGEST_NAME;
-    if (tooDeep) throw new Error('this path is too long to tell where it leads', { cause: failure });
+    if (tooDeep) throw new Error(UNTRACEABLE, { cause: failure });
     return undefined;
   }
 }

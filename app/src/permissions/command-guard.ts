@@ -1,5 +1,73 @@
-import type { Finding } from '../shared/permission-records.ts';
+// What a command may do to the owner, told from its text and from the scripts it names.
+import { closeSync, constants, openSync, readSync, statSync } from 'node:fs';
+import { basename, isAbsolute, resolve, sep } from 'node:path';
+import { enabled } from '../settings/capability-switches.ts';
+import { RISK_IDS, type Finding, type RiskId } from '../shared/permission-records.ts';
+import { HARD_TO_READ, RULES } from './command-guard-rules.ts';
+import { shapesIn } from './command-shapes.ts';
+
+const MOST_CHARACTERS = 20_000;
+const MOST_SCRIPTS = 5;
+const LARGEST_SCRIPT = 512 * 1024;
+const SCRIPT_EXT = /\.(ps1|psm1|bat|cmd|sh|bash|zsh|py|js|mjs|cjs|rb|pl|vbs|wsf)$/i;
+
+/** The findings of a command line and of the scripts it names; none while the owner has the guard switched off. */
+export function inspectCommand(command: string, cwd = ''): Finding[] {
+  if (!enabled('command_guard')) return [];
+  const inScripts = scriptTargets(command).flatMap((script) =>
+    inspect(scriptText(script, cwd)).map((finding) => ({ ...finding, in: basename(script) })),
+  );
+  return gravest([...inspect(command), ...inScripts]);
+}
+
+/** One finding for each harm whose shape occurs in the text, the dangers first. */
+export function inspect(whole: string): Finding[] {
+  const text = whole.slice(0, MOST_CHARACTERS);
+  const occurs = shapesIn(text);
+  const findings = RISK_IDS.flatMap((id) =>
+    (['danger', 'caution'] as const)
+      .filter((severity) => RULES[id][severity]?.some(occurs))
+      .map((severity): Finding => ({ id, severity })),
+  );
+  const hardToRead = HARD_TO_READ.some(([mark, least]) => (text.match(mark)?.length ?? 0) >= least);
+  return gravest(hardToRead ? [...findings, { id: 'obfuscated', severity: 'danger' }] : findings);
+}
+
+/** The first scripts that a command line names, as written. */
+export function scriptTargets(command: string): string[] {
+  const words = command.slice(0, MOST_CHARACTERS).split(/[\s"'<>|&;,]+/);
+  return [...new Set(words.filter((word) => SCRIPT_EXT.test(word)))].slice(0, MOST_SCRIPTS);
+}
 
 export function dangerous(findings: readonly Finding[] = []): boolean {
   return findings.some(({ severity }) => severity === 'danger');
+}
+
+/** Of each id the first danger, else the first caution. */
+function gravest(findings: Finding[]): Finding[] {
+  const kept = new Map<RiskId, Finding>();
+  const ordered = findings.toSorted((a, b) => rank(a) - rank(b) || a.id.localeCompare(b.id, 'en'));
+  for (const finding of ordered) if (!kept.has(finding.id)) kept.set(finding.id, finding);
+  return [...kept.values()];
+}
+
+const rank = ({ severity }: Finding) => (severity === 'danger' ? 0 : 1);
+
+/** As much of a script as is inspected; empty when it is no plain file, too large or can't be read. */
+function scriptText(script: string, cwd: string): string {
+  // Not joined: the system reads "link/../x.sh" from where the link leads, and so must the guard.
+  const file = isAbsolute(script) ? script : resolve(cwd) + sep + script;
+  let opened: number | undefined;
+  try {
+    const details = statSync(file);
+    if (!details.isFile() || details.size > LARGEST_SCRIPT) return '';
+    // Should it have become a pipe meanwhile, waiting for it would hold the whole app.
+    opened = openSync(file, constants.O_RDONLY | constants.O_NONBLOCK);
+    const bytes = Buffer.alloc(Math.min(details.size, MOST_CHARACTERS * 4));
+    return bytes.toString('utf8', 0, readSync(opened, bytes));
+  } catch {
+    return '';
+  } finally {
+    if (opened !== undefined) closeSync(opened);
+  }
 }

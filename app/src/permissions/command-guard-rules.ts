@@ -1,0 +1,201 @@
+// The shapes of commands that can do lasting harm. They know no shell's grammar: a shape occurs, or it doesn't.
+import type { Finding, RiskId } from '../shared/permission-records.ts';
+import {
+  anywhere,
+  beforeAnyPipe,
+  inOneCommand,
+  inOneStage,
+  onOneLine,
+  type Shape,
+} from './command-shapes.ts';
+
+const git = /\bgit\b/;
+
+export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>> = {
+  recursive_delete: {
+    danger: [
+      // "git rm" removes only what git can bring back; a line that ends in "git" excuses nothing on the next.
+      inOneCommand(
+        /(?<!\bgit[ \t])\b(rm|rmdir|rd|del|erase)\b/,
+        /\s(-[a-qs-z]*r[a-z]*f|-[a-eg-z]*f[a-z]*r|-r\b|--recursive|\/s\b)/,
+      ),
+      inOneStage(/\b(Remove-Item|ri|rm|del|erase|rd|rmdir)\b/, /-Rec[a-z]*\b/),
+      anywhere(/\|\s*(&\s*)?(Remove-Item|ri|rm|del|erase|rd|rmdir|Remove-ItemProperty|Remove-CimInstance)\b/),
+      onOneLine(/\|\s*(&\s*)?xargs\b/, /\b(rm|rmdir)\b/),
+      anywhere(/\b(os\.removedirs|remove_tree|File::Path|rmtree)\b/),
+      onOneLine(/\bfs\.(rm|rmdir)(Sync)?\s*\(/, /recursive\s*:\s*true/),
+      anywhere(/\b(fs\.(rmdirSync|unlinkSync)|os\.(remove|unlink))\s*\(/),
+      onOneLine(/\bPath\(/, /\)\.unlink\s*\(/),
+      anywhere(/\[\s*(System\.)?IO\.(Directory|DirectoryInfo|File)\s*\]::Delete\s*\(/),
+      anywhere(/\.Delete\s*\(\s*\$?(true|1)\s*\)/),
+      onOneLine(
+        /\b(python\d?|node|ruby|perl|php|deno|bun)\b/,
+        /\s-(c|e|eval)\b/,
+        /\b(rm\s+-[a-z]*r|rmdir|unlink|rmtree|rmSync|remove_tree)\b/,
+      ),
+      onOneLine(/\brobocopy\b/, /\s\/(mir|purge|move)\b/),
+    ],
+  },
+  wipe_disk: {
+    danger: [
+      anywhere(
+        /\bfsutil(\.exe)?\s+(file\s+setzerodata|volume\s+(dismount|allocationreport)|usn\s+deletejournal)/,
+      ),
+      anywhere(/\b(format(\.com)?\s+[a-z]:|cipher\s+\/w)/),
+      anywhere(/\b(diskpart|mkfs|Clear-Disk|Format-Volume|Initialize-Disk)\b/),
+      beforeAnyPipe(/\bdd\b/, /\bof=/),
+    ],
+  },
+  delete_backups: {
+    danger: [
+      anywhere(/\b(vssadmin\s+delete\s+shadows|wbadmin\s+delete|wmic\s+shadowcopy\s+delete)/),
+      onOneLine(/\bbcdedit\b/, /recoveryenabled\s+no/),
+    ],
+  },
+  git_destroy: {
+    danger: [
+      inOneCommand(git, /\bpush\b/, /(--force|-f)\b/),
+      inOneCommand(git, /\bclean\b/, /-[a-z]*f/),
+      inOneCommand(git, /\b(reset\s+--hard|branch\s+-D|filter-branch|reflog\s+expire)\b/),
+      inOneCommand(git, /\bcheckout\s+--\s+\./),
+    ],
+  },
+  overwrite_redirect: {
+    caution: [anywhere(/(?<![>2&])>\s*["']?([a-z]:\\|\/|~|%userprofile%|\$env:userprofile|\$home)/)],
+  },
+  pipe_to_shell: {
+    danger: [
+      onOneLine(
+        /\b(curl|wget|iwr|irm|Invoke-WebRequest|Invoke-RestMethod)\b/,
+        /\|\s*(sh|bash|zsh|iex|Invoke-Expression|powershell|pwsh|cmd|python\d?|node)\b/,
+      ),
+      onOneLine(
+        /\b(iex|Invoke-Expression)\b/,
+        /\b(DownloadString|DownloadData|Invoke-WebRequest|iwr|irm|Invoke-RestMethod|Net\.WebClient)\b/,
+      ),
+      onOneLine(/\b(DownloadString|DownloadFile)\b/, /\|\s*(iex|Invoke-Expression)\b/),
+    ],
+  },
+  hidden_code: {
+    danger: [
+      onOneLine(
+        /\b(powershell|pwsh)\b/,
+        /\s-(e|ec|enc|enco|encod|encode|encoded|encodedc|encodedco|encodedcom|encodedcomm|encodedcomma|encodedcomman|encodedcommand)\s+[a-z\d+/=]{16}/,
+      ),
+      anywhere(/\b(FromBase64String|certutil(\.exe)?\s+-decode|base64\s+(-d|--decode))\b/),
+    ],
+    caution: [anywhere(/(?<![a-z\d+/])[a-z\d+/]{200}/)],
+  },
+  lolbin_download: {
+    danger: [
+      onOneLine(/\bbitsadmin\b/, /\/transfer/),
+      onOneLine(/\bcertutil\b/, /-urlcache/),
+      anywhere(/\bmshta(\.exe)?\s+(https?|javascript|vbscript):/),
+      onOneLine(/\bregsvr32\b/, /\/i:\s*https?:/),
+      onOneLine(/\brundll32\b/, /(javascript|https?):/),
+    ],
+  },
+  read_secrets: {
+    danger: [
+      anywhere(/\.ssh[\\/](id_[a-z\d]|authorized_keys)/),
+      anywhere(/\.aws[\\/]credentials|\.(azure|gnupg)[\\/]|\.kube[\\/]config|\.docker[\\/]config\.json/),
+      anywhere(/\.(netrc|npmrc|pypirc|git-credentials)\b/),
+      onOneLine(/(Login Data|Cookies|Web Data|Local State)\b/, /Chrome|Edge|Brave|User Data/),
+      onOneLine(/Chrome|Edge|Brave/, /User Data/, /Login Data|Cookies|Local State/),
+      anywhere(/logins\.json|key4\.db|cookies\.sqlite/),
+      anywhere(/\b(cmdkey\s+\/list|mimikatz|sekurlsa|ntds\.dit|(vaultcmd|lsass|Get-Credential)\b)/),
+      anywhere(/\breg(\.exe)?\s+save\s+hk(lm|ey_local_machine)\\(sam|security|system)/),
+      onOneLine(/\bnetsh\s+wlan\s+show\s+profile/, /key\s*=\s*clear/),
+      // this app's own sign-in
+      anywhere(/session\.bin\b/),
+      onOneLine(/zevovozo[- ]?desktop[\\/]/, /(session|config)\./),
+    ],
+    caution: [
+      anywhere(/\b(printenv\b|(Get-ChildItem|gci|dir)\s+env:\w)/),
+      anywhere(/(?<![^\s&|;])(set|env)\s*($|[|&;>])/),
+    ],
+  },
+  persistence: {
+    danger: [
+      onOneLine(/\bschtasks\b/, /\/create/),
+      anywhere(/\b(Register-ScheduledTask|New-ScheduledTask\w*|New-Service|sc(\.exe)?\s+(create|config))\b/),
+      anywhere(/\bcrontab\s+-/),
+      anywhere(/CurrentVersion\\Run(Once)?\b|\\Start Menu\\Programs\\Startup\b|shell:startup/),
+    ],
+  },
+  disable_protection: {
+    danger: [
+      onOneLine(/\bSet-MpPreference\b/, /-Disable/),
+      onOneLine(/\bAdd-MpPreference\b/, /-Exclusion/),
+      onOneLine(/\bnetsh\s+(adv)?firewall\b/, /state\s+off|opmode\s+disable/),
+      onOneLine(/\bSet-NetFirewallProfile\b/, /-Enabled\s+(\$?false|0)/),
+      anywhere(/\bsc(\.exe)?\s+(stop|delete)\s+(WinDefend|Sense|wscsvc|mpssvc)/),
+      onOneLine(/\bSet-ExecutionPolicy\b/, /Unrestricted|Bypass/),
+      onOneLine(/\bbcdedit\b/, /testsigning|nointegritychecks/),
+      anywhere(/\bDisableAntiSpyware/),
+      onOneLine(/\bEnableLUA\b/, /0/),
+    ],
+  },
+  accounts: {
+    danger: [
+      onOneLine(/\bnet1?(\.exe)?\s+(user\s+\S|localgroup\s+administrators\b)/, /\/add/),
+      anywhere(/\b(New-LocalUser|Add-LocalGroupMember|useradd|passwd|takeown)\b/),
+      onOneLine(/\busermod\b/, /-aG/),
+      onOneLine(/\bicacls\b/, /\/grant/, /everyone|\*S-1-1-0/, /:/, /F/),
+    ],
+  },
+  registry_system: {
+    danger: [
+      onOneLine(/\breg(\.exe)?\s+(add|delete|import)\b/, /\bhk(lm|ey_local_machine|cr|ey_classes_root)\b/),
+    ],
+    caution: [
+      anywhere(/\breg(\.exe)?\s+(add|delete|import)\b/),
+      onOneLine(/\b(Set-ItemProperty|New-ItemProperty|Remove-Item|Remove-ItemProperty)\b/, /\bHK(LM|CU):/),
+    ],
+  },
+  power: {
+    danger: [
+      anywhere(/\bshutdown(\.exe)?\s+[/-][srhlpg]/),
+      anywhere(/\b(Stop-Computer|Restart-Computer|logoff|halt|poweroff|reboot|init\s+[06])\b/),
+      anywhere(/\brundll32(\.exe)?\s+user32\.dll,\s*LockWorkStation/),
+    ],
+  },
+  kill_processes: {
+    caution: [
+      onOneLine(/\btaskkill\b/, /\/f\b/),
+      onOneLine(/\bStop-Process\b/, /-Force\b/),
+      anywhere(/\b(killall|pkill|kill\s+-9)\b/),
+    ],
+  },
+  elevate: {
+    danger: [
+      onOneLine(/\bStart-Process\b/, /-Verb\s+RunAs\b/),
+      anywhere(/\b(runas(\.exe)?\s+\/user:|sudo\s|(gsudo|psexec(64)?)\b)/),
+    ],
+  },
+  send_out: {
+    caution: [
+      onOneLine(/\bcurl\b/, /\s(-T|--upload-file|-F|--form|--data-binary|-d)\s*@/),
+      anywhere(/\b((scp|sftp)\b|ftp(\.exe)?\s+-s:)/),
+      onOneLine(/\bInvoke-(WebRequest|RestMethod)\b/, /-(InFile|Body)\b/),
+      onOneLine(/\b(nc|ncat)(\.exe)?\s+/, /\d\s*</),
+    ],
+  },
+  install_software: {
+    caution: [
+      anywhere(/\b(winget|choco|scoop|brew|apt|apt-get)\s+install/),
+      onOneLine(/\bmsiexec\b/, /\/i\b/),
+      anywhere(/\b(npm\s+(i|install)\s+(-g|--global)|pip\d?\s+install|Install-Module|Install-Package)\b/),
+    ],
+  },
+  obfuscated: {
+    danger: [anywhere(/\[char\]\s*\d+\s*\+|-join\s*\(|\bchr\(\d+\)\s*[.+]|fromCharCode/)],
+  },
+};
+
+/** Marks that are harmless alone and make a text `obfuscated` once it holds so many of them. */
+export const HARD_TO_READ: [mark: RegExp, least: number][] = [
+  [/\^/g, 6],
+  [/`/g, 6],
+  [/%[a-z_]+:~\d+,\d+%/gi, 2],
+];
