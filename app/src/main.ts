@@ -7,12 +7,16 @@ import { registerPassThroughChannels } from './channels/pass-through-rows/index.
 import { registerSessionChannels } from './channels/session.ts';
 import { registerWindowChannels } from './channels/windows.ts';
 import { serveFiles } from './foundation/serve-files.ts';
+import { stopActionService, wakeNow } from './local-actions/action-service.ts';
+import { openJournal } from './local-actions/journal.ts';
+import { executedKinds } from './local-actions/kinds.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { defaultPlatform } from './platform/address.ts';
 import { openPlatformClient } from './platform/client.ts';
 import { announceDeviceChanges } from './session/device-registration.ts';
+import { localActionService } from './session/local-action-service.ts';
 import { announcePolicyChanges } from './session/policy-news.ts';
-import { startServices } from './session/session-services.ts';
+import { addSessionService, startServices } from './session/session-services.ts';
 import { cancelSignIn } from './session/sign-in-attempt.ts';
 import { openBuildIdentity } from './settings/build-identity.ts';
 import { openMainWords } from './settings/main-words.ts';
@@ -65,10 +69,12 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   defaultPlatform(); // a wrong address of this launch ends it here, with its reason
   openSettings(app.folder('profile'));
   openPolicy(app.folder('profile'));
+  openJournal(app.folder('profile'));
   openMainWords(() => app.locale);
   openBuildIdentity({
     appFolder: join(buildFolder, '..', '..'),
     appVersion: version,
+    executors: executedKinds,
     policy: publicView,
     shellVersion: () => app.version,
   });
@@ -78,7 +84,10 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   app.on('before-quit', () => {
     beginQuitting();
     cancelSignIn();
+    void stopActionService();
   });
+  app.on('resume', wakeNow);
+  app.on('unlock', wakeNow);
   app.on('will-quit', () => shell.desktop.shortcuts.unregisterAll());
 
   registerBusinessChannels();
@@ -89,6 +98,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   deliverWindowMessages();
   announceDeviceChanges();
   announcePolicyChanges();
+  addSessionService(localActionService());
 
   try {
     await app.ready();

@@ -1,5 +1,6 @@
 /** Signing in and out, and the owner's language. */
 import { api } from '../platform/client.ts';
+import { reauthorizeDevice } from '../session/local-action-service.ts';
 import { sessionState } from '../session/session-state.ts';
 import { cancelSignIn, signInByBrowser, signInByPassword } from '../session/sign-in-attempt.ts';
 import { signOut } from '../session/sign-out.ts';
@@ -10,6 +11,7 @@ import { answer } from './registry.ts';
 export function registerSessionChannels() {
   answer('session:state', sessionState);
   answer('session:disconnect', signOut);
+  answer('device:reauthorize', reauthorizeDevice);
   answer('connect:start', signInByBrowser);
   answer('connect:password', signInByPassword);
   answer('connect:cancel', () => {

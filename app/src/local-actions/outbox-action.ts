@@ -19,6 +19,14 @@ export interface Outcome {
   error: string;
 }
 
+/** One action on its way. */
+export interface Handling {
+  /** Whether this computer won it. Never fails. */
+  claimed: Promise<boolean>;
+  /** Its report was made, or it was not claimed. */
+  done: Promise<void>;
+}
+
 /** How long a claim or a report waits for the platform's answer. */
 export const CALL_LIMIT = 30_000;
 

@@ -54,10 +54,14 @@ export function remember(option: RememberOption, { agent_id }: Pick<PolicyReques
 /** "Never allow": refuses the agent what the first offer would have allowed, without one the whole kind. */
 export function refuseForGood(request: PolicyRequest): { kind: string; pattern: string } {
   const { kind, agent_id } = request;
-  const [offer] = rememberOptions(request);
-  const pattern = offer?.type === 'folder' ? offer.folder : (offer?.rule.pattern ?? '');
+  const pattern = refusalPattern(request);
   addRule({ effect: 'deny', kind, pattern, agent_id });
   return { kind, pattern };
+}
+
+export function refusalPattern(request: PolicyRequest): string {
+  const [offer] = rememberOptions(request);
+  return offer?.type === 'folder' ? offer.folder : (offer?.rule.pattern ?? '');
 }
 
 function folderOffer(kind: string, path: string): RememberOption[] {

@@ -1,6 +1,7 @@
 /** This computer as a device of the signed-in account. */
 import { hostname } from 'node:os';
 import { deviceChanged } from '../foundation/event-hub.ts';
+import { clearJournal } from '../local-actions/journal.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
 import { api, type CallOptions, type PlatformError } from '../platform/client.ts';
 import { appVersion, handshake } from '../settings/build-identity.ts';
@@ -82,6 +83,7 @@ export async function settleDevice(user: Account, { signal }: Abortable = {}) {
   if (owner_id && owner_id !== ownerId) {
     saveConfig({ owner_id: ownerId, device_id: '' });
     endBypass();
+    clearJournal();
   } else {
     saveConfig({ owner_id: ownerId });
     const announced = await announceDevice({ signal });

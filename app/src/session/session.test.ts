@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
 import { deviceChanged, windowMessages } from '../foundation/event-hub.ts';
+import { openJournal } from '../local-actions/journal.ts';
 import { businessHeader, withBusiness } from '../platform/business-scope.ts';
 import { SESSION_COOKIE } from '../platform/client.ts';
 import { loadSessionSecret, openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
@@ -50,6 +51,7 @@ beforeEach(async () => {
   shell = makeShellInMemory();
   useShell(shell);
   openSettings(shell.app.folder('profile'));
+  openJournal(shell.app.folder('profile'));
   openSessionSecret(shell.app.folder('profile'), shell.secrets);
   told.length = polls.waits.length = 0;
 });

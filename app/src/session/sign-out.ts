@@ -1,5 +1,6 @@
 /** Signing out: what ran for the owner ends, the platform is told, and nothing of the account stays here. */
 import { tellWindow } from '../foundation/event-hub.ts';
+import { clearJournal } from '../local-actions/journal.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
 import { api, apiBase, SESSION_COOKIE } from '../platform/client.ts';
 import { clearSession } from '../settings/session-secret.ts';
@@ -30,6 +31,7 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
       owner_id: '',
     });
     endBypass();
+    clearJournal();
     await clearWebSessions();
     tellWindow('session:ended', { device_revoked, logged_out });
     return { ok: true, device_revoked, logged_out };

@@ -1,0 +1,70 @@
+/** An action as the card that the owner reads, and the owner's standing choices written into the policy. */
+import { setMode } from '../permissions/policy-changes.ts';
+import {
+  alwaysAsks,
+  refusalPattern,
+  refuseForGood,
+  remember,
+  rememberOptions,
+} from '../permissions/remember-offers.ts';
+import type { ApprovalAnswer, ApprovalView, OwnerAnswer } from '../shared/approval-records.ts';
+import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/permission-records.ts';
+import { ask } from './approval-sheet.ts';
+import type { Asked, KindRow } from './kind-row.ts';
+import type { OutboxAction } from './outbox-action.ts';
+import { watch } from './still-wanted.ts';
+
+export function subjectOf(row: KindRow, asked: Asked): string {
+  return row.subject?.(asked) ?? asked.request.path ?? '';
+}
+
+export async function cardOf(row: KindRow, asked: Asked, verdict: PolicyVerdict): Promise<ApprovalView> {
+  const { agent_id, agent_name, kind, conversation_id } = asked.action;
+  const mayStopAsking = !alwaysAsks(asked.request, verdict);
+  return {
+    ...(await row.card?.(asked)),
+    agent_id,
+    agent_name,
+    kind,
+    conversation_id,
+    subject: subjectOf(row, asked),
+    protected: verdict.protected ?? '',
+    risk: asked.request.risk ?? [],
+    remember: mayStopAsking ? rememberOptions(asked.request) : [],
+    allow_bypass: mayStopAsking,
+    deny_pattern: refusalPattern(asked.request),
+  };
+}
+
+/** The card runs out with its action, and is withdrawn when the run that asked is stopped. */
+export async function askOwner(card: ApprovalView, action: OutboxAction): Promise<ApprovalAnswer> {
+  const liveness = watch(action);
+  try {
+    return await ask(card, { expiresAt: action.expires_at * 1000, signal: liveness.signal });
+  } finally {
+    liveness.stop();
+  }
+}
+
+/**
+ * A grant is written as the card showed it: worked out anew, a link could have moved it to another folder.
+ * Answers what the activity log says of the choice; empty when the policy stays as it is.
+ */
+export function applyAnswer(answer: OwnerAnswer, card: ApprovalView, request: PolicyRequest): string {
+  if (answer.choice === 'deny')
+    return answer.remember ? `deny rule: ${ruleText(refuseForGood(request))}` : '';
+
+  const offer = card.remember.find(({ id }) => id === answer.remember);
+  if (offer) remember(offer, request);
+  if (!answer.bypass_hours) return offer ? grantText(offer) : '';
+  setMode('bypass', { hours: answer.bypass_hours });
+  return `bypass for ${answer.bypass_hours}h`;
+}
+
+export function ruleText({ kind, pattern }: { kind: string; pattern: string }): string {
+  return `${kind}(${pattern})`;
+}
+
+function grantText(offer: RememberOption): string {
+  return offer.type === 'folder' ? `work folder: ${offer.folder}` : `rule: ${ruleText(offer.rule)}`;
+}

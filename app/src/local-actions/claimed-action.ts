@@ -1,0 +1,237 @@
+/** One action's whole way: claim, verdict, the owner's answer, effect, report. Journal first, then the effect, then the report. */
+import { cut } from '../foundation/cut.ts';
+import { decide } from '../permissions/decision.ts';
+import { api } from '../platform/client.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import type { ActionOrigin, ActionRow, ActionTrail, LocalFacts } from '../shared/action-records.ts';
+import type { ApprovalView } from '../shared/approval-records.ts';
+import type { PolicyRequest, PolicyVerdict } from '../shared/permission-records.ts';
+import { raise } from './action-events.ts';
+import { applyAnswer, askOwner, cardOf, ruleText, subjectOf } from './approval-card.ts';
+import { earlyEnds } from './early-ends.ts';
+import * as journal from './journal.ts';
+import type { Allowed, Asked, KindRow } from './kind-row.ts';
+import { rowOf } from './kinds.ts';
+import {
+  actionRoute,
+  CALL_LIMIT,
+  expired,
+  originOf,
+  readAction,
+  type Handling,
+  type OutboxAction,
+  type Outcome,
+} from './outbox-action.ts';
+import { withResources } from './resource-locks.ts';
+import { countActionDone } from './service-state.ts';
+import { stillWanted } from './still-wanted.ts';
+
+/** What guards and records the owner's files along the way; `main.ts` hands it over. */
+export interface OwnerFiles {
+  /** The paths that the asking conversation picked for its work. */
+  pickedPaths?(origin: ActionOrigin): readonly string[];
+  /** A sentence when that conversation may not go there, whatever the policy says. */
+  refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
+  /** Saves the work folder that holds `folder`. The effect waits for it, and runs also when it fails. */
+  restorePoint?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<unknown>;
+  /** The activity log's row, after the report. */
+  record?(row: ActionRow): unknown;
+}
+
+/** An action that this computer won, and what has become known of it since. */
+interface Claim {
+  action: OutboxAction;
+  token: string;
+  /** Who this computer was when the action arrived. */
+  identity: ReturnType<typeof currentIdentity>;
+  signal: AbortSignal;
+  ownerFiles: OwnerFiles;
+  trail: ActionTrail;
+  hasStarted?: boolean;
+  local?: LocalFacts;
+}
+
+/** The action may run, or this is its end. */
+type Permission = Pick<Allowed, 'unprotected'> | Outcome;
+
+/** `signal` says that the service stops. */
+export function handleAction(listed: OutboxAction, signal: AbortSignal, ownerFiles: OwnerFiles): Handling {
+  const claiming = claimAction(listed, signal, ownerFiles);
+  return { claimed: claiming.then(Boolean), done: claiming.then((claim) => claim && carry(claim)) };
+}
+
+/** A claim that fails leaves no trace: the platform lists the action again if it still wants it. */
+async function claimAction(listed: OutboxAction, signal: AbortSignal, ownerFiles: OwnerFiles) {
+  const identity = currentIdentity();
+  try {
+    const answer = await api<{ claim_token?: string; action?: object }>(
+      'POST',
+      actionRoute(listed.id, 'claim'),
+      { device_id: identity.device_id },
+      { signal, timeoutMs: CALL_LIMIT },
+    );
+    if (!answer.claim_token) return undefined;
+    const action = readAction({ ...listed, ...answer.action, id: listed.id });
+    const trail: ActionTrail = { subject: '', decision: '', decided_by: '', answer: '' };
+    return { action, token: answer.claim_token, identity, signal, ownerFiles, trail };
+  } catch {
+    return undefined;
+  }
+}
+
+/** The keys are held through the card and the report. Whatever fails, there is exactly one finish. */
+async function carry(claim: Claim) {
+  const { action, token, identity } = claim;
+  let keys;
+  try {
+    journal.recordClaimed(action, token, identity.owner_id);
+    keys = rowOf(action.kind)?.keys?.(action) ?? [];
+  } catch (failure) {
+    return finish(claim, failed(claim, failure));
+  }
+  await withResources(keys, async () => {
+    await finish(claim, await judgeAndRun(claim).catch((failure: unknown) => failed(claim, failure)));
+  });
+}
+
+async function judgeAndRun(claim: Claim): Promise<Outcome> {
+  const { action, signal } = claim;
+  if (signal.aborted) return earlyEnds.stoppedBeforeStart;
+  if (expired(action)) return earlyEnds.expiredBeforeStart;
+  const row = rowOf(action.kind);
+  if (!row) return earlyEnds.unsupported(action.kind);
+
+  const asked = await shapeRequest(claim, row);
+  const permission = await getPermission(claim, row, asked);
+  if ('status' in permission) return permission;
+  if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
+
+  journal.markExecuting(action.id);
+  await takeRestorePoint(claim, row, asked);
+  if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
+  return execute(claim, row, { ...asked, ...permission, signal });
+}
+
+async function shapeRequest({ action, ownerFiles, trail }: Claim, row: KindRow): Promise<Asked> {
+  const { kind, agent_id, agent_name } = action;
+  const fields = await row.request?.(action);
+  const place = ownerFiles.pickedPaths?.(originOf(action)) ?? [];
+  const asked = { action, request: { ...fields, kind, agent_id, agent_name, place } };
+  trail.subject = cut(subjectOf(row, asked), 300);
+  return asked;
+}
+
+async function getPermission(claim: Claim, row: KindRow, asked: Asked): Promise<Permission> {
+  const { action, ownerFiles, trail } = claim;
+  const refusal = ownerFiles.refusal?.(originOf(action), asked.request);
+  const judged = decide(asked.request);
+  const verdict: PolicyVerdict = refusal ? { decision: 'deny', reason: refusal, mode: judged.mode } : judged;
+  const { decision, reason, rule } = verdict;
+  trail.decision = decision;
+  trail.decided_by = rule ? `${reason} (${ruleText(rule)})` : reason;
+
+  if (decision === 'ask') return getOwnersPermission(claim, await cardOf(row, asked, verdict), asked.request);
+  trail.answer = decision === 'deny' ? 'policy' : 'automatic';
+  return decision === 'deny' ? earlyEnds.refusedByPolicy(reason) : { unprotected: false };
+}
+
+async function getOwnersPermission(
+  { action, signal, trail }: Claim,
+  card: ApprovalView,
+  request: PolicyRequest,
+): Promise<Permission> {
+  // a stop drops only the cards that are there; one queued after it would hold the sign-out up
+  if (signal.aborted) return earlyEnds.stoppedBeforeStart;
+  const answer = await askOwner(card, action);
+  if (signal.aborted) return earlyEnds.stoppedUnderCard;
+  if (answer.choice === 'expired' || expired(action)) {
+    trail.answer = 'expired';
+    return earlyEnds.expiredUnderCard;
+  }
+  if (answer.choice === 'withdrawn') {
+    trail.answer = 'withdrawn (run stopped)';
+    return earlyEnds.runStoppedUnderCard;
+  }
+  if (answer.choice === 'cancelled') {
+    trail.answer = answer.reason === 'signed_out' ? 'signed out' : 'app stopped';
+    return earlyEnds.cardDropped(answer.reason);
+  }
+
+  const label = applyAnswer(answer, card, request);
+  if (answer.choice === 'deny') {
+    trail.answer = label ? `denied (${label})` : 'denied';
+    return earlyEnds.declined;
+  }
+  trail.answer = label ? `allowed (${label})` : 'allowed once';
+  if (await stillWanted(action, signal)) return { unprotected: answer.unprotected === true };
+  trail.answer += ', then withdrawn (run stopped)';
+  return earlyEnds.runStoppedAfterAnswer;
+}
+
+async function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
+  await despiteFailure('restore point', () => {
+    const folder = row.changedFolder?.(asked);
+    return folder && ownerFiles.restorePoint?.(folder, originOf(action), asked.request);
+  });
+}
+
+async function execute(claim: Claim, row: KindRow, allowed: Allowed): Promise<Outcome> {
+  claim.hasStarted = true;
+  const { _local, ...result } = await row.execute(allowed);
+  claim.local = _local;
+  if (!result.cancelled) return { status: 'completed', result, error: '' };
+  return { status: 'cancelled', result, error: result.cancel_reason || 'stopped before it finished' };
+}
+
+/** An effect that fails while the service stops may have done a part of its work. */
+function failed({ signal, hasStarted = false }: Claim, failure: unknown): Outcome {
+  const error = cut(failure instanceof Error ? failure.message : failure, 500);
+  if (!signal.aborted) return { status: 'failed', result: null, error };
+  const code = hasStarted ? 'outcome_unknown' : 'not_started';
+  return { status: 'cancelled', result: { code, may_have_partial_effects: hasStarted }, error };
+}
+
+/** No step here keeps the next from running: a full disk must not hide what really happened. */
+async function finish(claim: Claim, outcome: Outcome) {
+  const { action, ownerFiles } = claim;
+  const { id, kind, agent_name, run_id, conversation_id } = action;
+  await despiteFailure('journal', () => journal.markResultPending(id, outcome));
+  const arrived = await report(claim, outcome);
+  await despiteFailure('journal', () => (arrived ? journal.markAcknowledged(id) : journal.bumpAttempt(id)));
+  countActionDone();
+  await despiteFailure('activity log', () => ownerFiles.record?.(activityRow(claim, outcome)));
+  raise('action:done', { id, kind, status: outcome.status, agent_name, run_id, conversation_id });
+}
+
+/** Without the action's signal: a stop never cuts a report off. One that doesn't arrive waits in the journal. */
+async function report({ action: { id }, token, identity }: Claim, outcome: Outcome): Promise<boolean> {
+  try {
+    const { owner_id, device_id } = currentIdentity();
+    if (owner_id !== identity.owner_id || device_id !== identity.device_id) {
+      throw new Error('action owner changed; result not sent under another identity');
+    }
+    await journal.sendReport({ id, claim_token: token, ...outcome });
+    return true;
+  } catch (failure) {
+    console.error(`the report of action ${id} waits: ${(failure as Error).message}`);
+    return false;
+  }
+}
+
+function activityRow({ action, identity, trail, local }: Claim, { status, error }: Outcome): ActionRow {
+  const who = { owner_id: identity.owner_id, ...originOf(action) };
+  return { type: 'action', ...who, kind: action.kind, ...trail, status, error: cut(error, 300), ...local };
+}
+
+function currentIdentity() {
+  const { owner_id = '', device_id = '' } = loadConfig();
+  return { owner_id, device_id };
+}
+
+async function despiteFailure(name: string, step: () => unknown) {
+  try {
+    await step();
+  } catch (failure) {
+    console.error(`${name} failed for an action: ${(failure as Error).message}`);
+  }
+}

@@ -1,0 +1,17 @@
+/** The computer's displays in one fixed order, so that a `display_index` means the same monitor everywhere. */
+import { shell, type Bounds } from '../shell/index.ts';
+
+export interface Display extends Bounds {
+  index: number;
+  id: string;
+  primary: boolean;
+  scale: number;
+}
+
+/** Left to right, then top to bottom. Empty without a display. */
+export function displayList(): Display[] {
+  return shell.desktop.screens
+    .displays()
+    .toSorted((one, other) => one.bounds.x - other.bounds.x || one.bounds.y - other.bounds.y)
+    .map(({ id, primary, bounds, scale }, index) => ({ index, id, primary, ...bounds, scale }));
+}

@@ -1,0 +1,24 @@
+import { cut } from '../../foundation/cut.ts';
+import { shell } from '../../shell/index.ts';
+import { MAX_TEXT_RESULT, type KindRow } from '../kind-row.ts';
+import { asText } from '../outbox-action.ts';
+
+export const clipboardRead: KindRow = {
+  keys: () => ['clipboard'],
+  execute: async () => ({ text: cut(await shell.desktop.clipboard.readText(), MAX_TEXT_RESULT) }),
+};
+
+export const clipboardWrite: KindRow = {
+  keys: () => ['clipboard'],
+  subject: ({ action }) => asText(action.payload.text),
+  async execute({ action }) {
+    const { clipboard } = shell.desktop;
+    const text = asText(action.payload.text);
+    await clipboard.writeText(text);
+    if ((await clipboard.readText()) === text) return { written: true };
+    return {
+      written: false,
+      reason: 'the clipboard does not hold the text after writing it (another program may be holding it)',
+    };
+  },
+};

@@ -1,0 +1,40 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { cut } from '../../foundation/cut.ts';
+import { shell, type NoticeOutcome } from '../../shell/index.ts';
+import type { KindRow } from '../kind-row.ts';
+import { asText, type OutboxAction } from '../outbox-action.ts';
+
+/** A desktop that has not refused a notice by then is taken to show it. */
+const VERDICT_LIMIT = 1000;
+
+/** A notice in the agent's own words. Unlike the app's own, it is never shortened and a click does nothing. */
+export const notice: KindRow = {
+  async execute({ action }) {
+    const outcome = await Promise.race([
+      shell.desktop.notices.show(wordsOf(action)),
+      pause<NoticeOutcome>(VERDICT_LIMIT, { shown: true }, { ref: false }),
+    ]);
+    if (outcome.shown) return { shown: true };
+    if (outcome.reason === 'unsupported') {
+      return {
+        shown: false,
+        reason: 'notifications_unsupported',
+        note: 'This computer cannot show notifications. Reach the owner another way.',
+      };
+    }
+    const system = process.platform === 'win32' ? 'Windows' : 'The system';
+    return {
+      shown: false,
+      reason: 'os_rejected',
+      detail: cut(outcome.detail, 200),
+      note: `${system} refused to show this notification. Reach the owner another way.`,
+    };
+  },
+};
+
+function wordsOf({ payload, agent_name }: OutboxAction) {
+  return {
+    title: asText(payload.title) || agent_name || 'Zevovozo',
+    body: asText(payload.body) || asText(payload.message),
+  };
+}

@@ -1,0 +1,26 @@
+import { access } from 'node:fs/promises';
+import { shell } from '../../shell/index.ts';
+import { absolutePath, type KindRow } from '../kind-row.ts';
+import { asText } from '../outbox-action.ts';
+
+export const openUrl: KindRow = {
+  keys: () => ['shell'],
+  request: ({ payload }) => ({ url: asText(payload.url) }),
+  subject: ({ request }) => request.url ?? '',
+  async execute({ request: { url = '' } }) {
+    if (!/^https?:\/\//i.test(url)) throw new Error('only http(s) URLs can be opened');
+    await shell.desktop.openAddress(url);
+    return { opened: url };
+  },
+};
+
+export const openPath: KindRow = {
+  keys: () => ['shell'],
+  request: ({ payload }) => ({ path: absolutePath(payload.path) }),
+  async execute({ request: { path } }) {
+    if (!path) throw new Error('path is required');
+    await access(path); // a name that is no file could be taken for a program's
+    await shell.desktop.openPath(path);
+    return { opened: path };
+  },
+};

@@ -1,0 +1,110 @@
+/** The platform looks at a display for the agent. A picture that nobody could read stays with the owner. */
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { cut } from '../../foundation/cut.ts';
+import { apiUpload } from '../../platform/client.ts';
+import { segment } from '../../shared/platform-path.ts';
+import { shell } from '../../shell/index.ts';
+import { displayList, type Display } from '../display-list.ts';
+import { MAX_TEXT_RESULT, type KindRow } from '../kind-row.ts';
+import type { OutboxAction } from '../outbox-action.ts';
+
+interface Target {
+  /** None where the displays can't be listed. */
+  display?: Display;
+  count: number;
+  /** The index that the agent named. */
+  asked?: number;
+}
+
+export const screenshot: KindRow = {
+  keys: () => ['screen'],
+
+  subject({ action }) {
+    const target = targetOf(action);
+    return missingDisplay(target) ?? (target.count > 1 ? labelOf(target) : '');
+  },
+
+  async execute({ action, signal }) {
+    const target = targetOf(action);
+    const jpeg = await capture(target);
+    signal.throwIfAborted();
+    const facts = {
+      display_index: target.display?.index ?? 0,
+      display_count: Math.max(target.count, 1),
+      observed_at: new Date().toISOString(),
+    };
+
+    const description = action.agent_id && (await describe(jpeg, labelOf(target), action.agent_id, signal));
+    if (description) return { description, captured: true, ...facts };
+
+    signal.throwIfAborted();
+    const saved_path = await saveInPictures(jpeg);
+    return {
+      captured: false,
+      image_unavailable: true,
+      saved_path,
+      ...facts,
+      note: "The picture was saved on the owner's computer, but it could not be read: you have NOT seen this screen. Do not describe it. Say the screenshot could not be processed, or try again.",
+      _local: { saved_path },
+    };
+  },
+};
+
+function targetOf({ payload }: OutboxAction): Target {
+  const displays = displayList();
+  const asked = Number.isInteger(payload.display_index) ? Number(payload.display_index) : undefined;
+  const usual = displays.find(({ primary }) => primary) ?? displays[0];
+  return { display: asked === undefined ? usual : displays[asked], count: displays.length, asked };
+}
+
+function missingDisplay({ display, count, asked }: Target): string | undefined {
+  if (display || !count) return undefined;
+  return `this computer has ${count} display(s); display_index ${asked} does not exist`;
+}
+
+function labelOf({ display, count }: Target): string {
+  if (!display) return 'the screen';
+  return `display ${display.index + 1} of ${count}${display.primary ? ' (primary)' : ''}`;
+}
+
+async function capture(target: Target): Promise<Buffer> {
+  const missing = missingDisplay(target);
+  if (missing) throw new Error(missing);
+  const pictures = await shell.desktop.screens.pictures({ maxWidth: 1280, maxHeight: 800, jpegQuality: 72 });
+  const theOnlyScreen = target.count <= 1 && pictures.length === 1 ? pictures[0] : undefined;
+  const picture = pictures.find(({ displayId }) => displayId === target.display?.id) ?? theOnlyScreen;
+  if (picture?.bytes.length) return picture.bytes;
+  throw new Error(
+    target.asked === undefined
+      ? 'no screen available (capture returned nothing)'
+      : `display ${target.asked} could not be captured`,
+  );
+}
+
+/** Empty when the platform could not read it. */
+async function describe(jpeg: Buffer, label: string, agentId: string, signal: AbortSignal): Promise<string> {
+  const caption = `Screenshot of the owner's screen (${label}), taken by the desktop app at their approval.`;
+  try {
+    const { text } = await apiUpload<{ text?: string }>(
+      `/api/agents/${segment(agentId)}/attach`,
+      'screenshot.jpg',
+      new Uint8Array(jpeg),
+      'image/jpeg',
+      { caption, purpose: 'screen' },
+      { signal },
+    );
+    return cut(text, MAX_TEXT_RESULT);
+  } catch (failure) {
+    console.error(`screenshot upload failed: ${(failure as Error).message}`);
+    return '';
+  }
+}
+
+async function saveInPictures(jpeg: Buffer): Promise<string> {
+  const folder = join(shell.app.folder('pictures'), 'Zevovozo');
+  const file = join(folder, `screenshot-${Date.now()}.jpg`);
+  await mkdir(folder, { recursive: true });
+  await writeFile(file, jpeg, { flag: 'wx' });
+  return file;
+}

@@ -1,0 +1,54 @@
+/** All that differs between one kind of action and another. A row stands in its executor's file and is listed in `kinds.ts`. */
+import { resolve } from 'node:path';
+import type { LocalFacts } from '../shared/action-records.ts';
+import type { ApprovalView } from '../shared/approval-records.ts';
+import type { PolicyRequest } from '../shared/permission-records.ts';
+import { asText, type OutboxAction } from './outbox-action.ts';
+import type { ResourceKey } from './resource-locks.ts';
+
+type Soon<Value> = Value | Promise<Value>;
+
+/** In the order in which they are asked. Where one fails, the action fails and the agent reads the message. */
+export interface KindRow {
+  /** What it may not share with another action, from before its verdict until after its report. */
+  keys?(action: OutboxAction): ResourceKey[];
+  /** What the policy judges. */
+  request?(action: OutboxAction): Soon<Omit<PolicyRequest, 'kind' | 'agent_id' | 'agent_name' | 'place'>>;
+  /** What is touched, whole and without words of any language; the request's path when left out. */
+  subject?(asked: Asked): string;
+  /** What else the owner must see; asked only when there is a card. */
+  card?(asked: Asked): Soon<Pick<ApprovalView, 'detail' | 'change' | 'note_keys' | 'protected_run' | 'run'>>;
+  /** Where it changes files. The work folder that holds this folder gets a restore point first. */
+  changedFolder?(asked: Asked): string | undefined;
+  execute(allowed: Allowed): Promise<ActionResult>;
+}
+
+export interface Asked {
+  action: OutboxAction;
+  /** What was judged and shown. An effect takes its path, address or command from here, not again from the payload. */
+  request: PolicyRequest;
+}
+
+export interface Allowed extends Asked {
+  /** Aborted when the action service stops. */
+  signal: AbortSignal;
+  /** The owner chose on the card to run this one command normally. */
+  unprotected: boolean;
+}
+
+/** What the agent reads, but for `_local`. */
+export interface ActionResult extends Record<string, unknown> {
+  _local?: LocalFacts;
+  /** A stop cut the effect short. */
+  cancelled?: boolean;
+  cancel_reason?: string;
+}
+
+/** The most characters that an executor hands back in one field. */
+export const MAX_TEXT_RESULT = 100_000;
+
+/** A payload's path made absolute; undefined when the agent named none. */
+export function absolutePath(named: unknown): string | undefined {
+  const path = asText(named);
+  return path ? resolve(path) : undefined;
+}

@@ -1,0 +1,197 @@
+/** One long poll after the other: new actions are handed on, and every failure becomes a phase and a wait. */
+import { setMaxListeners } from 'node:events';
+import { setTimeout as pause } from 'node:timers/promises';
+import { cut } from '../foundation/cut.ts';
+import { api, type PlatformError } from '../platform/client.ts';
+import { loadConfig, saveConfig } from '../settings/settings-record.ts';
+import { raise } from './action-events.ts';
+import { entries, flushResults, reconcileOnBoot } from './journal.ts';
+import { readAction, type Handling, type OutboxAction } from './outbox-action.ts';
+import { currentState, noteFacts, setPhase } from './service-state.ts';
+
+/** This computer's standing with the platform. Neither call fails. */
+export interface DeviceCalls {
+  register(options?: { signal?: AbortSignal }): Promise<{ id: string } | null>;
+  announce(options: { signal: AbortSignal }): Promise<{ id: string } | 'gone' | 'unanswered'>;
+}
+
+export interface LoopParts {
+  device: DeviceCalls;
+  /** The signal says that the service stops. */
+  handle(action: OutboxAction, signal: AbortSignal): Handling;
+  /** Ends early, and without a failure, when the signal is aborted. */
+  sleep?(ms: number, signal: AbortSignal): Promise<void>;
+}
+
+export type OutboxLoop = ReturnType<typeof startOutboxLoop>;
+
+const HOLD_SECONDS = 25;
+const POLL_LIMIT = 35_000;
+/** An answer that came sooner was not held. */
+const AT_ONCE = 1000;
+const MINUTE = 60_000;
+
+const plainSleep = (ms: number, signal: AbortSignal) => pause(ms, undefined, { signal }).catch(() => {});
+
+/** A loop runs once: after its stop nothing of it can go on under a later start. */
+export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopParts) {
+  const life = new AbortController();
+  const { signal } = life;
+  setMaxListeners(0, signal); // every action in flight listens
+  const inflight = new Map<string, Promise<void>>();
+  /** Ends the present poll or sleep. */
+  let round = new AbortController();
+  let endRevokedWait = () => {};
+  let flushing: Promise<unknown> | undefined;
+  let failedPolls = 0;
+
+  const ended = run().catch((failure: Error) => {
+    if (signal.aborted) return;
+    console.error('action service crashed:', failure);
+    setPhase('crashed', { last_error: failure.message });
+  });
+
+  async function run() {
+    await boot();
+    while (!signal.aborted) {
+      round = new AbortController();
+      const { device_id, device_revoked } = loadConfig();
+      if (device_revoked) await awaitReauthorization();
+      else if (!device_id) await register();
+      else await poll(device_id).catch((failure: PlatformError) => recover(failure, device_id));
+      round.abort();
+    }
+  }
+
+  async function boot() {
+    setPhase('booting');
+    reconcileOnBoot();
+    if (!loadConfig().device_id) return;
+    const announced = await device.announce({ signal });
+    if (announced === 'gone' && !signal.aborted) revoke('the server no longer knows this device');
+  }
+
+  /** Only the owner makes this computer a device again; until then the platform hears nothing of it. */
+  function awaitReauthorization() {
+    setPhase('revoked', { revoked: true });
+    return new Promise<void>((resolve) => (endRevokedWait = resolve));
+  }
+
+  async function register() {
+    if ((await device.register({ signal })) || signal.aborted) return;
+    setPhase('waiting_register');
+    await sleep(5 * MINUTE, round.signal);
+  }
+
+  async function poll(device_id: string) {
+    setPhase('polling', { device_id, revoked: false });
+    sendWaitingReports();
+    const askedAt = performance.now();
+    const listed = await listPending(device_id, round.signal);
+    if (signal.aborted) return;
+    noteAnswer();
+
+    const fresh = unseenOf(listed);
+    if (fresh.length) await startAll(fresh);
+    else if (performance.now() - askedAt < AT_ONCE) {
+      // The platform may list an action until it has its report, and holds polls again from then on.
+      await Promise.race([breathe(), ...listed.flatMap(({ id }) => inflight.get(id) ?? [])]);
+    }
+  }
+
+  /** Beside the poll: a report that waits need not wait for a held poll too. */
+  function sendWaitingReports() {
+    flushing ??= flushResults(signal, [...inflight.keys()])
+      .catch((failure: Error) => console.error(`waiting reports were not sent: ${failure.message}`))
+      .finally(() => (flushing = undefined));
+  }
+
+  function noteAnswer() {
+    const wasExpired = currentState().session_expired;
+    failedPolls = 0;
+    noteFacts({ last_poll_at: Date.now(), session_expired: false });
+    if (wasExpired) raise('session:restored', {});
+  }
+
+  /** One that the journal holds has had its turn: claiming it anew could run its effect twice. */
+  function unseenOf(listed: OutboxAction[]) {
+    const seen = new Set([...inflight.keys(), ...entries().map(({ id }) => id)]);
+    return listed.filter(({ id }) => id && !seen.has(id) && seen.add(id));
+  }
+
+  /** The next poll waits a moment for the claims, else it would only list the same actions again. */
+  async function startAll(actions: OutboxAction[]) {
+    const claims = Promise.all(actions.map(start));
+    const won = await Promise.race([claims, plainSleep(AT_ONCE, round.signal)]);
+    if (won?.includes(false)) await breathe();
+  }
+
+  function start(action: OutboxAction) {
+    const { claimed, done } = handle(action, signal);
+    const task = done
+      .catch((failure: unknown) => console.error('action failed:', failure))
+      .finally(() => inflight.delete(action.id));
+    inflight.set(action.id, task);
+    return claimed;
+  }
+
+  function breathe() {
+    return sleep(1000 + Math.random() * 1000, round.signal);
+  }
+
+  async function recover({ name, status, message }: PlatformError, polledId: string) {
+    if (round.signal.aborted) return;
+    if (status === 404) {
+      if (loadConfig().device_id === polledId) revoke('the server answered 404 for this device');
+    } else if (status === 503) {
+      setPhase('feature_dark');
+      await sleep(5 * MINUTE, round.signal);
+    } else if (status === 401) {
+      setPhase('session_expired', { session_expired: true, last_error: 'session rejected (401)' });
+      raise('session:expired', {});
+      await sleep(MINUTE, round.signal);
+    } else {
+      const last_error = name === 'TimeoutError' ? 'the server did not answer in time' : cut(message, 200);
+      setPhase('backoff', { last_error });
+      await sleep(backOff(++failedPolls), round.signal);
+    }
+  }
+
+  return {
+    inflight: () => [...inflight.keys()],
+    /** Polls anew at once, unless the device is revoked. */
+    wake: () => round.abort(),
+    /** The settings name a new device. */
+    reauthorized() {
+      round.abort();
+      endRevokedWait();
+    },
+    /** Resolves when every action in flight has made its report. */
+    async stop() {
+      life.abort();
+      round.abort();
+      endRevokedWait();
+      await Promise.all([ended, flushing, ...inflight.values()]);
+    },
+  };
+}
+
+async function listPending(device_id: string, signal: AbortSignal): Promise<OutboxAction[]> {
+  const route = `/api/desktop/actions/pending?device_id=${encodeURIComponent(device_id)}&wait_seconds=${HOLD_SECONDS}`;
+  const { pending } = await api<{ pending?: unknown }>('GET', route, undefined, {
+    signal,
+    timeoutMs: POLL_LIMIT,
+  });
+  return Array.isArray(pending) ? pending.map(readAction) : [];
+}
+
+function revoke(reason: string) {
+  const { device_id = '' } = saveConfig({ device_revoked: true });
+  setPhase('revoked', { revoked: true, last_error: reason });
+  raise('device:revoked', { device_id, reason });
+}
+
+/** About 2, 4, 8, 16 and then 30 seconds, spread so that not every computer comes back at the same moment. */
+function backOff(failures: number): number {
+  return Math.min(30_000, 1000 * 2 ** failures) + Math.floor(Math.random() * 500);
+}
