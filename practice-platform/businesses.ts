@@ -174,7 +174,7 @@ export function openBusinesses({ accountOf }: Accounts) {
     },
   };
 
-  return { routes, agentsOf, agentOf };
+  return { routes, ownBusinesses, openBusiness, agentsOf, agentOf };
 }
 
 const businessRecord = ({ id, name }: Business) => ({ id, name });

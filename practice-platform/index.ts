@@ -6,6 +6,7 @@ import { controlPage } from './control-page.ts';
 import { openConversations } from './conversations.ts';
 import { openLocalActions } from './local-actions.ts';
 import { startServer } from './server.ts';
+import { openWaiting } from './waiting.ts';
 
 export { practiceAccounts } from './accounts.ts';
 export type { PlayedAnswer, ReceivedRequest } from './server.ts';
@@ -20,11 +21,13 @@ export async function startPracticePlatform({ port = 0 } = {}) {
   const server = await startServer(port);
   const accounts = openAccounts(server.address);
   const businesses = openBusinesses(accounts);
+  const waiting = openWaiting(businesses);
   const localActions = openLocalActions(accounts);
   const conversations = openConversations(businesses, localActions);
   server.useRoutes({
     ...accounts.routes,
     ...businesses.routes,
+    ...waiting.routes,
     ...localActions.routes,
     ...conversations.routes,
     ...approvalPage(server.address, accounts),
@@ -42,6 +45,8 @@ export async function startPracticePlatform({ port = 0 } = {}) {
     approveCode,
     refuseCode,
     expireCode,
+    addWaiting: waiting.addWaiting,
+    endWaiting: waiting.endWaiting,
     forgetDevice: localActions.forgetDevice,
     queueAction: localActions.queueAction,
     endRun: conversations.endRun,

@@ -2,12 +2,14 @@
 import { join } from 'node:path';
 import { version } from '../../package.json';
 import { registerAppInfoChannels } from './channels/app-info.ts';
+import { registerApprovalChannels } from './channels/approvals.ts';
 import { registerBusinessChannels } from './channels/businesses.ts';
 import { registerPassThroughChannels } from './channels/pass-through-rows/index.ts';
 import { registerSessionChannels } from './channels/session.ts';
 import { registerWindowChannels } from './channels/windows.ts';
 import { serveFiles } from './foundation/serve-files.ts';
 import { stopActionService, wakeNow } from './local-actions/action-service.ts';
+import { connectSheet } from './local-actions/approval-sheet.ts';
 import { openJournal } from './local-actions/journal.ts';
 import { executedKinds } from './local-actions/kinds.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
@@ -26,9 +28,15 @@ import { ownOrigin } from './shared/own-origin.ts';
 import { findBrowser } from './shell/browser/find-browser.mjs';
 import { ownPartition, shell, useShell } from './shell/index.ts';
 import { openShell } from './shell/open-shell.ts';
+import { relayActionEvents } from './windows/action-news.ts';
+import { approvalCorner } from './windows/approval-corner.ts';
+import { approvalHost } from './windows/approval-host.ts';
+import { onSheetEvent } from './windows/card-attention.ts';
 import { toggleLauncher } from './windows/launcher.ts';
 import { beginQuitting, createWindow, deliverWindowMessages, showMain } from './windows/main-window.ts';
+import { announceRunNews } from './windows/run-notices.ts';
 import { createTray } from './windows/tray.ts';
+import { startApprovalsWatcher, stopApprovalsWatcher } from './windows/waiting-watcher.ts';
 
 export interface AppOptions {
   /** Where the built app lies, with its package description two folders above. */
@@ -95,10 +103,15 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerPassThroughChannels();
   registerAppInfoChannels();
   registerWindowChannels();
+  registerApprovalChannels();
   deliverWindowMessages();
   announceDeviceChanges();
   announcePolicyChanges();
+  announceRunNews();
+  relayActionEvents();
+  connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
   addSessionService(localActionService());
+  addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
 
   try {
     await app.ready();

@@ -20,6 +20,9 @@ export const deviceChanged = news();
 /** What agents may do here changed: the platform and the main window are told. */
 export const policyChanged = news();
 
+/** The owner has opened another business. */
+export const businessChanged = news();
+
 /** Every message for the main window's page; the window's own module delivers them. */
 export const windowMessages = news<[channel: EventChannel, values: unknown[]]>();
 

@@ -127,18 +127,14 @@ export function currentState(): ApprovalState {
   };
 }
 
-/** Also to be called when the host's readiness changed: a waiting card moves at once. */
-export function setHost(next: CardHost | undefined) {
-  host = next;
+/** Hands over the two places that show cards, and the listener that tells the owner of them. */
+export function connectSheet(to: { host: CardHost; corner: CardCorner; attention: typeof attention }) {
+  ({ host, corner, attention } = to);
+}
+
+/** A place has come or gone: a waiting card moves at once, and keeps its arming time. */
+export function showWaitingCard() {
   if (queue.length) showHead();
-}
-
-export function setCorner(next: CardCorner | undefined) {
-  corner = next;
-}
-
-export function setAttention(listener: typeof attention) {
-  attention = listener;
 }
 
 function showHead() {

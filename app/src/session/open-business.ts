@@ -1,4 +1,5 @@
 /** Which of the owner's businesses is open here, and what its overview shows. */
+import { businessChanged } from '../foundation/event-hub.ts';
 import { businessSelection, selectionKey } from '../platform/business-scope.ts';
 import { api } from '../platform/client.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
@@ -27,6 +28,7 @@ export async function selectBusiness(id: string): Promise<{ id: string }> {
     throw new Error('business_not_found');
   }
   saveConfig({ business_selections: { ...loadConfig().business_selections, [place]: id } });
+  businessChanged.tell();
   return { id };
 }
 

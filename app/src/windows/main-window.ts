@@ -63,6 +63,10 @@ export function deliverWindowMessages() {
   windowMessages.listen((channel, values) => main?.page.send(channel, ...values));
 }
 
+export function mainWindow(): ShellWindow | undefined {
+  return main;
+}
+
 export function showMain() {
   main?.show();
 }

@@ -1,13 +1,27 @@
 import { join } from 'node:path';
 import { tellWindow } from '../foundation/event-hub.ts';
+import { pending } from '../local-actions/approval-sheet.ts';
 import { tm } from '../settings/main-words.ts';
 import { shell } from '../shell/index.ts';
 import { showMain, toggleWindow } from './main-window.ts';
 
+let serverWaiting = 0;
+
 export function createTray() {
   shell.desktop.tray.show(join(shell.app.folder('assets'), 'tray.png'), toggleWindow);
-  shell.desktop.tray.setTooltip(tm('tray_tooltip'));
+  paintTrayTooltip();
   paintTrayMenu();
+}
+
+/** What waits on the platform; the cards of this computer are added to it. */
+export function countServerWaiting(count: number) {
+  serverWaiting = count;
+  paintTrayTooltip();
+}
+
+export function paintTrayTooltip() {
+  const total = serverWaiting + pending();
+  shell.desktop.tray.setTooltip(total ? tm('tray_tooltip_waiting', { n: total }) : tm('tray_tooltip'));
 }
 
 /** In the owner's language of this moment. */

@@ -41,6 +41,7 @@ import shieldCheck from 'lucide-static/icons/shield-check.svg';
 import sparkle from 'lucide-static/icons/sparkle.svg';
 import target from 'lucide-static/icons/target.svg';
 import trash2 from 'lucide-static/icons/trash-2.svg';
+import triangleAlert from 'lucide-static/icons/triangle-alert.svg';
 import user from 'lucide-static/icons/user.svg';
 import users from 'lucide-static/icons/users.svg';
 import x from 'lucide-static/icons/x.svg';
@@ -83,6 +84,7 @@ const drawings = {
   pause: inner(pause),
   power: inner(power),
   shield: inner(shieldCheck),
+  warning: inner(triangleAlert),
   sparkle: `${inner(sparkle)}<path d="M19.2 2a.8.8 0 0 1 1.6 0v1.7h1.7a.8.8 0 0 1 0 1.6h-1.7V7a.8.8 0 0 1-1.6 0V5.3h-1.7a.8.8 0 0 1 0-1.6h1.7z"/>`,
   image: inner(image),
   folder: inner(folder),

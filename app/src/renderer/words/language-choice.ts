@@ -34,6 +34,22 @@ export async function changeLang(code: string) {
   window.dispatchEvent(new Event('desktop-language-change'));
 }
 
+/** For the small windows: speaks the main window's language, now and whenever the owner changes it there. */
+export function followLanguage(onChange: () => void): Promise<void> {
+  async function speak() {
+    chosen = undefined;
+    const code = detectLang();
+    await loadWords(code);
+    if (chosen !== code) return;
+    setLang(code);
+    refreshLocalizedNodes();
+  }
+  window.addEventListener('storage', ({ key }) => {
+    if (key === storageKey) void speak().then(onChange);
+  });
+  return speak();
+}
+
 /** Fills both pickers; may run again at every start-up. */
 export function initLangPickers() {
   for (const id of pickers) {

@@ -6,6 +6,7 @@ import type {
   MessagePage,
 } from '../chat-records.ts';
 import type { Agent, AgentSummary, ManagerRef } from '../records.ts';
+import type { Attention, BusinessItem } from '../waiting-records.ts';
 import { asks, tells } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
@@ -61,10 +62,8 @@ export const requests = {
 
 export const events = {
   onAttentionChanged:
-    tells<[update: { requests: unknown[]; questions: unknown[]; approvals: number; total: number }]>().on(
-      'attention:changed',
-    ),
-  onBusinessesWaiting: tells<[{ waiting: unknown[] }]>().on('businesses:waiting'),
+    tells<[update: Attention & { approvals: number; total: number }]>().on('attention:changed'),
+  onBusinessesWaiting: tells<[{ waiting: BusinessItem[] }]>().on('businesses:waiting'),
   onOpenAgent: tells<[agentId: string]>().on('open-agent'),
   onOpenConversation: tells<[place: { agentId: string; conversationId: string }]>().on('open-conversation'),
   onOpenInBusiness:

@@ -9,6 +9,7 @@ import type {
   RunSettled,
   RunSummary,
 } from '../run-events.ts';
+import type { PendingApproval } from '../waiting-records.ts';
 import { asks, tells } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
@@ -94,7 +95,7 @@ export const events = {
   onRunPhase: tells<[RunPhase]>().on('run:phase'),
   onRunSettled: tells<[RunSettled]>().on('run:settled'),
   onRunContinued: tells<[RunContinued]>().on('run:continued'),
-  onApprovalsChanged: tells<[{ count: number; approvals: unknown[] }]>().on('approvals:changed'),
+  onApprovalsChanged: tells<[{ count: number; approvals: PendingApproval[] }]>().on('approvals:changed'),
   onOpenApproval:
     tells<[{ approval_id: string; agent_id: string; conversation_id: string }]>().on('open-approval'),
 };

@@ -6,7 +6,7 @@ import { t } from '../../words/lookup.ts';
 import { relTime } from '../../words/relative-time.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { managerDisplayName, roleLabel } from './agent-names.ts';
-import { makeAvatar } from './avatar.ts';
+import { makeAvatar } from '../../shared/avatar.ts';
 
 /** An older platform counts only everything that is open, also what has long been waiting. */
 export function workingNow(row: AgentSummary): number {

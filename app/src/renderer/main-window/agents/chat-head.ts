@@ -3,7 +3,7 @@ import { $ } from '../../shared/element.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { onPlace, place } from '../place/index.ts';
 import { currentAgent, isManager, roleLabel } from './agent-names.ts';
-import { makeAvatar } from './avatar.ts';
+import { makeAvatar } from '../../shared/avatar.ts';
 
 export function startChatHead() {
   onPlace('entered', paintChatHead);

@@ -1,6 +1,6 @@
-import type { Agent } from '../../../shared/records.ts';
-import { el } from '../../shared/element.ts';
-import { qv2 } from '../../shared/qv2.ts';
+import type { Agent } from '../../shared/records.ts';
+import { el } from './element.ts';
+import { qv2 } from './qv2.ts';
 
 const AVATAR_COLOR_COUNT = 6;
 

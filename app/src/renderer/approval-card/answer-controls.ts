@@ -1,0 +1,76 @@
+// A card's buttons. They decide nothing: the main process takes the answer or refuses it.
+import type { ApprovalCard, OwnerAnswer } from '../../shared/approval-records.ts';
+import { iconEl } from '../look/icons.ts';
+import { el } from '../shared/element.ts';
+import { qv2 } from '../shared/qv2.ts';
+import { t } from '../words/lookup.ts';
+import { countdown } from './countdown.ts';
+import { codePlace, offersOf, type Offer } from './offers.ts';
+import { codeNodes } from './text-blocks.ts';
+
+export interface AnswerControls {
+  element: HTMLElement;
+  /** As a click would: nothing before the card is armed or while an answer is under way. */
+  answer(answer: OwnerAnswer): void;
+  closeMenu(): void;
+}
+
+/** The page's timer may run a little ahead of the main process's clock. */
+const armingSlack = 20;
+
+export function answerControls(card: ApprovalCard, offers = offersOf(card)): AnswerControls {
+  const element = el('fieldset', 'ask-answers');
+  element.disabled = true;
+  setTimeout(() => (element.disabled = false), card.armed_at + armingSlack - Date.now());
+
+  async function send(answer: OwnerAnswer) {
+    if (element.disabled) return;
+    element.disabled = true;
+    const receipt = await qv2.approvalAnswer(card.id, answer).catch((failure: unknown) => {
+      console.error('The answer did not arrive', failure);
+    });
+    element.disabled = receipt?.ok === true;
+  }
+  const answer = (given: OwnerAnswer) => void send(given);
+
+  const allow = el('button', 'primary ask-allow', () => t('perm_allow_once'));
+  allow.onclick = () => answer({ choice: 'allow' });
+  const deny = el('button', 'ask-deny', () => t('perm_deny'));
+  deny.onclick = () => answer({ choice: 'deny' });
+
+  const menu = el('div', 'ask-menu');
+  menu.append(...offers.map((offer) => offerButton(offer, answer)));
+  const more = el('button', 'ghost ask-more');
+  more.append(
+    el('span', '', () => t('perm_always')),
+    iconEl('chevron', 14),
+  );
+  function showMenu(isOpen: boolean) {
+    more.ariaExpanded = String(isOpen);
+    menu.classList.toggle('hidden', !isOpen);
+  }
+  more.onclick = () => showMenu(more.ariaExpanded !== 'true');
+  showMenu(false);
+
+  const row = el('div', 'ask-actions');
+  row.append(allow, more, countdown(card.expires_at), deny);
+  element.append(row, menu);
+  return { element, answer, closeMenu: () => showMenu(false) };
+}
+
+function offerButton({ words, code, answer }: Offer, give: (answer: OwnerAnswer) => void) {
+  const label = el('span');
+  const wordsAt = (at: number) => el('span', '', () => words().split(codePlace)[at] ?? '');
+  label.append(wordsAt(0));
+  if (code) {
+    const codeFace = el('code');
+    codeFace.dir = 'ltr';
+    codeFace.append(...codeNodes(code));
+    label.append(codeFace, wordsAt(1));
+  }
+  const button = el('button', answer.choice === 'deny' ? 'list-row danger' : 'list-row');
+  button.append(label);
+  // The menu may open under the pointer: the second half of a double click must not grant anything.
+  button.onclick = ({ detail: clicks }) => clicks < 2 && give(answer);
+  return button;
+}

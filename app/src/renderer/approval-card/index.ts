@@ -1,0 +1,9 @@
+// The pieces of a card that asks the owner about a local action, for every place that shows one.
+import './approval-card.css';
+
+export { answerControls, type AnswerControls } from './answer-controls.ts';
+export { changedLines } from './changed-lines.ts';
+export { offersOf, rememberLabel } from './offers.ts';
+export { noteKeys, noteLines, riskLines } from './risk-lines.ts';
+export { detailBlock, subjectBlock } from './text-blocks.ts';
+export { agentName, kindPhrase, programName, runSentence, sentence, wish } from './wording.ts';

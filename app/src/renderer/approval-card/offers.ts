@@ -1,0 +1,63 @@
+// The answers beyond "this once", each labelled with all that it covers.
+import type { ApprovalView, OwnerAnswer } from '../../shared/approval-records.ts';
+import type { RememberOption } from '../../shared/permission-records.ts';
+import { t, tf } from '../words/lookup.ts';
+import { kindPhrase } from './wording.ts';
+
+export interface OfferLabel {
+  /** Holds `codePlace` where the code stands. */
+  words(): string;
+  /** A folder or pattern, drawn in the code face. */
+  code?: string;
+}
+
+export interface Offer extends OfferLabel {
+  answer: OwnerAnswer;
+}
+
+/** Stands for the code while the words are filled in, so that no text of a request is searched for in them. */
+export const codePlace = '\ufffc';
+
+export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {
+  const offers = view.remember.map((option): Offer => ({
+    ...labelOf(option),
+    answer: { choice: 'allow', remember: option.id },
+  }));
+  for (const hours of view.allow_bypass ? [1, 8] : []) {
+    offers.push({
+      words: () => tf('perm_bypass_hours', { hours }),
+      answer: { choice: 'allow', bypass_hours: hours },
+    });
+  }
+  if (view.protected_run) {
+    offers.push({ words: () => t('perm_run_unprotected'), answer: { choice: 'allow', unprotected: true } });
+  }
+  offers.push({ ...neverLabel(view), answer: { choice: 'deny', remember: 'deny_rule' } });
+  return offers;
+}
+
+export function rememberLabel(option: RememberOption): OfferLabel {
+  if (option.type === 'folder') {
+    const key = `perm_remember_folder_${option.access}` as const;
+    return { words: () => tf(key, { folder: codePlace }), code: option.folder };
+  }
+  const { kind, pattern } = option.rule;
+  switch (kind) {
+    case 'run_command':
+    case 'agent_run':
+    case 'mcp_call':
+      return { words: () => tf('perm_remember_command', { pattern: codePlace }), code: pattern };
+    case 'open_url':
+      return { words: () => tf('perm_remember_site', { pattern: codePlace }), code: pattern };
+    case 'control_session':
+      return { words: () => t('perm_remember_browser_sessions') };
+    default:
+      return { words: () => tf('perm_remember_kind', { kind: kindPhrase(kind) }) };
+  }
+}
+
+/** Without a pattern the refusal holds for the whole kind, which the owner must be able to see. */
+function neverLabel({ kind, deny_pattern }: ApprovalView): OfferLabel {
+  const words = () => tf('perm_deny_always', { kind: kindPhrase(kind) });
+  return deny_pattern ? { words: () => `${words()}: ${codePlace}`, code: deny_pattern } : { words };
+}

@@ -1,0 +1,48 @@
+// What the owner should know before answering: what a command may do, and the notes of the request.
+import type { ApprovalView } from '../../shared/approval-records.ts';
+import type { Finding } from '../../shared/permission-records.ts';
+import { iconEl } from '../look/icons.ts';
+import { el } from '../shared/element.ts';
+import { t } from '../words/lookup.ts';
+import { codeNodes } from './text-blocks.ts';
+import { wordIfAny } from './wording.ts';
+
+/** Every finding; one danger among them makes the whole block red. */
+export function riskLines(findings: Finding[] = []): HTMLElement | undefined {
+  if (!findings.length) return undefined;
+  const list = el('ul', 'ask-risks');
+  for (const { id, severity, in: script } of findings) {
+    const words = el('span');
+    words.append(el('span', '', () => t(`risk_${id}`)));
+    if (script) {
+      const name = el('code');
+      name.dir = 'ltr';
+      name.append(...codeNodes(script));
+      words.append(' — ', name);
+    }
+    list.appendChild(el('li', severity)).append(iconEl('warning', 15), words);
+  }
+  return list;
+}
+
+/** The keys of a card's notes, in their order. */
+export function noteKeys(view: ApprovalView): string[] {
+  return [
+    ...(view.protected ? ['perm_protected_note'] : []),
+    ...(view.protected_run ? ['perm_protected_run_note'] : []),
+    ...(view.note_keys ?? []),
+    ...(view.kind === 'control_session' ? ['perm_session_note'] : []),
+  ];
+}
+
+export function noteLines(keys: string[]): HTMLElement | undefined {
+  if (!keys.length) return undefined;
+  const list = el('ul', 'ask-notes');
+  for (const key of keys) {
+    const words = el('span', '', () => wordIfAny(key) || key);
+    if (key === 'perm_protected_note')
+      list.appendChild(el('li', 'caution')).append(iconEl('lock', 15), words);
+    else list.appendChild(el('li', 'ask-note')).append(words);
+  }
+  return list;
+}

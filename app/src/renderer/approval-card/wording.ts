@@ -1,0 +1,70 @@
+// A card's question as one ordinary sentence: who wants what done on this computer.
+import type { ApprovalView } from '../../shared/approval-records.ts';
+import { MASTERS, t, tf, type WordKey } from '../words/lookup.ts';
+
+type Asking = Pick<ApprovalView, 'kind' | 'agent_name' | 'run' | 'session_mode' | 'minutes'>;
+
+const longestPurpose = 140;
+
+/** The one line for any card. */
+export function sentence(view: Asking): string {
+  return runSentence(view) || `${agentName(view)} ${wish(view)}`;
+}
+
+/** What follows the agent's name: "wants to read a file". */
+export function wish({ kind, session_mode, minutes }: Asking): string {
+  if (kind !== 'control_session') return tf('perm_wants', { what: kindPhrase(kind) });
+  const key = session_mode === 'computer' ? 'perm_wants_computer' : 'perm_wants_browser';
+  return tf(key, { minutes: minutes || 5 });
+}
+
+/** The whole sentence about another AI program's work; empty for any other card. */
+export function runSentence(view: Asking): string {
+  const { run } = view;
+  if (view.kind !== 'agent_run' || !run) return '';
+  const access = run.access === 'read' || run.access === 'full' ? run.access : 'edit';
+  const purpose = purposeOf(run.purpose);
+  return [
+    tf(`perm_run_${access}`, {
+      agent: isolated(agentName(view)),
+      program: isolated(programName(run.program, run.program_name)),
+      folder: isolated(run.folder_name || run.folder),
+    }),
+    run.more_folders > 0 ? tf('perm_run_more_folders', { n: run.more_folders }) : '',
+    purpose && tf('perm_run_purpose', { purpose: isolated(purpose) }),
+    '.',
+  ].join('');
+}
+
+export function agentName({ agent_name }: Pick<ApprovalView, 'agent_name'>): string {
+  return agent_name.trim() || t('perm_an_agent');
+}
+
+/** "read a file". A kind without words shows as it is. */
+export function kindPhrase(kind: string): string {
+  return wordIfAny(`perm_kind_${kind}`) || kind;
+}
+
+export function programName(id: string, fallback = ''): string {
+  return wordIfAny(`program_${id.toLowerCase()}`) || fallback || id;
+}
+
+/** The agent's reason, made ready to follow the sentence's own "to". */
+export function purposeOf(text: string): string {
+  return text
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/^(?:כדי|על מנת|in order to|so that|to) /i, '')
+    .replace(/[.。!]+$/, '')
+    .slice(0, longestPurpose);
+}
+
+/** For a key that came as data; empty when the tables have no such word. */
+export function wordIfAny(key: string): string {
+  return Object.hasOwn(MASTERS.en, key) ? t(key as WordKey) : '';
+}
+
+/** A Latin name in a Hebrew sentence keeps its own direction, and the other way round. */
+function isolated(value: string): string {
+  return `\u2068${value.trim()}\u2069`;
+}

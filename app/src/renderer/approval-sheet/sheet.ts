@@ -1,0 +1,67 @@
+import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../shared/approval-records.ts';
+import {
+  agentName,
+  answerControls,
+  changedLines,
+  detailBlock,
+  noteKeys,
+  noteLines,
+  riskLines,
+  runSentence,
+  subjectBlock,
+  wish,
+  type AnswerControls,
+} from '../approval-card/index.ts';
+import { makeAvatar } from '../shared/avatar.ts';
+import { $ } from '../shared/element.ts';
+import { localize } from '../shared/localized-nodes.ts';
+import { tf } from '../words/lookup.ts';
+import { askForHeight } from './height.ts';
+
+let shown: { id: string; controls: AnswerControls } | undefined;
+
+/** A card that stays the same is not drawn again: the owner may be in the middle of reading it. */
+export function render({ item: card, waiting }: ApprovalState) {
+  $('sheet').classList.toggle('hidden', !card);
+  if (!card) return clear();
+  if (card.id === shown?.id) shown.controls.closeMenu();
+  else draw(card);
+  localize($('sheet-waiting'), () => tf('perm_more_waiting', { n: waiting }));
+  $('sheet-waiting').classList.toggle('hidden', !waiting);
+  askForHeight();
+}
+
+export function denyShownCard() {
+  shown?.controls.answer({ choice: 'deny' });
+}
+
+function draw(card: ApprovalCard) {
+  $('sheet-avatar').replaceChildren(makeAvatar({ id: card.agent_id, name: card.agent_name.trim() || '·' }));
+  localize($('sheet-name'), () => agentName(card));
+  localize($('sheet-verb'), () => runSentence(card) || wish(card));
+
+  const subject = subjectBlock(card);
+  if (subject) subject.id = 'sheet-subject';
+  // the sentence about another program's work says what this note would
+  const notes = noteKeys(card).filter((key) => !(card.run && key === 'perm_agent_run_note'));
+  const pieces = [
+    subject,
+    riskLines(card.risk),
+    noteLines(notes),
+    card.change ? changedLines(card.change) : detailBlock(card),
+  ];
+  $('sheet-body').replaceChildren(...pieces.filter((piece) => piece !== undefined));
+  $('sheet-body').scrollTop = 0;
+
+  // A new window takes a moment to open, and that moment doesn't count as the owner's time to look.
+  const armedAt = Math.max(card.armed_at, Date.now() + ARM_DELAY_MS);
+  const controls = answerControls({ ...card, armed_at: armedAt });
+  $('sheet-answers').replaceChildren(controls.element);
+  shown = { id: card.id, controls };
+}
+
+function clear() {
+  shown = undefined;
+  $('sheet-body').replaceChildren();
+  $('sheet-answers').replaceChildren();
+}

@@ -1,0 +1,20 @@
+// The page of the corner window: the first card that waits for the owner.
+import '../look/base.css';
+import './approval-sheet.css';
+import { qv2 } from '../shared/qv2.ts';
+import { followLanguage } from '../words/language-choice.ts';
+import { askForHeight, keepHeightFitted } from './height.ts';
+import { denyShownCard, render } from './sheet.ts';
+
+// The window appears with the first card that is measured, so words and faces come first.
+await Promise.all([
+  followLanguage(askForHeight),
+  ...['Inter Variable', 'Heebo Variable'].map((face) => document.fonts.load(`1em "${face}"`, 'aא')),
+]).catch((failure: unknown) => console.error('The sheet goes on without its faces', failure));
+
+keepHeightFitted();
+window.addEventListener('keydown', ({ key, repeat }) => {
+  if (key === 'Escape' && !repeat) denyShownCard();
+});
+qv2.onApprovalUpdate(render);
+render(await qv2.approvalState());

@@ -1,0 +1,117 @@
+// The small window in the screen's top right corner that shows a card. It appears only once its page has drawn the
+// card and said how high it is, so it never stands there empty, and it leaves the keyboard where it is.
+import { showWaitingCard, type CardCorner } from '../local-actions/approval-sheet.ts';
+import { ownPageAddress } from '../shared/own-origin.ts';
+import { shell, type Bounds, type Point, type ShellWindow } from '../shell/index.ts';
+import { askInDialog } from './approval-dialog.ts';
+import { mainWindow } from './main-window.ts';
+import { keepToOwnPages } from './own-pages.ts';
+
+const WIDTH = 440;
+const MARGIN = 16;
+const heights = { first: 240, least: 140, most: 560 };
+/** A page that has not drawn by then never will. */
+const drawWithinMs = 20_000;
+
+let sheet: ShellWindow | undefined;
+let height = heights.first;
+/** A wish to be seen that waits for the page. */
+let showing: { focus: boolean; done: Promise<void>; end(failure?: Error): void } | undefined;
+
+export const approvalCorner: CardCorner = {
+  show({ focus }) {
+    sheet ??= createSheet();
+    showing ??= beginShowing();
+    showing.focus ||= focus;
+    return showing.done;
+  },
+  hide() {
+    showing?.end();
+    sheet?.hide();
+  },
+  send: (state) => sheet?.page.send('approval:update', state),
+  isSender: (page) => page === sheet?.page,
+  askInDialog,
+};
+
+/** The page has drawn and wants this height. False when there is no window. */
+export async function resizeCorner(wanted: unknown): Promise<boolean> {
+  height = Math.min(heights.most, Math.max(heights.least, Math.round(Number(wanted)) || heights.first));
+  const area = await ownersWorkArea();
+  if (!sheet) return false;
+  sheet.setBounds(area ? cornerOf(area) : { width: WIDTH, height });
+  if (showing) sheet.show({ focus: showing.focus });
+  showing?.end();
+  return true;
+}
+
+function createSheet(): ShellWindow {
+  const window = shell.openWindow({
+    title: 'Zevovozo',
+    width: WIDTH,
+    height: heights.first,
+    kind: 'panel',
+    page: 'approval-sheet',
+  });
+  keepToOwnPages(window.page);
+  window.on('closed', () => {
+    if (sheet !== window) return;
+    sheet = undefined;
+    showing?.end();
+  });
+  window.page.on('failed', ({ reason }) => giveUp(reason));
+  window.page.on('gone', giveUp);
+  window.page.load(ownPageAddress('approval-sheet'));
+  return window;
+}
+
+function beginShowing(): NonNullable<typeof showing> {
+  const timer = setTimeout(() => giveUp('it drew no card'), drawWithinMs).unref();
+  let end: (failure?: Error) => void = () => {};
+  const done = new Promise<void>((resolve, reject) => {
+    end = (failure) => {
+      clearTimeout(timer);
+      showing = undefined;
+      if (failure) reject(failure);
+      else resolve();
+    };
+  });
+  return { focus: false, done, end };
+}
+
+/** A page that is lost before it drew fails the showing; one that is lost later gets a new window. */
+function giveUp(reason: string) {
+  const lost = sheet;
+  sheet = undefined;
+  lost?.destroy();
+  if (showing) showing.end(new Error(`The sheet's page was lost: ${reason}`));
+  else showWaitingCard();
+}
+
+function cornerOf(area: Bounds): Bounds {
+  return {
+    x: area.x + area.width - WIDTH - MARGIN,
+    y: area.y + MARGIN,
+    width: WIDTH,
+    height: Math.min(height, area.height - 2 * MARGIN),
+  };
+}
+
+/** Of the display on which the owner works: where the app has the focus, else where the pointer is. */
+async function ownersWorkArea(): Promise<Bounds | undefined> {
+  const { screens } = shell.desktop;
+  const main = mainWindow();
+  const point = main?.isFocused() ? centreOf(main.bounds()) : await screens.cursor().catch(() => null);
+  const rank = point
+    ? ({ bounds }: { bounds: Bounds }) => distance(point, bounds)
+    : ({ primary }: { primary: boolean }) => (primary ? 0 : 1);
+  return screens.displays().toSorted((one, other) => rank(one) - rank(other))[0]?.workArea;
+}
+
+const centreOf = ({ x, y, width, height }: Bounds): Point => ({ x: x + width / 2, y: y + height / 2 });
+
+function distance(point: Point, { x, y, width, height }: Bounds): number {
+  const outside = (at: number, start: number, size: number) =>
+    Math.max(start - at, 0, at - (start + size - 1));
+  return Math.hypot(outside(point.x, x, width), outside(point.y, y, height));
+}

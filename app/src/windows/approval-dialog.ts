@@ -1,0 +1,24 @@
+// The system's own question, for a card that no window of ours can show.
+import { cut } from '../foundation/cut.ts';
+import { tm } from '../settings/main-words.ts';
+import type { ApprovalView } from '../shared/approval-records.ts';
+import { shell } from '../shell/index.ts';
+
+/** Such a dialog doesn't scroll. */
+const room = { characters: 1200, lines: 24 };
+
+/** What doesn't fit cannot be allowed here: the owner would allow something unread. */
+export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {
+  const changed = view.change?.hunks.flatMap(({ lines }) => lines.map(({ t, text }) => t + text)).join('\n');
+  const text = [view.subject, changed ?? view.detail].filter(Boolean).join('\n\n');
+  const shown = cut(text, room.characters).split('\n', room.lines).join('\n');
+  const fits = shown === text;
+  return shell.desktop.dialogs.question({
+    title: 'Zevovozo',
+    message: `${view.agent_name || tm('agent')} — ${tm(`kind_${view.kind}`)}`,
+    detail: fits ? text : `${shown}…\n\n${tm('too_long_to_allow')}`,
+    yes: fits ? tm('allow_once') : undefined,
+    no: tm('deny'),
+    signal,
+  });
+}

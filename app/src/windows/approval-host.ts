@@ -1,0 +1,31 @@
+// The main window as the place of approval cards, from the moment its page offers that until the page is lost.
+import { tellWindow } from '../foundation/event-hub.ts';
+import { showWaitingCard, type CardHost } from '../local-actions/approval-sheet.ts';
+import { mainWindow, showMain } from './main-window.ts';
+
+let approvalHostReady = false;
+
+export const approvalHost: CardHost = {
+  ready: () => approvalHostReady,
+  send: (state) => tellWindow('approval:update', state),
+  reveal({ agent_id, conversation_id }) {
+    showMain();
+    tellWindow('approval:reveal', { agent_id, conversation_id });
+  },
+  isSender: (page) => page === mainWindow()?.page,
+};
+
+/** The page has said that it can draw cards. */
+export function beginHosting() {
+  const window = mainWindow();
+  if (!window || approvalHostReady) return;
+  approvalHostReady = true;
+  const stops = [window.page.on('loading', lose), window.page.on('gone', lose), window.on('closed', lose)];
+  setImmediate(showWaitingCard); // once the page has its answer
+
+  function lose() {
+    approvalHostReady = false;
+    for (const stop of stops) stop();
+    showWaitingCard();
+  }
+}

@@ -1,0 +1,34 @@
+// How the owner learns of a card that waits on this computer: taskbar, notice, tray and the main window's own line.
+import { tellWindow } from '../foundation/event-hub.ts';
+import { focus, hosted, type HeadInfo, type SheetEvent } from '../local-actions/approval-sheet.ts';
+import { tm } from '../settings/main-words.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import { mainWindow, windowHidden } from './main-window.ts';
+import { notify, notifyAsWritten } from './notices.ts';
+import { paintTrayTooltip } from './tray.ts';
+
+export function onSheetEvent(event: SheetEvent) {
+  switch (event.type) {
+    case 'head':
+      if (hosted() && !mainWindow()?.isFocused()) mainWindow()?.flash();
+      if (!noticesWanted() || !windowHidden()) return;
+      return notifyAsWritten(tm('notify_approval', agentOf(event.card)), phraseOf(event.card), focus);
+    case 'expired':
+      if (!noticesWanted()) return;
+      return notify(tm('notify_approval_expired', agentOf(event.card)), phraseOf(event.card), () =>
+        tellWindow('open-waiting', {}),
+      );
+    case 'count': {
+      const { count, head } = event;
+      paintTrayTooltip();
+      tellWindow('approvals:local', {
+        count,
+        head: head && { agent_name: head.agent_name, kind: head.kind },
+      });
+    }
+  }
+}
+
+const noticesWanted = () => loadConfig().approval_notifications !== false;
+const agentOf = ({ agent_name }: HeadInfo) => ({ agent: agent_name || tm('agent') });
+const phraseOf = ({ kind }: HeadInfo) => (kind ? tm(`kind_${kind}`) : '');

@@ -1,0 +1,43 @@
+// While the owner looks elsewhere, a followed run says when it needs them and when it has answered.
+import { tellWindow } from '../foundation/event-hub.ts';
+import { runNews, type RunMessage } from '../runs/run-news.ts';
+import { tm } from '../settings/main-words.ts';
+import type { RunEvent } from '../shared/run-events.ts';
+import { isNews, markToldLive } from './announced.ts';
+import { windowHidden } from './main-window.ts';
+import { notify } from './notices.ts';
+
+export function announceRunNews() {
+  return runNews.listen((...message) => {
+    if (!windowHidden()) return;
+    const words = noticeFor(message);
+    if (words === undefined) return;
+    const [, { agentId, conversationId }] = message;
+    notify('Zevovozo', words, () => tellWindow('open-conversation', { agentId, conversationId }));
+  });
+}
+
+function noticeFor([channel, told]: RunMessage): string | undefined {
+  if (channel === 'run:event' && !told.replay) return noticeOfNeed(told.event, told.conversationId);
+  if (channel !== 'run:settled' || told.kind !== 'terminal') return undefined;
+  return told.messages?.findLast(({ role }) => role !== 'user')?.content;
+}
+
+/** Also notes it as told, so that the watcher keeps quiet about it. */
+function noticeOfNeed({ event_type, title, message, metadata }: RunEvent, conversationId: string) {
+  switch (event_type) {
+    case 'approval_requested': {
+      const id = metadata?.['approval_id'];
+      if (id && !isNews(String(id))) return undefined;
+      return message || tm('notify_approval', { agent: tm('agent') });
+    }
+    case 'tool_needs_connection':
+      markToldLive('request', conversationId);
+      return title || message || tm('notify_connection');
+    case 'user_input_requested':
+      markToldLive('question', conversationId);
+      return message || tm('notify_question');
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,75 @@
+// An AI program on this computer needs the owner's sign-in: a card with one button, in the conversation that asked.
+import { tellWindow } from '../foundation/event-hub.ts';
+import { tm } from '../settings/main-words.ts';
+import type { SignInCard, SignInRequest } from '../shared/approval-records.ts';
+import { approvalHost } from './approval-host.ts';
+import { windowHidden } from './main-window.ts';
+import { notify } from './notices.ts';
+
+/** For whoever watches the program's sign-in. */
+export interface SignInCardHandle {
+  /** The program is signed in; `late` when the agent had stopped waiting. */
+  done(late: boolean): void;
+  /** The agent stops waiting. */
+  late(): void;
+  /** Whether the owner has closed the card. */
+  closed(): boolean;
+}
+
+interface Kept {
+  card: SignInCard;
+  isClosed: boolean;
+  openSignIn(): unknown;
+}
+
+const signInCards = new Map<string, Kept>();
+
+/** `openSignIn` opens the program's own sign-in when the owner asks for it. Null while the window can show no card. */
+export function showSignInCard(request: SignInRequest, openSignIn: () => unknown): SignInCardHandle | null {
+  if (!approvalHost.ready()) return null;
+  const id = `si_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`;
+  const kept: Kept = { card: { ...request, id, state: 'waiting' }, isClosed: false, openSignIn };
+  signInCards.set(id, kept);
+  moveTo('waiting', kept);
+  if (windowHidden()) {
+    notify(tm('notify_signin', { agent: request.agent_name || tm('agent'), program: request.name }), '', () =>
+      tellWindow('open-conversation', { agentId: request.agent_id, conversationId: request.conversation_id }),
+    );
+  }
+  return {
+    done(late) {
+      moveTo(late ? 'done_late' : 'done', kept);
+      if (!late) signInCards.delete(id);
+    },
+    late: () => moveTo('late', kept),
+    closed: () => kept.isClosed,
+  };
+}
+
+/** False for a card that is not there. */
+export async function openSignInOf(id: string): Promise<boolean> {
+  const kept = signInCards.get(id);
+  if (!kept) return false;
+  await kept.openSignIn();
+  // a sign-in that has ended meanwhile stays ended
+  if (kept.card.state === 'waiting') moveTo('opened', kept);
+  else if (kept.card.state === 'late') moveTo('late_opened', kept);
+  return true;
+}
+
+export function closeSignInCard(id: string) {
+  const kept = signInCards.get(id);
+  if (kept) kept.isClosed = true;
+  signInCards.delete(id);
+}
+
+/** Oldest first. */
+export function listSignInCards(): SignInCard[] {
+  return Array.from(signInCards.values(), ({ card }) => card);
+}
+
+function moveTo(state: SignInCard['state'], kept: Kept) {
+  if (kept.isClosed) return;
+  kept.card = { ...kept.card, state };
+  tellWindow('local-signin:update', kept.card);
+}

@@ -1,0 +1,157 @@
+// Asks the platform what waits for the owner: often for the open business, more slowly for all the others.
+import { businessChanged, tellWindow } from '../foundation/event-hub.ts';
+import { businessSelection, withBusiness } from '../platform/business-scope.ts';
+import { api } from '../platform/client.ts';
+import { accountApi } from '../session/open-business.ts';
+import { tm } from '../settings/main-words.ts';
+import { loadSessionSecret } from '../settings/session-secret.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import type { Attention, BusinessItem, PendingApproval, WaitingRequest } from '../shared/waiting-records.ts';
+import { forgetAnnounced, isNews, takeLiveMark, type Need } from './announced.ts';
+import { windowHidden } from './main-window.ts';
+import { notify } from './notices.ts';
+import { countServerWaiting } from './tray.ts';
+
+/** One run of the watcher, from a sign-in to its end. What waits at its first beats is old and is not announced. */
+interface Watch {
+  approvalsPrimed: boolean;
+  elsewherePrimed: boolean;
+  elsewhereBusy: boolean;
+  stop(): void;
+}
+
+let watch: Watch | undefined;
+
+export function startApprovalsWatcher(everyMs = watchEveryMs()) {
+  if (watch) return;
+  // A beat that fails is simply made again at the next period.
+  const beatHere = () => void withBusiness(businessSelection(), () => watchOpenBusiness(run)).catch(() => {});
+  const beatElsewhere = () => void watchOtherBusinesses(run).catch(() => {});
+  const timers = [setInterval(beatHere, everyMs), setInterval(beatElsewhere, 4 * everyMs)];
+  const stopListening = businessChanged.listen(beatHere);
+  const run: Watch = {
+    approvalsPrimed: false,
+    elsewherePrimed: false,
+    elsewhereBusy: false,
+    stop() {
+      timers.forEach(clearInterval);
+      stopListening();
+    },
+  };
+  watch = run;
+  beatHere();
+  beatElsewhere();
+}
+
+export function stopApprovalsWatcher() {
+  watch?.stop();
+  watch = undefined;
+  forgetAnnounced();
+  countServerWaiting(0);
+}
+
+function watchEveryMs(): number {
+  return Math.max(200, Number(process.env['QV_DESKTOP_WATCH_MS']) || 25_000);
+}
+
+/** Answers whether this run still goes on, for the owner of this moment. */
+function whileSameOwner(run: Watch) {
+  const owner = loadConfig().owner_id;
+  return () => watch === run && loadConfig().owner_id === owner;
+}
+
+async function watchOpenBusiness(run: Watch) {
+  if (!loadSessionSecret()) return;
+  const isSameOwner = whileSameOwner(run);
+  const business = businessSelection();
+  const isWanted = () => isSameOwner() && businessSelection() === business;
+
+  const { ui_language: language } = loadConfig();
+  const path = `/api/agents/approvals?status=pending&limit=100${language ? `&lang=${encodeURIComponent(language)}` : ''}`;
+  const { approvals = [] } = await api<{ approvals?: PendingApproval[] }>('GET', path);
+  if (!isWanted()) return;
+  for (const approval of approvals) {
+    if (isNews(approval.id) && run.approvalsPrimed) announceApproval(approval);
+  }
+
+  const attention = api<Partial<Attention>>('GET', '/api/agents/attention');
+  const { requests = [], questions = [] } = await attention.catch((): Partial<Attention> => ({}));
+  if (!isWanted()) return;
+  for (const request of requests) {
+    const account = request.label || request.target || '';
+    announceNeed(run, 'request', request, `${tm('notify_connection')}: ${account}`);
+  }
+  for (const question of questions) {
+    announceNeed(run, 'question', question, question.question || tm('notify_question'));
+  }
+  run.approvalsPrimed = true;
+
+  const total = approvals.length + requests.length + questions.length;
+  countServerWaiting(total);
+  tellWindow('approvals:changed', { count: approvals.length, approvals });
+  tellWindow('attention:changed', { requests, questions, approvals: approvals.length, total });
+}
+
+/** Also while the owner looks at the app. */
+function announceApproval({ id, agent_id, _human: words, _context: context }: PendingApproval) {
+  const title = tm('notify_approval', { agent: context?.agent?.name || tm('agent') });
+  notify(title, typeof words === 'string' ? words : '', () =>
+    tellWindow('open-approval', {
+      approval_id: id,
+      agent_id: agent_id || context?.agent?.id || '',
+      conversation_id: context?.conversation?.id ?? '',
+    }),
+  );
+}
+
+function announceNeed(run: Watch, need: Need, item: WaitingRequest, body: string) {
+  const wasToldLive = takeLiveMark(need, item.conversation_id);
+  if (!isNews(`${need}:${item.id}`) || wasToldLive || !run.approvalsPrimed || !windowHidden()) return;
+  notify(item.agent_name, body, () => tellWindow('open-conversation', placeOf(item)));
+}
+
+async function watchOtherBusinesses(run: Watch) {
+  if (run.elsewhereBusy || !loadSessionSecret()) return;
+  const isWanted = whileSameOwner(run);
+  const path = `/api/agents/businesses/waiting?lang=${encodeURIComponent(loadConfig().ui_language || 'en')}`;
+  run.elsewhereBusy = true;
+  const { waiting = [], said = [] } = await accountApi<{ waiting?: BusinessItem[]; said?: BusinessItem[] }>(
+    'GET',
+    path,
+    undefined,
+    30_000,
+  ).finally(() => (run.elsewhereBusy = false));
+  if (!isWanted()) return;
+
+  // The answer is the whole account's, so it holds whichever business is open by now.
+  const open = businessSelection() || 'default';
+  for (const item of waiting) {
+    if (item.business_id === open) continue; // the other beat announces it, under the same key
+    if (isNews(keyOf(item)) && run.elsewherePrimed) announceInBusiness(item);
+  }
+  for (const item of said) {
+    const isInSight = item.business_id === open && !windowHidden();
+    if (isNews(`said:${item.id}`) && run.elsewherePrimed && !isInSight) announceInBusiness(item);
+  }
+  run.elsewherePrimed = true;
+  tellWindow('businesses:waiting', { waiting });
+}
+
+function keyOf({ type, id }: BusinessItem): string {
+  return type === 'approval' ? id : `${type === 'access' ? 'request' : type}:${id}`;
+}
+
+function announceInBusiness(item: BusinessItem) {
+  const title = [item.agent_name || tm('agent'), item.business_name].filter(Boolean).join(' · ');
+  notify(title, item.text?.replace(/[*_#`]+/g, ''), () =>
+    tellWindow('open-in-business', {
+      ...placeOf(item),
+      businessId: item.business_id ?? '',
+      agentName: item.agent_name ?? '',
+    }),
+  );
+}
+
+function placeOf({ agent_id, conversation_id }: WaitingRequest) {
+  return { agentId: agent_id ?? '', conversationId: conversation_id ?? '' };
+}

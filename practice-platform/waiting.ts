@@ -1,0 +1,88 @@
+// What waits for an owner on the platform: approvals, access requests and questions, and what agents said meanwhile.
+import { randomUUID } from 'node:crypto';
+import type { Businesses } from './businesses.ts';
+import { timeNow, type Call, type Routes } from './routes.ts';
+
+export interface NewWaiting {
+  /** `said` waits for nobody; it is only told. */
+  type: 'approval' | 'access' | 'question' | 'said';
+  agentId: string;
+  /** What is to be approved, the account that is needed, the question, or the words said. */
+  text: string;
+  id?: string;
+  conversationId?: string;
+}
+
+export type Waiting = ReturnType<typeof openWaiting>;
+
+export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
+  const items = new Map<string, NewWaiting & { id: string; createdAt: string }>();
+
+  /** An item belongs to the business in which its agent works now. */
+  function itemsOf(business: ReturnType<Businesses['openBusiness']>) {
+    return [...items.values()].flatMap(({ id, type, agentId, text, conversationId = '', createdAt }) =>
+      business.agents
+        .filter((agent) => agent.id === agentId)
+        .map((agent) => ({
+          id,
+          type,
+          text,
+          business_id: business.id,
+          business_name: business.name,
+          agent_id: agent.id,
+          agent_name: agent.name,
+          conversation_id: conversationId,
+          created_at: createdAt,
+        })),
+    );
+  }
+  const openOnes = (call: Call, wanted: NewWaiting['type']) =>
+    itemsOf(openBusiness(call)).filter(({ type }) => type === wanted);
+
+  const routes: Routes = {
+    'GET /api/agents/approvals': (call) => {
+      const ofAgent = call.query.get('agent_id');
+      const approvals = openOnes(call, 'approval')
+        .filter(({ agent_id }) => !ofAgent || agent_id === ofAgent)
+        .slice(0, Number(call.query.get('limit')) || undefined)
+        .map(({ id, text, agent_id, agent_name, conversation_id, created_at }) => ({
+          id,
+          agent_id,
+          created_at,
+          _human: text,
+          _context: { agent: { id: agent_id, name: agent_name }, conversation: { id: conversation_id } },
+        }));
+      return { body: { approvals } };
+    },
+    'GET /api/agents/attention': (call) => ({
+      body: {
+        requests: openOnes(call, 'access').map((item) => ({
+          ...item,
+          label: item.text,
+          target: item.text.toLowerCase(),
+        })),
+        questions: openOnes(call, 'question').map((item) => ({ ...item, question: item.text })),
+      },
+    }),
+    'GET /api/agents/businesses/waiting': (call) => {
+      const all = ownBusinesses(call).flatMap(itemsOf);
+      return {
+        body: {
+          waiting: all.filter(({ type }) => type !== 'said'),
+          said: all.filter(({ type }) => type === 'said'),
+        },
+      };
+    },
+  };
+
+  return {
+    routes,
+    /** Answers its id. */
+    addWaiting({ id = randomUUID(), ...item }: NewWaiting): string {
+      items.set(id, { ...item, id, createdAt: timeNow() });
+      return id;
+    },
+    /** As when it was answered elsewhere. */
+    endWaiting: (id: string) => void items.delete(id),
+  };
+}
