@@ -122,11 +122,18 @@ export function iconSvg(name: string, size = 18): string {
   );
 }
 
+/** Long lists ask for the same icon in every row, and a copy is much cheaper than parsing. */
+const drawnIcons = new Map<string, HTMLElement>();
+
 export function iconEl(name: string, size = 18): HTMLElement {
-  const icon = document.createElement('span');
-  icon.className = 'icon';
-  icon.innerHTML = iconSvg(name, size);
-  return icon;
+  let icon = drawnIcons.get(`${name} ${size}`);
+  if (!icon) {
+    icon = document.createElement('span');
+    icon.className = 'icon';
+    icon.innerHTML = iconSvg(name, size);
+    drawnIcons.set(`${name} ${size}`, icon);
+  }
+  return icon.cloneNode(true) as HTMLElement;
 }
 
 /** Draws what the markup names with `data-icon`, at the size of `data-icon-size`. */

@@ -3,20 +3,29 @@ import '../look/base.css';
 import './window.css';
 
 import { startIcons } from '../look/icons.ts';
+import { $ } from '../shared/element.ts';
 import { startSheets } from '../shared/sheets.ts';
 import { startTooltip } from '../shared/tooltip.ts';
 import { loadSidebar, startAgents } from './agents/index.ts';
 import { startBusinesses } from './businesses/index.ts';
 import { startConversations } from './conversations/index.ts';
-import { startRun } from './run/index.ts';
+import { startLinks } from './layout/index.ts';
+import { sayAside, startRun } from './run/index.ts';
 import { startSettingsSheet } from './settings-sheet/index.ts';
 import { boot, startSignIn } from './sign-in/index.ts';
+import { startTranscript } from './transcript/index.ts';
 
 startSheets();
 startSettingsSheet();
 startIcons();
 startTooltip();
+startLinks();
 startSignIn();
+startTranscript({
+  boxDraft: () => ({ text: $<HTMLTextAreaElement>('input').value }),
+  editBox: ({ text }) => void ($<HTMLTextAreaElement>('input').value = text),
+  sayAside,
+});
 startRun();
 startBusinesses({ openAgents: loadSidebar });
 startConversations();

@@ -10,4 +10,4 @@ export {
   stillHere,
   type Scope,
 } from './open-place.ts';
-export { whenOpened, whenSettled } from './paint-order.ts';
+export { paintOrder, whenOpened, whenSettled } from './paint-order.ts';

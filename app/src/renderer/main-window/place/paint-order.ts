@@ -3,7 +3,7 @@ import type { ConversationMessages } from '../../../shared/chat-records.ts';
 import type { RunSettled } from '../../../shared/run-events.ts';
 
 /** `Context` is what each step is given; the names of the steps come from the list. */
-const paintOrder =
+export const paintOrder =
   <Context>() =>
   <const Step extends string>(...steps: Step[]) => {
     const filled = new Map<Step, (context: Context) => void>();

@@ -1,0 +1,39 @@
+// The window never follows a link itself. A web address opens beside the chat or in the system's browser; any other
+// address does nothing.
+import { qv2 } from '../../shared/qv2.ts';
+import { t } from '../../words/lookup.ts';
+import { hideNotice, showNotice } from './notices.ts';
+
+const failureShownMs = 8000;
+
+let preview: ((address: string) => void) | undefined;
+let failureTimer: number | undefined;
+
+export function startLinks() {
+  document.addEventListener('click', followLink);
+  document.addEventListener('auxclick', (event) => event.button === 1 && followLink(event));
+}
+
+/** From now on a plain click on a link in the conversation opens it there. */
+export function previewLinksWith(open: (address: string) => void) {
+  preview = open;
+}
+
+function followLink(event: MouseEvent) {
+  const link = event.target instanceof Element && event.target.closest('a[href]');
+  if (!link) return;
+  event.preventDefault();
+  const address = link.getAttribute('href') ?? '';
+  if (!/^https?:\/\//i.test(address)) return;
+  const plainClick = event.type === 'click' && !event.ctrlKey && !event.metaKey;
+  if (preview && plainClick && link.closest('#messages')) preview(address);
+  else void openInBrowser(address);
+}
+
+async function openInBrowser(address: string) {
+  const { ok } = await qv2.openExternal(address).catch(() => ({ ok: false }));
+  if (ok) return;
+  showNotice('link', { title: () => t('link_not_opened'), body: address, tone: 'bad', compact: true });
+  clearTimeout(failureTimer);
+  failureTimer = window.setTimeout(() => hideNotice('link'), failureShownMs);
+}

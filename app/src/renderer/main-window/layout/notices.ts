@@ -1,0 +1,71 @@
+// The bar above the conversation. It shows the oldest notice; the others wait until that one is hidden.
+import { $, el } from '../../shared/element.ts';
+import { localize } from '../../words/bound-texts.ts';
+import { friendlyError } from '../../words/failure-sentences.ts';
+import { t } from '../../words/lookup.ts';
+
+/** A function follows the window's language. */
+type Words = string | (() => string);
+
+export interface Notice {
+  title?: Words;
+  body?: Words;
+  tone?: '' | 'bad' | 'ok' | 'info';
+  /** One line; the body becomes its tip. */
+  compact?: boolean;
+  /** The button is busy until it is done. A failure is told in the notice. */
+  action?: (button: HTMLButtonElement) => unknown;
+  actionLabel?: Words;
+}
+
+const notices = new Map<string, Notice>();
+let shown: Notice | undefined;
+
+/** A key that is there already keeps its place in the order. */
+export function showNotice(key: string, notice: Notice) {
+  notices.set(key, { ...notice });
+  paintNotices();
+}
+
+export function hideNotice(key: string) {
+  if (notices.delete(key)) paintNotices();
+}
+
+function paintNotices() {
+  const [notice] = notices.values();
+  if (notice === shown) return;
+  shown = notice;
+  const bar = $('notice-bar');
+  const marks = notice ? [notice.tone, notice.compact && 'compact'] : ['hidden'];
+  bar.className = ['notice-bar', ...marks].filter(Boolean).join(' ');
+  bar.replaceChildren();
+  if (!notice) return;
+
+  const { title, body, compact, action, actionLabel = () => t('inbox_go') } = notice;
+  const text = bar.appendChild(el('div', 'notice-text'));
+  if (title) text.append(el('div', 'notice-title', title));
+  if (body && compact) {
+    localize(text, typeof body === 'function' ? body : () => body, 'tip');
+    text.tabIndex = 0;
+  } else if (body) {
+    text.append(el('div', 'notice-body', body));
+  }
+  if (action) bar.append(actionButton(actionLabel, action, text));
+}
+
+function actionButton(label: Words, action: NonNullable<Notice['action']>, text: HTMLElement) {
+  const button = el('button', 'primary', label);
+  button.addEventListener('click', async () => {
+    if (button.ariaBusy) return;
+    button.ariaBusy = 'true'; // not disabled, which would drop the focus
+    text.querySelector('.failure')?.remove();
+    try {
+      await action(button);
+    } catch (failure) {
+      text.append(el('div', 'failure', () => friendlyError(failure)));
+    } finally {
+      button.ariaBusy = null;
+    }
+  });
+  return button;
+}

@@ -1,0 +1,165 @@
+// The marks inside lines. Each kind is looked for once, forwards, in a copy of the text in which whatever an earlier
+// kind took is blanked out; so no mark is ever found inside code, an address or another mark.
+import { mediaKind, platformMediaPath, type MediaKind } from './media-address.ts';
+
+type Content =
+  | { kind: 'text' | 'code'; text: string }
+  /** Of another site; the page loads it. */
+  | { kind: 'picture'; address: string; name: string }
+  /** Kept on the platform; only the main process can fetch it. */
+  | { kind: 'media'; media: MediaKind; path: string; name: string };
+
+interface Style {
+  bold?: boolean;
+  italic?: boolean;
+  struck?: boolean;
+  link?: string;
+}
+
+export type Piece = Content & Style;
+
+/** From `start` to `end` the text is not shown as written: it is replaced, or it switches a style. */
+interface Taken {
+  start: number;
+  end: number;
+  content?: Content;
+  style?: Style;
+}
+
+const blank = '\ufffc';
+
+/** The pieces of each line of the text. */
+export function parseInline(text: string): Piece[][] {
+  const taken: Taken[] = [];
+  if (/[`*~[]|\/api\//.test(text)) {
+    let free = text;
+    for (const find of [code, pictures, linkedMedia, links, bareMedia, bold, italic, struck]) {
+      const found = [...find(free)];
+      free = blankedOut(free, found);
+      for (const one of found) taken.push(one);
+    }
+    taken.sort((one, other) => one.start - other.start);
+  }
+  return piecesOf(text, taken);
+}
+
+function blankedOut(text: string, found: Taken[]): string {
+  let free = '';
+  for (const { start, end } of found) free += text.slice(free.length, start) + blank.repeat(end - start);
+  return free + text.slice(free.length);
+}
+
+function piecesOf(text: string, taken: Taken[]): Piece[][] {
+  let line: Piece[] = [];
+  const lines = [line];
+  const style: Style = {};
+  const addText = (written: string) =>
+    written.split('\n').forEach((part, index) => {
+      if (index) lines.push((line = []));
+      if (part) line.push({ kind: 'text', text: part, ...style });
+    });
+
+  let from = 0;
+  for (const one of taken) {
+    if (one.start < from) continue; // code in a picture's name went with the picture
+    addText(text.slice(from, one.start));
+    if (one.content) line.push({ ...one.content, ...style });
+    Object.assign(style, one.style);
+    from = one.end;
+  }
+  addText(text.slice(from));
+  return lines;
+}
+
+function* code(text: string): Iterable<Taken> {
+  for (const { 0: whole, 1: inside = '', index: start } of text.matchAll(/`([^`\n]+)`/g)) {
+    yield { start, end: start + whole.length, content: media(inside) ?? { kind: 'code', text: inside } };
+  }
+}
+
+function* pictures(text: string): Iterable<Taken> {
+  for (const { start, end, label, address } of bracketed(text, '![')) {
+    const name = label.replaceAll(blank, '');
+    if (address.startsWith('/api/')) {
+      yield { start, end, content: { kind: 'media', media: 'image', path: address, name } };
+    } else if (address.startsWith('https://')) {
+      yield { start, end, content: { kind: 'picture', address, name } };
+    } else if (address.startsWith('http://')) {
+      yield { start, end, content: { kind: 'text', text: `![${name}](${address})` } };
+    }
+  }
+}
+
+function* linkedMedia(text: string): Iterable<Taken> {
+  for (const { start, end, label, address } of bracketed(text, '[')) {
+    const content = label.length <= 300 && media(address, label.replaceAll(blank, ''));
+    if (content) yield { start, end, content };
+  }
+}
+
+function* links(text: string): Iterable<Taken> {
+  for (const { start, end, label, address } of bracketed(text, '[')) {
+    if (!label || !/^https?:\/\/./.test(address)) continue;
+    yield { start, end: start + 1, style: { link: address } };
+    yield { start: start + 1 + label.length, end, style: { link: undefined } };
+  }
+}
+
+/** An address between angle brackets, or one that stands alone; the end of its sentence is no part of it. */
+function* bareMedia(text: string): Iterable<Taken> {
+  if (!text.includes('/api/')) return;
+  const addresses = /(?<=^|[\s(:<])(?:https:\/\/|\/api\/)[^\s<>()"'`\]\ufffc]*/g;
+  for (const { 0: found, index: start } of text.matchAll(addresses)) {
+    let end = start + found.length;
+    const inAngles = text[start - 1] === '<';
+    if (inAngles && text[end] !== '>') continue;
+    while (!inAngles && '.,;:!?'.includes(text.charAt(end - 1))) end--;
+    const content = media(text.slice(start, end));
+    if (content) yield inAngles ? { start: start - 1, end: end + 1, content } : { start, end, content };
+  }
+}
+
+function media(address: string, name = ''): Content | undefined {
+  const path = platformMediaPath(address);
+  const kind = mediaKind(path);
+  return kind ? { kind: 'media', media: kind, path, name } : undefined;
+}
+
+const between = (pattern: RegExp, markLength: number, name: 'bold' | 'italic' | 'struck') =>
+  function* (text: string): Iterable<Taken> {
+    for (const { 0: whole, index: start } of text.matchAll(pattern)) {
+      const end = start + whole.length;
+      yield { start, end: start + markLength, style: { [name]: true } };
+      yield { start: end - markLength, end, style: { [name]: undefined } };
+    }
+  };
+
+const bold = between(/\*\*[^*\n][^*]*\*\*/g, 2, 'bold');
+// no blank after the first star: "2 * 3 * 4" keeps its stars
+const italic = between(/(?<=^|[\s(])\*[^*\s][^*\n]*\*(?=[\s).,:;!?]|$)/g, 1, 'italic');
+const struck = between(/~~[^~\n]+~~/g, 2, 'struck');
+
+/**
+ * Every "[label](address)". It goes from one closing bracket to the next and remembers where an address ends: a
+ * pattern would search the rest of the text from every opening bracket, which takes seconds on odd input.
+ */
+function* bracketed(text: string, opening: '[' | '![') {
+  const addressEnds = /[)\s\ufffc]|$/g;
+  let addressEnd = -1;
+  let from = 0;
+  for (let closes = text.indexOf(']'); closes >= 0; closes = text.indexOf(']', from)) {
+    const before = text.slice(from, closes);
+    const opens = before.indexOf(opening, before.lastIndexOf('\n') + 1);
+    const start = from + opens;
+    from = closes + 1;
+    if (opens < 0 || text[from] !== '(') continue;
+    if (addressEnd < from) {
+      addressEnds.lastIndex = from;
+      addressEnd = addressEnds.exec(text)?.index ?? text.length;
+    }
+    if (text[addressEnd] !== ')') continue;
+    const address = text.slice(from + 1, addressEnd);
+    from = addressEnd + 1;
+    yield { start, end: from, label: before.slice(opens + opening.length), address };
+  }
+}

@@ -1,0 +1,55 @@
+// Which way a text reads. Its words decide, not its first letter: a Hebrew sentence may well begin with a brand name.
+
+/** Empty for a text without a word. */
+export type Direction = 'rtl' | 'ltr' | '';
+
+/** Counts of several texts add up, so a growing text is never read twice. */
+export interface WordCount {
+  words: number;
+  rightToLeft: number;
+}
+
+const rightToLeftShare = 0.3;
+const wordsOfASentence = 4;
+
+const letter = /\p{L}/u;
+const rightToLeftLetter = /[\u0590-\u08ff\ufb1d-\ufdfd\ufe70-\ufefc]/;
+const betweenWords = /[\s\u05be/,;:()[\]"]+/;
+// tags, character references, web addresses and e-mail addresses
+const notProse = /<[^<>]*>|&[a-z\d#]+;|https?:\/\/[^\s<>]*|(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+/gi;
+
+export function textDirection(text: string): Direction {
+  return directionOf(countWords(text));
+}
+
+/** A name, a label or a short heading has no direction of its own: it follows the text around it. */
+export function lineDirection(line: WordCount): Direction {
+  return line.words >= wordsOfASentence ? directionOf(line) : '';
+}
+
+export function directionOf({ words, rightToLeft }: WordCount): Direction {
+  if (!words) return '';
+  return rightToLeft / words >= rightToLeftShare ? 'rtl' : 'ltr';
+}
+
+export function countWords(text: string): WordCount {
+  const words = proseWords(text);
+  const rightToLeft = rightToLeftLetter.test(text)
+    ? words.filter((word) => rightToLeftLetter.test(word)).length
+    : 0;
+  return { words: words.length, rightToLeft };
+}
+
+export function sumOf(counts: WordCount[]): WordCount {
+  const sum = { words: 0, rightToLeft: 0 };
+  for (const count of counts) {
+    sum.words += count.words;
+    sum.rightToLeft += count.rightToLeft;
+  }
+  return sum;
+}
+
+function proseWords(text: string): string[] {
+  const prose = /[<&:@]/.test(text) ? text.replace(notProse, ' ') : text;
+  return prose.split(betweenWords).filter((piece) => letter.test(piece));
+}
