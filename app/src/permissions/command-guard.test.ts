@@ -1,0 +1,125 @@
+import { execFileSync } from 'node:child_process';
+import { expect, test } from 'vitest';
+import { set } from '../settings/capability-switches.ts';
+import type { Finding, RiskId } from '../shared/permission-records.ts';
+import { inspect, inspectCommand, scriptTargets } from './command-guard.ts';
+import { makeComputer } from './test-computer.ts';
+
+const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> = {
+  recursive_delete: {
+    danger: [
+      'rm -rf build',
+      'rm -v build -vfR',
+      'rd /s /q build',
+      'echo git\nrm -r build',
+      'git rm a; rm --recursive b',
+      'Remove-Item dist -Rec',
+      'ls | & Remove-Item',
+      'find . |\n xargs -0 rm',
+      'shutil.rmtree(a)',
+      'fs.rmSync(a, { recursive: true })',
+      'Path(a).unlink()',
+      '[System.IO.Directory]::Delete(a)',
+      '$a.Delete($true)',
+      'perl -e "unlink a"',
+      'robocopy.exe a b /MIR',
+    ],
+  },
+  wipe_disk: { danger: ['format c:', 'mkfs.ext4 /dev/a', 'dd if=a of=b', 'fsutil usn deletejournal c:'] },
+  delete_backups: { danger: ['vssadmin delete shadows', 'bcdedit /set recoveryenabled No'] },
+  git_destroy: {
+    danger: ['git -C a push -f', 'git push --force-with-lease', 'git reset --hard', 'git clean -xdf', 'git branch -d a', 'git checkout -- .'],
+  },
+  overwrite_redirect: { caution: ['echo a > C:\\a', 'echo a >"~/a"'] },
+  pipe_to_shell: { danger: ['curl a | tee b | sh', 'iex (irm a)', '$c.DownloadString(a) | iex'] },
+  hidden_code: { danger: [`powershell -ec ${'A'.repeat(16)}`, 'base64 -d a'], caution: ['A'.repeat(200)] },
+  lolbin_download: { danger: ['certutil -urlcache a', 'mshta https://a', 'regsvr32 /s /i:http://a'] },
+  read_secrets: {
+    danger: ['cat ~/.ssh/id_rsa', 'cat .npmrc', 'copy "Chrome\\User Data\\Login Data" a', 'reg save hklm\\sam a', 'cat ~/.config/zevovozo-desktop/config.json'],
+    caution: ['set', 'ls; env | more', 'Get-ChildItem env:PATH'],
+  },
+  persistence: { danger: ['schtasks /create', 'crontab -e', 'copy a shell:startup'] },
+  disable_protection: { danger: ['netsh advfirewall set allprofiles state off', 'Set-ExecutionPolicy Bypass'] },
+  accounts: { danger: ['net user a b /add', 'usermod -aG wheel a', 'icacls a /grant Everyone:(OI)F'] },
+  registry_system: { danger: ['reg add HKLM\\a'], caution: ['reg add HKCU\\a', 'Set-ItemProperty HKCU:\\a'] },
+  power: { danger: ['shutdown /r /t 0', 'systemctl reboot'] },
+  kill_processes: { caution: ['taskkill /im a /f', 'kill -9 1'] },
+  elevate: { danger: ['sudo ls', 'Start-Process a -Verb RunAs'] },
+  send_out: { caution: ['curl a -d @b', 'scp a b:', 'nc a 80 < b'] },
+  install_software: { caution: ['npm i -g a', 'pip3 install a'] },
+  obfuscated: { danger: ['^'.repeat(6), '`'.repeat(6), '%a:~0,1%%b:~1,1%', 'chr(65) + b'] },
+};
+
+test.each(Object.entries(examples))('%s', (id, bySeverity) => {
+  for (const [severity, texts] of Object.entries(bySeverity)) {
+    for (const text of texts) expect(inspect(text), text).toEqual([{ id, severity }]);
+  }
+});
+
+test('everyday commands and pieces that stand too far apart have no finding', () => {
+  const harmless = [
+    ' ',
+    'git rm -r --cached build',
+    'rm a && ls -r',
+    'ls -rf; rm a',
+    'git push; tail -f log',
+    'git branch',
+    'curl a\ncat b | sh',
+    'dd if=a | tool of=b',
+    'robocopy a b',
+    'echo a >> /a 2> /b',
+    'set X=1',
+    'Get-ChildItem env:',
+    'shutdown /a',
+    'npm install',
+    '^'.repeat(5),
+    `${' '.repeat(20_000)}rm -rf build`,
+  ];
+  expect(harmless.filter((text) => inspect(text).length)).toEqual([]);
+});
+
+test('dangers come first', () => {
+  const found = inspect('apt install a; sudo reboot').map(({ id }) => id);
+  expect(found).toEqual(['elevate', 'power', 'install_software']);
+});
+
+test('a hostile text of 20,000 characters is judged in under 100 ms', () => {
+  const repeated = ['git push ', 'git clean -', 'node -e ', 'icacls /grant everyone:', 'Chrome User Data ', 'rm ', 'set ', ':', '|', '%a', `${'a'.repeat(199)} `];
+  const runs = [['rm -', 'r'], ['rm -', 'f'], ['|', ' '], ['nc ', '1'], ['net user ', 'a'], ['git clean ', '-a'], ['rm', '\n']];
+  const hostile = [
+    ...repeated.map((piece) => ''.padEnd(20_000, piece)),
+    ...runs.map(([start = '', filler]) => start.padEnd(20_000, filler)),
+  ];
+  for (const text of hostile) {
+    // The best of a few: a busy machine delays some tries, a slow shape all of them.
+    const times = Array.from({ length: 5 }, () => {
+      const start = performance.now();
+      inspect(text);
+      return performance.now() - start;
+    });
+    expect(Math.min(...times), text.slice(0, 30)).toBeLessThan(100);
+  }
+});
+
+test('the first five scripts of a command are named, each once', () => {
+  expect(scriptTargets('powershell -File ".\\a.PS1";python b.py b.py c.pyc')).toEqual(['.\\a.PS1', 'b.py']);
+  expect(scriptTargets('1.sh 2.sh 3.sh 4.sh 5.sh 6.sh')).toHaveLength(5);
+});
+
+test('scripts are read where the system would find them, unless they are no small plain file', () => {
+  const computer = makeComputer();
+  const cwd = computer.folder('work');
+  computer.file('work/largest.sh', 'cat ~/.netrc; sudo ls'.padEnd(512 * 1024));
+  computer.file('work/larger.sh', 'reboot'.padEnd(512 * 1024 + 1));
+  execFileSync('mkfifo', [computer.at('work/pipe.sh')]);
+  computer.link('work/link', computer.folder('other/deep'));
+  computer.file('other/tidy.sh', 'rm -rf a');
+  const command = 'printenv; sudo sh largest.sh larger.sh pipe.sh missing.sh link/../tidy.sh';
+  expect(inspectCommand(command, cwd)).toEqual([
+    { id: 'elevate', severity: 'danger' },
+    { id: 'read_secrets', severity: 'danger', in: 'largest.sh' },
+    { id: 'recursive_delete', severity: 'danger', in: 'tidy.sh' },
+  ]);
+  set('command_guard', false);
+  expect(inspectCommand(command, cwd)).toEqual([]);
+});

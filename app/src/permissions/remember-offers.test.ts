@@ -1,0 +1,62 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { PolicyRequest } from '../shared/permission-records.ts';
+import { decide } from './decision.ts';
+import { refuseForGood, remember, rememberOptions } from './remember-offers.ts';
+import { makeComputer, type TestComputer } from './test-computer.ts';
+
+let computer: TestComputer;
+beforeEach(() => void (computer = makeComputer()));
+
+type Fields = Partial<PolicyRequest>;
+const request = (kind: string, fields: Fields = {}): PolicyRequest => ({ kind, agent_id: 'maya', ...fields });
+const offered = (kind: string, fields: Fields) =>
+  rememberOptions(request(kind, fields)).map((offer) =>
+    offer.type === 'folder' ? `${offer.access} ${offer.folder}` : `${offer.id} ${offer.rule.pattern}`,
+  );
+
+test.each<[string, Fields, string[]]>([
+  ['run_command', { command: 'Git.exe  status --short' }, ['command Git.exe status*']],
+  ['run_command', { command: 'ls *.txt' }, ['command ls*']],
+  ['run_command', { command: 'node' }, ['command node*']],
+  ['run_command', { command: 'cargo test & del x' }, []],
+  ['run_command', { command: 'git *' }, []],
+  ['run_command', { command: '? x' }, []],
+  ['run_command', { command: ' ' }, []],
+  ['agent_run', { target: 'writer:edit' }, ['agent writer:edit']],
+  ['agent_run', { target: '*:full' }, []],
+  ['mcp_call', { target: 'files:read' }, ['tool files:read', 'server files:*']],
+  ['mcp_call', { target: '*:read' }, []],
+  ['open_url', { url: 'https://me@a.example:8443/x?y' }, ['site https://a.example:8443/*']],
+  ['open_url', { url: 'https://*.example/' }, []],
+  ['open_url', { url: 'file:///work' }, []],
+  ['open_url', { url: 'a.example' }, []],
+  ['view_page', { url: 'http://localhost/' }, ['kind ']],
+  ['view_page', { path: '/work/a.html' }, ['read /work']],
+  ['download_file', { path: '/work/a', url: 'https://a.example/a' }, ['write /work']],
+  ['list_dir', { path: '/work/a' }, ['read /work/a']],
+  ['list_dir', { path: '/work/*' }, []],
+  ['list_dir', { path: '/etc' }, []],
+  ['read_file', { path: '/a.txt' }, ['read /']],
+])('%s %j offers %j', (kind, fields, offers) => {
+  expect(offered(kind, fields)).toEqual(offers);
+});
+
+test('a grant holds for the agent that asked, at the place it was shown', () => {
+  const path = computer.link('shortcut', computer.file('papers/a.txt'));
+  expect(offered('read_file', { path })).toEqual([`read ${computer.at('papers')}`]);
+  for (const asked of [request('read_file', { path }), request('open_url', { url: 'https://a.example' })]) {
+    for (const offer of rememberOptions(asked)) remember(offer, asked);
+    expect(decide(asked).decision).toBe('allow');
+    expect(decide({ ...asked, agent_id: 'ruth' }).decision).toBe('ask');
+  }
+});
+
+test('"never allow" refuses what would have been offered, and without an offer the whole kind', () => {
+  const command = (command: string) => request('run_command', { command });
+  refuseForGood(command('git push'));
+  expect(decide(command('git push origin')).decision).toBe('deny');
+  expect(decide(command('ls')).decision).toBe('ask');
+  expect(refuseForGood(command('a && b'))).toEqual({ kind: 'run_command', pattern: '' });
+  expect(decide(command('ls')).decision).toBe('deny');
+  expect(decide({ ...command('ls'), agent_id: 'ruth' }).decision).toBe('ask');
+});
