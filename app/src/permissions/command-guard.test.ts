@@ -28,18 +28,33 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
   wipe_disk: { danger: ['format c:', 'mkfs.ext4 /dev/a', 'dd if=a of=b', 'fsutil usn deletejournal c:'] },
   delete_backups: { danger: ['vssadmin delete shadows', 'bcdedit /set recoveryenabled No'] },
   git_destroy: {
-    danger: ['git -C a push -f', 'git push --force-with-lease', 'git reset --hard', 'git clean -xdf', 'git branch -d a', 'git checkout -- .'],
+    danger: [
+      'git -C a push -f',
+      'git push --force-with-lease',
+      'git reset --hard',
+      'git clean -xdf',
+      'git branch -d a',
+      'git checkout -- .',
+    ],
   },
   overwrite_redirect: { caution: ['echo a > C:\\a', 'echo a >"~/a"'] },
   pipe_to_shell: { danger: ['curl a | tee b | sh', 'iex (irm a)', '$c.DownloadString(a) | iex'] },
   hidden_code: { danger: [`powershell -ec ${'A'.repeat(16)}`, 'base64 -d a'], caution: ['A'.repeat(200)] },
   lolbin_download: { danger: ['certutil -urlcache a', 'mshta https://a', 'regsvr32 /s /i:http://a'] },
   read_secrets: {
-    danger: ['cat ~/.ssh/id_rsa', 'cat .npmrc', 'copy "Chrome\\User Data\\Login Data" a', 'reg save hklm\\sam a', 'cat ~/.config/zevovozo-desktop/config.json'],
+    danger: [
+      'cat ~/.ssh/id_rsa',
+      'cat .npmrc',
+      'copy "Chrome\\User Data\\Login Data" a',
+      'reg save hklm\\sam a',
+      'cat ~/.config/zevovozo-desktop/config.json',
+    ],
     caution: ['set', 'ls; env | more', 'Get-ChildItem env:PATH'],
   },
   persistence: { danger: ['schtasks /create', 'crontab -e', 'copy a shell:startup'] },
-  disable_protection: { danger: ['netsh advfirewall set allprofiles state off', 'Set-ExecutionPolicy Bypass'] },
+  disable_protection: {
+    danger: ['netsh advfirewall set allprofiles state off', 'Set-ExecutionPolicy Bypass'],
+  },
   accounts: { danger: ['net user a b /add', 'usermod -aG wheel a', 'icacls a /grant Everyone:(OI)F'] },
   registry_system: { danger: ['reg add HKLM\\a'], caution: ['reg add HKCU\\a', 'Set-ItemProperty HKCU:\\a'] },
   power: { danger: ['shutdown /r /t 0', 'systemctl reboot'] },
@@ -84,8 +99,28 @@ test('dangers come first', () => {
 });
 
 test('a hostile text of 20,000 characters is judged in under 100 ms', () => {
-  const repeated = ['git push ', 'git clean -', 'node -e ', 'icacls /grant everyone:', 'Chrome User Data ', 'rm ', 'set ', ':', '|', '%a', `${'a'.repeat(199)} `];
-  const runs = [['rm -', 'r'], ['rm -', 'f'], ['|', ' '], ['nc ', '1'], ['net user ', 'a'], ['git clean ', '-a'], ['rm', '\n']];
+  const repeated = [
+    'git push ',
+    'git clean -',
+    'node -e ',
+    'icacls /grant everyone:',
+    'Chrome User Data ',
+    'rm ',
+    'set ',
+    ':',
+    '|',
+    '%a',
+    `${'a'.repeat(199)} `,
+  ];
+  const runs = [
+    ['rm -', 'r'],
+    ['rm -', 'f'],
+    ['|', ' '],
+    ['nc ', '1'],
+    ['net user ', 'a'],
+    ['git clean ', '-a'],
+    ['rm', '\n'],
+  ];
   const hostile = [
     ...repeated.map((piece) => ''.padEnd(20_000, piece)),
     ...runs.map(([start = '', filler]) => start.padEnd(20_000, filler)),

@@ -88,7 +88,9 @@ test('what each mode lets through', () => {
     setMode(mode);
     return cases.map(([kind, fields]) => decision(kind, fields));
   });
-  expect(cases.map(([kind, fields], row) => [kind, fields, byMode.map((all) => all[row]).join(' ')])).toEqual(cases);
+  expect(cases.map(([kind, fields], row) => [kind, fields, byMode.map((all) => all[row]).join(' ')])).toEqual(
+    cases,
+  );
 });
 
 test('deny beats ask beats allow, read-only beats an allow rule, and nothing stops a notice', () => {
@@ -131,7 +133,8 @@ test('of several files the strictest verdict counts, and sources need only be re
   addWorkFolders();
   setConfine(false);
   setMode('accept_edits');
-  const render = (...sources: string[]) => verdict('video_render', { path: at('work/a.mp4'), sources: sources.map(at) });
+  const render = (...sources: string[]) =>
+    verdict('video_render', { path: at('work/a.mp4'), sources: sources.map(at) });
   expect(render('papers/a').decision).toBe('allow');
   addRule({ effect: 'allow', kind: 'video_render' });
   expect(render('papers/a', 'private').decision).toBe('ask');
@@ -140,16 +143,19 @@ test('of several files the strictest verdict counts, and sources need only be re
   expect(decision('video_probe', { path: at('work/a'), sources: [at('papers/a')] })).toBe('deny');
 });
 
-test.each(['rm -rf build', 'git push --force', 'sh tidy.sh'])('%s asks although a rule allows it', (command) => {
-  allowEverything();
-  const cwd = computer.folder('work');
-  computer.file('work/tidy.sh', 'echo tidying\nrm -rf "$HOME"\n');
-  const asked = request('run_command', { command, cwd, risk: inspectCommand(command, cwd) });
-  expect(decide(asked)).toMatchObject({ decision: 'ask', reason: 'this command can destroy things' });
-  expect(alwaysAsks(asked, decide(asked))).toBe(true);
-  addRule({ effect: 'deny', kind: 'run_command' });
-  expect(decide(asked).decision).toBe('deny');
-});
+test.each(['rm -rf build', 'git push --force', 'sh tidy.sh'])(
+  '%s asks although a rule allows it',
+  (command) => {
+    allowEverything();
+    const cwd = computer.folder('work');
+    computer.file('work/tidy.sh', 'echo tidying\nrm -rf "$HOME"\n');
+    const asked = request('run_command', { command, cwd, risk: inspectCommand(command, cwd) });
+    expect(decide(asked)).toMatchObject({ decision: 'ask', reason: 'this command can destroy things' });
+    expect(alwaysAsks(asked, decide(asked))).toBe(true);
+    addRule({ effect: 'deny', kind: 'run_command' });
+    expect(decide(asked).decision).toBe('deny');
+  },
+);
 
 test('below an approved folder only an ask rule that spares the folder asks again', () => {
   const search = (name: string) => request('search_text', { path: at(name) });

@@ -105,10 +105,9 @@ function readingsOfSources({ kind, agent_id, place, sources = [] }: PolicyReques
   return sources.map((path) => ({ kind: READ_KINDS.has(kind) ? kind : 'read_file', agent_id, place, path }));
 }
 
-/** Between two questions the one about a protected place counts, because its card offers no standing grant. */
+/** Between equals the one about a protected place counts, because its card offers no standing grant. */
 function strictness(judgement: Judgement): number {
-  if (judgement.decision === 'ask') return judgement.protected ? 2 : 1;
-  return judgement.decision === 'deny' ? 3 : 0;
+  return { allow: 0, ask: 2, deny: 4 }[judgement.decision] + (judgement.protected ? 1 : 0);
 }
 
 /** Only "server:". A tool whose own name ends in a colon is a call like any other. */

@@ -5,7 +5,10 @@ import { matchesRule } from './rule-matching.ts';
 type Fields = Partial<PolicyRequest>;
 
 const covers = (kind: string, pattern: string, fields: Fields, effect: Decision = 'allow') =>
-  matchesRule({ id: '', created_at: '', agent_id: '*', effect, kind, pattern }, { kind, agent_id: 'maya', ...fields });
+  matchesRule(
+    { id: '', created_at: '', agent_id: '*', effect, kind, pattern },
+    { kind, agent_id: 'maya', ...fields },
+  );
 
 test.each<[string, string, Fields, boolean]>([
   ['run_command', 'cargo test*', { command: ' Cargo test -- a/b\n' }, true],
@@ -36,7 +39,11 @@ test.each(['& x', '&& x', '| x', '; x', '`x`', '$(x)', '> x', '< x', '\nx', '\rx
   (chained) => {
     const command = `cargo test ${chained}`;
     const effects = ['allow', 'ask', 'deny'] as const;
-    expect(effects.map((effect) => covers('run_command', 'cargo test*', { command }, effect))).toEqual([false, true, true]);
+    expect(effects.map((effect) => covers('run_command', 'cargo test*', { command }, effect))).toEqual([
+      false,
+      true,
+      true,
+    ]);
   },
 );
 

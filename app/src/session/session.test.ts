@@ -3,6 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
 import { deviceChanged, windowMessages } from '../foundation/event-hub.ts';
 import { openJournal } from '../local-actions/journal.ts';
+import { setMode } from '../permissions/policy-changes.ts';
+import { openPolicy, publicView } from '../permissions/policy-file.ts';
 import { businessHeader, withBusiness } from '../platform/business-scope.ts';
 import { SESSION_COOKIE } from '../platform/client.ts';
 import { loadSessionSecret, openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
@@ -52,6 +54,7 @@ beforeEach(async () => {
   useShell(shell);
   openSettings(shell.app.folder('profile'));
   openJournal(shell.app.folder('profile'));
+  openPolicy(shell.app.folder('profile'));
   openSessionSecret(shell.app.folder('profile'), shell.secrets);
   told.length = polls.waits.length = 0;
 });
@@ -280,6 +283,22 @@ test('signing out leaves nothing of the account, but the choices of this compute
     business_selections: { here: 'business-bakery' },
   });
   expect([pages.cookies, pages.cleared]).toEqual([[], [platform.address]]);
+});
+
+test('a bypass ends with the owner who chose it; every other mode stays', async () => {
+  await signInByPassword(...dana);
+  setMode('bypass');
+  await signInByPassword(...dana);
+  expect(publicView().mode).toBe('bypass');
+  await signInByPassword(...tom);
+  expect(publicView().mode).toBe('ask');
+
+  setMode('bypass');
+  await signOut();
+  expect(publicView().mode).toBe('ask');
+  setMode('accept_edits');
+  await signOut();
+  expect(publicView().mode).toBe('accept_edits');
 });
 
 test('the owner can sign out while the platform is away', async () => {
