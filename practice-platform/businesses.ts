@@ -1,6 +1,7 @@
 // Whose businesses there are, which agents work in them, and what the owner may change about them.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from './accounts.ts';
+import { fewSentences } from './agents/few-sentences.ts';
 import { minuteOfResearch } from './agents/minute-of-research.ts';
 import { noticeOnComputer } from './agents/notice-on-computer.ts';
 import type { Script } from './agents/script.ts';
@@ -36,6 +37,8 @@ const atStart = (): Business[] => [
       { id: 'agent-noa', name: 'נועה', role: 'Customer service', script: noticeOnComputer },
       { id: 'agent-ben', name: 'Ben', role: 'Bookkeeping', script: weekInNumbers },
       { id: 'agent-iris', name: 'Iris', role: 'Purchasing', script: minuteOfResearch },
+      { id: 'agent-omar', name: 'Omar', role: 'marketing', script: fewSentences },
+      { id: 'agent-clara', name: 'Clara', role: 'operations', script: fewSentences },
     ],
     file: {
       about: 'Bread and cakes, and a small café.',
@@ -174,15 +177,25 @@ export function openBusinesses({ accountOf }: Accounts) {
     },
   };
 
-  return { routes, ownBusinesses, openBusiness, agentsOf, agentOf };
+  /** The manager of the agent's business; nobody for the manager itself. */
+  const superiorOf = (agent: Agent) =>
+    businesses.find(({ agents }) => agents.includes(agent))?.agents.find((one) => one.isManager && one !== agent);
+
+  const agentRecord = (agent: Agent) => ({ ...describe(agent), manager_agent_id: superiorOf(agent)?.id ?? '' });
+
+  return { routes, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord };
 }
 
 const businessRecord = ({ id, name }: Business) => ({ id, name });
 
-export const agentRecord = ({ id, name, role, isManager = false }: Agent) => ({
+const describe = ({ id, name, role, isManager = false }: Agent) => ({
   id,
   name,
   role,
   status: 'active',
+  description: `${name} works in: ${role}.`,
+  persona: 'Friendly, brief and exact.',
+  created_at: '2026-01-05T08:00:00.000',
+  updated_at: '2026-01-05T08:00:00.000',
   metadata: { is_agent_manager: isManager },
 });

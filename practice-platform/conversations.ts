@@ -1,57 +1,41 @@
-// What owners and agents wrote to each other, and the runs in which agents answer.
+// The routes of the chat: conversations and their messages, and the runs in which agents answer.
 import { randomUUID } from 'node:crypto';
-import { agentRecord, type Agent, type Businesses } from './businesses.ts';
+import type { Script } from './agents/script.ts';
+import type { Agent, Businesses } from './businesses.ts';
+import type { Conversation, ConversationStore } from './conversation-store.ts';
 import type { LocalActions } from './local-actions.ts';
-import { asText, Refusal, timeNow, type Call, type Routes } from './routes.ts';
+import { asText, Refusal, type Call, type Routes } from './routes.ts';
 import { startRun, type Run, type RunEnd } from './runs.ts';
+import { sceneFor } from './scenes/index.ts';
 
-interface Message {
-  id: string;
-  role: 'user' | 'assistant';
-  content: string;
-  metadata: Record<string, unknown>;
-  created_at: string;
-}
-
-interface Conversation {
-  id: string;
-  title: string;
+/** One message of the owner, and where it came from. */
+interface Turn {
   agent: Agent;
-  messages: Message[];
-  activeRun?: Run;
+  conversation: Conversation;
+  message: string;
+  deviceId: string;
 }
 
 export type Conversations = ReturnType<typeof openConversations>;
 
-export function openConversations({ agentsOf, agentOf }: Businesses, localActions: LocalActions) {
-  const conversations: Conversation[] = [];
-  const runs = new Map<string, { run: Run; agent: Agent }>();
+export function openConversations(
+  store: ConversationStore,
+  { agentsOf, agentOf, agentRecord }: Businesses,
+  localActions: LocalActions,
+  goAway: (ms: number) => void,
+) {
+  const runs = new Map<string, Turn & { run: Run }>();
+  const liveRuns = new Map<Conversation, Turn & { run: Run }>();
 
-  const conversationsOf = (agent: Agent) => conversations.filter((one) => one.agent === agent);
-
-  function conversationWith(id: unknown, agent: Agent) {
-    const conversation = conversationsOf(agent).find((one) => one.id === id);
-    if (!conversation) throw new Refusal(404, 'Conversation not found');
-    return conversation;
-  }
-
-  function newConversation(agent: Agent, title: string) {
-    const conversation: Conversation = { id: randomUUID(), title, agent, messages: [] };
-    conversations.unshift(conversation);
-    return conversation;
-  }
-
-  function write({ messages }: Conversation, role: Message['role'], content: string) {
-    messages.push({ id: randomUUID(), role, content, metadata: {}, created_at: timeNow() });
-  }
-
-  function answerMessage(conversation: Conversation, message: string, deviceId: string) {
-    const { agent } = conversation;
-    write(conversation, 'user', message);
+  function answer(turn: Turn, script: Script): Run {
+    const { agent, conversation, message, deviceId } = turn;
+    const id = randomUUID();
     const run = startRun({
-      script: agent.script,
+      id,
+      script,
       message,
-      computer: (runId) => ({
+      goAway,
+      computer: {
         can: (kind) => localActions.canDo(deviceId, kind),
         ask: (kind, payload) =>
           localActions.queueAction({
@@ -60,64 +44,133 @@ export function openConversations({ agentsOf, agentOf }: Businesses, localAction
             device_id: deviceId,
             agent_id: agent.id,
             agent_name: agent.name,
-            run_id: runId,
+            run_id: id,
             conversation_id: conversation.id,
           }).outcome,
-      }),
-      said: (content) => write(conversation, 'assistant', content),
-      ended() {
-        conversation.activeRun = undefined;
-        localActions.withdraw(run.id);
+      },
+      said: (content) => store.write(conversation, { role: 'assistant', content, run_id: id }),
+      planned: (plan) => store.change(conversation, { plan }),
+      ended(followUp) {
+        liveRuns.delete(conversation);
+        localActions.withdraw(id);
+        if (followUp) answer(turn, followUp);
       },
     });
-    conversation.activeRun = run;
-    runs.set(run.id, { run, agent });
+    runs.set(id, { ...turn, run });
+    liveRuns.set(conversation, { ...turn, run });
     return run;
+  }
+
+  function conversationOf(call: Call, id: unknown = call.ids.conversation) {
+    const conversation = store.of(agentOf(call).id).find((one) => one.id === id);
+    if (!conversation) throw new Refusal(404, 'Conversation not found');
+    return conversation;
   }
 
   function runOf(call: Call) {
     const found = runs.get(call.ids.run ?? '');
     if (!found || found.agent !== agentOf(call)) throw new Refusal(404, 'Run not found');
-    return found.run;
+    return found;
+  }
+
+  function summary(conversation: Conversation) {
+    const { id, title, pinned = false, archived = false, unread = false, group = '' } = conversation;
+    const { created_at, updated_at } = conversation;
+    const status = liveRuns.get(conversation)?.run.status();
+    const live_state = !status ? '' : status === 'pending' ? 'waiting' : 'working';
+    return { id, title, pinned, archived, unread, group, live_state, channel: 'agent_chat', created_at, updated_at };
   }
 
   const routes: Routes = {
     'GET /api/agents/operations': (call) => {
-      const rows = agentsOf(call).map((agent) => ({
-        agent: agentRecord(agent),
-        pending_approvals: 0,
-        working_now_count: conversationsOf(agent).filter(({ activeRun }) => activeRun).length,
-      }));
+      const rows = agentsOf(call).map((agent) => {
+        const live = [...liveRuns.values()].filter((one) => one.agent === agent);
+        const [newest] = store.of(agent.id);
+        return {
+          agent: agentRecord(agent),
+          last_event: newest && { created_at: newest.updated_at },
+          pending_approvals: 0,
+          working_now_count: live.filter(({ run }) => run.status() === 'running').length,
+          active_count: live.length,
+        };
+      });
       return { body: { agents: rows } };
     },
     'GET /api/agents/{agent}/conversations': (call) => {
-      const newest = conversationsOf(agentOf(call)).slice(0, Number(call.query.get('limit') ?? 30));
-      return { body: { conversations: newest.map(({ id, title }) => ({ id, title })) } };
+      const listed = store.of(agentOf(call).id).filter(({ archived }) => !archived);
+      return { body: { conversations: listed.slice(0, limitOf(call, 30)).map(summary) } };
+    },
+    'PATCH /api/agents/{agent}/conversations/{conversation}': (call) => {
+      const conversation = conversationOf(call);
+      const { title, pinned, archived, group, read } = call.body;
+      store.change(conversation, {
+        ...(typeof title === 'string' && { title }),
+        ...(typeof pinned === 'boolean' && { pinned }),
+        ...(typeof archived === 'boolean' && { archived }),
+        ...(typeof group === 'string' && { group }),
+        ...(read === true && { unread: false }),
+      });
+      return { body: summary(conversation) };
     },
     'GET /api/agents/{agent}/conversations/{conversation}/messages': (call) => {
-      const { messages, activeRun } = conversationWith(call.ids.conversation, agentOf(call));
-      const newest = messages.slice(-Number(call.query.get('limit') ?? 120));
-      return { body: { messages: newest, active_run: activeRun && { id: activeRun.id } } };
+      const conversation = conversationOf(call);
+      const live = liveRuns.get(conversation);
+      const messages = conversation.messages.slice(-limitOf(call, 120));
+      return { body: { messages, execution_plan: conversation.plan, active_run: live && { id: live.run.id } } };
     },
+    'GET /api/agents/{agent}/conversations/{conversation}/messages/page': (call) => {
+      const { messages } = conversationOf(call);
+      const before = call.query.get('before_id');
+      const end = before ? messages.findIndex(({ id }) => id === before) : messages.length;
+      const start = Math.max(0, end - limitOf(call, 60));
+      return { body: { messages: messages.slice(start, Math.max(0, end)), has_more: start > 0 } };
+    },
+
     'POST /api/agents/{agent}/chat/start': (call) => {
       const agent = agentOf(call);
-      const { conversation_id, metadata } = call.body;
       const message = asText(call.body.message);
       if (!message) throw new Refusal(422, 'A message needs words');
-      const conversation = conversation_id
-        ? conversationWith(conversation_id, agent)
-        : newConversation(agent, message.slice(0, 60));
-      if (conversation.activeRun) throw new Refusal(409, 'The agent still works on the last message');
-      const run = answerMessage(conversation, message, asText(Object(metadata).device_id));
-      return { body: { conversation: { id: conversation.id }, run_id: run.id } };
+      const { device_id, team_mission_input_request_id: question } = Object(call.body.metadata);
+      const known = call.body.conversation_id ? conversationOf(call, call.body.conversation_id) : undefined;
+      const live = known && liveRuns.get(known)?.run;
+      if (question && live?.status() !== 'pending') throw new Refusal(409, 'The question no longer waits');
+      if (live?.status() === 'running') throw new Refusal(409, 'The agent still works on the last message');
+
+      live?.end('run_completed'); // the message is what the paused run waited for
+      const conversation = known ?? store.add(agent.id, message.slice(0, 60));
+      store.change(conversation, { plan: undefined });
+      store.write(conversation, { role: 'user', content: message });
+      const turn = { agent, conversation, message, deviceId: asText(device_id) };
+      const { id } = answer(turn, sceneFor(message) ?? agent.script);
+      const started = live ? { run_id: live.id, followup_run_id: id } : { run_id: id };
+      return { body: { conversation: { id: conversation.id }, ...started } };
+    },
+    'GET /api/agents/{agent}/runs': (call) => {
+      const agent = agentOf(call);
+      const own = [...runs.values()].filter((one) => one.agent === agent).slice(-limitOf(call, 15));
+      const rows = own.reverse().map(({ run, conversation }) => ({
+        id: run.id,
+        conversation_id: conversation.id,
+        status: run.status(),
+        created_at: run.created_at,
+      }));
+      return { body: { runs: rows } };
     },
     'GET /api/agents/{agent}/runs/{run}/events/stream': (call) => {
       const { query, gone } = call;
       const seconds = Number(query.get('timeout_seconds') ?? 90);
-      return { events: runOf(call).follow(query.get('after_id') ?? '', seconds, gone) };
+      return { events: runOf(call).run.follow(query.get('after_id') ?? '', seconds, gone) };
+    },
+    'POST /api/agents/{agent}/runs/{run}/steer': (call) => {
+      const { run, conversation } = runOf(call);
+      const content = asText(call.body.note);
+      if (!content) throw new Refusal(422, 'A note needs words');
+      if (!run.steer(content)) return { body: { steered: false, reason: 'run_not_live' } };
+      store.write(conversation, { role: 'user', content, run_id: run.id, metadata: { lane_input: 'joined' } });
+      return { body: { steered: true } };
     },
     'POST /api/agents/{agent}/runs/{run}/cancel': (call) => {
-      runOf(call).end('run_cancelled');
+      runOf(call).run.cancel();
       return {};
     },
   };
@@ -125,9 +178,11 @@ export function openConversations({ agentsOf, agentOf }: Businesses, localAction
   return {
     routes,
     activeRuns: () =>
-      conversations.flatMap(({ title, agent, activeRun }) =>
-        activeRun ? [{ id: activeRun.id, title, agentName: agent.name }] : [],
-      ),
+      [...liveRuns.values()].map(({ run, conversation, agent }) => ({
+        id: run.id,
+        title: conversation.title,
+        agentName: agent.name,
+      })),
     endRun(id: string, as: RunEnd = 'run_completed') {
       const found = runs.get(id);
       if (!found) throw new Refusal(404, `There is no run "${id}"`);
@@ -138,3 +193,5 @@ export function openConversations({ agentsOf, agentOf }: Businesses, localAction
     },
   };
 }
+
+const limitOf = ({ query }: Call, usual: number) => Number(query.get('limit')) || usual;

@@ -3,12 +3,14 @@ import { openAccounts } from './accounts.ts';
 import { approvalPage } from './approval-page.ts';
 import { openBusinesses } from './businesses.ts';
 import { controlPage } from './control-page.ts';
+import { openConversationStore } from './conversation-store.ts';
 import { openConversations } from './conversations.ts';
 import { openLocalActions } from './local-actions.ts';
 import { startServer } from './server.ts';
 import { openWaiting } from './waiting.ts';
 
 export { practiceAccounts } from './accounts.ts';
+export { readyConversations } from './ready-conversations.ts';
 export type { PlayedAnswer, ReceivedRequest } from './server.ts';
 
 /** The port of `npm start`. It stays the same because the app keeps the open business under the platform's address. */
@@ -16,14 +18,15 @@ export const practicePort = 47600;
 
 export type PracticePlatform = Awaited<ReturnType<typeof startPracticePlatform>>;
 
-/** Port 0 takes any free one. */
-export async function startPracticePlatform({ port = 0 } = {}) {
+/** Port 0 takes any free one. With a `folder` the conversations outlive the process; else they start the same each time. */
+export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const server = await startServer(port);
   const accounts = openAccounts(server.address);
   const businesses = openBusinesses(accounts);
   const waiting = openWaiting(businesses);
   const localActions = openLocalActions(accounts);
-  const conversations = openConversations(businesses, localActions);
+  const store = openConversationStore(folder);
+  const conversations = openConversations(store, businesses, localActions, server.goAway);
   server.useRoutes({
     ...accounts.routes,
     ...businesses.routes,
@@ -40,6 +43,7 @@ export async function startPracticePlatform({ port = 0 } = {}) {
     address,
     answer,
     requests,
+    goAway: server.goAway,
     sessionToken,
     expireSession,
     approveCode,
@@ -49,6 +53,7 @@ export async function startPracticePlatform({ port = 0 } = {}) {
     endWaiting: waiting.endWaiting,
     forgetDevice: localActions.forgetDevice,
     queueAction: localActions.queueAction,
+    addConversation: store.add,
     endRun: conversations.endRun,
     async stop() {
       conversations.endAllRuns();

@@ -1,7 +1,13 @@
-// The practice platform as a process of its own: `--port N`, else the port of `npm start`.
+// The practice platform as a process of its own: `--port N`, else the port of `npm start`; `--folder` keeps conversations.
 import { parseArgs } from 'node:util';
 import { practicePort, startPracticePlatform } from './index.ts';
 
-const { values } = parseArgs({ options: { port: { type: 'string', default: String(practicePort) } } });
-const { address } = await startPracticePlatform({ port: Number(values.port) });
-console.log(`Practice platform: ${address}`);
+const { values } = parseArgs({
+  options: { port: { type: 'string', default: String(practicePort) }, folder: { type: 'string' } },
+});
+const platform = await startPracticePlatform({ port: Number(values.port), folder: values.folder });
+// Stopping ends the runs, so that what they have said so far is kept.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+  process.on(signal, () => void platform.stop().finally(() => process.exit()));
+}
+console.log(`Practice platform: ${platform.address}`);

@@ -110,7 +110,7 @@ test('agents are those of the business in the header, and of no other account', 
     const { agents } = await call('GET', '/api/agents/operations', undefined, headers);
     return agents.map(({ agent }: { agent: { name: string } }) => agent.name);
   };
-  expect(await names()).toEqual(['Maya', 'נועה', 'Ben', 'Iris']);
+  expect(await names()).toEqual(['Maya', 'נועה', 'Ben', 'Iris', 'Omar', 'Clara']);
   expect(await names('business-garden')).toEqual(['Ruth', 'Adam', 'Sofia']);
   await expect(names('business-bicycles')).rejects.toThrow('404');
   expect(platform.requests('GET /api/agents/operations').map(({ businessId }) => businessId)).toEqual([

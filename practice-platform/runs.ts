@@ -1,104 +1,146 @@
 // One run: an agent's script at work on one message, told as the events that the app follows.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { OwnersComputer, Script } from './agents/script.ts';
-import { makeBell } from './bell.ts';
+import type { Move, OwnersComputer, Plan, Script, Speech } from './agents/script.ts';
 import { timeNow } from './routes.ts';
+import { openRunLog } from './run-log.ts';
 
 export type RunEnd = 'run_completed' | 'run_failed' | 'run_cancelled';
 export type Run = ReturnType<typeof startRun>;
 
-interface RunEvent {
-  id: string;
-  run_id: string;
-  event_type: string;
-  message: string;
-  metadata: Record<string, unknown>;
-  created_at: string;
-}
+/** A run takes a moment to stop, as a real one does. */
+const STOPPING_MS = 300;
 
 interface Work {
+  id: string;
   script: Script;
   message: string;
-  /** The owner's computer, as this run reaches it. */
-  computer: (runId: string) => OwnersComputer;
+  computer: OwnersComputer;
+  goAway: (ms: number) => void;
   /** A whole message of the agent. */
   said: (content: string) => void;
+  planned: (plan: Plan) => void;
   /** Called before the last event, so that nobody who hears it still finds the run alive. */
-  ended: () => void;
+  ended: (followUp?: Script) => void;
 }
 
-export function startRun({ script, message, computer, said, ended }: Work) {
-  const id = randomUUID();
-  const events: RunEvent[] = [];
-  const bell = makeBell();
+export function startRun({ id, script, message, computer, goAway, said, planned, ended }: Work) {
+  const log = openRunLog(id);
   const stopped = new AbortController();
   const pause = (ms: number) => sleep(ms, undefined, { signal: stopped.signal });
-  let pieces: string[] = [];
-  let openStep: { text: string; metadata: Record<string, unknown> } | undefined;
+  const notes: string[] = [];
+  let status: 'running' | 'pending' | 'completed' | 'failed' | 'cancelled' = 'running';
+  let speech: { text: string; pieces: number; passing: boolean } | undefined;
+  let openStep: { text: string; metadata: Record<string, unknown>; fails: boolean } | undefined;
 
-  function tell(event_type: string, text = '', metadata: Record<string, unknown> = {}) {
-    const eventId = `${id}-${events.length + 1}`;
-    events.push({ id: eventId, run_id: id, event_type, message: text, metadata, created_at: timeNow() });
-    bell.ring();
+  async function work() {
+    for await (const move of script({ message, pause, computer: { can: computer.can, ask } })) {
+      stopped.signal.throwIfAborted();
+      await make(move);
+    }
+    stopped.signal.throwIfAborted();
+    takeUpNotes();
+    end('run_completed');
+  }
+
+  async function make(move: Move) {
+    if ('say' in move) await say(move);
+    else if ('step' in move) startStep(move.step, move.local, move.fails);
+    else if ('plan' in move) showPlan(move.plan);
+    else if ('pauseFor' in move) await stayPending(move.pauseFor);
+    else if ('followUp' in move) end('run_completed', '', move.followUp);
+    else if ('failure' in move) end('run_failed', move.failure);
+    else if ('cutFor' in move) await cutNetwork(move.cutFor);
+    else if ('streamsLast' in move) log.limitStreams(move.streamsLast);
+    else log.add(move.oddEvent, move.twice ? 2 : 1);
+  }
+
+  async function say({ say: words, every = 15, passing = false }: Speech) {
+    const started = performance.now();
+    const pieces = typeof words === 'string' ? words.split(/(?<=\s)(?=\S)/) : words;
+    for (const [index, piece] of pieces.entries()) {
+      if (notes.length && isBetweenSentences(speech?.text ?? '')) takeUpNotes();
+      sayPiece(piece, passing);
+      // By the clock: timers are too coarse for thousands of pieces.
+      const early = started + (index + 1) * every - performance.now();
+      if (early > 0) await pause(early);
+    }
+  }
+
+  function sayPiece(piece: string, passing = false) {
+    endStep();
+    if (!speech) log.tell('assistant_stream_start');
+    speech ??= { text: '', pieces: 0, passing };
+    speech.text += piece;
+    log.tell('assistant_stream_delta', piece, { sequence: ++speech.pieces });
+  }
+
+  function takeUpNotes() {
+    for (const note of notes.splice(0)) {
+      sayPiece(`${speech ? '\n\n' : ''}You added: "${note}". I will keep to that.\n\n`);
+    }
   }
 
   function endSpeech() {
-    if (!pieces.length) return;
-    said(pieces.join(''));
-    pieces = [];
-    tell('assistant_stream_end');
+    if (!speech) return;
+    if (!speech.passing) said(speech.text);
+    speech = undefined;
+    log.tell('assistant_stream_end');
   }
 
-  function endStep(type = 'tool_completed') {
-    if (openStep) tell(type, openStep.text, openStep.metadata);
+  function startStep(text: string, local_step?: { kind: string; subject: string }, fails = false) {
+    endSpeech();
+    endStep();
+    openStep = { text, metadata: { local_step, tool_call_id: randomUUID() }, fails };
+    tellStep('tool_started', openStep);
+  }
+
+  function endStep(fails = openStep?.fails) {
+    if (openStep) tellStep(fails ? 'tool_error' : 'tool_completed', openStep);
     openStep = undefined;
   }
 
-  function startStep(text: string, metadata: Record<string, unknown> = {}) {
+  function tellStep(event_type: string, { text, metadata }: NonNullable<typeof openStep>) {
+    log.add({ event_type, message: text, title: text, tool: 'practice_tool', metadata });
+  }
+
+  async function ask(kind: string, payload: Record<string, unknown>) {
+    startStep(`Asking your computer: ${kind}`, { kind, subject: '' });
+    const outcome = await computer.ask(kind, payload);
+    endStep(outcome.status !== 'completed');
+    return outcome;
+  }
+
+  function showPlan(plan: Plan) {
+    planned(plan);
+    log.tell('execution_plan', '', { plan });
+  }
+
+  async function stayPending(ms: number) {
+    endStep();
     endSpeech();
-    endStep();
-    openStep = { text, metadata: { ...metadata, tool_call_id: randomUUID() } };
-    tell('tool_started', text, openStep.metadata);
+    status = 'pending';
+    log.tell('run_pending');
+    await pause(ms);
+    status = 'running';
   }
 
-  async function say(text: string) {
-    endStep();
-    if (!pieces.length) tell('assistant_stream_start');
-    for (const word of text.split(/(?<=\s)(?=\S)/)) {
-      pieces.push(word);
-      tell('assistant_stream_delta', word, { sequence: pieces.length });
-      await pause(15);
-    }
+  async function cutNetwork(ms: number) {
+    const patience = Date.now() + 5000; // nobody may be following
+    while (!log.isAllRead() && Date.now() < patience) await pause(50);
+    await pause(50);
+    goAway(ms);
   }
 
-  function end(type: RunEnd) {
-    if (stopped.signal.aborted) return;
+  function end(type: RunEnd, words = '', followUp?: Script) {
+    if (status !== 'running' && status !== 'pending') return;
+    status = type === 'run_completed' ? 'completed' : type === 'run_failed' ? 'failed' : 'cancelled';
     stopped.abort();
     endStep();
     endSpeech();
-    ended();
-    tell(type);
-  }
-
-  const { can, ask } = computer(id);
-  const followed: OwnersComputer = {
-    can,
-    async ask(kind, payload) {
-      startStep(`Asking your computer: ${kind}`, { local_step: { kind, subject: '' } });
-      const outcome = await ask(kind, payload);
-      endStep(outcome.status === 'completed' ? 'tool_completed' : 'tool_error');
-      return outcome;
-    },
-  };
-
-  async function work() {
-    for await (const move of script({ message, pause, computer: followed })) {
-      if (stopped.signal.aborted) return;
-      if ('say' in move) await say(move.say);
-      else startStep(move.step);
-    }
-    end('run_completed');
+    ended(followUp);
+    log.close();
+    log.tell(type, words);
   }
 
   work().catch((failure: unknown) => {
@@ -109,16 +151,23 @@ export function startRun({ script, message, computer, said, ended }: Work) {
 
   return {
     id,
-    end,
-    /** What happened after the event `afterId`, then what happens, until the run or the time is over. */
-    async *follow(afterId: string, seconds: number, gone: AbortSignal) {
-      const deadline = Date.now() + seconds * 1000;
-      let next = events.findIndex((event) => event.id === afterId) + 1;
-      while (!gone.aborted) {
-        for (; next < events.length; next++) yield events[next];
-        if (stopped.signal.aborted || Date.now() >= deadline) return;
-        await bell.heard(deadline - Date.now(), gone);
-      }
+    created_at: timeNow(),
+    status: () => status,
+    follow: log.follow,
+    end: (type: RunEnd) => end(type),
+    /** False when it is too late for a note. */
+    steer(note: string) {
+      if (!stopped.signal.aborted) notes.push(note);
+      return !stopped.signal.aborted;
+    },
+    cancel() {
+      if (stopped.signal.aborted) return;
+      stopped.abort();
+      log.tell('run_cancel_requested');
+      setTimeout(() => end('run_cancelled'), STOPPING_MS);
     },
   };
 }
+
+/** Where other words can come in without breaking a table or a block of code. */
+const isBetweenSentences = (text: string) => /(^|\. |\n\n)$/.test(text) && text.split('```').length % 2 === 1;

@@ -26,6 +26,8 @@ export interface PlayedAnswer {
   delay?: number;
   /** No answer at all. */
   never?: boolean;
+  /** The connection breaks in the place of an answer. */
+  cut?: boolean;
   /** How many requests get it; all of them, until taken back, when left out. */
   times?: number;
 }
@@ -39,6 +41,7 @@ export async function startServer(port: number) {
 
   const received: ReceivedRequest[] = [];
   const played = new Set<PlayedAnswer & { route: string }>();
+  const outages = new Set<object>();
   let routes: Routes = {};
 
   function playedFor(method: string, path: string) {
@@ -77,11 +80,14 @@ export async function startServer(port: number) {
     const answer = playedFor(method, path);
     if (answer?.delay) await pause(answer.delay, undefined, { ref: false });
     if (answer?.never) return;
+    if (answer?.cut) return void response.destroy();
     if (answer && (answer.status ?? answer.body) !== undefined) return send(response, answer);
     const call = { query, headers, body: Object(record.body), gone: gone.signal };
     await send(response, await ordinaryReply(method, path, call));
   }
 
+  // The port stays taken, so that no other program gets it meanwhile.
+  server.on('connection', (socket) => outages.size && socket.resetAndDestroy());
   server.on('request', (request, response) => {
     receive(request, response).catch((failure: unknown) => {
       if (response.destroyed) return;
@@ -102,6 +108,15 @@ export async function startServer(port: number) {
       const own = { ...answer, route };
       played.add(own);
       return () => void played.delete(own);
+    },
+    /** Breaks every connection and refuses new ones: for `ms`, or until the returned function is called. */
+    goAway(ms?: number) {
+      const outage = {};
+      const comeBack = () => void outages.delete(outage);
+      outages.add(outage);
+      server.closeAllConnections();
+      if (ms !== undefined) setTimeout(comeBack, ms).unref();
+      return comeBack;
     },
     playedAnswers: () => [...played],
     takeAnswersBack: () => played.clear(),

@@ -1,5 +1,37 @@
 /** How an agent works: given a message it yields, one after the other, words of its reply and steps of its work. */
-export type Script = (task: Task) => AsyncGenerator<{ say: string } | { step: string }>;
+export type Script = (task: Task) => AsyncGenerator<Move>;
+
+export type Move =
+  | Speech
+  /** Lasts until the next move. */
+  | { step: string; local?: { kind: string; subject: string }; fails?: boolean }
+  | { plan: Plan }
+  /** The run pauses for so many milliseconds and stays the conversation's live one. */
+  | { pauseFor: number }
+  /** The run ends, and another one does this. */
+  | { followUp: Script }
+  | { failure: string }
+  /** The network is away for so many milliseconds, once everything said so far has gone out. */
+  | { cutFor: number }
+  /** From now on every stream of the run is closed after so many milliseconds. */
+  | { streamsLast: number }
+  /** Goes out with these fields in the place of the usual ones. */
+  | { oddEvent: Record<string, unknown>; twice?: boolean };
+
+/** Speeches that follow each other make one message. */
+export interface Speech {
+  /** A text goes out word by word, a list piece by piece. */
+  say: string | string[];
+  /** Milliseconds from piece to piece. */
+  every?: number;
+  /** The message is streamed, but the conversation doesn't keep it. */
+  passing?: boolean;
+}
+
+export interface Plan {
+  title: string;
+  steps: { title: string; status: 'pending' | 'in_progress' | 'completed' }[];
+}
 
 export interface Task {
   message: string;

@@ -1,0 +1,73 @@
+// What owners and agents wrote to each other. With a folder it is kept there, and read again at the next start.
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { changeJson, readJson } from '../app/src/foundation/json-file.ts';
+import type { Plan } from './agents/script.ts';
+import { conversationsAtStart } from './ready-conversations.ts';
+import { timeNow } from './routes.ts';
+
+export interface Message {
+  id: string;
+  role: 'user' | 'assistant';
+  content: string;
+  status: string;
+  run_id?: string;
+  delivery_acceptance?: { state: string; task_id?: string };
+  execution_routing?: Record<string, unknown>;
+  metadata: Record<string, unknown>;
+  created_at: string;
+}
+
+export type NewMessage = Pick<Message, 'role' | 'content'> & Partial<Message>;
+
+export interface Conversation {
+  id: string;
+  agent_id: string;
+  title: string;
+  pinned?: boolean;
+  archived?: boolean;
+  unread?: boolean;
+  group?: string;
+  plan?: Plan;
+  messages: Message[];
+  created_at: string;
+  updated_at: string;
+}
+
+export type ConversationStore = ReturnType<typeof openConversationStore>;
+
+export function openConversationStore(folder: string) {
+  const file = folder && join(folder, 'conversations.json');
+  const kept = file && readJson(file);
+  /** Newest first. */
+  let all: Conversation[] = Array.isArray(kept) ? kept : conversationsAtStart();
+
+  function change(conversation: Conversation, changes: Partial<Conversation>) {
+    Object.assign(conversation, changes);
+    if (file) changeJson(file, () => all);
+  }
+
+  function write(conversation: Conversation, ...written: NewMessage[]) {
+    const now = timeNow();
+    const messages = written.map((one) => ({ id: randomUUID(), status: 'completed', metadata: {}, created_at: now, ...one }));
+    all = [conversation, ...all.filter((other) => other !== conversation)];
+    change(conversation, {
+      messages: [...conversation.messages, ...messages],
+      unread: messages.at(-1)?.role === 'assistant',
+      updated_at: now,
+    });
+  }
+
+  return {
+    of: (agentId: string) => all.filter(({ agent_id }) => agent_id === agentId),
+    change,
+    write,
+    /** It becomes the agent's newest. */
+    add(agent_id: string, title: string, messages: NewMessage[] = []) {
+      const now = timeNow();
+      const conversation: Conversation = { id: randomUUID(), agent_id, title, messages: [], created_at: now, updated_at: now };
+      write(conversation, ...messages);
+      return conversation;
+    },
+  };
+}

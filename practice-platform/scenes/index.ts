@@ -1,0 +1,19 @@
+// A word in the message, such as "#slow" or "#long 5000", orders a scene from any agent: people, tests and the
+// benchmark all see the same.
+import type { Script } from '../agents/script.ts';
+import { long, slow } from './long-replies.ts';
+import { cut, deadline, fail, strange } from './trouble.ts';
+import { followup, pause, plan, steps } from './work.ts';
+
+/** The number behind the word counts pieces for `long` and `slow`, and seconds for `cut`, `deadline` and `pause`. */
+const scenes = new Map<string, (amount?: number) => Script>(
+  Object.entries({ long, slow, steps, plan, cut, deadline, fail, pause, followup, strange }),
+);
+
+export function sceneFor(message: string): Script | undefined {
+  for (const [, word = '', amount] of message.matchAll(/#([a-z]+)\b(?: (\d+(?:\.\d+)?))?/g)) {
+    const scene = scenes.get(word);
+    if (scene) return scene(Number(amount) || undefined);
+  }
+  return undefined;
+}
