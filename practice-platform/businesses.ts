@@ -179,9 +179,14 @@ export function openBusinesses({ accountOf }: Accounts) {
 
   /** The manager of the agent's business; nobody for the manager itself. */
   const superiorOf = (agent: Agent) =>
-    businesses.find(({ agents }) => agents.includes(agent))?.agents.find((one) => one.isManager && one !== agent);
+    businesses
+      .find(({ agents }) => agents.includes(agent))
+      ?.agents.find((one) => one.isManager && one !== agent);
 
-  const agentRecord = (agent: Agent) => ({ ...describe(agent), manager_agent_id: superiorOf(agent)?.id ?? '' });
+  const agentRecord = (agent: Agent) => ({
+    ...describe(agent),
+    manager_agent_id: superiorOf(agent)?.id ?? '',
+  });
 
   return { routes, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord };
 }

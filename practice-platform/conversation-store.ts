@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { changeJson, readJson } from '../app/src/foundation/json-file.ts';
 import type { Plan } from './agents/script.ts';
-import { conversationsAtStart } from './ready-conversations.ts';
 import { timeNow } from './routes.ts';
 
 export interface Message {
@@ -36,11 +35,11 @@ export interface Conversation {
 
 export type ConversationStore = ReturnType<typeof openConversationStore>;
 
-export function openConversationStore(folder: string) {
+export function openConversationStore(folder: string, atStart: () => Conversation[]) {
   const file = folder && join(folder, 'conversations.json');
   const kept = file && readJson(file);
   /** Newest first. */
-  let all: Conversation[] = Array.isArray(kept) ? kept : conversationsAtStart();
+  let all: Conversation[] = Array.isArray(kept) ? kept : atStart();
 
   function change(conversation: Conversation, changes: Partial<Conversation>) {
     Object.assign(conversation, changes);
@@ -49,7 +48,13 @@ export function openConversationStore(folder: string) {
 
   function write(conversation: Conversation, ...written: NewMessage[]) {
     const now = timeNow();
-    const messages = written.map((one) => ({ id: randomUUID(), status: 'completed', metadata: {}, created_at: now, ...one }));
+    const messages = written.map((one) => ({
+      id: randomUUID(),
+      status: 'completed',
+      metadata: {},
+      created_at: now,
+      ...one,
+    }));
     all = [conversation, ...all.filter((other) => other !== conversation)];
     change(conversation, {
       messages: [...conversation.messages, ...messages],
@@ -65,7 +70,14 @@ export function openConversationStore(folder: string) {
     /** It becomes the agent's newest. */
     add(agent_id: string, title: string, messages: NewMessage[] = []) {
       const now = timeNow();
-      const conversation: Conversation = { id: randomUUID(), agent_id, title, messages: [], created_at: now, updated_at: now };
+      const conversation: Conversation = {
+        id: randomUUID(),
+        agent_id,
+        title,
+        messages: [],
+        created_at: now,
+        updated_at: now,
+      };
       write(conversation, ...messages);
       return conversation;
     },

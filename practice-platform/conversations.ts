@@ -78,7 +78,18 @@ export function openConversations(
     const { created_at, updated_at } = conversation;
     const status = liveRuns.get(conversation)?.run.status();
     const live_state = !status ? '' : status === 'pending' ? 'waiting' : 'working';
-    return { id, title, pinned, archived, unread, group, live_state, channel: 'agent_chat', created_at, updated_at };
+    return {
+      id,
+      title,
+      pinned,
+      archived,
+      unread,
+      group,
+      live_state,
+      channel: 'agent_chat',
+      created_at,
+      updated_at,
+    };
   }
 
   const routes: Routes = {
@@ -116,7 +127,9 @@ export function openConversations(
       const conversation = conversationOf(call);
       const live = liveRuns.get(conversation);
       const messages = conversation.messages.slice(-limitOf(call, 120));
-      return { body: { messages, execution_plan: conversation.plan, active_run: live && { id: live.run.id } } };
+      return {
+        body: { messages, execution_plan: conversation.plan, active_run: live && { id: live.run.id } },
+      };
     },
     'GET /api/agents/{agent}/conversations/{conversation}/messages/page': (call) => {
       const { messages } = conversationOf(call);
@@ -166,7 +179,12 @@ export function openConversations(
       const content = asText(call.body.note);
       if (!content) throw new Refusal(422, 'A note needs words');
       if (!run.steer(content)) return { body: { steered: false, reason: 'run_not_live' } };
-      store.write(conversation, { role: 'user', content, run_id: run.id, metadata: { lane_input: 'joined' } });
+      store.write(conversation, {
+        role: 'user',
+        content,
+        run_id: run.id,
+        metadata: { lane_input: 'joined' },
+      });
       return { body: { steered: true } };
     },
     'POST /api/agents/{agent}/runs/{run}/cancel': (call) => {

@@ -6,6 +6,7 @@ import { controlPage } from './control-page.ts';
 import { openConversationStore } from './conversation-store.ts';
 import { openConversations } from './conversations.ts';
 import { openLocalActions } from './local-actions.ts';
+import { conversationsAtStart } from './ready-conversations.ts';
 import { startServer } from './server.ts';
 import { openWaiting } from './waiting.ts';
 
@@ -25,7 +26,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const businesses = openBusinesses(accounts);
   const waiting = openWaiting(businesses);
   const localActions = openLocalActions(accounts);
-  const store = openConversationStore(folder);
+  const store = openConversationStore(folder, conversationsAtStart);
   const conversations = openConversations(store, businesses, localActions, server.goAway);
   server.useRoutes({
     ...accounts.routes,

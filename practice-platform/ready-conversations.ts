@@ -10,7 +10,11 @@ export const readyConversations = {
   /** Noa's only one, with English code in a reply. */
   hebrew: { agentId: 'agent-noa', conversationId: 'conversation-hebrew', title: 'הזמנות לחג' },
   /** Omar's older one: 151 messages, of which the last but one is a note that the last supersedes. */
-  superseded: { agentId: 'agent-omar', conversationId: 'conversation-superseded', title: 'Prices for the café' },
+  superseded: {
+    agentId: 'agent-omar',
+    conversationId: 'conversation-superseded',
+    title: 'Prices for the café',
+  },
 };
 
 type Ready = (typeof readyConversations)['of120'];
@@ -30,8 +34,13 @@ export function conversationsAtStart(): Conversation[] {
   ];
 }
 
-function conversation({ agentId, conversationId, title }: Ready, day: string, written: NewMessage[]): Conversation {
-  const timeOf = (index: number) => new Date(Date.parse(`${day}T07:00Z`) + index * 60_000).toISOString().slice(0, -1);
+function conversation(
+  { agentId, conversationId, title }: Ready,
+  day: string,
+  written: NewMessage[],
+): Conversation {
+  const timeOf = (index: number) =>
+    new Date(Date.parse(`${day}T07:00Z`) + index * 60_000).toISOString().slice(0, -1);
   return {
     id: conversationId,
     agent_id: agentId,
@@ -53,32 +62,55 @@ function exchange(count: number): NewMessage[] {
   return Array.from({ length: count }, (_, index): NewMessage => {
     const [question, answer] = turns[Math.floor(index / 2) % turns.length] ?? [];
     return index % 2
-      ? { role: 'assistant', run_id: `ready-run-${index + 1}`, ...answer, content: `Answer ${index + 1}: ${answer?.content}` }
+      ? {
+          role: 'assistant',
+          run_id: `ready-run-${index + 1}`,
+          ...answer,
+          content: `Answer ${index + 1}: ${answer?.content}`,
+        }
       : { role: 'user', content: `Question ${index + 1}: ${question}` };
   });
 }
 
 const turns: [question: string, answer: Omit<NewMessage, 'role'>][] = [
-  ['How did yesterday go?', { content: 'It was a good day. We took **31 orders**, and the rye bread sold out before noon.' }],
+  [
+    'How did yesterday go?',
+    { content: 'It was a good day. We took **31 orders**, and the rye bread sold out before noon.' },
+  ],
   [
     'What should I do first today?',
-    { content: 'Three things:\n\n1. Call the mill about the flour.\n2. Send the two open invoices.\n3. Confirm the cake for *Saturday*.' },
+    {
+      content:
+        'Three things:\n\n1. Call the mill about the flour.\n2. Send the two open invoices.\n3. Confirm the cake for *Saturday*.',
+    },
   ],
   [
     'Give me a line for the website that shows our hours.',
-    { content: 'Put this where the hours should stand:\n\n```html\n<p class="hours">Open daily, 7:00 to 18:00</p>\n```\n\nThe class `hours` is styled already.' },
+    {
+      content:
+        'Put this where the hours should stand:\n\n```html\n<p class="hours">Open daily, 7:00 to 18:00</p>\n```\n\nThe class `hours` is styled already.',
+    },
   ],
   [
     'Please draft the newsletter.',
     {
-      content: 'The draft is ready. It opens with the new sourdough and links to [the order page](https://bakery.example/order).',
+      content:
+        'The draft is ready. It opens with the new sourdough and links to [the order page](https://bakery.example/order).',
       delivery_acceptance: { state: 'accepted', task_id: 'task-newsletter' },
-      execution_routing: { recorded: true, profile: 'team', delegations_count: 2, completed_delegations_count: 2 },
+      execution_routing: {
+        recorded: true,
+        profile: 'team',
+        delegations_count: 2,
+        completed_delegations_count: 2,
+      },
     },
   ],
   [
     'Show me the last three days.',
-    { content: 'Saturday was the best.\n\n| Day | Orders | Income |\n|---|---|---|\n| Thursday | 14 | 820 |\n| Friday | 22 | 1,310 |\n| Saturday | 31 | 1,975 |' },
+    {
+      content:
+        'Saturday was the best.\n\n| Day | Orders | Income |\n|---|---|---|\n| Thursday | 14 | 820 |\n| Friday | 22 | 1,310 |\n| Saturday | 31 | 1,975 |',
+    },
   ],
 ];
 
@@ -86,7 +118,8 @@ const inHebrew: NewMessage[] = [
   { role: 'user', content: 'כמה הזמנות יש לנו לחג?' },
   {
     role: 'assistant',
-    content: 'יש **42 הזמנות** לחג:\n\n- 25 חלות\n- 12 עוגות דבש\n- 5 מגשי אירוח\n\n| יום | הזמנות |\n|---|---|\n| חמישי | 18 |\n| שישי | 24 |',
+    content:
+      'יש **42 הזמנות** לחג:\n\n- 25 חלות\n- 12 עוגות דבש\n- 5 מגשי אירוח\n\n| יום | הזמנות |\n|---|---|\n| חמישי | 18 |\n| שישי | 24 |',
   },
   { role: 'user', content: 'איך מחשבים את הסכום מתוך orders.csv?' },
   {

@@ -13,7 +13,13 @@ export function openRunLog(runId: string) {
   let isClosed = false;
 
   function add(fields: Record<string, unknown>, times = 1) {
-    const event = { id: `${runId}-${events.length + 1}`, run_id: runId, metadata: {}, created_at: timeNow(), ...fields };
+    const event = {
+      id: `${runId}-${events.length + 1}`,
+      run_id: runId,
+      metadata: {},
+      created_at: timeNow(),
+      ...fields,
+    };
     for (let count = 0; count < times; count++) events.push(event);
     bell.ring();
   }

@@ -75,7 +75,13 @@ async function startPractice() {
   } catch {
     const server = spawn(
       process.execPath,
-      [join(buildFolder, 'practice-platform.mjs'), '--port', practicePort, '--folder', join(localFolder, 'practice')],
+      [
+        join(buildFolder, 'practice-platform.mjs'),
+        '--port',
+        practicePort,
+        '--folder',
+        join(localFolder, 'practice'),
+      ],
       {
         stdio: ['ignore', 'pipe', 'inherit'],
       },

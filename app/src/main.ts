@@ -4,7 +4,9 @@ import { version } from '../../package.json';
 import { registerAppInfoChannels } from './channels/app-info.ts';
 import { registerApprovalChannels } from './channels/approvals.ts';
 import { registerBusinessChannels } from './channels/businesses.ts';
+import { registerChatChannels } from './channels/chat.ts';
 import { registerPassThroughChannels } from './channels/pass-through-rows/index.ts';
+import { registerRunChannels } from './channels/runs.ts';
 import { registerSessionChannels } from './channels/session.ts';
 import { registerWindowChannels } from './channels/windows.ts';
 import { serveFiles } from './foundation/serve-files.ts';
@@ -15,6 +17,9 @@ import { executedKinds } from './local-actions/kinds.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { defaultPlatform } from './platform/address.ts';
 import { openPlatformClient } from './platform/client.ts';
+import { noWorkPlaces } from './runs/chat-start.ts';
+import { followedRuns } from './runs/followed-runs.ts';
+import { draftsService } from './session/composer-drafts.ts';
 import { announceDeviceChanges } from './session/device-registration.ts';
 import { localActionService } from './session/local-action-service.ts';
 import { announcePolicyChanges } from './session/policy-news.ts';
@@ -88,19 +93,27 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   });
   await openPlatformClient();
 
+  addSessionService(draftsService);
+  addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
+
   app.on('second-launch', showMain);
   app.on('before-quit', () => {
     beginQuitting();
     cancelSignIn();
     void stopActionService();
+    followedRuns.stopAll();
   });
-  app.on('resume', wakeNow);
-  app.on('unlock', wakeNow);
+  for (const awake of ['resume', 'unlock'] as const) {
+    app.on(awake, wakeNow);
+    app.on(awake, followedRuns.resumeAll);
+  }
   app.on('will-quit', () => shell.desktop.shortcuts.unregisterAll());
 
   registerBusinessChannels();
   registerSessionChannels();
   registerPassThroughChannels();
+  registerChatChannels(noWorkPlaces);
+  registerRunChannels();
   registerAppInfoChannels();
   registerWindowChannels();
   registerApprovalChannels();

@@ -30,7 +30,9 @@ export const fail = (): Script =>
 export const strange = (): Script =>
   async function* () {
     yield { oddEvent: { id: undefined, event_type: 'tool_completed', message: 'Without an id' } };
-    yield { oddEvent: { run_id: 'another-run', event_type: 'assistant_stream_delta', message: 'Of another run. ' } };
+    yield {
+      oddEvent: { run_id: 'another-run', event_type: 'assistant_stream_delta', message: 'Of another run. ' },
+    };
     yield { oddEvent: { event_type: 'tool_completed', message: 'Sent twice' }, twice: true };
     yield { oddEvent: { event_type: 'weather_changed', message: 'Of an unknown type' } };
     yield { say: 'Four strange events came before this sentence.' };

@@ -3,6 +3,7 @@ import { hostname } from 'node:os';
 import { defaultPlatform } from '../platform/address.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
+import type { AnswerOf } from '../shared/channels.ts';
 import type { AppInfo } from '../shared/records.ts';
 import { shell } from '../shell/index.ts';
 import { answer } from './registry.ts';
@@ -13,6 +14,17 @@ export function registerAppInfoChannels() {
     await shell.desktop.clipboard.writeText(text);
     return true;
   });
+  answer('shell:open', openLink);
+}
+
+async function openLink(url: string): Promise<AnswerOf<'shell:open'>> {
+  if (!/^https?:\/\//i.test(url)) return { ok: false, error: 'only http(s) links open outside the app' };
+  try {
+    await shell.desktop.openAddress(url);
+    return { ok: true };
+  } catch (failure) {
+    return { ok: false, error: failure instanceof Error ? failure.message : String(failure) };
+  }
 }
 
 function appInfo(): AppInfo {

@@ -1,0 +1,80 @@
+// The road of every chat message: the platform starts a run for it, and the run is followed.
+import { api, PlatformError } from '../platform/client.ts';
+import { appVersion, PROTOCOL_VERSION, readBuildInfo } from '../settings/build-identity.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import type { ChatStarted, ChatStartInput, ChatStartResult } from '../shared/chat-records.ts';
+import { route } from '../shared/platform-path.ts';
+import { followedRuns } from './followed-runs.ts';
+
+/** The folders and files that conversations work in. */
+export interface WorkPlaces {
+  /** What the agent is told about the conversation's place; null without one. A new conversation has the empty id. */
+  brief(owner: string, agent: string, conversation: string): object | null | Promise<object | null>;
+  /** The place chosen before the first message now belongs to this conversation. */
+  adopt(owner: string, agent: string, conversation: string): void;
+}
+
+export const noWorkPlaces: WorkPlaces = { brief: () => null, adopt() {} };
+
+export async function startChat(
+  agentId: string,
+  input: ChatStartInput,
+  workPlaces: WorkPlaces,
+): Promise<ChatStartResult> {
+  const { owner_id: owner = '', device_id = '' } = loadConfig();
+  const named = String(input.conversation_id ?? '');
+  const question = String(input.team_mission_input_request_id ?? '').trim();
+  const pictures = pictureReferences(input.image_refs);
+  const brief = await workPlaces.brief(owner, agentId, named);
+
+  let started: Omit<ChatStarted, 'followed_run_id'>;
+  try {
+    started = await api('POST', route`/api/agents/${agentId}/chat/start`, {
+      message: input.message,
+      conversation_id: named || undefined,
+      channel: 'agent_chat',
+      metadata: {
+        source_ui: 'desktop_app',
+        ui_language: String(input.ui_language ?? ''),
+        suppress_unstructured_ack: true,
+        device_id,
+        client: {
+          app_version: appVersion(),
+          build_sha: readBuildInfo().build_sha,
+          protocol_version: PROTOCOL_VERSION,
+        },
+        team_mission_input_request_id: question || undefined,
+        interaction_mode: input.interaction_mode === 'plan' ? 'plan' : undefined,
+        work_folder: brief ?? undefined,
+      },
+      image_refs: pictures.length ? pictures : undefined,
+    });
+  } catch (failure) {
+    if (!question || !(failure instanceof PlatformError) || failure.status !== 409) throw failure;
+    return { error: 'stale_input_request', status: 409, detail: failure.message };
+  }
+
+  const conversationId = String(started.conversation?.id || named);
+  const runId = String(started.followup_run_id || started.run_id || '');
+  if (conversationId) {
+    if (brief && !named) handPlaceOver(() => workPlaces.adopt(owner, agentId, conversationId));
+    followedRuns.follow({ agentId, conversationId, runId, reason: question ? 'input_reply' : 'chat' });
+  }
+  return { ...started, followed_run_id: runId };
+}
+
+/** The platform has the message by now: reported as not sent, it would be sent twice. */
+function handPlaceOver(adopt: () => void) {
+  try {
+    adopt();
+  } catch (failure) {
+    console.error('The work place did not move to the new conversation:', failure);
+  }
+}
+
+function pictureReferences(given: unknown): string[] {
+  const all: unknown[] = Array.isArray(given) ? given : [];
+  return all
+    .filter((one): one is string => typeof one === 'string' && one !== '' && one.length <= 2048)
+    .slice(0, 10);
+}

@@ -1,0 +1,270 @@
+// Follows one run of one conversation. A stream that ends or breaks says nothing about the run: only an event that ends
+// it does, or the platform's canonical answer for the conversation.
+import { setTimeout as sleep } from 'node:timers/promises';
+import { cut } from '../foundation/cut.ts';
+import { api, PlatformError } from '../platform/client.ts';
+import { streamSSE } from '../platform/event-stream.ts';
+import type { ConversationMessages } from '../shared/chat-records.ts';
+import { route } from '../shared/platform-path.ts';
+import {
+  PAUSED,
+  TERMINAL,
+  type Followed,
+  type FollowPhase,
+  type FollowReason,
+  type FollowView,
+  type RunEvent,
+  type RunPhase,
+} from '../shared/run-events.ts';
+import { bounded, type ReplayMarks } from './replay-marks.ts';
+import type { RunMessage } from './run-news.ts';
+
+const STREAM_SECONDS = 90;
+const CLOSING_SECONDS = 5;
+/** How long after its deadline a stream that the platform hasn't closed counts as dead. */
+const OVERDUE_SECONDS = 15;
+const CANONICAL_SECONDS = 30;
+const MAX_BACKOFF_SECONDS = 30;
+const MAX_ATTEMPTS = 40;
+const CONTINUATION_GRACE_SECONDS = 20;
+const CONTINUATION_POLL_SECONDS = 2.5;
+
+export interface Follow extends Followed {
+  reason: FollowReason;
+  /** After its end, the platform may start a run that continues this one. */
+  expectsContinuation: boolean;
+}
+
+export interface Surroundings {
+  send(...message: RunMessage): void;
+  marks: ReplayMarks;
+  /** Follows the run that took over, in this follower's place. */
+  continueWith(runId: string): void;
+  /** In milliseconds; tests make it shorter. */
+  second: number;
+}
+
+export type Follower = ReturnType<typeof makeFollower>;
+
+export const keyOf = (agentId: string, conversationId: string) => `${agentId}|${conversationId}`;
+
+export function makeFollower(follow: Follow, { send, marks, continueWith, second }: Surroundings) {
+  const { agentId, conversationId, reason, expectsContinuation } = follow;
+  const startedAt = Date.now();
+  let { runId } = follow;
+  let prior = marks.of(runId);
+  let seen = new Set<string>();
+  let cursor = '';
+  let phase: FollowPhase = 'connecting';
+  let attempt = 0;
+  let events = 0;
+  let lastEventAt = 0;
+  /** The last event that ended or paused the run. */
+  let noted: { kind: 'terminal' | 'paused'; type: string } | undefined;
+  /** False from the moment the follow ends, also while its ending is still being told. */
+  let isLive = true;
+  /** Every wait fails once this is aborted, so a stopped follower does nothing more. */
+  const stopped = new AbortController();
+  /** Ends the stream read or the pause in progress. */
+  let interruption: AbortController | undefined;
+
+  const followed = (): Followed => ({ agentId, conversationId, runId });
+
+  async function run() {
+    if (!runId) {
+      const answer = await canonical().catch(unlessStopped);
+      runId = liveRunOf(answer);
+      if (!runId) return settle('terminal', answer);
+      prior = marks.of(runId);
+    }
+    for (;;) {
+      setPhase(attempt ? 'reconnecting' : 'connecting', { attempt });
+      const before = { cursor, time: performance.now() };
+      const failure = await readStream(STREAM_SECONDS, () => setPhase('streaming'));
+      if (noted) break;
+      if (failure) {
+        if (await recoverFrom(failure)) return;
+        continue;
+      }
+      attempt = 0;
+      const wasInVain = cursor === before.cursor && performance.now() - before.time < second;
+      if (await checkCanonical()) return;
+      if (wasInVain) await pause(1);
+    }
+    await settle(noted.kind);
+    if (noted.kind === 'terminal' && expectsContinuation) await watchContinuation();
+  }
+
+  /** Answers whether the follow is over. */
+  async function recoverFrom(failure: Error): Promise<boolean> {
+    attempt++;
+    setPhase('reconnecting', { attempt, error: cut(failure.message, 160) });
+    const isUnknownRun = failure instanceof PlatformError && failure.status === 404;
+    if ((isUnknownRun || attempt % 3 === 0) && (await checkCanonical())) return true;
+    if (attempt === MAX_ATTEMPTS) throw new Error(`unreachable after ${attempt} attempts`);
+    await pause(Math.min(MAX_BACKOFF_SECONDS, 2 ** attempt));
+    return false;
+  }
+
+  /** Answers the failure, if there was one. A read that was interrupted or overdue has just ended. */
+  async function readStream(seconds: number, onStreaming = () => {}): Promise<Error | undefined> {
+    const path = route`/api/agents/${agentId}/runs/${runId}/events/stream?after_id=${cursor}&timeout_seconds=${seconds}`;
+    const read = (interruption = new AbortController());
+    const overdue = setTimeout(() => read.abort(), (seconds + OVERDUE_SECONDS) * second);
+    let isStreaming = false;
+    const take = (_name: string, data: unknown) => {
+      stopped.signal.throwIfAborted();
+      if (!isStreaming) onStreaming();
+      isStreaming = true;
+      if (data && typeof data === 'object') onEvent(data as RunEvent);
+    };
+    try {
+      await streamSSE(path, take, { signal: read.signal });
+      stopped.signal.throwIfAborted();
+      if (!isStreaming) onStreaming();
+      return undefined;
+    } catch (failure) {
+      stopped.signal.throwIfAborted();
+      return read.signal.aborted ? undefined : asError(failure);
+    } finally {
+      clearTimeout(overdue);
+    }
+  }
+
+  function onEvent(event: RunEvent) {
+    const id = String(event.id ?? '');
+    if (id) {
+      if (seen.has(id)) return;
+      seen = bounded(seen.add(id));
+      cursor = id;
+    }
+    if (event.run_id && String(event.run_id) !== runId) return;
+    events++;
+    lastEventAt = Date.now();
+    const replay = prior.has(id);
+    send('run:event', { ...followed(), event, ...(replay && { replay }) });
+
+    const type = event.event_type;
+    if (TERMINAL.some((one) => one === type)) noted = { kind: 'terminal', type };
+    // An earlier follow ended on a replayed pause, and the run has gone on since.
+    else if (!replay && PAUSED.some((one) => one === type)) noted = { kind: 'paused', type };
+  }
+
+  /** Answers whether the follow is over. */
+  async function checkCanonical(): Promise<boolean> {
+    const answer = await canonical().catch(unlessStopped);
+    const liveRun = liveRunOf(answer);
+    if (!answer || liveRun === runId) return false;
+    if (liveRun) {
+      setPhase('continuing', { next_run_id: liveRun, previous_run_id: runId });
+      handOver(liveRun);
+    } else {
+      await readStream(CLOSING_SECONDS); // the event that ended the run is normally still on the stream
+      await settle(noted?.kind ?? 'terminal', answer);
+    }
+    return true;
+  }
+
+  async function settle(kind: 'terminal' | 'paused', known?: ConversationMessages) {
+    end();
+    const answer = known ?? (await canonical().catch((failure) => ({ error: asError(failure).message })));
+    stopped.signal.throwIfAborted();
+    const type = noted?.type ?? '';
+    setPhase(kind === 'paused' ? 'waiting' : 'terminal', { type });
+    send('run:settled', { ...followed(), kind, terminal_type: type, ...answer });
+  }
+
+  async function watchContinuation() {
+    const deadline = performance.now() + CONTINUATION_GRACE_SECONDS * second;
+    for (let waited = 0; waited < CONTINUATION_GRACE_SECONDS; waited += CONTINUATION_POLL_SECONDS) {
+      await pause(CONTINUATION_POLL_SECONDS);
+      const liveRun = liveRunOf(await canonical().catch(unlessStopped));
+      if (liveRun && liveRun !== runId) return handOver(liveRun);
+      if (performance.now() >= deadline) return;
+    }
+  }
+
+  function handOver(nextRunId: string) {
+    isLive = false;
+    send('run:continued', { agentId, conversationId, previousRunId: runId, runId: nextRunId });
+    continueWith(nextRunId);
+  }
+
+  function giveUp(failure: unknown) {
+    if (stopped.signal.aborted) return;
+    isLive = false;
+    const { message } = asError(failure);
+    setPhase('lost', { error: cut(message, 200) });
+    send('run:settled', { ...followed(), kind: 'lost', error: message });
+  }
+
+  function end() {
+    if (isLive) marks.remember(runId, seen);
+    isLive = false;
+  }
+
+  function setPhase(next: FollowPhase, detail: Partial<RunPhase> = {}) {
+    phase = next;
+    send('run:phase', { ...followed(), phase, ...detail });
+  }
+
+  async function canonical(): Promise<ConversationMessages> {
+    const path = route`/api/agents/${agentId}/conversations/${conversationId}/messages?limit=120`;
+    const limits = { timeoutMs: CANONICAL_SECONDS * second, signal: stopped.signal };
+    const answer: ConversationMessages = Object(await api('GET', path, undefined, limits));
+    stopped.signal.throwIfAborted();
+    // The sign-in page of a hotel's network names no live run either.
+    if ('raw' in answer) throw new Error('The answer did not come from the platform');
+    return answer;
+  }
+
+  /** A read that failed is no answer. */
+  function unlessStopped(): undefined {
+    stopped.signal.throwIfAborted();
+  }
+
+  async function pause(seconds: number) {
+    stopped.signal.throwIfAborted();
+    interruption = new AbortController();
+    await sleep(seconds * second, undefined, { signal: interruption.signal }).catch(unlessStopped);
+  }
+
+  return {
+    expectsContinuation,
+    isLive: () => isLive,
+    runId: () => runId,
+
+    /** Resolves when the follower has nothing more to tell. Whoever asked for the follow is answered before it begins. */
+    async start() {
+      await new Promise(setImmediate);
+      if (!stopped.signal.aborted) await run().catch(giveUp);
+    },
+    /** Without a word, and also when only its ending is left to tell. */
+    stop() {
+      end();
+      stopped.abort();
+      interruption?.abort();
+    },
+    /** A computer that slept has connections that are dead without knowing it. */
+    reconnectNow() {
+      if (isLive) interruption?.abort();
+    },
+    view: (): FollowView => ({
+      key: keyOf(agentId, conversationId),
+      agent_id: agentId,
+      conversation_id: conversationId,
+      run_id: runId,
+      phase,
+      attempt,
+      cursor,
+      events,
+      started_at: startedAt,
+      last_event_at: lastEventAt,
+      reason,
+    }),
+  };
+}
+
+const liveRunOf = (answer?: ConversationMessages) => String(answer?.active_run?.id ?? '');
+
+const asError = (failure: unknown) => (failure instanceof Error ? failure : new Error(String(failure)));

@@ -1,0 +1,36 @@
+// The work that goes on at this moment, across agents. The platform tells it only agent by agent.
+import { api } from '../platform/client.ts';
+import { route } from '../shared/platform-path.ts';
+import type { RunSummary } from '../shared/run-events.ts';
+
+const LIVE_RUN_STATUSES = new Set(['queued', 'running', 'awaiting_approval', 'awaiting_user_input']);
+const MOST_AGENTS = 60;
+const AT_ONCE = 5;
+
+/** Newest first; `failed` names the agents that could not be asked. */
+export async function runningWork(agentIds: unknown): Promise<{ runs: RunSummary[]; failed: string[] }> {
+  const given = (Array.isArray(agentIds) ? agentIds : []).map((id) => String(id ?? ''));
+  const ids = [...new Set(given.filter(Boolean))].slice(0, MOST_AGENTS);
+  const runs: RunSummary[] = [];
+  const failed: string[] = [];
+  for (let first = 0; first < ids.length; first += AT_ONCE) {
+    const group = ids.slice(first, first + AT_ONCE);
+    const answers = await Promise.allSettled(group.map(liveRunsOf));
+    runs.push(...answers.flatMap((one) => (one.status === 'fulfilled' ? one.value : [])));
+    failed.push(...group.filter((_, index) => answers[index]?.status === 'rejected'));
+  }
+  runs.sort((one, other) => startOf(other).localeCompare(startOf(one), 'en'));
+  return { runs, failed };
+}
+
+async function liveRunsOf(agentId: string): Promise<RunSummary[]> {
+  const { runs } = await api<{ runs?: RunSummary[] }>(
+    'GET',
+    route`/api/agents/${agentId}/runs?limit=15&light=1`,
+  );
+  return (runs ?? [])
+    .filter(({ status = '' }) => LIVE_RUN_STATUSES.has(status))
+    .map((run) => ({ ...run, agent_id: agentId }));
+}
+
+const startOf = (run: RunSummary) => String(run.created_at ?? '');
