@@ -1,6 +1,8 @@
 // The real app, started so that its parent process can drive its pages: DevTools messages pass over Node's own channel
 // between the two. The app itself opens no door for this.
+import { ask } from '../../app/src/local-actions/approval-sheet.ts';
 import { startApp } from '../../app/src/main.ts';
+import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
 import type { Connection, Message } from '../../app/src/shell/browser/pipe.ts';
 
 const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
@@ -40,7 +42,8 @@ async function passOn({ browser, write, onMessage }: Connection) {
     toParent(copy);
   });
 
-  process.on('message', (message: Message) => {
+  process.on('message', (message: Message | { card: ApprovalView }) => {
+    if ('card' in message) return void ask(message.card, { expiresAt: Date.now() + 245_000 });
     if (!message.sessionId && message.method === 'Target.setAutoAttach') {
       // the browser's own way would also catch new windows that pages ask for, and their requests would hang
       browser.on('Target.targetInfoChanged', ({ targetInfo }) => attachView(targetInfo));

@@ -1,5 +1,6 @@
 // The app on a practice platform and a practice computer: where every journey, picture and measurement begins.
 import type { Page } from 'playwright-core';
+import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
 import type { events, Qv2 } from '../../app/src/shared/channels.ts';
 import {
   practiceAccounts,
@@ -40,6 +41,8 @@ export async function startPracticeApp(options: PracticeOptions = {}) {
     qv2: bridgeOf(page),
     /** Resolves when the agents of the open business are on screen. */
     mainView: () => page.locator('#agent-list [data-agent]').first().waitFor(),
+    /** Puts a card before the owner that no action stands behind. */
+    showCard: (card: ApprovalView) => void app.process.send({ card }),
     /** Listens in the main window's page; the answer reads what was heard since. */
     async listen<Member extends EventMember>(member: Member) {
       const heard = await page.evaluateHandle((name: EventMember) => {

@@ -5,7 +5,7 @@ import { sessionState } from '../session/session-state.ts';
 import { cancelSignIn, signInByBrowser, signInByPassword } from '../session/sign-in-attempt.ts';
 import { signOut } from '../session/sign-out.ts';
 import { saveConfig } from '../settings/settings-record.ts';
-import { paintTrayMenu } from '../windows/tray.ts';
+import { paintTrayMenu, paintTrayTooltip } from '../windows/tray.ts';
 import { answer } from './registry.ts';
 
 export function registerSessionChannels() {
@@ -22,6 +22,7 @@ export function registerSessionChannels() {
     const lang = chosen || 'en';
     saveConfig({ ui_language: lang });
     paintTrayMenu();
+    paintTrayTooltip();
     return api('POST', '/api/auth/language', { lang }).catch(() => ({ ok: false }));
   });
 }
