@@ -7,6 +7,7 @@ import { registerBusinessChannels } from './channels/businesses.ts';
 import { registerChatChannels } from './channels/chat.ts';
 import { registerPassThroughChannels } from './channels/pass-through-rows/index.ts';
 import { registerRunChannels } from './channels/runs.ts';
+import { registerPermissionChannels } from './channels/permissions.ts';
 import { registerSessionChannels } from './channels/session.ts';
 import { registerWindowChannels } from './channels/windows.ts';
 import { serveFiles } from './foundation/serve-files.ts';
@@ -114,6 +115,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerPassThroughChannels();
   registerChatChannels(noWorkPlaces);
   registerRunChannels();
+  registerPermissionChannels();
   registerAppInfoChannels();
   registerWindowChannels();
   registerApprovalChannels();

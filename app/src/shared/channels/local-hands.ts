@@ -20,7 +20,7 @@ export const requests = {
   >().on('permissions:set-mode'),
   permissionsAddFolder: asks<
     [opts?: { access?: FolderAccess; agentId?: string }],
-    PolicyView & { cancelled?: true; error?: string }
+    PolicyView & { cancelled?: boolean; error?: string }
   >().on('permissions:add-folder'),
   permissionsFolderAccess: asks<[id: string, access: FolderAccess], PolicyView>().on(
     'permissions:folder-access',
