@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { answered, openAgent, write } from './support/chat.ts';
 import type { PracticeApp } from './support/practice-app.ts';
 import { longLetter, sampleCards } from './support/sample-cards.ts';
 
@@ -15,6 +16,22 @@ export interface Scene {
 export const scenes: Scene[] = [
   { name: 'sign-in', signedOut: true, prepare: ({ page }) => page.locator('#auth-card').waitFor() },
   { name: 'main-view', prepare: ({ mainView }) => mainView() },
+  {
+    name: 'conversation-at-rest',
+    async prepare(app) {
+      await openAgent(app, 'agent-omar');
+      await write(app, 'Sum up the week for me. #plan');
+      await answered(app);
+    },
+  },
+  {
+    name: 'reply-under-way',
+    async prepare(app) {
+      await openAgent(app, 'agent-omar');
+      await write(app, 'How did the last weeks go? #backlog 100');
+      await app.page.locator('.msg.pending', { hasText: 'That is the whole report.' }).waitFor();
+    },
+  },
   { name: 'businesses', prepare: ({ page }) => page.locator('#business-switcher > button').click() },
   { name: 'settings', prepare: ({ page }) => page.locator('#btn-settings').click() },
   cardScene('long-text', ({ platform }) => {

@@ -13,6 +13,13 @@ export const long = (pieces = 1000): Script =>
     yield { say, every: LONG_MS / count };
   };
 
+/** The same report, but the run stays alive for a minute after it: whoever comes back has all pieces to catch up with. */
+export const backlog = (pieces = 5000): Script =>
+  async function* (task) {
+    yield* long(pieces)(task);
+    await task.pause(60_000);
+  };
+
 export const slow = (pieces = 60): Script =>
   async function* () {
     yield { say: numberedPieces(1, pieces), every: 1000 };

@@ -3,11 +3,11 @@ import '../look/base.css';
 import './window.css';
 
 import { startIcons } from '../look/icons.ts';
-import { $ } from '../shared/element.ts';
 import { startSheets } from '../shared/sheets.ts';
 import { startTooltip } from '../shared/tooltip.ts';
 import { loadSidebar, startAgents } from './agents/index.ts';
 import { startBusinesses } from './businesses/index.ts';
+import { boxDraft, drafts, editBox, startComposer } from './composer/index.ts';
 import { startConversations } from './conversations/index.ts';
 import { startLinks } from './layout/index.ts';
 import { sayAside, startRun } from './run/index.ts';
@@ -21,12 +21,9 @@ startIcons();
 startTooltip();
 startLinks();
 startSignIn();
-startTranscript({
-  boxDraft: () => ({ text: $<HTMLTextAreaElement>('input').value }),
-  editBox: ({ text }) => void ($<HTMLTextAreaElement>('input').value = text),
-  sayAside,
-});
-startRun();
+startTranscript({ boxDraft, editBox, sayAside });
+startRun({ keepNote: drafts.add });
+startComposer();
 startBusinesses({ openAgents: loadSidebar });
 startConversations();
 startAgents();

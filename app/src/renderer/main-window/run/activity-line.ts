@@ -26,7 +26,14 @@ export function setActivity(words: Words) {
   endAside();
 }
 
-/** For what is not about the run: after a moment the line goes back to what it said before. */
+/** What the agent does now. It never replaces the words that say the run is stopping, nor cuts an aside short. */
+export function sayProgress(words: Words) {
+  if (state.run.cancelPending || words === standing) return;
+  standing = words;
+  paint();
+}
+
+/** For what the owner did or must know meanwhile: after a moment the line goes back to what it said before. */
 export function sayAside(words: Words) {
   clearTimeout(aside?.timer);
   aside = { words, timer: setTimeout(endAside, asideLasts) };

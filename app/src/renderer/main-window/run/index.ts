@@ -1,13 +1,27 @@
 // The run of the open conversation: following it, saying what it does, correcting and stopping it.
 import './run.css';
 import { startActivityLine } from './activity-line.ts';
+import { startFollowing } from './follow-run.ts';
+import { startLiveReplies } from './live-replies.ts';
+import { startPlan } from './plan.ts';
+import { startSettling } from './run-settled.ts';
+import { startSteerBar, type KeepNote } from './steer-bar.ts';
 
 export { activityText, sayAside, setActivity } from './activity-line.ts';
 export { everySecond, stepsElapsed } from './clock.ts';
+export { followApprovedRun, followStartedRun, restoreActiveRun } from './follow-run.ts';
+export { renderPlan } from './plan.ts';
+export { makeReplyStream } from './reply-stream.ts';
 export { alsoOnRunEvent, eventKey, onRunEvent, onStep, unknownEvents } from './run-event-table.ts';
 export { changeRun, onRunChanged } from './run-state.ts';
+export { steerRun, stopRun } from './steer-and-stop.ts';
 export { localStepLabel, quietStepLabel } from './step-labels.ts';
 
-export function startRun() {
+export function startRun({ keepNote }: { keepNote: KeepNote }) {
   startActivityLine();
+  startFollowing();
+  startLiveReplies();
+  startPlan();
+  startSettling();
+  startSteerBar(keepNote);
 }

@@ -5,6 +5,13 @@ import { localize } from '../../words/bound-texts.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { t } from '../../words/lookup.ts';
 
+const lastSteps: (() => Promise<void>)[] = [];
+
+/** `save` is waited for while the session still stands. */
+export function beforeSignOut(save: () => Promise<void>) {
+  lastSteps.push(save);
+}
+
 export function startSignOut() {
   $('btn-disconnect').onclick = signOut;
   qv2.onSessionEnded(() => void endAccount());
@@ -18,6 +25,7 @@ async function signOut() {
   button.disabled = true;
   error.textContent = '';
   try {
+    await Promise.allSettled(lastSteps.map((save) => save()));
     await qv2.disconnect();
   } catch (failure) {
     localize(error, () => friendlyError(failure));

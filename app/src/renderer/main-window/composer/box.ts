@@ -1,0 +1,37 @@
+// The text box with the attachments that go with it.
+import { $ } from '../../shared/element.ts';
+import type { Draft } from './outgoing-text.ts';
+
+let attachments: Draft['attachments'] = [];
+const painters: (() => void)[] = [];
+
+export const box = () => $<HTMLTextAreaElement>('input');
+
+export function boxDraft(): Draft {
+  return { text: box().value, attachments };
+}
+
+/** A change in the owner's name, as if it had been typed: it becomes the draft. The caret goes to the end. */
+export function editBox(change: Partial<Draft>) {
+  showInBox({ ...boxDraft(), ...change });
+  box().dispatchEvent(new Event('input', { bubbles: true }));
+  box().focus();
+}
+
+/** Shows a draft that is known already. */
+export function showInBox(draft: Draft) {
+  // writing the same text again would move the caret and end an input method's word
+  if (box().value !== draft.text) box().value = draft.text;
+  attachments = draft.attachments;
+  for (const paint of painters) paint();
+}
+
+export function onBoxEdited(listener: () => void) {
+  box().addEventListener('input', listener);
+}
+
+/** For what looks different with the content of the box, whoever changed it. */
+export function paintWithBox(paint: () => void) {
+  painters.push(paint);
+  onBoxEdited(paint);
+}

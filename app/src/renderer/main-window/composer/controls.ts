@@ -1,0 +1,75 @@
+// How the box and its button look and answer, with the state of the run and with what is typed.
+import { iconEl } from '../../look/icons.ts';
+import { $ } from '../../shared/element.ts';
+import { textDirection } from '../../shared/markdown/text-direction.ts';
+import { localize } from '../../words/bound-texts.ts';
+import { t } from '../../words/lookup.ts';
+import { onPlace, place } from '../place/index.ts';
+import { onRunChanged, stopRun } from '../run/index.ts';
+import { state } from '../window-state.ts';
+import { box, boxDraft, paintWithBox } from './box.ts';
+import { handleComposerKey, onComposerKey } from './composer-keys.ts';
+import { send } from './send-message.ts';
+
+const button = () => $<HTMLButtonElement>('btn-send');
+
+export function startControls() {
+  localize(box(), () => t('composer_label'), 'ariaLabel');
+  box().addEventListener('keydown', handleComposerKey);
+  onComposerKey('send', sendOnEnter);
+  button().onclick = press;
+  // a press anywhere in the frame leaves the caret in the box
+  $('composer-frame').onmousedown = (event) => {
+    if (event.target === box()) return;
+    event.preventDefault();
+    box().focus();
+  };
+
+  paint();
+  paintWithBox(paint);
+  onRunChanged(paint);
+  onPlace('entered', takeFocus);
+}
+
+function sendOnEnter(event: KeyboardEvent) {
+  if (event.key !== 'Enter' || event.shiftKey) return false;
+  void send();
+  return true;
+}
+
+function press(event: MouseEvent) {
+  if (!stops()) return void send();
+  // the second half of a double click on "send" must not stop what the first began
+  if (event.detail < 2) void stopRun();
+}
+
+function isEmpty() {
+  const { text, attachments } = boxDraft();
+  return !text.trim() && !attachments.length;
+}
+
+const stops = () => state.run.busy && isEmpty();
+
+function placeholder() {
+  return t(state.run.busy ? 'composer_placeholder_live' : 'composer_placeholder');
+}
+
+function paint() {
+  box().disabled = !place.agentId;
+  box().dir = textDirection(box().value);
+  localize(box(), placeholder, 'placeholder');
+
+  const stop = stops();
+  button().disabled = stop ? !state.run.runId : isEmpty();
+  if (button().firstChild && button().classList.contains('stop') === stop) return;
+  button().classList.toggle('stop', stop);
+  button().replaceChildren(iconEl(stop ? 'stop' : 'send', 16));
+  const label = () => t(stop ? 'stop_run' : 'send');
+  localize(localize(button(), label, 'tip'), label, 'ariaLabel');
+}
+
+/** An opened conversation is there to be written in, unless the owner is at work in another field or in a sheet. */
+function takeFocus() {
+  if (!document.activeElement?.closest('input, textarea, select, dialog, [role=dialog], [role=menu]'))
+    box().focus();
+}

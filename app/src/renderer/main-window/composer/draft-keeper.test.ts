@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { makeDraftKeeper, type DraftPlace } from './draft-keeper.ts';
+
+const at = (conversationId: string) => ({ agentId: 'ben', conversationId });
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+/** A keeper with a box and a store, whose drafts are named by their conversation. */
+function composer(stored: Record<string, string> = {}) {
+  const store = { failing: false, persistent: true };
+  const box = { text: '' };
+  const warnings: string[] = [];
+  const keeper = makeDraftKeeper({
+    async read({ conversationId }: DraftPlace) {
+      if (store.failing) throw new Error('unreadable');
+      return { text: stored[conversationId] ?? '' };
+    },
+    async write({ conversationId }, text) {
+      if (store.failing) throw new Error('disk full');
+      if (text) stored[conversationId] = text;
+      else delete stored[conversationId];
+      return store;
+    },
+    show: ({ text }) => (box.text = text),
+    warn: (trouble) => warnings.push(trouble),
+  });
+  const type = (text: string) => keeper.changed({ text: (box.text += text), attachments: [] });
+  return { ...keeper, type, box, store, stored, warnings };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => void vi.useRealTimers());
+
+test('a draft is saved after a pause or on leaving, and comes back in its own place only', async () => {
+  const { enter, type, box, stored } = composer();
+  enter(at('a'));
+  await settle();
+  type('Hello');
+  await vi.advanceTimersByTimeAsync(349);
+  expect(stored).toEqual({});
+  await vi.advanceTimersByTimeAsync(1);
+  expect(stored).toEqual({ a: 'Hello' });
+
+  type(' there');
+  enter(at('b'));
+  expect([box.text, stored]).toEqual(['', { a: 'Hello there' }]);
+  enter(at('a'));
+  expect(box.text).toBe('Hello there');
+});
+
+test('passing through a place never deletes its draft, also when it could not be read', async () => {
+  const { enter, box, store, stored } = composer({ a: 'Kept', b: 'Also kept' });
+  enter(at('a'));
+  store.failing = true;
+  enter(at('b'));
+  await settle();
+  expect(box.text).toBe('');
+  store.failing = false;
+  enter(at('c'));
+  enter(at('b'));
+  await settle();
+  expect([box.text, stored]).toEqual(['Also kept', { a: 'Kept', b: 'Also kept' }]);
+});
+
+test.each([false, true])(
+  'what is typed during the read goes behind the stored text (left: %s)',
+  async (left) => {
+    const { enter, type, box, stored } = composer({ a: 'Stored' });
+    enter(at('a'));
+    type('typed');
+    if (left) enter(at('b'));
+    await settle();
+    expect([box.text, stored]).toEqual([left ? '' : 'Stored\n\ntyped', { a: 'Stored\n\ntyped' }]);
+  },
+);
+
+test('what is typed before an agent’s newest conversation is known comes along into it', async () => {
+  const { enter, type, carryThrough, box, stored } = composer({ a: 'Stored' });
+  enter(at(''));
+  type('Quick');
+  carryThrough(() => enter(at('a')));
+  await settle();
+  expect([box.text, stored]).toEqual(['Stored\n\nQuick', { a: 'Stored\n\nQuick' }]);
+});
+
+test('a first message stays stored until it is delivered; what was typed since follows the conversation', async () => {
+  const { enter, type, take, named, box, stored } = composer();
+  enter(at(''));
+  await settle();
+  type('First');
+  const leaving = take();
+  expect([box.text, stored]).toEqual(['', { '': 'First' }]);
+
+  type('Second');
+  named('a');
+  leaving.delivered();
+  expect([box.text, stored]).toEqual(['Second', { a: 'Second' }]);
+  enter(at(''));
+  expect(box.text).toBe('');
+});
+
+test('a message that failed comes back where it was written, before what was typed since', async () => {
+  const { enter, type, take, box, stored } = composer();
+  enter(at('a'));
+  type('First');
+  const leaving = take();
+  type('Second');
+  enter(at('b'));
+  leaving.giveBack();
+  await settle();
+  expect([box.text, stored]).toEqual(['', { a: 'First\n\nSecond' }]);
+});
+
+test('a note that was taken leaves the box, and what was typed behind it stays', () => {
+  const { enter, type, lend, box } = composer();
+  enter(at('a'));
+  type('Shorter');
+  const taken = lend();
+  type(' And kind');
+  taken();
+  expect(box.text).toBe('And kind');
+});
+
+test('the owner hears once that a draft is not on disk, and of every save that failed', async () => {
+  const { enter, type, saveNow, store, stored, warnings } = composer();
+  store.persistent = false;
+  enter(at('a'));
+  for (const failing of [false, false, true]) {
+    store.failing = failing;
+    type('x');
+    await saveNow();
+  }
+  expect(warnings).toEqual(['draft_session_only', 'draft_save_failed']);
+
+  store.failing = false;
+  enter(at('b'));
+  expect(stored).toEqual({ a: 'xxx' });
+});

@@ -1,0 +1,167 @@
+// What was typed belongs to one agent and one conversation. It is kept here for the life of the page, and its text in the
+// store across restarts. Nothing the owner wrote is ever replaced: where two texts meet, they stand one after the other.
+import { emptyDraft, type Draft } from './outgoing-text.ts';
+
+/** The conversation is empty while it is new. */
+export interface DraftPlace {
+  agentId: string;
+  conversationId: string;
+}
+
+export interface DraftSurroundings {
+  read(place: DraftPlace): Promise<{ text: string }>;
+  write(place: DraftPlace, text: string): Promise<{ persistent: boolean }>;
+  /** Puts a draft into the box. */
+  show(draft: Draft): void;
+  /** The open draft is not safely on disk. */
+  warn(trouble: 'draft_session_only' | 'draft_save_failed'): void;
+}
+
+/** A draft that has left the box. The store holds on to its text until one of the two is called. */
+export interface Leaving {
+  delivered(): void;
+  giveBack(): void;
+}
+
+const savePause = 350;
+
+export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) {
+  const memory = new Map<string, Draft>();
+  const reading = new Set<string>();
+  /** One object for each visit; it is renamed in place, so what holds it follows a new conversation to its id. */
+  let open: DraftPlace = { agentId: '', conversationId: '' };
+  /** The owner changed the open draft, and the store doesn't have that yet. */
+  let unsaved = false;
+  let typedHere = false;
+  let saidSessionOnly = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const keyOf = ({ agentId, conversationId }: DraftPlace) => JSON.stringify([agentId, conversationId]);
+  const draftAt = (place: DraftPlace) => memory.get(keyOf(place)) ?? emptyDraft;
+
+  function enter(place: DraftPlace) {
+    void saveNow();
+    open = { ...place };
+    typedHere = saidSessionOnly = false;
+    show(draftAt(open));
+    if (open.agentId && !memory.has(keyOf(open))) void restore({ ...place });
+  }
+
+  async function restore(place: DraftPlace) {
+    const key = keyOf(place);
+    if (reading.has(key)) return;
+    reading.add(key);
+    try {
+      const stored = { ...emptyDraft, text: (await read(place)).text };
+      const typedMeanwhile = memory.get(key);
+      if (!typedMeanwhile) put(place, stored);
+      else if (stored.text) keep(place, joined(stored, typedMeanwhile));
+    } catch (failure) {
+      console.error('A draft was not read', failure); // the next visit tries again
+    } finally {
+      reading.delete(key);
+    }
+  }
+
+  /** The new conversation has its id: its draft moves there. */
+  function named(conversationId: string) {
+    const before = { ...open };
+    open.conversationId = conversationId;
+    memory.set(keyOf(open), draftAt(before));
+    keep(before, emptyDraft);
+    if (draftAt(open).text) void save(open);
+  }
+
+  function changed(draft: Draft) {
+    if (!open.agentId) return;
+    memory.set(keyOf(open), draft);
+    typedHere = unsaved = true;
+    clearTimeout(timer);
+    timer = setTimeout(saveNow, savePause);
+  }
+
+  async function saveNow() {
+    clearTimeout(timer);
+    if (!unsaved) return;
+    unsaved = false;
+    await save(open);
+  }
+
+  /** Empties the box for a send. */
+  function take(): Leaving {
+    const place = open;
+    const sent = draftAt(place);
+    void saveNow();
+    put(place, emptyDraft);
+    return {
+      delivered: () => void save(place),
+      giveBack: () => keep(place, joined(sent, draftAt(place))),
+    };
+  }
+
+  /** For a text that stays in the box while it is on its way: the answer removes it, and leaves what was typed since. */
+  function lend(): () => void {
+    const place = open;
+    const lent = draftAt(place);
+    return () => {
+      const { text, attachments } = draftAt(place);
+      keep(place, {
+        text: text.startsWith(lent.text) ? text.slice(lent.text.length).trimStart() : text,
+        // they were part of the text only when nothing was typed
+        attachments: lent.text.trim()
+          ? attachments
+          : attachments.filter((one) => !lent.attachments.includes(one)),
+      });
+    };
+  }
+
+  /** Adds words to the draft of a place, open or not. */
+  function add(place: DraftPlace, text: string) {
+    keep(place, joined(draftAt(place), { ...emptyDraft, text }));
+  }
+
+  /** For a move that the owner didn't make: what they are typing comes along. */
+  function carryThrough(move: () => void) {
+    if (!typedHere) return move();
+    const typed = draftAt(open);
+    keep(open, emptyDraft);
+    move();
+    keep(open, joined(draftAt(open), typed));
+  }
+
+  function put(place: DraftPlace, draft: Draft) {
+    memory.set(keyOf(place), draft);
+    if (keyOf(place) === keyOf(open)) show(draft);
+  }
+
+  function keep(place: DraftPlace, draft: Draft) {
+    put(place, draft);
+    void save(place);
+  }
+
+  async function save(place: DraftPlace) {
+    const { text } = draftAt(place);
+    const stillInBox = () => text !== '' && place === open && draftAt(place).text !== '';
+    try {
+      const { persistent } = await write({ ...place }, text);
+      if (persistent || saidSessionOnly || !stillInBox()) return;
+      saidSessionOnly = true;
+      warn('draft_session_only');
+    } catch (failure) {
+      console.error('A draft was not saved', failure);
+      if (!stillInBox()) return;
+      unsaved = true;
+      warn('draft_save_failed');
+    }
+  }
+
+  return { enter, named, changed, saveNow, take, lend, add, carryThrough };
+}
+
+function joined(first: Draft, second: Draft): Draft {
+  const texts = new Set([first.text, second.text].filter((text) => text.trim()));
+  return {
+    text: [...texts].join('\n\n'),
+    attachments: [...new Set([...first.attachments, ...second.attachments])],
+  };
+}

@@ -1,0 +1,27 @@
+// Binds the keeper of drafts to the box, to the owner's moves and to the store of the main process.
+import { qv2 } from '../../shared/qv2.ts';
+import { t } from '../../words/lookup.ts';
+import { onPlace, place } from '../place/index.ts';
+import { sayAside } from '../run/index.ts';
+import { beforeSignOut } from '../sign-in/index.ts';
+import { state } from '../window-state.ts';
+import { boxDraft, onBoxEdited, showInBox } from './box.ts';
+import { makeDraftKeeper } from './draft-keeper.ts';
+
+const account = () => state.user?.id ?? '';
+
+export const drafts = makeDraftKeeper({
+  read: ({ agentId, conversationId }) => qv2.draftRead(account(), agentId, conversationId),
+  write: ({ agentId, conversationId }, text) => qv2.draftWrite(account(), agentId, conversationId, text),
+  show: showInBox,
+  warn: (trouble) => sayAside(() => t(trouble)),
+});
+
+export function startDrafts() {
+  onBoxEdited(() => drafts.changed(boxDraft()));
+  onPlace('entered', () => drafts.enter(place));
+  onPlace('named', () => drafts.named(place.conversationId));
+  beforeSignOut(drafts.saveNow);
+  // a closing window may not get to say goodbye, so losing the focus saves as well
+  for (const event of ['blur', 'pagehide']) window.addEventListener(event, () => void drafts.saveNow());
+}

@@ -1,0 +1,96 @@
+// The road of one message to the platform. The reply is the run feature's: only its settle ends the busy state.
+import type { ChatStarted, ChatStartInput } from '../../../shared/chat-records.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import { friendlyError } from '../../words/failure-sentences.ts';
+import { lookupLanguage, t } from '../../words/lookup.ts';
+import { isOpen, keptFor, nameConversation, place, stillHere } from '../place/index.ts';
+import { changeRun, followStartedRun, restoreActiveRun, setActivity } from '../run/index.ts';
+import { appendFailure, transcript } from '../transcript/index.ts';
+import { state } from '../window-state.ts';
+
+export interface SendOptions {
+  /** The message answers the open question, and may go while the run is still busy. */
+  answering?: boolean;
+  inputRequestId?: string;
+  imageRefs?: string[];
+}
+
+export type SendResult = { ok: true; run_id: string } | { ok: false; stale?: true; error: string };
+
+type MoreFields = (options: SendOptions) => Partial<ChatStartInput>;
+
+const moreFields: MoreFields[] = [];
+/** The rows of a message that wasn't sent; they go when the next one is tried. */
+const lastFailure = keptFor('conversation', (): HTMLElement[] => []);
+
+/** `fields` is asked at every send, and what it answers goes with the message. */
+export function addToSend(fields: MoreFields) {
+  moreFields.push(fields);
+}
+
+/** Sends in the open conversation and never throws. `displayText` is what the owner's bubble shows. */
+export async function sendText(
+  message: string,
+  displayText = '',
+  options: SendOptions = {},
+): Promise<SendResult> {
+  const { agentId } = place;
+  if (!message || !agentId) return { ok: false, error: 'nothing to send' };
+  if (state.run.busy && !options.answering) return { ok: false, error: 'busy' };
+
+  const here = stillHere('conversation');
+  const showOwnWords = () => transcript().append({ role: 'user', content: displayText || message });
+  for (const row of lastFailure().splice(0)) row.remove();
+  changeRun({ busy: true, runId: '' });
+  // an answer may be refused, so its bubble waits until it is taken
+  const bubble = options.answering ? undefined : showOwnWords();
+  setActivity(() => t('thinking'));
+
+  try {
+    const answer = await qv2.sendChat(agentId, payload(message, options));
+    if (answer.error) {
+      if (here()) endUnsent();
+      return { ok: false, stale: true, error: answer.detail };
+    }
+    const runId = runOf(answer);
+    const conversationId = answer.conversation?.id;
+    if (here()) {
+      if (conversationId) nameConversation(conversationId);
+      if (!bubble) showOwnWords();
+      followStartedRun(runId);
+    } else if (conversationId && isOpen(agentId, conversationId) && !state.run.busy) {
+      restoreActiveRun({ id: runId }); // the owner came back before the platform knew of the run
+    }
+    return { ok: true, run_id: runId };
+  } catch (failure) {
+    if (here()) endUnsent();
+    if (here() && bubble) showFailure(bubble, failure);
+    return { ok: false, error: failure instanceof Error ? failure.message : String(failure) };
+  }
+}
+
+function payload(message: string, options: SendOptions): ChatStartInput {
+  const { inputRequestId, imageRefs } = options;
+  const fields: ChatStartInput = {
+    message,
+    conversation_id: place.conversationId || undefined,
+    ui_language: lookupLanguage(),
+    team_mission_input_request_id: inputRequestId || undefined,
+    image_refs: imageRefs?.length ? imageRefs : undefined,
+  };
+  return moreFields.reduce((all, more) => ({ ...all, ...more(options) }), fields);
+}
+
+const runOf = (started: ChatStarted) =>
+  started.followed_run_id || started.followup_run_id || started.run_id || '';
+
+function endUnsent() {
+  changeRun({ busy: false });
+  setActivity('');
+}
+
+function showFailure(bubble: HTMLElement, failure: unknown) {
+  bubble.classList.add('unsent');
+  const reason = appendFailure(() => `${t('send_error')}: ${friendlyError(failure)}`);
+  lastFailure().push(bubble, reason);
+}

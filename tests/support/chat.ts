@@ -1,0 +1,25 @@
+// What an owner does in the chat, for journeys, pictures and the bench.
+import type { PracticeApp } from './practice-app.ts';
+
+type App = Pick<PracticeApp, 'page'>;
+
+/** Resolves once the agent's newest conversation is on screen, or its start cards. */
+export async function openAgent({ page }: App, agentId: string) {
+  await page.locator(`#agent-list [data-agent="${agentId}"]`).click();
+  await page.locator('#messages :is(.msg, .start)').first().waitFor();
+}
+
+export async function write({ page }: App, text: string) {
+  await page.locator('#input').fill(text);
+  await page.locator('#input').press('Enter');
+}
+
+/** Resolves once the newest row is a reply that the platform has stored, and the run is over. */
+export async function answered({ page }: App) {
+  await page.locator('#messages .msg.agent[data-message-id]:last-child').waitFor({ timeout: 30_000 });
+  await page.locator('#btn-send:not(.stop)').waitFor();
+}
+
+/** The text of the scenes that count their pieces, so that a gap or a doubled one shows. */
+export const pieces = (last: number) =>
+  Array.from({ length: last }, (_, index) => `Piece ${index + 1}.`).join(' ');
