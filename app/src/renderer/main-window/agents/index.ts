@@ -10,7 +10,6 @@ import { startRoster } from './roster.ts';
 import { startSidebar } from './sidebar.ts';
 
 export { currentAgent, managerDisplayName, plainAgentName, roleLabel } from './agent-names.ts';
-export { makeAvatar } from '../../shared/avatar.ts';
 export { loadSidebar, readWithRoster } from './roster.ts';
 export { drawAgentRowsBy, renderSidebar } from './sidebar.ts';
 

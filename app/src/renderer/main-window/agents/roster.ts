@@ -4,6 +4,7 @@ import { businesses } from '../businesses/index.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { place, stillHere, whenSettled } from '../place/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
+import { transcript } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
 import { plainAgentName } from './agent-names.ts';
 import { paintChatHead } from './chat-head.ts';
@@ -27,27 +28,31 @@ export function readWithRoster(read: () => Promise<unknown>) {
   besideReads.push(read);
 }
 
-/** Never fails. A quiet load shows nothing while it runs or when it fails. */
+/**
+ * Never fails. A quiet load shows nothing while it runs or when it fails, and opens an agent only when it is the first
+ * to succeed.
+ */
 export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   if (!businesses.ready) return;
   const here = stillHere('business');
-  if (!quiet && !state.roster.read) showRosterLoading();
+  const { roster } = state;
+  if (!quiet && !roster.read) showRosterLoading();
   try {
     const [{ agents }, manager] = await Promise.all([
       qv2.operations(),
-      state.roster.manager ?? readManager(),
+      roster.manager ?? readManager(),
       ...besideReads.map((read) => read().catch(reportError)),
     ]);
     if (!here()) return;
-    const isFirst = !state.roster.read;
-    state.roster.read = true;
-    state.roster.manager = manager ?? state.roster.manager;
-    state.roster.agents = (agents ?? []).filter(({ agent }) => !agent.metadata?.is_agent_manager);
+    const isFirst = !roster.read;
+    roster.read = true;
+    roster.manager = manager ?? roster.manager;
+    roster.agents = (agents ?? []).filter(({ agent }) => !agent.metadata?.is_agent_manager);
     renderSidebar();
     paintChatHead();
     if (!quiet || isFirst) openFirstAgent();
   } catch (failure) {
-    if (here() && !quiet && !state.roster.read) showRosterFailure(failure, loadSidebar);
+    if (here() && !quiet && !roster.read) showRosterFailure(failure, loadSidebar);
   }
 }
 
@@ -58,6 +63,8 @@ async function readManager() {
 }
 
 function openFirstAgent() {
+  if (place.agentId) return;
   const first = state.roster.manager?.agent_id ?? state.roster.agents[0]?.agent.id;
-  if (first && !place.agentId) void selectAgent(first);
+  if (first) void selectAgent(first);
+  else transcript().clear(); // of the note of a load that failed
 }

@@ -2,10 +2,12 @@
 import type { AgentSummary, ManagerRef } from '../../../shared/records.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { $, el } from '../../shared/element.ts';
+import { isComposing } from '../../shared/keys.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
-import { failedNote, loadingNote } from '../../words/load-notes.ts';
+import { loadingNote } from '../../words/load-notes.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
 import { onPlace, place } from '../place/index.ts';
+import { renderChatFailure, renderChatLoading } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
 import { flatAgentRows, managerRow, workingNow } from './agent-rows.ts';
 
@@ -17,12 +19,14 @@ let drawAgentRows: DrawAgentRows = flatAgentRows;
 export function startSidebar() {
   const search = $<HTMLInputElement>('agent-search');
   search.oninput = renderSidebar;
-  search.onkeydown = ({ key, isComposing }) => {
+  search.onkeydown = (event) => {
     const first = $('agent-list').querySelector<HTMLElement>('[data-agent]');
-    if (key === 'Enter' && !isComposing && search.value.trim()) first?.click();
-    if (key !== 'ArrowDown') return;
-    first?.focus();
-    return false;
+    if (isComposing(event)) return;
+    if (event.key === 'Enter' && search.value.trim()) first?.click();
+    if (event.key === 'ArrowDown') {
+      event.preventDefault();
+      first?.focus();
+    }
   };
   walkByArrows($('agent-list'), '[data-agent]');
   onPlace('business', () => (search.value = ''));
@@ -58,8 +62,13 @@ export function showRosterLoading() {
   $('agent-list').replaceChildren(loadingNote('side_main'));
 }
 
+/** It is told in the chat, which has no agent to show and more room. */
 export function showRosterFailure(failure: unknown, retry: () => unknown) {
-  $('agent-list').replaceChildren(failedNote(failure, retry));
+  $('agent-list').replaceChildren();
+  renderChatFailure(failure, () => {
+    renderChatLoading();
+    retry();
+  });
 }
 
 function findsManager({ name }: ManagerRef, query: string) {

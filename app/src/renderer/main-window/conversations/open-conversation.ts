@@ -1,6 +1,7 @@
 // The one way into a conversation. A later opening always wins over one that still waits for the platform.
 import { qv2 } from '../../shared/qv2.ts';
 import { moveTo, place, stillHere, whenOpened } from '../place/index.ts';
+import { renderChatFailure, renderChatLoading, renderStart } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
 import { hideConversationPanel, readConversations } from './conversation-list.ts';
 
@@ -12,6 +13,7 @@ export async function selectAgent(agentId: string, conversationId = ''): Promise
   const isOtherAgent = agentId !== place.agentId;
   hideConversationPanel();
   moveTo(agentId, conversationId);
+  renderChatLoading();
   if (!conversationId) return openNewest();
   // the messages don't need the list, and the panel reads it again when it opens
   if (isOtherAgent) readConversations().catch(() => {});
@@ -30,6 +32,7 @@ export function newConversation() {
 }
 
 async function openNewest() {
+  const began = performance.now();
   const visit = stillHere('conversation');
   // a message sent while the list was read has begun a conversation, and the owner stays in it
   const here = () => visit() && !place.conversationId && !state.run.busy;
@@ -38,6 +41,7 @@ async function openNewest() {
     if (!here()) return;
     if (!newest) return paintStart();
     moveTo(place.agentId, newest.id);
+    renderChatLoading(performance.now() - began);
   } catch (failure) {
     if (here()) paintFailure(failure);
     return;
@@ -56,10 +60,11 @@ async function readAndPaint() {
 }
 
 function paintStart() {
+  renderStart();
   whenOpened.run(null);
 }
 
 function paintFailure(failure: unknown) {
-  console.error('The conversation was not read', failure);
+  renderChatFailure(failure, () => selectAgent(place.agentId, place.conversationId));
   whenOpened.run(null);
 }

@@ -24,7 +24,7 @@ export const paintOrder =
     };
   };
 
-/** A conversation was opened. Without an answer (start cards, a failed reading) only what needs none is painted. */
+/** A conversation was opened. The answer is null behind the start cards and after a failed reading. */
 export const whenOpened = paintOrder<ConversationMessages | null>()(
   'messages',
   'plan',

@@ -86,11 +86,11 @@ export function renderStart() {
   transcript().showInstead(startCards((request) => started.neighbours.editBox({ text: request })));
 }
 
-/** A conversation that is read quickly shows no note at all. */
-export function renderChatLoading() {
+/** A conversation that is read quickly shows no note at all. `waitedMs`: how long the owner has waited already. */
+export function renderChatLoading(waitedMs = 0) {
   const note = loadingNote();
   note.classList.add('chat-loading');
-  transcript().showInstead(note, loadingShownAfterMs);
+  transcript().showInstead(note, Math.max(loadingShownAfterMs - waitedMs, 0));
 }
 
 export function renderChatFailure(failure: unknown, retry?: () => unknown) {
