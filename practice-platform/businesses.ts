@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { Accounts } from './accounts.ts';
 import { fewSentences } from './agents/few-sentences.ts';
 import { minuteOfResearch } from './agents/minute-of-research.ts';
-import { noticeOnComputer } from './agents/notice-on-computer.ts';
+import { errandOnComputer } from './agents/errand-on-computer.ts';
 import type { Script } from './agents/script.ts';
 import { weekInNumbers } from './agents/week-in-numbers.ts';
 import { asText, businessOf, Refusal, type Call, type Routes } from './routes.ts';
@@ -34,7 +34,7 @@ const atStart = (): Business[] => [
     owner: 'owner-dana',
     agents: [
       { id: 'agent-maya', name: 'Maya', role: 'Team lead', script: weekInNumbers, isManager: true },
-      { id: 'agent-noa', name: 'נועה', role: 'Customer service', script: noticeOnComputer },
+      { id: 'agent-noa', name: 'נועה', role: 'Customer service', script: errandOnComputer },
       { id: 'agent-ben', name: 'Ben', role: 'Bookkeeping', script: weekInNumbers },
       { id: 'agent-iris', name: 'Iris', role: 'Purchasing', script: minuteOfResearch },
       { id: 'agent-omar', name: 'Omar', role: 'marketing', script: fewSentences },
@@ -53,7 +53,7 @@ const atStart = (): Business[] => [
     agents: [
       { id: 'agent-ruth', name: 'Ruth', role: 'Team lead', script: weekInNumbers, isManager: true },
       { id: 'agent-adam', name: 'Adam', role: 'Marketing', script: weekInNumbers },
-      { id: 'agent-sofia', name: 'Sofia', role: 'Appointments', script: noticeOnComputer },
+      { id: 'agent-sofia', name: 'Sofia', role: 'Appointments', script: errandOnComputer },
     ],
     file: { about: 'Plans and plants gardens.', review: { on: false, autonomous: false }, matters: [] },
   },
@@ -63,7 +63,7 @@ const atStart = (): Business[] => [
     owner: 'owner-tom',
     agents: [
       { id: 'agent-hugo', name: 'Hugo', role: 'Team lead', script: weekInNumbers, isManager: true },
-      { id: 'agent-lena', name: 'Lena', role: 'Repairs desk', script: noticeOnComputer },
+      { id: 'agent-lena', name: 'Lena', role: 'Repairs desk', script: errandOnComputer },
     ],
     file: { about: 'Sells and repairs bicycles.', review: { on: false, autonomous: false }, matters: [] },
   },

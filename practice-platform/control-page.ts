@@ -1,9 +1,10 @@
 // What a test can ask of the practice platform, as buttons on a page at its own address.
 import type { Accounts } from './accounts.ts';
+import { computerControls } from './computer-controls.ts';
 import type { Conversations } from './conversations.ts';
 import type { LocalActions } from './local-actions.ts';
 import { html, onPress, page } from './page.ts';
-import { Refusal, type Routes } from './routes.ts';
+import type { Routes } from './routes.ts';
 import type { Server } from './server.ts';
 
 const shownRequests = 30;
@@ -14,21 +15,20 @@ export function controlPage(
   localActions: LocalActions,
   conversations: Conversations,
 ): Routes {
+  const computer = computerControls(server.address, localActions);
   return {
     'GET /': () =>
       page(
         'Practice platform',
         html`
           <p>It stands in for the hosted platform. Everything in it starts anew with the next launch.</p>
-          ${signIn()} ${computer()} ${runs()} ${answers()} ${requests()}
+          ${signIn()} ${computer.section()} ${runs()} ${answers()} ${requests()}
         `,
       ),
     'POST /control/expire-code': onPress(({ code = '' }) => accounts.expireCode(code)),
     'POST /control/expire-session': onPress(() => accounts.expireSession()),
     'POST /control/forget-device': onPress(() => localActions.forgetDevice()),
-    'POST /control/queue-action': onPress(({ kind = '', payload = '' }) => {
-      localActions.queueAction({ kind, payload: readPayload(payload) });
-    }),
+    ...computer.routes,
     'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
     'POST /control/answer': onPress(({ route = '', status, delay, never, once }) => {
       server.answer(route, {
@@ -56,17 +56,6 @@ export function controlPage(
       <form method="post">
         <button formaction="/control/expire-session">Expire the session</button>
         <button formaction="/control/forget-device">Forget the device</button>
-      </form>
-    `;
-  }
-
-  function computer() {
-    return html`
-      <h2>Ask something of the owner's computer</h2>
-      <form method="post" action="/control/queue-action">
-        <label>Kind <input name="kind" value="notify" required /></label>
-        <label>Payload <input name="payload" value="${JSON.stringify({ title: 'Hello' })}" /></label>
-        <button>Ask</button>
       </form>
     `;
   }
@@ -123,13 +112,5 @@ export function controlPage(
         ${rows}
       </table>
     `;
-  }
-}
-
-function readPayload(text: string): Record<string, unknown> {
-  try {
-    return Object(JSON.parse(text || '{}'));
-  } catch {
-    throw new Refusal(422, 'The payload has to be JSON');
   }
 }

@@ -1,6 +1,7 @@
 // A stand-in for the hosted platform: `npm start` runs it as a process of its own, tests start one inside the test.
 import { openAccounts } from './accounts.ts';
 import { approvalPage } from './approval-page.ts';
+import { attachments } from './attachments.ts';
 import { openBusinesses } from './businesses.ts';
 import { controlPage } from './control-page.ts';
 import { openConversationStore } from './conversation-store.ts';
@@ -33,6 +34,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...businesses.routes,
     ...waiting.routes,
     ...localActions.routes,
+    ...attachments(accounts),
     ...conversations.routes,
     ...approvalPage(server.address, accounts),
     ...controlPage(server, accounts, localActions, conversations),
@@ -55,6 +57,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     forgetDevice: localActions.forgetDevice,
     queueAction: localActions.queueAction,
     addConversation: store.add,
+    withdrawActions: localActions.withdraw,
     endRun: conversations.endRun,
     async stop() {
       conversations.endAllRuns();

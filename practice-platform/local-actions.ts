@@ -29,7 +29,11 @@ interface LocalAction {
 interface Entry {
   action: LocalAction;
   claimToken?: string;
+  /** Listed also while a computer works on it, as some platforms do. */
+  isListedUntilSettled: boolean;
   isSettled: boolean;
+  /** What the computer said came of it, also when nobody waited any more. */
+  report?: Outcome;
   settle(outcome: Outcome): void;
 }
 
@@ -37,6 +41,8 @@ export type LocalActions = ReturnType<typeof openLocalActions>;
 
 /** How long an agent waits for a report. */
 const secondsToLive = 600;
+/** A computer may tell of an expiry itself for this long. */
+const secondsOfGrace = 30;
 
 export function openLocalActions({ accountOf }: Accounts) {
   const devices = new Map<string, Device>();
@@ -74,7 +80,7 @@ export function openLocalActions({ accountOf }: Accounts) {
 
   const waitingFor = (device: Device) =>
     [...entries.values()]
-      .filter(({ claimToken, isSettled }) => !claimToken && !isSettled)
+      .filter((entry) => !entry.isSettled && (!entry.claimToken || entry.isListedUntilSettled))
       .map(({ action }) => action)
       .filter(({ device_id }) => !device_id || device_id === device.id);
 
@@ -105,13 +111,22 @@ export function openLocalActions({ accountOf }: Accounts) {
     'POST /api/desktop/actions/{action}/complete': (call) => {
       const entry = entryOf(call);
       const { claim_token, status, result, error } = call.body;
-      if (entry.isSettled) throw new Refusal(409, 'This action was settled before');
       if (!claim_token || claim_token !== entry.claimToken)
         throw new Refusal(403, 'Another computer claimed this action');
-      entry.settle({ status: status as Outcome['status'], result, error: asText(error) });
+      entry.report ??= { status: status as Outcome['status'], result, error: asText(error) };
+      if (entry.isSettled) throw new Refusal(409, 'This action was settled before');
+      entry.settle(entry.report);
       return {};
     },
     'GET /api/desktop/actions/{action}/state': (call) => ({ body: { live: !entryOf(call).isSettled } }),
+    'POST /api/desktop/actions/{action}/note': (call) => {
+      entryOf(call);
+      return {};
+    },
+    'POST /api/desktop/sessions/{session}/stop': (call) => {
+      accountOf(call);
+      return {};
+    },
   };
 
   return {
@@ -119,7 +134,10 @@ export function openLocalActions({ accountOf }: Accounts) {
     canDo: (deviceId: string, kind: string) => Boolean(devices.get(deviceId)?.supportedKinds.includes(kind)),
 
     /** Asks a computer for something; `outcome` resolves with its report. */
-    queueAction(asked: Pick<LocalAction, 'kind'> & Partial<LocalAction>) {
+    queueAction(
+      asked: Pick<LocalAction, 'kind'> & Partial<LocalAction>,
+      { listedUntilSettled = false } = {},
+    ) {
       const action: LocalAction = {
         id: randomUUID(),
         payload: {},
@@ -134,6 +152,7 @@ export function openLocalActions({ accountOf }: Accounts) {
       const outcome = new Promise<Outcome>((resolve) => {
         const entry: Entry = {
           action,
+          isListedUntilSettled: listedUntilSettled,
           isSettled: false,
           settle(reported) {
             entry.isSettled = true;
@@ -141,12 +160,18 @@ export function openLocalActions({ accountOf }: Accounts) {
             resolve(reported);
           },
         };
-        const expiry = setTimeout(() => entry.settle({ status: 'expired' }), secondsToLive * 1000).unref();
+        const secondsLeft = action.expires_at ? action.expires_at - Date.now() / 1000 : secondsToLive;
+        const wait = Math.min((secondsLeft + secondsOfGrace) * 1000, 2 ** 31 - 1);
+        const expiry = setTimeout(() => entry.settle({ status: 'expired' }), wait).unref();
         entries.set(action.id, entry);
       });
       bell.ring();
       return { id: action.id, outcome };
     },
+    /** Everything that was asked, oldest first. */
+    askedActions: (): readonly Pick<Entry, 'action' | 'claimToken' | 'isSettled' | 'report'>[] => [
+      ...entries.values(),
+    ],
     /** Nobody waits any more for what this run asked. */
     withdraw(runId: string) {
       for (const { action, isSettled, settle } of entries.values()) {

@@ -71,6 +71,8 @@ export function page(title: string, content: Markup): Reply {
           margin-block: 8px;
         }
         button,
+        select,
+        textarea,
         input:not([type='checkbox']) {
           padding: 6px 12px;
           border: 1px solid var(--line);
@@ -78,6 +80,10 @@ export function page(title: string, content: Markup): Reply {
           background: Canvas;
           color: CanvasText;
           font: inherit;
+        }
+        textarea {
+          flex: 1 0 90%;
+          font-family: monospace;
         }
         button:hover {
           background: var(--line);

@@ -66,14 +66,20 @@ test('an agent answers in pieces, and the conversation holds the reply when the 
   ]);
 });
 
+const errandKinds = ['clipboard_write', 'open_url'];
+
 test('an agent asks something of the computer and tells what came of it', async () => {
-  const handshake = { name: 'Desk', supported_kinds: ['notify'] };
+  const handshake = { name: 'Desk', supported_kinds: errandKinds };
   const { device } = await call('POST', '/api/desktop/devices/register', handshake);
   const pending = call('GET', `/api/desktop/actions/pending?device_id=${device.id}&wait_seconds=10`);
   const { run } = await startRun('agent-noa', 'Call the mill', { device_id: device.id });
 
   const [action] = (await pending).pending;
-  expect(action).toMatchObject({ kind: 'notify', payload: { body: 'Call the mill' }, agent_name: 'נועה' });
+  expect(action).toMatchObject({
+    kind: 'clipboard_write',
+    payload: { text: 'Call the mill' },
+    agent_name: 'נועה',
+  });
   const route = `/api/desktop/actions/${action.id}`;
   const { claim_token } = await call('POST', `${route}/claim`, { device_id: device.id });
   expect((await send('POST', `${route}/claim`, { device_id: device.id })).status).toBe(409);
@@ -82,12 +88,20 @@ test('an agent asks something of the computer and tells what came of it', async 
   const report = { claim_token, status: 'denied', result: null, error: 'the owner declined' };
   await call('POST', `${route}/complete`, report);
   expect((await send('POST', `${route}/complete`, report)).status).toBe(409);
+
+  const [next] = (await call('GET', `/api/desktop/actions/pending?device_id=${device.id}&wait_seconds=10`))
+    .pending;
+  const won = await call('POST', `/api/desktop/actions/${next.id}/claim`, { device_id: device.id });
+  await call('POST', `/api/desktop/actions/${next.id}/complete`, {
+    claim_token: won.claim_token,
+    status: 'completed',
+  });
   const said = (await follow(run)).map(({ message }) => message).join('');
-  expect(said).toContain('the owner declined');
+  expect(said).toMatch(/the owner declined.*The page is open/s);
 });
 
 test('stopping a run ends its stream and withdraws what it asked for', async () => {
-  const { device } = await call('POST', '/api/desktop/devices/register', { supported_kinds: ['notify'] });
+  const { device } = await call('POST', '/api/desktop/devices/register', { supported_kinds: errandKinds });
   const asking = await startRun('agent-noa', 'Call the mill', { device_id: device.id });
   const slow = await startRun('agent-iris', 'Who is the cheapest?');
   const { pending } = await call(

@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import { createServer, STATUS_CODES, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { text } from 'node:stream/consumers';
+import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
 
@@ -75,7 +75,7 @@ export async function startServer(port: number) {
       businessId: businessOf(headers),
     };
     received.push(record);
-    record.body = readBody(await text(request), headers['content-type']);
+    record.body = await readBody(await buffer(request), headers['content-type']);
 
     const answer = playedFor(method, path);
     if (answer?.delay) await pause(answer.delay, undefined, { ref: false });
@@ -132,7 +132,13 @@ export async function startServer(port: number) {
   };
 }
 
-function readBody(raw: string, type = ''): unknown {
+/** The file of an upload is a `File` among its fields. */
+async function readBody(bytes: Buffer, type = ''): Promise<unknown> {
+  if (type.startsWith('multipart/form-data')) {
+    const upload = new Response(new Uint8Array(bytes), { headers: { 'content-type': type } });
+    return Object.fromEntries(await upload.formData());
+  }
+  const raw = bytes.toString();
   if (!raw) return undefined;
   if (type.startsWith('application/x-www-form-urlencoded'))
     return Object.fromEntries(new URLSearchParams(raw));

@@ -1,0 +1,42 @@
+// A payload that fits each kind of action, for trying it by hand.
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+export function actionExamples(platformAddress: string): Record<string, object> {
+  const folder = join(homedir(), 'Downloads');
+  const report = join(folder, 'practice-report.md');
+  return {
+    clipboard_write: { text: 'Order 1042: 20 kg of rye flour, to be delivered on Monday.' },
+    clipboard_read: {},
+    notify: { title: 'The flour has arrived', body: 'Twenty sacks stand at the back door.' },
+    screenshot: {},
+    open_url: { url: platformAddress },
+    open_path: { path: folder },
+
+    write_file: { filename: 'practice-report.md', content: '# This week\n\nBread sold well.\n' },
+    edit_file: { path: report, edits: [{ old_text: 'Bread', new_text: 'Rye bread' }] },
+    read_file: { path: report },
+    list_dir: { path: folder },
+    find_files: { root: folder, name_glob: '*.md' },
+    search_text: { root: folder, query: 'bread' },
+    download_file: { url: platformAddress, filename: 'practice-page.html' },
+    read_document: { path: join(folder, 'invoice.pdf') },
+    view_page: { url: platformAddress, width: 1280 },
+
+    run_command: { command: 'echo Hello from the agent', cwd: folder, timeout_seconds: 30 },
+    command_output: { job_id: '', wait_seconds: 5 },
+    command_stop: { job_id: '' },
+
+    video_probe: { paths: [join(folder, 'clip.mp4')] },
+    video_render: { title: 'Fresh bread', filename: 'fresh-bread', seconds: 5 },
+    agents_list: {},
+    agent_run: { agent: '', task: 'Sum up the files in this folder.', access: 'read' },
+    agent_output: { job_id: '' },
+    agent_stop: { job_id: '' },
+    agent_signin: { agent: '' },
+    mcp_call: { server: '', tool: '', arguments: {} },
+    control_session: { session_id: 'practice', goal: 'Look up the opening hours of the mill' },
+    control_step: { session_id: 'practice', op: 'screenshot' },
+    control_end: { session_id: 'practice' },
+  };
+}
