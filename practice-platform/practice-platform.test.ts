@@ -1,4 +1,7 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { practiceAccounts, startPracticePlatform, type PracticePlatform } from './index.ts';
 
 let platform: PracticePlatform;
@@ -148,6 +151,30 @@ test('a played answer holds as often as asked, and a delay alone leaves the answ
 
   platform.expireSession();
   expect(await status()).toBe(401);
+});
+
+test('a connection can be cut, and the platform can be away for a while', async () => {
+  platform.answer('GET /api/auth/me', { cut: true, times: 1 });
+  await expect(send('GET', '/api/auth/me')).rejects.toThrow();
+  const comeBack = platform.goAway();
+  await expect(send('GET', '/api/auth/me')).rejects.toThrow();
+  comeBack();
+  expect((await send('GET', '/api/auth/me')).status).toBe(200);
+});
+
+test('with a folder a conversation outlives the platform, with what its run had said', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'practice-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  async function restart() {
+    await platform.stop();
+    platform = await startPracticePlatform({ folder });
+  }
+  await restart();
+  const { messages } = await startRun('agent-ben', '#slow');
+  await restart();
+  expect(await call('GET', messages)).toMatchObject({
+    messages: [{ content: '#slow' }, { content: expect.stringMatching(/^Piece 1\./) }],
+  });
 });
 
 test('a sign-in code gives a session once the owner approves it, on a page of the platform only', async () => {

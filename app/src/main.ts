@@ -1,14 +1,17 @@
 // The life of the app: what starts, in which order, and how it ends.
 import { join } from 'node:path';
 import { version } from '../../package.json';
+import { registerAgentChannels } from './channels/agents.ts';
 import { registerAppInfoChannels } from './channels/app-info.ts';
 import { registerApprovalChannels } from './channels/approvals.ts';
 import { registerBusinessChannels } from './channels/businesses.ts';
 import { registerChatChannels } from './channels/chat.ts';
+import { registerComposerListChannels } from './channels/composer-lists.ts';
 import { registerPassThroughChannels } from './channels/pass-through-rows/index.ts';
 import { registerRunChannels } from './channels/runs.ts';
 import { registerPermissionChannels } from './channels/permissions.ts';
 import { registerSessionChannels } from './channels/session.ts';
+import { registerTaskAndMailChannels } from './channels/tasks-and-mail.ts';
 import { registerWindowChannels } from './channels/windows.ts';
 import { serveFiles } from './foundation/serve-files.ts';
 import { stopActionService, wakeNow } from './local-actions/action-service.ts';
@@ -94,9 +97,6 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   });
   await openPlatformClient();
 
-  addSessionService(draftsService);
-  addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
-
   app.on('second-launch', showMain);
   app.on('before-quit', () => {
     beginQuitting();
@@ -116,6 +116,9 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerChatChannels(noWorkPlaces);
   registerRunChannels();
   registerPermissionChannels();
+  registerAgentChannels();
+  registerComposerListChannels();
+  registerTaskAndMailChannels();
   registerAppInfoChannels();
   registerWindowChannels();
   registerApprovalChannels();
@@ -125,6 +128,8 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   announceRunNews();
   relayActionEvents();
   connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
+  addSessionService(draftsService);
+  addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
   addSessionService(localActionService());
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
 

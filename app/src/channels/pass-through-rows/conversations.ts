@@ -16,6 +16,14 @@ export const conversationRows: Rows = {
 
   'runs:steer': (agent, run, note) => POST(route`/api/agents/${agent}/runs/${run}/steer`, { note }),
   'runs:cancel': (agent, run) => POST(route`/api/agents/${agent}/runs/${run}/cancel`, {}),
+  'approvals:decide'(id, decision, note, anyBusiness) {
+    const execute = decision === 'approve';
+    return POST(
+      route`/api/agents/approvals/${id}/${execute ? 'approve' : 'reject'}`,
+      { execute, note: String(note ?? '') },
+      { headers: anyBusiness === true ? { 'X-Business-Id': '' } : {} },
+    );
+  },
 };
 
 function allowedChanges({ title, pinned, archived, group, read }: ConversationPatch): ConversationPatch {

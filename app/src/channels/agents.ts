@@ -1,0 +1,17 @@
+/** What is asked about agents beyond one call passed on. */
+import { api } from '../platform/client.ts';
+import type { Agent } from '../shared/records.ts';
+import { answer } from './registry.ts';
+
+export function registerAgentChannels() {
+  answer('agents:marketing', async () => {
+    const { agents } = await api<{ agents?: Agent[] }>('GET', '/api/agents?ensure_marketing=true');
+    const found = agents?.find((agent) => agent.status !== 'archived' && doesMarketing(agent));
+    return found ? { id: found.id, name: found.name ?? '' } : null;
+  });
+}
+
+const doesMarketing = ({ metadata, role }: Agent) =>
+  metadata?.created_from === 'audience_marketing_auto' ||
+  metadata?.marketing_default === true ||
+  role?.trim().toLowerCase() === 'marketing';
