@@ -1,3 +1,5 @@
+import { symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openApp } from './support/journey.ts';
 
@@ -22,4 +24,23 @@ test('a change of the policy reaches the window and the platform, and signing ou
   await reloaded;
   expect(await app.qv2.permissionsGet()).toMatchObject({ effective_mode: 'ask', rules });
   expect((await app.qv2.permissionsRemoveRule(rules[0]?.id ?? '')).rules).toEqual([]);
+});
+
+test('in bypass an ordinary file opens, the profile stays closed, and a key still asks', async () => {
+  const app = await openApp();
+  await app.mainView();
+  await app.qv2.permissionsSetMode('bypass');
+  const { home, profile } = app.computer;
+  const open = (path: string) => app.platform.queueAction({ kind: 'open_path', payload: { path } }).outcome;
+  const [notes, link] = [join(home, 'notes.txt'), join(home, 'harmless.txt')];
+  writeFileSync(notes, '');
+  symlinkSync(join(profile, 'config.json'), link);
+
+  expect(await open(notes)).toMatchObject({ status: 'completed' });
+  expect(await open(link)).toMatchObject({ status: 'denied', error: expect.stringContaining('own data') });
+  void open(join(home, '.ssh', 'id_rsa'));
+  await expect
+    .poll(async () => (await app.qv2.approvalState()).item)
+    .toMatchObject({ protected: 'sensitive', remember: [], allow_bypass: false });
+  await expect.poll(app.computer.opened).toEqual([notes]);
 });

@@ -51,6 +51,13 @@ test('a grant holds for the agent that asked, at the place it was shown', () => 
   }
 });
 
+test('a folder that became a link while the card was open is not granted', () => {
+  const asked = request('write_file', { path: computer.at('new/a.txt') });
+  const offers = rememberOptions(asked);
+  computer.link('new', computer.folder('private'));
+  expect(() => offers.forEach((offer) => remember(offer, asked))).toThrow('not a folder');
+});
+
 test('"never allow" refuses what would have been offered, and without an offer the whole kind', () => {
   const command = (command: string) => request('run_command', { command });
   refuseForGood(command('git push'));

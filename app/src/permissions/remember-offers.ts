@@ -1,6 +1,6 @@
 // The standing answers a card offers ("allow, and stop asking for this site"), and what choosing one writes.
 import { dirname } from 'node:path';
-import { realPath } from '../foundation/real-path.ts';
+import { comparedForm, realPath, writtenForm } from '../foundation/real-path.ts';
 import { holdsWildcard } from '../foundation/wildcards.ts';
 import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/permission-records.ts';
 import { dangerous } from './command-guard.ts';
@@ -46,9 +46,10 @@ export function rememberOptions(request: PolicyRequest): RememberOption[] {
 
 /** Writes a grant for the agent that asked. */
 export function remember(option: RememberOption, { agent_id }: Pick<PolicyRequest, 'agent_id'>) {
-  return option.type === 'folder'
-    ? addFolder(option.folder, { access: option.access, agentId: agent_id })
-    : addRule({ ...option.rule, agent_id });
+  if (option.type === 'rule') return addRule({ ...option.rule, agent_id });
+  // It was a real path when the card showed it. A link put there since would grant a folder the owner never saw.
+  if (comparedForm(option.folder) !== writtenForm(option.folder)) throw new Error('not a folder');
+  return addFolder(option.folder, { access: option.access, agentId: agent_id });
 }
 
 /** "Never allow": refuses the agent what the first offer would have allowed, without one the whole kind. */
