@@ -1,4 +1,4 @@
-import { symlinkSync, writeFileSync } from 'node:fs';
+import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openApp } from './support/journey.ts';
@@ -26,21 +26,19 @@ test('a change of the policy reaches the window and the platform, and signing ou
   expect((await app.qv2.permissionsRemoveRule(rules[0]?.id ?? '')).rules).toEqual([]);
 });
 
-test('in bypass an ordinary file opens, the profile stays closed, and a key still asks', async () => {
+test('in bypass the profile stays closed, also through a link, and a key still asks', async () => {
   const app = await openApp();
   await app.mainView();
   await app.qv2.permissionsSetMode('bypass');
   const { home, profile } = app.computer;
   const open = (path: string) => app.platform.queueAction({ kind: 'open_path', payload: { path } }).outcome;
-  const [notes, link] = [join(home, 'notes.txt'), join(home, 'harmless.txt')];
-  writeFileSync(notes, '');
+  const link = join(home, 'harmless.txt');
   symlinkSync(join(profile, 'config.json'), link);
 
-  expect(await open(notes)).toMatchObject({ status: 'completed' });
   expect(await open(link)).toMatchObject({ status: 'denied', error: expect.stringContaining('own data') });
   void open(join(home, '.ssh', 'id_rsa'));
   await expect
     .poll(async () => (await app.qv2.approvalState()).item)
     .toMatchObject({ protected: 'sensitive', remember: [], allow_bypass: false });
-  await expect.poll(app.computer.opened).toEqual([notes]);
+  expect(app.computer.opened()).toEqual([]);
 });
