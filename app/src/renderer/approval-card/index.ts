@@ -6,4 +6,4 @@ export { changedLines } from './changed-lines.ts';
 export { offersOf, rememberLabel } from './offers.ts';
 export { noteKeys, noteLines, riskLines } from './risk-lines.ts';
 export { detailBlock, subjectBlock } from './text-blocks.ts';
-export { agentName, kindPhrase, programName, runSentence, sentence, wish } from './wording.ts';
+export { agentName, kindPhrase, runSentence, sentence, wish } from './wording.ts';

@@ -1,6 +1,7 @@
 // A card's question as one ordinary sentence: who wants what done on this computer.
 import type { ApprovalView } from '../../shared/approval-records.ts';
-import { MASTERS, t, tf, type WordKey } from '../words/lookup.ts';
+import { isWordKey, t, tf } from '../words/lookup.ts';
+import { programName } from '../words/program-names.ts';
 
 type Asking = Pick<ApprovalView, 'kind' | 'agent_name' | 'run' | 'session_mode' | 'minutes'>;
 
@@ -45,10 +46,6 @@ export function kindPhrase(kind: string): string {
   return wordIfAny(`perm_kind_${kind}`) || kind;
 }
 
-export function programName(id: string, fallback = ''): string {
-  return wordIfAny(`program_${id.toLowerCase()}`) || fallback || id;
-}
-
 /** The agent's reason, made ready to follow the sentence's own "to". */
 export function purposeOf(text: string): string {
   return text
@@ -61,7 +58,7 @@ export function purposeOf(text: string): string {
 
 /** For a key that came as data; empty when the tables have no such word. */
 export function wordIfAny(key: string): string {
-  return Object.hasOwn(MASTERS.en, key) ? t(key as WordKey) : '';
+  return isWordKey(key) ? t(key) : '';
 }
 
 /** A Latin name in a Hebrew sentence keeps its own direction, and the other way round. */

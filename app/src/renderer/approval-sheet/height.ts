@@ -10,16 +10,20 @@ export function askForHeight() {
     (block) => [block, block.scrollTop] as const,
   );
   sheet.classList.add('unbounded');
-  const height = Math.ceil(sheet.getBoundingClientRect().height);
+  const height = Math.ceil(sheet.getBoundingClientRect().height) + windowBorder();
   sheet.classList.remove('unbounded');
   for (const [block, top] of scrolled) block.scrollTop = top;
   qv2.approvalResize(height).catch((failure: unknown) => console.error('The window was not fitted', failure));
 }
 
-/** Follows the menu as it opens and closes. */
+/** Follows the menu as it opens and closes, and the window as it takes its width. */
 export function keepHeightFitted() {
+  window.addEventListener('resize', askForHeight);
   new MutationObserver(askForHeight).observe($('sheet-answers'), {
     subtree: true,
     attributeFilter: ['aria-expanded'],
   });
 }
+
+/** The same all round. It is read from the width, which stands still while the height changes. */
+const windowBorder = () => Math.max(0, outerWidth - innerWidth);

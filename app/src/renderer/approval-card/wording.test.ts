@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import type { ApprovalView, RunCard } from '../../shared/approval-records.ts';
+import { codePlace, offersOf } from './offers.ts';
+import { sentence } from './wording.ts';
+
+const view = (more: Partial<ApprovalView>): ApprovalView => ({
+  agent_id: '',
+  agent_name: 'Maya',
+  kind: 'agent_run',
+  conversation_id: '',
+  subject: '',
+  remember: [],
+  allow_bypass: false,
+  ...more,
+});
+const run: RunCard = {
+  program: 'claude',
+  program_name: '',
+  access: 'full',
+  folder: '/work/Reports',
+  folder_name: 'Reports',
+  more_folders: 2,
+  folders: [],
+  purpose: 'In order to  sum up the year.',
+};
+
+test.each<[Partial<ApprovalView>, string]>([
+  [{ kind: 'edit_file' }, 'Maya wants to change a file'],
+  [{ kind: 'teleport', agent_name: '' }, 'An agent wants to teleport'],
+  [{ kind: 'control_session', session_mode: 'computer' }, 'Maya wants to control this computer for 5 min'],
+  [
+    { run },
+    '[Maya] wants [Claude] on your computer to work in the folder [Reports] and also run commands and 2 more of your folders to [sum up the year].',
+  ],
+  [
+    {
+      run: {
+        ...run,
+        program: 'own',
+        program_name: 'Own {folder}',
+        access: 'read',
+        more_folders: 0,
+        purpose: '.!',
+      },
+    },
+    '[Maya] wants [Own {folder}] on your computer to read the folder [Reports].',
+  ],
+])('the question is one sentence: %#', (more, words) => {
+  expect(sentence(view(more)).replaceAll('\u2068', '[').replaceAll('\u2069', ']')).toBe(words);
+});
+
+test('every further answer says what it covers, and "never" comes last on any card', () => {
+  const labels = (more: Partial<ApprovalView>) =>
+    offersOf(view({ kind: 'run_command', ...more })).map(({ words, code = '' }) =>
+      words().replace(codePlace, code),
+    );
+  const rule = { effect: 'allow', kind: 'run_command', pattern: 'make*' } as const;
+
+  expect(labels({})).toEqual(['Never allow this agent to run a command']);
+  expect(
+    labels({
+      remember: [{ id: 'command', type: 'rule', rule }],
+      allow_bypass: true,
+      protected_run: true,
+      deny_pattern: 'make*',
+    }),
+  ).toEqual([
+    'Always allow make*',
+    'Let agents work without asking for 1 h',
+    'Let agents work without asking for 8 h',
+    'Run it without protection, this once',
+    'Never allow this agent to run a command: make*',
+  ]);
+});

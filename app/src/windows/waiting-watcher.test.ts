@@ -1,0 +1,175 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
+import type { NewWaiting } from '../../../practice-platform/waiting.ts';
+import * as client from '../platform/client.ts';
+import { sendRunNews } from '../runs/run-news.ts';
+import { selectBusiness } from '../session/open-business.ts';
+import { openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
+import { openSettings, saveConfig } from '../settings/settings-record.ts';
+import type { RunEvent } from '../shared/run-events.ts';
+import { makeShellInMemory, type ShellInMemory } from '../shell/in-memory.ts';
+import { useShell } from '../shell/index.ts';
+import { createWindow, deliverWindowMessages } from './main-window.ts';
+import { announceRunNews } from './run-notices.ts';
+import { startApprovalsWatcher, stopApprovalsWatcher } from './waiting-watcher.ts';
+
+const period = 25_000;
+const calls = vi.spyOn(client, 'api');
+let shell: ShellInMemory;
+let platform: PracticePlatform;
+
+const main = () => shell.windows[0]!;
+const notices = () => shell.desktop.notices.shown.map(({ title, body }) => `${title}: ${body}`);
+const lastHeard = (channel: string) => main().page.messages.findLast(([name]) => name === channel)?.[1];
+const add = (type: NewWaiting['type'], text: string, agentId = 'agent-maya') =>
+  platform.addWaiting({ type, text, agentId, conversationId: 'talk-1' });
+
+/** Until every call of the watcher has its answer, and what follows from it is done. */
+async function answered() {
+  do await new Promise(setImmediate);
+  while (calls.mock.settledResults.some(({ type }) => type === 'incomplete'));
+}
+async function start() {
+  startApprovalsWatcher(period);
+  await answered();
+}
+/** Four periods hold a beat of each kind. */
+async function beats(count = 4) {
+  for (let beat = 0; beat < count; beat++) {
+    vi.advanceTimersByTime(period);
+    await answered();
+  }
+}
+
+beforeAll(() => {
+  deliverWindowMessages();
+  announceRunNews();
+});
+beforeEach(async () => {
+  platform = await startPracticePlatform();
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  useShell((shell = makeShellInMemory()));
+  openSettings(shell.app.folder('profile'));
+  openSessionSecret(shell.app.folder('profile'), shell.secrets);
+  saveSessionSecret(platform.sessionToken('dana@practice.example'));
+  saveConfig({ owner_id: 'owner-dana', api_base: platform.address });
+  await selectBusiness('business-bakery');
+  createWindow({ hidden: false });
+});
+afterEach(async () => {
+  stopApprovalsWatcher();
+  vi.useRealTimers();
+  await platform.stop();
+});
+
+test('what waited before is only counted; in front of the window only a new approval is announced, once', async () => {
+  add('approval', 'old');
+  add('question', 'old', 'agent-ruth');
+  await start();
+  const id = add('approval', 'Send **the offer**');
+  add('question', 'Which day?');
+  add('said', 'Done');
+  await beats();
+  main().blur();
+  await beats();
+
+  expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
+  expect(lastHeard('attention:changed')).toMatchObject({ approvals: 2, total: 3 });
+  expect(shell.desktop.tray.tooltip).toBe('Zevovozo — 3 waiting for you');
+  shell.desktop.notices.shown[0]?.onClick?.();
+  expect(main().focused).toBe(true);
+  expect(lastHeard('open-approval')).toEqual({
+    approval_id: id,
+    agent_id: 'agent-maya',
+    conversation_id: 'talk-1',
+  });
+
+  stopApprovalsWatcher();
+  expect(shell.desktop.tray.tooltip).toBe('Zevovozo Desktop');
+});
+
+test('with the window hidden every need is announced once, that of another business under its name', async () => {
+  await start();
+  main().blur();
+  add('access', 'Mail');
+  add('question', 'Which day?');
+  add('approval', '# Pay the nursery', 'agent-ruth');
+  add('said', 'The week is in');
+  await beats();
+  expect(notices()).toEqual([
+    'Maya: A connection is needed: Mail',
+    'Maya: Which day?',
+    'Ruth · Levi Garden Design: Pay the nursery',
+    'Maya · Olive Street Bakery: The week is in',
+  ]);
+  shell.desktop.notices.shown[2]?.onClick?.();
+  expect(lastHeard('open-in-business')).toMatchObject({
+    businessId: 'business-garden',
+    agentId: 'agent-ruth',
+  });
+
+  await selectBusiness('business-garden');
+  await answered();
+  expect(lastHeard('approvals:changed')).toMatchObject({ count: 1 });
+  await beats();
+  expect(notices()).toHaveLength(4);
+});
+
+test('a followed run and the watcher announce the same thing once, whoever sees it first', async () => {
+  const run = { agentId: 'agent-maya', conversationId: 'talk-1', runId: 'run-1' };
+  const tell = (event: RunEvent, replay?: true) => sendRunNews('run:event', { ...run, event, replay });
+  const approval = (id: string) =>
+    tell({ event_type: 'approval_requested', message: 'by the run', metadata: { approval_id: id } });
+  await start();
+  main().blur();
+
+  approval(add('approval', 'first'));
+  add('question', 'Which day?');
+  tell({ event_type: 'user_input_requested', message: 'Which day?' });
+  tell({ event_type: 'user_input_requested', message: 'long ago' }, true);
+  const second = add('approval', 'second');
+  await beats(1);
+  approval(second);
+  add('question', 'And when?');
+  await beats(1);
+  const messages = [
+    { role: 'assistant', content: '**Booked.**' },
+    { role: 'user', content: 'Thanks' },
+  ];
+  sendRunNews('run:settled', { ...run, kind: 'terminal', messages });
+
+  expect(notices()).toEqual([
+    'Zevovozo: by the run',
+    'Zevovozo: Which day?',
+    'Maya — approval needed: second',
+    'Maya: And when?',
+    'Zevovozo: Booked.',
+  ]);
+});
+
+test.each([
+  ['the watcher stopped', stopApprovalsWatcher],
+  ['another owner came', () => saveConfig({ owner_id: 'owner-tom' })],
+  ['another business was opened', () => saveConfig({ business_selections: {} })],
+])('an answer is dropped when %s meanwhile', async (_name, change) => {
+  add('approval', 'old');
+  startApprovalsWatcher(period);
+  change();
+  await answered();
+  expect(lastHeard('approvals:changed')).toBeUndefined();
+
+  startApprovalsWatcher(period);
+  await beats(1);
+  expect(lastHeard('approvals:changed')).toMatchObject({ count: 1 });
+  expect(notices()).toEqual([]);
+});
+
+test('approvals are counted on a platform that knows no questions, and after a failed beat', async () => {
+  add('approval', 'old');
+  platform.answer('GET /api/agents/attention', { status: 404 });
+  platform.answer('GET /api/agents/approvals', { status: 503, times: 1 });
+  await start();
+  await beats(1);
+  expect(lastHeard('attention:changed')).toEqual({ requests: [], questions: [], approvals: 1, total: 1 });
+  expect(notices()).toEqual([]);
+});
