@@ -32,6 +32,13 @@ export const scenes: Scene[] = [
       await app.page.locator('.msg.pending', { hasText: 'That is the whole report.' }).waitFor();
     },
   },
+  {
+    name: 'conversation-list',
+    async prepare(app) {
+      await openAgent(app, 'agent-omar');
+      await app.page.locator('#btn-conversations').click();
+    },
+  },
   { name: 'businesses', prepare: ({ page }) => page.locator('#business-switcher > button').click() },
   { name: 'settings', prepare: ({ page }) => page.locator('#btn-settings').click() },
   cardScene('long-text', ({ platform }) => {

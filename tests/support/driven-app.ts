@@ -1,5 +1,6 @@
 // The real app, started so that its parent process can drive its pages: DevTools messages pass over Node's own channel
 // between the two. The app itself opens no door for this.
+import { windowMessages } from '../../app/src/foundation/event-hub.ts';
 import { ask } from '../../app/src/local-actions/approval-sheet.ts';
 import { startApp } from '../../app/src/main.ts';
 import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
@@ -42,18 +43,22 @@ async function passOn({ browser, write, onMessage }: Connection) {
     toParent(copy);
   });
 
-  process.on('message', (message: Message | { card: ApprovalView }) => {
-    if ('card' in message) return void ask(message.card, { expiresAt: Date.now() + 245_000 });
-    if (!message.sessionId && message.method === 'Target.setAutoAttach') {
-      // the browser's own way would also catch new windows that pages ask for, and their requests would hang
-      browser.on('Target.targetInfoChanged', ({ targetInfo }) => attachView(targetInfo));
-      void browser.send('Target.getTargets').then(({ targetInfos }) => {
-        targetInfos.forEach(attachView);
-        toParent({ id: message.id, result: {} });
-      });
-      return;
-    }
-    write({ ...message, id: (message.id ?? 0) + firstId, sessionId: message.sessionId ?? root });
-  });
+  process.on(
+    'message',
+    (message: Message | { card: ApprovalView } | { tell: Parameters<typeof windowMessages.tell> }) => {
+      if ('card' in message) return void ask(message.card, { expiresAt: Date.now() + 245_000 });
+      if ('tell' in message) return windowMessages.tell(...message.tell);
+      if (!message.sessionId && message.method === 'Target.setAutoAttach') {
+        // the browser's own way would also catch new windows that pages ask for, and their requests would hang
+        browser.on('Target.targetInfoChanged', ({ targetInfo }) => attachView(targetInfo));
+        void browser.send('Target.getTargets').then(({ targetInfos }) => {
+          targetInfos.forEach(attachView);
+          toParent({ id: message.id, result: {} });
+        });
+        return;
+      }
+      write({ ...message, id: (message.id ?? 0) + firstId, sessionId: message.sessionId ?? root });
+    },
+  );
   toParent({ method: 'ready' });
 }

@@ -1,6 +1,7 @@
 // The app on a practice platform and a practice computer: where every journey, picture and measurement begins.
 import type { Page } from 'playwright-core';
 import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
+import type { tellWindow } from '../../app/src/foundation/event-hub.ts';
 import type { events, Qv2 } from '../../app/src/shared/channels.ts';
 import {
   practiceAccounts,
@@ -43,6 +44,9 @@ export async function startPracticeApp(options: PracticeOptions = {}) {
     mainView: () => page.locator('#agent-list [data-agent]').first().waitFor(),
     /** Puts a card before the owner that no action stands behind. */
     showCard: (card: ApprovalView) => void app.process.send({ card }),
+    /** Tells the main window as the main process does, for example after a click on a notice. */
+    tellWindow: ((channel, ...values) =>
+      void app.process.send({ tell: [channel, values] })) as typeof tellWindow,
     /** Listens in the main window's page; the answer reads what was heard since. */
     async listen<Member extends EventMember>(member: Member) {
       const heard = await page.evaluateHandle((name: EventMember) => {

@@ -1,5 +1,6 @@
 // The one way into a conversation. A later opening always wins over one that still waits for the platform.
 import { qv2 } from '../../shared/qv2.ts';
+import { drafts } from '../composer/index.ts';
 import { moveTo, place, stillHere, whenOpened } from '../place/index.ts';
 import { renderChatFailure, renderChatLoading, renderStart } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
@@ -40,7 +41,7 @@ async function openNewest() {
     const [newest] = await readConversations();
     if (!here()) return;
     if (!newest) return paintStart();
-    moveTo(place.agentId, newest.id);
+    drafts.carryThrough(() => moveTo(place.agentId, newest.id));
     renderChatLoading(performance.now() - began);
   } catch (failure) {
     if (here()) paintFailure(failure);

@@ -1,0 +1,71 @@
+// What going from conversation to conversation costs: requests to the platform, and memory of the page.
+import { setTimeout as pause } from 'node:timers/promises';
+import { readyConversations } from '../../practice-platform/index.ts';
+import { answered, openAgent, write } from '../support/chat.ts';
+import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
+import { times, type Figure } from './figure.ts';
+
+const { of120, of600 } = readyConversations;
+
+/** Time for a request that nobody waits for to arrive. */
+const afterwards = 500;
+
+/** The app asks for these by its own clock, whatever the window does. */
+const background = /^\/api\/(desktop\/|agents\/(approvals|attention|businesses\/waiting)$)/;
+
+export async function measure(): Promise<Figure[]> {
+  const app = await startPracticeApp();
+  try {
+    await app.page.locator('#messages .start').waitFor();
+    return [...(await requests(app)), await memory(app)];
+  } finally {
+    await app.stop();
+  }
+}
+
+async function requests(app: PracticeApp): Promise<Figure[]> {
+  const count = async (act: () => Promise<unknown>) => {
+    await pause(afterwards);
+    const before = app.platform.requests().length;
+    await act();
+    await pause(afterwards);
+    return app.platform
+      .requests()
+      .slice(before)
+      .filter(({ path }) => !background.test(path));
+  };
+  const settle = async () => {
+    const all = await count(() => write(app, 'Good morning').then(() => answered(app)));
+    return all.slice(all.findLastIndex(({ path }) => path.endsWith('/events/stream')) + 1);
+  };
+
+  const opening = await count(() => openAgent(app, of120.agentId));
+  const plainSettle = await settle();
+  await app.page.locator('#btn-conversations').click();
+  const settleWithList = await settle();
+  return [
+    { name: 'requests per opening of an agent', unit: '', value: opening.length, mark: { atMost: 2 } },
+    { name: 'requests per settle', unit: '', value: plainSettle.length, mark: { atMost: 2 } },
+    {
+      name: 'requests per settle, the list of conversations open',
+      unit: '',
+      value: settleWithList.length,
+      mark: { atMost: 3 },
+    },
+  ];
+}
+
+async function memory(app: PracticeApp): Promise<Figure> {
+  const tools = await app.context.newCDPSession(app.page);
+  let opened = 0;
+  /** Scripts' objects and the page's nodes, once what nobody holds is gone. */
+  const after = async (openings: number) => {
+    for (; opened < openings; opened++) await openAgent(app, (opened % 2 ? of120 : of600).agentId);
+    await pause(afterwards);
+    await tools.send('HeapProfiler.collectGarbage');
+    const { usedSize, embedderHeapUsedSize } = await tools.send('Runtime.getHeapUsage');
+    return (usedSize + embedderHeapUsedSize) / 1e6;
+  };
+  const early = await after(5);
+  return { name: 'page memory after 50 openings', unit: 'MB', value: await after(50), ...times(1.2, early) };
+}
