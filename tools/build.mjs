@@ -23,6 +23,7 @@ const common = {
 const nodePrograms = {
   ...common,
   platform: 'node',
+  splitting: true, // what is imported late is not even read at the start
   format: 'esm',
   target: ['node20'],
   external: ['@napi-rs/keyring', 'playwright-core'],

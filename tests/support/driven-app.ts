@@ -12,6 +12,7 @@ const browser = await startApp({
   buildFolder: import.meta.dirname,
   headless: !process.env['DISPLAY'],
 });
+process.once('disconnect', () => process.exit(1)); // whoever drove it is gone
 if (browser) await passOn(await browser);
 
 async function passOn({ browser, write, onMessage }: Connection) {

@@ -37,8 +37,8 @@ let dispatcher: Agent | undefined;
 
 /** Node gives up after 300 s of silence; event streams and waiting polls are silent for longer. */
 export async function openPlatformClient() {
-  const { Agent } = await import('undici'); // large: it is read while the browser starts
-  dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+  const { default: undici } = await import('undici'); // large: it is read while the browser starts
+  dispatcher = new undici.Agent({ headersTimeout: 0, bodyTimeout: 0 });
 }
 
 /** `Answer` says which fields the caller reads; the platform decides what is really there. */

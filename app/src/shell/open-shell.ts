@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import { makeApp } from './app.ts';
-import { removeMenuEntry, startBrowser, UnfitBrowser } from './browser/browser.ts';
+import { startBrowser, UnfitBrowser } from './browser/browser.ts';
 import { startLoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { makeExchange } from './channels.ts';
@@ -86,7 +86,6 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
       clearTimeout(tooLong);
       desktop.stop();
       server.close();
-      removeMenuEntry();
     },
   });
 

@@ -1,9 +1,8 @@
 // Starts the browser without a window and installs the windows' page as an Isolated Web App, under an id of our own
 // choice: only such a page may hold real page views.
 import { createHash } from 'node:crypto';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { homedir } from 'node:os';
 import { serveFiles } from '../../foundation/serve-files.ts';
 import { launchBrowser, type Connection } from './pipe.ts';
 import type { LoopbackServer } from './loopback-server.ts';
@@ -107,11 +106,11 @@ function prepareDesktopFiles(userData: string): NodeJS.ProcessEnv {
   mkdirSync(join(folder, 'gtk-3.0'), { recursive: true, mode: 0o700 });
   // else small marks are painted over unframed windows
   writeFileSync(join(folder, 'gtk-3.0', 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n');
-  return { XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder };
-}
-
-/** One entry lands in the home folder all the same. */
-export function removeMenuEntry() {
-  const id = new URL(hostOrigin).host;
-  rmSync(join(homedir(), '.gnome', 'apps', `chrome-${id}-Default.desktop`), { force: true });
+  // these scripts of the system take seconds, and write one entry into the home folder all the same
+  const programs = join(folder, 'programs');
+  mkdirSync(programs, { recursive: true });
+  for (const name of ['xdg-desktop-menu', 'xdg-icon-resource', 'xdg-mime']) {
+    writeFileSync(join(programs, name), '#!/bin/sh\n', { mode: 0o700 });
+  }
+  return { XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder, PATH: `${programs}:${process.env['PATH']}` };
 }
