@@ -148,9 +148,15 @@ test('coming back in the middle of a reply shows it from its first word, and the
   await app.text('#activity').toBe('');
 });
 
-test('without a keyring the owner hears that a draft lasts for this session only', async () => {
-  const app = await talkToBen();
+test('what is typed while an agent still opens stays in the box; without a keyring it lasts for this session', async () => {
+  const app = await openApp();
+  await app.page.locator('#messages :is(.msg, .start)').first().waitFor();
+  app.platform.answer('GET /api/agents/{agent}/conversations', { delay: 1000, times: 1 });
+  await app.page.locator('[data-agent=agent-omar]').click();
   await app.page.keyboard.type('Half a thought');
+  await app.page.locator(rows).first().waitFor();
+  await boxOf(app).toBe('Half a thought');
+  await app.page.keyboard.type('.');
   await app.text('#activity').toBe('This draft is kept for this session only.');
 });
 

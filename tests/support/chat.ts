@@ -22,4 +22,4 @@ export async function answered({ page }: App) {
 
 /** The text of the scenes that count their pieces, so that a gap or a doubled one shows. */
 export const pieces = (last: number) =>
-  Array.from({ length: last }, (_, index) => `Piece ${index + 1}.`).join(' ');
+  Array.from({ length: last }, (_, index) => `Piece ${index + 1}. `).join('');

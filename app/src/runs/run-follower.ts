@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { cut } from '../foundation/cut.ts';
 import { api, PlatformError } from '../platform/client.ts';
+import { marked } from '../shared/error-mark.ts';
 import { streamSSE } from '../platform/event-stream.ts';
 import type { ConversationMessages } from '../shared/chat-records.ts';
 import { route } from '../shared/platform-path.ts';
@@ -167,7 +168,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
 
   async function settle(kind: 'terminal' | 'paused', known?: ConversationMessages) {
     end();
-    const answer = known ?? (await canonical().catch((failure) => ({ error: asError(failure).message })));
+    const answer = known ?? (await canonical().catch((failure) => ({ error: marked(failure).message })));
     stopped.signal.throwIfAborted();
     const type = noted?.type ?? '';
     setPhase(kind === 'paused' ? 'waiting' : 'terminal', { type });

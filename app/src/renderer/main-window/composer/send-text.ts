@@ -41,7 +41,8 @@ export async function sendText(
   const here = stillHere('conversation');
   const showOwnWords = () => transcript().append({ role: 'user', content: displayText || message });
   for (const row of lastFailure().splice(0)) row.remove();
-  changeRun({ busy: true, runId: '' });
+  const intoLiveRun = state.run.busy;
+  if (!intoLiveRun) changeRun({ busy: true, runId: '' });
   // an answer may be refused, so its bubble waits until it is taken
   const bubble = options.answering ? undefined : showOwnWords();
   setActivity(() => t('thinking'));
@@ -49,7 +50,7 @@ export async function sendText(
   try {
     const answer = await qv2.sendChat(agentId, payload(message, options));
     if (answer.error) {
-      if (here()) endUnsent();
+      if (here() && !intoLiveRun) endUnsent();
       return { ok: false, stale: true, error: answer.detail };
     }
     const runId = runOf(answer);
@@ -57,13 +58,15 @@ export async function sendText(
     if (here()) {
       if (conversationId) nameConversation(conversationId);
       if (!bubble) showOwnWords();
+      // once more: the settle of the run that asked may have come in between
       followStartedRun(runId);
+      setActivity(() => t('thinking'));
     } else if (conversationId && isOpen(agentId, conversationId) && !state.run.busy) {
       restoreActiveRun({ id: runId }); // the owner came back before the platform knew of the run
     }
     return { ok: true, run_id: runId };
   } catch (failure) {
-    if (here()) endUnsent();
+    if (here() && !intoLiveRun) endUnsent();
     if (here() && bubble) showFailure(bubble, failure);
     return { ok: false, error: failure instanceof Error ? failure.message : String(failure) };
   }

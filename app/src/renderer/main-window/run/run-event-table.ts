@@ -6,7 +6,7 @@ import { quietStepLabel } from './step-labels.ts';
 export interface LiveRun {
   runId: string;
   /**
-   * The run was picked up by opening its conversation: its first events are old, so a card comes from the platform's list
+   * The run was picked up under way, as by opening its conversation: its first events are old, so a card comes from the platform's list
    * and not from the event.
    */
   restored: boolean;
