@@ -3,7 +3,7 @@ import { friendlyError } from '../../words/failure-sentences.ts';
 import { moveToBusiness, stillHere } from '../place/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 import { businesses } from './record.ts';
-import { markSwitching, paintFailedRead, paintSwitcher, saySwitchFailed } from './switcher.ts';
+import { markSwitching, paintFailedRead, paintReading, paintSwitcher, saySwitchFailed } from './switcher.ts';
 
 let openAgents: () => Promise<void>;
 let lastSwitch = Promise.resolve();
@@ -20,6 +20,7 @@ export function startBusinesses(given: { openAgents: () => Promise<void> }) {
 /** A failed reading shows in the switcher, with another try. */
 export async function loadBusinesses(): Promise<void> {
   businesses.ready = false;
+  paintReading();
   try {
     const { businesses: items = [], selected } = await qv2.businessList();
     const open = items.find(({ id }) => id === selected) ?? items[0];

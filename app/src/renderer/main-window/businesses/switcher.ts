@@ -26,12 +26,12 @@ export function paintSwitcher(choose: (id: string) => unknown) {
   fill(button, menu);
 }
 
+export function paintReading() {
+  fill(loadingNote('nav_businesses'));
+}
+
 export function paintFailedRead(failure: unknown, retry: () => unknown) {
-  const tryAgain = () => {
-    fill(loadingNote('nav_businesses'));
-    retry();
-  };
-  fill(failedNote(failure, tryAgain, 'businesses_failed'));
+  fill(failedNote(failure, retry, 'businesses_failed'));
 }
 
 export function markSwitching(switching: boolean) {

@@ -73,7 +73,7 @@ async function loadConversationPanel({ quiet = false } = {}) {
     if (here() && isShown()) renderConversations();
   } catch (failure) {
     if (quiet || !here() || !isShown()) return;
-    $('conv-list').replaceChildren(failedNote(failure, loadConversationPanel, 'conversations_load_failed'));
+    $('conv-list').replaceChildren(failedNote(failure, showConversationPanel, 'conversations_load_failed'));
   }
 }
 
