@@ -154,4 +154,5 @@ test('the roster comes back by itself, counts the work going on, and is searched
   }
   await search.press('Enter');
   await newestMessage(app).toBe('conversation-120-120');
+  expect(await focused(app).getAttribute('id')).toBe('input');
 });

@@ -19,15 +19,7 @@ let drawAgentRows: DrawAgentRows = flatAgentRows;
 export function startSidebar() {
   const search = $<HTMLInputElement>('agent-search');
   search.oninput = renderSidebar;
-  search.onkeydown = (event) => {
-    const first = $('agent-list').querySelector<HTMLElement>('[data-agent]');
-    if (isComposing(event)) return;
-    if (event.key === 'Enter' && search.value.trim()) first?.click();
-    if (event.key === 'ArrowDown') {
-      event.preventDefault();
-      first?.focus();
-    }
-  };
+  search.onkeydown = leaveSearch;
   walkByArrows($('agent-list'), '[data-agent]');
   onPlace('business', () => (search.value = ''));
   onPlace('entered', () => markOpenAgent($('agent-list').querySelectorAll('[data-agent]')));
@@ -42,7 +34,7 @@ export function drawAgentRowsBy(draw: DrawAgentRows) {
 /** Draws the list from the window's state. */
 export function renderSidebar() {
   if (!state.roster.read) return;
-  const query = $<HTMLInputElement>('agent-search').value.trim().toLowerCase();
+  const query = searchText();
   const working = state.roster.agents.reduce((sum, row) => sum + workingNow(row), 0);
   if (!working) state.roster.onlyRunning = false;
 
@@ -70,6 +62,18 @@ export function showRosterFailure(failure: unknown, retry: () => unknown) {
     retry();
   });
 }
+
+/** The arrow leads to the first agent that was found; Enter opens it. */
+function leaveSearch(event: KeyboardEvent) {
+  const opens = event.key === 'Enter' && searchText() !== '';
+  if (isComposing(event) || !(opens || event.key === 'ArrowDown')) return;
+  event.preventDefault();
+  const first = $('agent-list').querySelector<HTMLElement>('[data-agent]');
+  first?.focus();
+  if (opens) first?.click();
+}
+
+const searchText = () => $<HTMLInputElement>('agent-search').value.trim().toLowerCase();
 
 function findsManager({ name }: ManagerRef, query: string) {
   return [name, t('manager')].some((words) => words.toLowerCase().includes(query));
