@@ -32,7 +32,7 @@ test('words follow the language at once; what it lacks shows in English', () => 
   expect([tm('tray_quit'), tm('deny'), tm('agent')]).toEqual(['Beenden', 'Deny', 'Agent']);
   saveConfig({ ui_language: 'he' });
   expect(tm('tray_quit')).toBe('יציאה');
-  expect(tm('kind_video_probe')).toBe('kind_video_probe');
+  expect(tm('kind_unheard_of')).toBe('kind_unheard_of');
 });
 
 test('placeholders take any text and stay without a value', () => {
