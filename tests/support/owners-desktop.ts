@@ -7,6 +7,7 @@ import {
   startPracticeBus,
   startPracticeDisplay,
   startPracticeKeyring,
+  startPracticeNotices,
   startPracticeTray,
 } from './practice-desktop.ts';
 
@@ -23,16 +24,17 @@ export async function startPracticeDesktop() {
   if (!bus || !screen) throw new Error('The practice desktop did not start');
   const env = { DISPLAY: screen.address, DBUS_SESSION_BUS_ADDRESS: bus.address };
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
-  const [display, tray, keyring] = await Promise.all([
+  const [display, tray, keyring, notices] = await Promise.all([
     connectDisplay(),
     startPracticeTray(),
     startPracticeKeyring(),
+    startPracticeNotices(),
   ]);
   if (!display) throw new Error('The practice display does not answer');
   onTestFinished(() => {
     vi.unstubAllEnvs();
     display.X.terminate();
-    for (const part of [tray, keyring, screen, bus]) part.stop();
+    for (const part of [tray, keyring, notices, screen, bus]) part.stop();
   });
 
   const { X, root, atoms } = display;
@@ -59,6 +61,7 @@ export async function startPracticeDesktop() {
     env,
     display,
     tray,
+    notices,
     /** The windows that the window manager knows, oldest first; hidden ones are not among them. */
     async windows() {
       const [focused] = await readNumbers(display, root, atoms._NET_ACTIVE_WINDOW);

@@ -1,9 +1,11 @@
-// A stand-in for the owner's desktop: a bus, a display with a window manager, a tray and a keyring. Programs that aren't installed are named and answered with null, so that a test can skip itself.
+// A stand-in for the owner's desktop: a bus, a display with a window manager, a tray, notices, choosers and a keyring.
+// Programs that aren't installed are named and answered with null, so that a test can skip itself.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
+import { pathToFileURL } from 'node:url';
 import type { XTest } from 'x11';
 import {
   busItself,
@@ -17,6 +19,8 @@ import {
   type Place,
   type Value,
 } from '../../app/src/shell/desktop/bus.ts';
+import { noticeService } from '../../app/src/shell/desktop/notices.ts';
+import { portalPlace } from '../../app/src/shell/desktop/portal.ts';
 import { ask, type Display } from '../../app/src/shell/desktop/x11.ts';
 
 export interface PracticePart {
@@ -127,6 +131,68 @@ export async function startPracticeTray() {
     },
     stop: () => bus.disconnect(),
   };
+}
+
+/** The notification service. It reads markup in a notice's body, as most do. */
+export async function startPracticeNotices() {
+  const bus = await connectPracticeBus();
+  const [name, path, face] = noticeService;
+  /** Oldest first. */
+  const shown: { title: string; body: string; click(): void }[] = [];
+  let refusal = '';
+
+  function notify(
+    _app: string,
+    _replaces: number,
+    _icon: string,
+    title: string,
+    body: string,
+    actions: string[],
+  ) {
+    if (refusal) throw new Error(refusal);
+    const id = shown.length + 1;
+    function click() {
+      if (actions.includes('default')) tell('ActionInvoked', 'us', id, 'default');
+      tell('NotificationClosed', 'uu', id, 2);
+    }
+    return shown.push({ title, body, click });
+  }
+  const tell = offerObject(bus, path, face, {
+    methods: {
+      GetCapabilities: ['', 'as', () => ['actions', 'body', 'body-markup']],
+      Notify: ['susssasa{sv}i', 'u', notify],
+    },
+  });
+  await callBus(bus, busItself, 'RequestName', 'su', name, 0);
+  return { shown, refuse: (reason: string) => void (refusal = reason), stop: () => bus.disconnect() };
+}
+
+/** The desktop's own chooser. Each stays open until it is answered; no path means that the owner cancels. */
+export async function startPracticePortal() {
+  const bus = await connectPracticeBus();
+  const [name, path, face] = portalPlace('FileChooser');
+  const asked: { member: string; parent: string; options: object; answer(paths: string[]): void }[] = [];
+
+  const open = (member: string) => (parent: string, _title: string, given: Record<string, Value>) => {
+    const options = Object.fromEntries(Object.entries(given).map(([key, { value }]) => [key, value]));
+    const request = `${path}/request/asker/${String(options['handle_token'])}`;
+    const tell = offerObject(bus, request, 'org.freedesktop.portal.Request', {});
+    function answer(paths: string[]) {
+      const uris = new Variant(
+        'as',
+        paths.map((one) => pathToFileURL(one).href),
+      );
+      tell('Response', 'ua{sv}', paths.length ? 0 : 1, { uris });
+    }
+    asked.push({ member, parent, options, answer });
+    return request;
+  };
+  offerObject(bus, path, face, {
+    properties: { version: ['u', () => 3] },
+    methods: { OpenFile: ['ssa{sv}', 'o', open('OpenFile')], SaveFile: ['ssa{sv}', 'o', open('SaveFile')] },
+  });
+  await callBus(bus, busItself, 'RequestName', 'su', name, 0);
+  return { asked, stop: () => bus.disconnect() };
 }
 
 const secretsPath = '/org/freedesktop/secrets';

@@ -3,15 +3,18 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import { makeApp } from './app.ts';
+import { openBackRoom } from './back-room.ts';
 import { startBrowser, UnfitBrowser } from './browser/browser.ts';
 import { startLoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { makeExchange } from './channels.ts';
-import { openDesktop } from './desktop/index.ts';
-import { lacking } from './desktop/services.ts';
+import { openDesktop, type OpenedDesktop } from './desktop/index.ts';
+import { noDialogs } from './desktop/services.ts';
+import { openDialogs } from './dialogs.ts';
 import { makePartition } from './partition.ts';
+import { openScreens, type OpenScreens } from './screens.ts';
 import { openSecrets } from './secrets.ts';
-import { ownPartition, type Partition, type Shell } from './types.ts';
+import { ownPartition, type Desktop, type Partition, type Shell } from './types.ts';
 import { openWindow, type OpenWindow } from './windows.ts';
 
 export interface ShellOptions {
@@ -24,8 +27,8 @@ export interface ShellOptions {
   headless: boolean;
 }
 
-/** The browser is there once the shell's app is ready. */
-export function openShell(options: ShellOptions): { shell: Shell; browser: Promise<Connection> } {
+/** The browser is there once the shell's app is ready. `stop` ends the shell and leaves this process running. */
+export function openShell(options: ShellOptions) {
   const { buildFolder, name, title, browserProgram, headless } = options;
   const exchange = makeExchange();
   const windows: OpenWindow[] = [];
@@ -36,12 +39,19 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
   const server = startLoopbackServer();
   let found: {
     connection: Connection;
-    desktop: Awaited<ReturnType<typeof openDesktop>>;
+    desktop: OpenedDesktop;
+    screens: OpenScreens;
+    services: Desktop;
     secrets: SecretStorage;
   };
   let isStopping = false;
   let tellBrowser: (connection: Connection) => void;
   const browser = new Promise<Connection>((resolve) => (tellBrowser = resolve));
+  const backRoom = openBackRoom(
+    async () => (await windows[0]?.page.session, browser),
+    server,
+    join(buildFolder, 'host-app'),
+  );
 
   async function start(profile: string) {
     const program = { command: process.execPath, args: process.argv.slice(1, 2) };
@@ -54,16 +64,26 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
         headless,
         locale: app.locale,
       }),
-      openDesktop({ id: name, title, profile, program }),
+      openDesktop({ id: name, title, icon: join(buildFolder, 'assets', 'icon.png'), profile, program }),
       openSecrets(profile),
     ]);
-    found = { connection, desktop, secrets };
+    const screens = openScreens(connection, headless ? null : desktop.screens, backRoom);
+    const dialogs = openDialogs({
+      system: headless ? noDialogs : desktop.dialogs,
+      ownChooser: () => Promise.reject(new Error('This computer has no chooser')),
+      mainWindow: () => (windows[0]?.isVisible() ? windows[0].systemNumber() : undefined),
+    });
+    const services = { ...desktop.desktop, clipboard: backRoom.clipboard, screens, dialogs };
+    found = { connection, desktop, screens, services, secrets };
     void connection.ended.then((exitCode) => {
       if (isStopping) return;
       emit('process-gone', { type: 'browser', reason: 'ended', exitCode, address: '' });
     });
     for (const event of ['suspend', 'resume', 'unlock'] as const) desktop.power.on(event, () => emit(event));
-    const { product } = await connection.browser.send('Browser.getVersion');
+    const [{ product }] = await Promise.all([
+      connection.browser.send('Browser.getVersion'),
+      screens.readDisplays(),
+    ]);
     tellBrowser(connection);
     return { version: product };
   }
@@ -76,18 +96,20 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
       for (const window of windows) window.close();
       return windows.every((window) => !window.isVisible());
     },
-    async stop() {
-      isStopping = true;
-      if (!found) return;
-      const { connection, desktop } = found;
-      connection.browser.send('Browser.close').catch(() => {});
-      const tooLong = setTimeout(() => connection.kill(), 3000);
-      await connection.ended;
-      clearTimeout(tooLong);
-      desktop.stop();
-      server.close();
-    },
+    stop,
   });
+
+  async function stop() {
+    isStopping = true;
+    if (!found) return;
+    const { connection, desktop } = found;
+    connection.browser.send('Browser.close').catch(() => {});
+    const tooLong = setTimeout(() => connection.kill(), 3000);
+    await connection.ended;
+    clearTimeout(tooLong);
+    desktop.stop();
+    server.close();
+  }
 
   async function withPage<Result>(
     partition: string,
@@ -104,21 +126,6 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
     }
   }
 
-  /** Without a display the browser still has a clipboard of its own. */
-  const clipboard = {
-    async readText() {
-      if (found.desktop.display) return found.desktop.desktop.clipboard.readText();
-      return String(await withPage(ownPartition, (page) => page.call('navigator.clipboard.readText')));
-    },
-    writeText(text: string) {
-      if (found.desktop.display) return found.desktop.desktop.clipboard.writeText(text);
-      return withPage(
-        ownPartition,
-        async (page) => void (await page.call('navigator.clipboard.writeText', text)),
-      );
-    },
-  };
-
   const shell: Shell = {
     app,
     channels: exchange,
@@ -126,12 +133,13 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
       return found.secrets;
     },
     get desktop() {
-      return { ...found.desktop.desktop, clipboard };
+      return found.services;
     },
     openWindow(windowOptions) {
       const ground = {
         connection: found.connection,
         display: headless ? null : found.desktop.display,
+        screens: found.screens,
         windowFailed(error: unknown) {
           console.error(error instanceof UnfitBrowser ? error.message : error);
           if (error instanceof UnfitBrowser) app.exit(1);
@@ -152,7 +160,7 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));
       return window;
     },
-    fitPicture: lacking('a way to scale pictures'),
+    fitPicture: backRoom.fitPicture,
     partition(partitionName) {
       const made =
         partitions.get(partitionName) ??
@@ -161,5 +169,5 @@ export function openShell(options: ShellOptions): { shell: Shell; browser: Promi
       return made;
     },
   };
-  return { shell, browser };
+  return { shell, browser, stop };
 }

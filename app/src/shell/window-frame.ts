@@ -3,11 +3,12 @@ import * as hints from './desktop/window-hints.ts';
 import type { Display } from './desktop/x11.ts';
 
 export interface WindowFrame {
+  readonly id: number;
   /** The desktop's own title bar. */
   addTitleBar(): void;
   setSmallestSize(width: number, height: number): Promise<void>;
-  /** Above all others and without a taskbar button. */
-  beAPanel(): void;
+  /** Hides a new window and takes every state from it. A panel will stand above all others, without a taskbar button. */
+  hideAfresh(options: { isPanel: boolean }): Promise<void>;
   hide(): Promise<void>;
   show(options: { focus: boolean }): void;
   flash(): void;
@@ -19,12 +20,10 @@ export async function findFrame(
 ): Promise<WindowFrame> {
   const id = await hints.findWindow(display, setTitle);
   return {
+    id,
     addTitleBar: () => hints.setTitleBar(display, id, true),
     setSmallestSize: (width, height) => hints.setSmallestSize(display, id, width, height),
-    beAPanel() {
-      hints.setAlwaysOnTop(display, id, true);
-      hints.setTaskbarButton(display, id, false);
-    },
+    hideAfresh: ({ isPanel }) => hints.hideWindow(display, id, isPanel ? hints.panelStates : []),
     hide: () => hints.hideWindow(display, id),
     show: (options) => hints.showWindow(display, id, options),
     flash: () => hints.flashWindow(display, id),

@@ -19,11 +19,13 @@ import {
   type View,
   type ViewOptions,
 } from './pages.ts';
+import type { OpenScreens } from './screens.ts';
 import { findFrame } from './window-frame.ts';
 
 export interface WindowGround extends PageGround {
   /** Null where no window manager can be asked. */
   display: Display | null;
+  screens: OpenScreens;
   windowFailed(error: unknown): void;
 }
 
@@ -31,6 +33,8 @@ export interface OpenWindow extends ShellWindow {
   readonly page: View;
   /** A page of another partition, behind the window's own. */
   addView(options: ViewOptions): View;
+  /** By which the system's dialogs know it; none before it is made, and where no window manager can be asked. */
+  systemNumber(): number | undefined;
   /** The focus has gone to another window. */
   lostFocus(): void;
 }
@@ -52,8 +56,12 @@ export function openWindow(
   let isVisible = false;
   let isFocused = false;
   let isGone = false;
-  /** A window can only be made visible: one that starts hidden is made out of sight. */
-  let isFarOff = false;
+  /**
+   * The browser shows every window it makes, maximised if the last one was. So only one that is wanted that way is made
+   * in sight; any other is made minimised, then hidden and put in order.
+   */
+  let isUnseen = false;
+  let systemNumber: number | undefined;
   let blurTimer: NodeJS.Timeout | undefined;
 
   // the rest of this turn may still say how the window is to appear
@@ -72,15 +80,16 @@ export function openWindow(
   async function create() {
     if (!isPlaced) centre();
     const { x: left, y: top, width, height } = bounds;
-    isFarOff = !isVisible && ground.display !== null;
+    isUnseen = ground.display !== null && !(isVisible && state === 'maximized');
     const { targetId } = await browser.send('Target.createTarget', {
       url: `${hostOrigin}/`,
       newWindow: true,
-      left: isFarOff ? 100_000 : left,
+      background: isUnseen || !isFocused, // else it takes the keyboard as it appears
+      left,
       top,
       width,
       height,
-      windowState: isFarOff ? 'normal' : state,
+      windowState: isUnseen ? 'minimized' : state,
     });
     const session = await connection.attach(targetId);
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
@@ -88,10 +97,11 @@ export function openWindow(
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== 'shellEvent') return;
       const report = JSON.parse(payload) as
-        PageReport | { event: 'resize' | 'popup' | 'gone'; view?: string };
+        PageReport | { event: 'resize' | 'displays' | 'popup' | 'gone'; view?: string };
       if ('view' in report && report.view) viewListeners.get(report.view)?.(report);
       else if (report.event === 'focus') noteFocus(report.focused);
       else if (report.event === 'resize') void readPlace();
+      else if (report.event === 'displays') void ground.screens.readDisplays();
     });
     session.on('Inspector.detached', gone);
     session.on('Inspector.targetCrashed', gone);
@@ -113,15 +123,16 @@ export function openWindow(
     }) => browser.send('Browser.setWindowBounds', { windowId, bounds: wanted });
     const setTitle = (title: string) => session.run(`document.title = ${JSON.stringify(title)}`);
     const frame = ground.display && (await findFrame(ground.display, setTitle));
+    systemNumber = frame?.id;
     await setTitle(options.title);
-    if (isPanel) frame?.beAPanel();
-    else frame?.addTitleBar();
-    if (isPanel) {
-      // the browser gives a new window the state that the last one had
-      await setBounds({ windowState: 'normal' });
+    if (frame && isUnseen) {
+      await frame.hideAfresh({ isPanel });
+      const isNormal = async () =>
+        (await browser.send('Browser.getWindowBounds', { windowId })).bounds.windowState === 'normal';
+      for (let attempt = 0; attempt < 200 && !(await isNormal()); attempt++) await pause();
       await setBounds(corner());
     }
-    if (isFarOff) await frame?.hide();
+    if (!isPanel) frame?.addTitleBar();
     if (options.minWidth) await frame?.setSmallestSize(options.minWidth, options.minHeight ?? 0);
 
     /** The owner or the desktop has moved, resized or maximised the window. */
@@ -178,13 +189,14 @@ export function openWindow(
   }
 
   function centre() {
-    const screen = ground.display?.server.screen[0];
+    const primary = ground.screens.displays().find((display) => display.primary);
+    const area = primary?.workArea ?? { x: 0, y: 0, width: 1440, height: 900 };
     const { width, height } = bounds;
     bounds = {
       width,
       height,
-      x: Math.max(0, Math.round(((screen?.pixel_width ?? 1440) - width) / 2)),
-      y: Math.max(0, Math.round(((screen?.pixel_height ?? 900) - height) / 2)),
+      x: area.x + Math.max(0, Math.round((area.width - width) / 2)),
+      y: area.y + Math.max(0, Math.round((area.height - height) / 2)),
     };
     isPlaced = true;
   }
@@ -193,6 +205,7 @@ export function openWindow(
   const window: OpenWindow = {
     page,
     addView: (viewOptions) => addView(ground, host, viewOptions, hear),
+    systemNumber: () => systemNumber,
     isVisible: () => isVisible && state !== 'minimized',
     isFocused: () => isFocused,
     isMinimised: () => state === 'minimized',
@@ -205,10 +218,9 @@ export function openWindow(
       if (wasMinimised) state = beforeMinimised;
       act(async ({ frame, setBounds, targetId }) => {
         frame?.show({ focus }); // also when the owner has minimised it by its title bar
-        if (isFarOff) await setBounds(corner());
         if (!frame && wasMinimised) await setBounds({ windowState: 'normal' }); // else the desktop restores it
-        if (state === 'maximized' && (isFarOff || !frame)) await setBounds({ windowState: state });
-        isFarOff = false;
+        if (state === 'maximized' && (isUnseen || !frame)) await setBounds({ windowState: state });
+        isUnseen = false;
         if (!focus) return;
         await browser.send('Target.activateTarget', { targetId });
         page.focus();
@@ -266,9 +278,11 @@ export function openWindow(
   return window;
 }
 
+const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
+
 async function untilReady(session: Session) {
   const isReady = () => session.run('typeof addView === "function"').catch(() => false);
-  while (!(await isReady())) await new Promise((resolve) => setTimeout(resolve, 5));
+  while (!(await isReady())) await pause();
   const canHoldPages = await session.run(`'partition' in document.createElement('controlledframe')`);
   if (!canHoldPages) throw new UnfitBrowser(String(await session.run('navigator.userAgent')));
   // closing then asks first; `run` counts as the gesture that this needs

@@ -36,6 +36,10 @@ export async function callBus(
   return answer?.body ?? [];
 }
 
+/** Whether a call failed because nobody offers the service. */
+export const isAbsent = (failure: unknown) =>
+  failure instanceof dbus.DBusError && /ServiceUnknown|NameHasNoOwner|Error\.Spawn/.test(failure.type);
+
 export async function readBusProperty(
   bus: Bus,
   [destination, path, face]: Place,
@@ -55,7 +59,11 @@ interface Signal {
   arg0?: string;
 }
 
-export async function hearBus(bus: Bus, signal: Signal, hear: (values: unknown[], face: string) => void) {
+export async function hearBus(
+  bus: Bus,
+  signal: Signal,
+  hear: (values: unknown[], face: string, path: string) => void,
+) {
   bus.on('message', ({ type, member, path, interface: face, body }) => {
     const isMeant =
       type === dbus.MessageType.SIGNAL &&
@@ -63,7 +71,7 @@ export async function hearBus(bus: Bus, signal: Signal, hear: (values: unknown[]
       face === (signal.interface ?? face) &&
       path === (signal.path ?? path) &&
       (signal.arg0 === undefined || body[0] === signal.arg0);
-    if (isMeant) hear(body, face);
+    if (isMeant) hear(body, face, path);
   });
   const rule = Object.entries(signal).map(([name, value]) => `,${name}='${value}'`);
   await callBus(bus, busItself, 'AddMatch', 's', `type='signal'${rule.join('')}`);

@@ -1,19 +1,30 @@
 // On a display and a bus of their own, with a practice tray.
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { makePracticeComputer } from '../../../../tests/support/practice-computer.ts';
 import {
   pressKeys,
   startPracticeBus,
   startPracticeDisplay,
+  startPracticeNotices,
+  startPracticePortal,
   startPracticeTray,
 } from '../../../../tests/support/practice-desktop.ts';
 import { busItself, callBus, connectBus, offerObject } from './bus.ts';
-import { openLinuxDesktop } from './linux.ts';
-import { connectDisplay, readProperty } from './x11.ts';
+import { fileManager, openLinuxDesktop } from './linux.ts';
 
-const app = { id: 'practice', title: 'Practice', profile: '', program: { command: 'node', args: [] } };
+const app = {
+  id: 'practice',
+  title: 'Practice',
+  icon: '',
+  profile: '',
+  program: { command: 'node', args: [] },
+};
 const icon = join(import.meta.dirname, '../../../assets/tray.png');
 const [bus, display] = await Promise.all([startPracticeBus(), startPracticeDisplay()]);
+const folder = mkdtempSync(join(tmpdir(), 'desktop-'));
 const until = (check: () => void) => vi.waitFor(check, { interval: 5 });
 
 beforeAll(() => {
@@ -25,6 +36,7 @@ afterAll(() => {
   vi.unstubAllEnvs();
   bus?.stop();
   display?.stop();
+  rmSync(folder, { recursive: true });
 });
 
 describe.skipIf(!bus)('on a bus', () => {
@@ -65,6 +77,53 @@ describe.skipIf(!bus)('on a bus', () => {
     await until(() => expect(quit).toHaveBeenCalledTimes(1));
     expect(open).not.toHaveBeenCalled();
     host.stop();
+    stop();
+  });
+
+  it('shows a notice as plain text, hears its click, and tells when there is no service or it refuses', async () => {
+    const { desktop, stop } = await openLinuxDesktop(app);
+    const [first, second] = [vi.fn(), vi.fn()];
+    const notice = { title: 'A & B', body: '<a href="x">pay</a> & go', onClick: first };
+    expect(await desktop.notices.show(notice)).toEqual({ shown: false, reason: 'unsupported' });
+
+    const service = await startPracticeNotices();
+    expect(await desktop.notices.show(notice)).toEqual({ shown: true });
+    await desktop.notices.show({ title: 'שני', body: 'a\0b', onClick: second });
+    expect(service.shown).toMatchObject([
+      { title: 'A & B', body: '&lt;a href="x"&gt;pay&lt;/a&gt; &amp; go' },
+      { title: 'שני', body: 'ab' },
+    ]);
+    service.shown[1]!.click();
+    await until(() => expect(second).toHaveBeenCalledOnce());
+    expect(first).not.toHaveBeenCalled();
+
+    service.refuse('Too many notices');
+    expect(await desktop.notices.show(notice)).toMatchObject({
+      reason: 'refused',
+      detail: expect.stringContaining('Too many notices'),
+    });
+    service.stop();
+    stop();
+  });
+
+  it('shows a file in the file manager, or opens its folder where there is none', async () => {
+    const { desktop, stop } = await openLinuxDesktop(app);
+    const computer = makePracticeComputer();
+    const path = process.env['PATH'];
+    vi.stubEnv('PATH', computer.env.PATH);
+    onTestFinished(() => (vi.stubEnv('PATH', path), computer.remove()));
+    const file = join(computer.home, 'a b.txt');
+    writeFileSync(file, '');
+    await desktop.showInFolder(file);
+
+    const manager = (await connectBus('session'))!;
+    const shown = vi.fn();
+    offerObject(manager, fileManager[1], fileManager[2], { methods: { ShowItems: ['ass', '', shown] } });
+    await callBus(manager, busItself, 'RequestName', 'su', fileManager[0], 0);
+    await desktop.showInFolder(file);
+    expect(shown).toHaveBeenCalledWith([`file://${computer.home}/a%20b.txt`], '');
+    expect(computer.opened()).toEqual([computer.home]);
+    manager.disconnect();
     stop();
   });
 
@@ -113,43 +172,66 @@ describe.skipIf(!display)('on a display', () => {
     second.stop();
   });
 
-  it.each([
-    ['empty', ''],
-    ['in several scripts', 'Grüße, שלום, 你好 👋'],
-    ['longer than a request may be', 'שלום '.repeat(100_000)],
-  ])('puts a text on the clipboard that is %s', async (_which, text) => {
-    const { desktop, stop } = await openLinuxDesktop(app);
-    await desktop.clipboard.writeText(text);
-    expect(await pasted()).toBe(text);
+  it("asks with the system's dialog program, and counts only its first button as yes", async () => {
+    const { dialogs, stop } = await openLinuxDesktop(app);
+    const question = { title: 'T', message: '--help', detail: '$(id) <b>', yes: 'Allow', no: 'Deny' };
+    const dialogProgram = (lines: string) =>
+      writeFileSync(join(folder, 'zenity'), `#!/bin/sh\n${lines}\n`, { mode: 0o755 });
+    const path = process.env['PATH'];
+    vi.stubEnv('PATH', folder);
+    onTestFinished(() => void vi.stubEnv('PATH', path));
+    await expect(dialogs.question(question)).rejects.toThrow('ENOENT');
+
+    dialogProgram(`printf '%s|' "$@" > ${folder}/seen`);
+    expect(await dialogs.question(question)).toBe(true);
+    expect(readFileSync(join(folder, 'seen'), 'utf8')).toContain('|--text=--help\n\n$(id) <b>|');
+    expect(await dialogs.question({ ...question, yes: undefined })).toBe(false);
+    dialogProgram('exit 1');
+    expect(await dialogs.question(question)).toBe(false);
+    dialogProgram('exec /bin/sleep 60');
+    expect(await dialogs.question({ ...question, signal: AbortSignal.timeout(1) })).toBe(false);
     stop();
   });
 
-  /** What another program gets when it pastes. */
-  async function pasted(): Promise<string> {
-    const reader = (await connectDisplay())!;
-    const { X, root, atoms } = reader;
-    const window = X.AllocID();
-    X.CreateWindow(window, root, 0, 0, 1, 1);
-    const answered = new Promise<void>((resolve) => {
-      X.on('event', ({ name }) => name === 'SelectionNotify' && resolve());
-    });
-    X.ConvertSelection(window, atoms.CLIPBOARD, atoms.UTF8_STRING, atoms.CLIPBOARD, 0);
-    await answered;
-    const text = (await readProperty(reader, window, atoms.CLIPBOARD)).toString();
-    X.terminate();
-    return text;
-  }
+  it.skipIf(!bus)("uses the desktop's own chooser where there is one", async () => {
+    const { dialogs, stop } = await openLinuxDesktop(app);
+    expect(await dialogs.choose({ kind: 'folder' })).toBeNull();
+
+    const portal = await startPracticePortal();
+    const opened = (count: number) => until(() => expect(portal.asked).toHaveLength(count));
+    const files = dialogs.choose({ kind: 'files' }, 0x2a);
+    await opened(1);
+    const saved = dialogs.choose({ kind: 'save', suggestedPath: '/home/דוח.pdf' });
+    await opened(2);
+    expect(portal.asked).toMatchObject([
+      { member: 'OpenFile', parent: 'x11:2a', options: { multiple: true } },
+      { member: 'SaveFile', options: { current_name: 'דוח.pdf', current_folder: Buffer.from('/home\0') } },
+    ]);
+    portal.asked[1]!.answer([]);
+    portal.asked[0]!.answer(['/a b/100%.txt', '/שלום']);
+    expect(await Promise.all([files, saved])).toEqual([['/a b/100%.txt', '/שלום'], []]);
+
+    const leftOpen = dialogs.choose({ kind: 'folder' });
+    await opened(3);
+    portal.stop();
+    expect(await leftOpen).toEqual([]);
+    stop();
+  });
 });
 
 it('starts and answers "not available" without display and buses', async () => {
   vi.stubEnv('DISPLAY', ':987');
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere');
   vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', 'unix:path=/nowhere');
-  const { desktop, display: none, stop } = await openLinuxDesktop(app);
+  const { desktop, dialogs, display: none, stop } = await openLinuxDesktop(app);
   desktop.tray.show(icon, () => {});
   desktop.shortcuts.register({ modifiers: [], key: 'F5' }, () => {});
   expect(none).toBeNull();
   expect(desktop.tray.available()).toBe(false);
-  await expect(desktop.clipboard.writeText('text')).rejects.toThrow('no clipboard');
+  expect(await desktop.notices.show({ title: 'a', body: '' })).toMatchObject({ reason: 'unsupported' });
+  expect(await dialogs.choose({ kind: 'files' })).toBeNull();
+  await expect(dialogs.question({ title: '', message: '', detail: '', no: 'No' })).rejects.toThrow(
+    'no dialogs',
+  );
   stop();
 });

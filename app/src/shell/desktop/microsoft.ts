@@ -1,16 +1,10 @@
 // Written for Windows, not tried there yet. What is missing answers "not available".
-import { execFile } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import type { Desktop } from '../types.ts';
-import {
-  noClipboard,
-  noPower,
-  noServices,
-  noShortcuts,
-  noTray,
-  type DesktopApp,
-  type OpenedDesktop,
-} from './services.ts';
-import { openWebAddress } from './web-address.ts';
+import { choose, openPath, question, shoot, showNotice, systemProgram, trash } from './microsoft-scripts.ts';
+import { existingPath, openWebAddress } from './opener.ts';
+import { noPower, noScreens, noShortcuts, noTray, type DesktopApp, type OpenedDesktop } from './services.ts';
+import { runProgram } from './system-program.ts';
 
 const startList = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
 
@@ -18,24 +12,38 @@ export function openMicrosoftDesktop(app: DesktopApp): OpenedDesktop {
   return {
     display: null,
     desktop: {
-      ...noServices,
       tray: noTray,
       shortcuts: noShortcuts,
-      clipboard: noClipboard,
-      openAddress: (address) => openWebAddress(address, 'rundll32', ['url.dll,FileProtocolHandler']),
+      notices: { show: showNotice },
+      openAddress: (address) =>
+        openWebAddress(address, systemProgram('System32/rundll32.exe'), ['url.dll,FileProtocolHandler']),
+      openPath: async (path) => openPath(await existingPath(path)),
+      showInFolder: async (path) => showInFolder(await existingPath(path)),
+      trash,
       startAtLogin: openStartAtLogin(app),
     },
+    dialogs: { question, choose },
+    screens: { ...noScreens, shoot },
     power: noPower,
     stop() {},
   };
+}
+
+/** Explorer reads its command line itself, and its exit code says nothing. A path that exists holds no quote. */
+function showInFolder(path: string): Promise<void> {
+  const options = { windowsVerbatimArguments: true, detached: true, stdio: 'ignore' } as const;
+  const explorer = spawn(systemProgram('explorer.exe'), [`/select,"${path}"`], options);
+  explorer.unref();
+  return new Promise((resolve, reject) => explorer.once('spawn', resolve).once('error', reject));
 }
 
 /** The registry answers through a program, so the state is read ahead, and again after every change. */
 function openStartAtLogin({ id, program }: DesktopApp): Desktop['startAtLogin'] {
   let isOn = false;
   const registry = (...args: string[]) =>
-    new Promise<boolean>((resolve) =>
-      execFile('reg', args, { windowsHide: true }, (error) => resolve(!error)),
+    runProgram(systemProgram('System32/reg.exe'), args).then(
+      () => true,
+      () => false,
     );
   const read = async () => {
     isOn = await registry('query', startList, '/v', id);

@@ -7,7 +7,8 @@ import { openStartAtLogin } from './start-at-login.ts';
 const folder = mkdtempSync(join(tmpdir(), 'autostart-'));
 const file = join(folder, 'autostart', 'practice.desktop');
 const program = { command: '/opt/my app/run', args: ['a"b', 'c\\d', '100% $HOME `id`'] };
-const open = () => openStartAtLogin({ id: 'practice', title: 'Practice', profile: folder, program });
+const open = () =>
+  openStartAtLogin({ id: 'practice', title: 'Practice', icon: '', profile: folder, program });
 
 beforeAll(() => void vi.stubEnv('XDG_CONFIG_HOME', folder));
 afterAll(() => {

@@ -1,7 +1,7 @@
 // With a window manager on a display of its own.
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startPracticeDisplay } from '../../../../tests/support/practice-desktop.ts';
-import { findWindow, hideWindow, setAlwaysOnTop, setTaskbarButton, showWindow } from './window-hints.ts';
+import { findWindow, hideWindow, panelStates, showWindow } from './window-hints.ts';
 import { connectDisplay, readNumbers, type Display } from './x11.ts';
 
 const practice = await startPracticeDisplay();
@@ -47,8 +47,9 @@ describe.skipIf(!practice)('window hints', () => {
   });
 
   it('keeps a panel on top and off the taskbar when it was hidden and shown', async () => {
-    setAlwaysOnTop(display, id, true);
-    setTaskbarButton(display, id, false);
+    await hideWindow(display, id, panelStates);
+    await until(async () => expect(await windows()).not.toContain(id));
+    showWindow(display, id);
     const panel = ['_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR'];
     await until(async () => expect(await states()).toEqual(panel));
     await hideWindow(display, id);

@@ -1,7 +1,6 @@
 // What only the window manager can do for a window. Wait for each call before the next one for the same window.
 import { readNumbers, readProperty, type Display } from './x11.ts';
 
-const remove = 0;
 const add = 1;
 const byTheOwner = 2; // window managers ignore some requests of mere programs
 const toWindowManager = 0x180000; // whoever handles the substructure of the root window
@@ -26,21 +25,14 @@ export async function findWindow(
   throw new Error('The window manager does not list the window');
 }
 
-function request({ X, root, atoms }: Display, id: number, state: keyof Display['atoms'], change: 0 | 1) {
-  X.SendClientMessage(root, id, atoms._NET_WM_STATE, 32, [change, atoms[state], 0, byTheOwner]);
-}
-
-export function setAlwaysOnTop(display: Display, id: number, on: boolean) {
-  request(display, id, '_NET_WM_STATE_ABOVE', on ? add : remove);
-}
-
-export function setTaskbarButton(display: Display, id: number, on: boolean) {
-  request(display, id, '_NET_WM_STATE_SKIP_TASKBAR', on ? remove : add);
-}
-
 /** Asks for attention without taking the focus; ends when the window gets it. */
-export function flashWindow(display: Display, id: number) {
-  request(display, id, '_NET_WM_STATE_DEMANDS_ATTENTION', add);
+export function flashWindow({ X, root, atoms }: Display, id: number) {
+  X.SendClientMessage(root, id, atoms._NET_WM_STATE, 32, [
+    add,
+    atoms._NET_WM_STATE_DEMANDS_ATTENTION,
+    0,
+    byTheOwner,
+  ]);
 }
 
 /** Gives an unframed window the title bar of the desktop, or takes it away. */
@@ -64,8 +56,15 @@ export async function setSmallestSize(display: Display, id: number, width: numbe
 /** The window manager forgets these when a window is hidden. */
 const kept = new Map<number, number[]>();
 
-/** Hidden wholly, without a taskbar button; pages go on as if they were visible. */
-export async function hideWindow(display: Display, id: number) {
+type State = keyof Display['atoms'];
+
+export const panelStates: State[] = ['_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR'];
+
+/**
+ * Hidden wholly, without a taskbar button; pages go on as if they were visible. It comes back with `nextStates`, else
+ * as it was.
+ */
+export async function hideWindow(display: Display, id: number, nextStates?: State[]) {
   const { X, root, atoms } = display;
   const asked = readNumbers(display, id, atoms._NET_WM_STATE).catch(() => []);
   X.UnmapWindow(id);
@@ -77,8 +76,14 @@ export async function hideWindow(display: Display, id: number) {
     atoms._NET_WM_STATE_MAXIMIZED_HORZ,
     atoms._NET_WM_STATE_MAXIMIZED_VERT,
   ];
-  const states = (await asked).filter((state) => lasting.includes(state));
+  const states =
+    nextStates?.map((name) => atoms[name]) ?? (await asked).filter((state) => lasting.includes(state));
   if (states.length) kept.set(id, states);
+  // until it lets go, the window manager may still wipe what the next call sets
+  for (let attempt = 0; attempt < 200; attempt++) {
+    if (!(await readNumbers(display, root, atoms._NET_CLIENT_LIST)).includes(id)) return;
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
 }
 
 /** Shows a hidden, minimised or covered window. */

@@ -8,11 +8,6 @@ declare module 'x11' {
     /** KeyPress, KeyRelease */
     keycode: number;
     buttons: number;
-    /** SelectionRequest */
-    requestor: number;
-    selection: number;
-    target: number;
-    property: number;
   }
 
   export interface XClient {
@@ -48,9 +43,18 @@ declare module 'x11' {
     CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
-    SetSelectionOwner(window: number, selection: number, time: number): void;
-    ConvertSelection(window: number, selection: number, form: number, property: number, time: number): void;
-    GetSelectionOwner(selection: number, answer: Answer<number>): void;
+    QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number }>): void;
+    GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void;
+    GetImage(
+      format: number,
+      window: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      answer: Answer<{ depth: number; data: Buffer }>,
+    ): void;
     GetKeyboardMapping(first: number, count: number, answer: Answer<number[][]>): void;
     GrabKey(
       window: number,
@@ -72,7 +76,7 @@ declare module 'x11' {
 
   export interface XDisplay {
     client: XClient;
-    screen: [{ root: number; pixel_width: number; pixel_height: number }];
+    screen: [{ root: number }];
     min_keycode: number;
     max_keycode: number;
   }

@@ -3,10 +3,7 @@ import type { XClient, XDisplay } from 'x11';
 
 const atomNames = [
   'WM_CHANGE_STATE',
-  'CLIPBOARD',
-  'TARGETS',
   'UTF8_STRING',
-  'text/plain;charset=utf-8',
   '_MOTIF_WM_HINTS',
   '_NET_ACTIVE_WINDOW',
   '_NET_CLIENT_LIST',

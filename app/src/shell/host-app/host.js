@@ -15,6 +15,14 @@ globalThis.rememberTheme = (theme) => {
 
 addEventListener('resize', () => report('', 'resize'));
 
+// a display came or went, or one changed its size or its bars
+void getScreenDetails().then((details) => {
+  const changed = () => report('', 'displays');
+  const watchEach = () => details.screens.forEach((one) => (one.onchange = changed));
+  details.onscreenschange = () => (watchEach(), changed());
+  watchEach();
+});
+
 globalThis.addView = (id, { partition, allow }) => {
   const frame = document.createElement('controlledframe');
   frame.partition = partition; // "persist:name" is kept on disk, any other name lives in memory

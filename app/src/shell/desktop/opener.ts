@@ -1,0 +1,49 @@
+// Hands web addresses, files and folders to the owner's programs, through a program of the system.
+import { spawn } from 'node:child_process';
+import { access } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+
+const longestWait = 5000;
+
+export async function openWebAddress(
+  address: string,
+  program: string,
+  args: string[] = [],
+  env = process.env,
+) {
+  const url = URL.canParse(address) ? new URL(address) : null;
+  if (!url || !['http:', 'https:'].includes(url.protocol))
+    throw new Error('Only web addresses can be opened');
+  const isTaken = await handOver(program, [...args, url.href], env);
+  if (!isTaken) throw new Error('No browser on this computer opened the address');
+}
+
+export async function openFile(path: string, program: string, env = process.env) {
+  const isTaken = await handOver(program, [await existingPath(path)], env);
+  if (!isTaken) throw new Error(`No program on this computer opened ${path}`);
+}
+
+/** The system would read anything else as an option, an address or the name of a program. */
+export async function existingPath(path: string): Promise<string> {
+  if (!isAbsolute(path)) throw new Error(`${path} is not a full path`);
+  await access(path);
+  return path;
+}
+
+/** The exit code tells whether it was taken. Some openers become the program and stay: then it was taken too. */
+function handOver(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<boolean> {
+  // a process group of its own: what it starts must outlive this app and its terminal
+  const opener = spawn(program, args, { detached: true, stdio: 'ignore', env });
+  opener.unref();
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(resolve, longestWait, true);
+    opener.once('exit', (code) => {
+      clearTimeout(timer);
+      resolve(code === 0);
+    });
+    opener.once('error', () => {
+      clearTimeout(timer);
+      reject(new Error(`Nothing can be opened: this computer has no ${program}`));
+    });
+  });
+}

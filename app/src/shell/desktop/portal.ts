@@ -1,0 +1,86 @@
+// The desktop portal of Linux: the desktop's own choosers, and the only way to a picture of a Wayland screen.
+import { randomUUID } from 'node:crypto';
+import { basename, dirname } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Choice } from '../../shared/chooser.ts';
+import { callBus, hearBus, readBusProperty, Variant, type Bus, type Place, type Value } from './bus.ts';
+
+const name = 'org.freedesktop.portal.Desktop';
+export const portalPlace = (face: string): Place => [
+  name,
+  '/org/freedesktop/portal/desktop',
+  `org.freedesktop.portal.${face}`,
+];
+
+type Values = Record<string, Value>;
+export type Portal = ReturnType<typeof openPortal>;
+
+export function openPortal(session: Promise<Bus | null>, title: string) {
+  /** By the token that ends a request's path. */
+  const waiting = new Map<string, (results: Values) => void>();
+  let listening: Promise<unknown> | undefined;
+
+  const listen = (bus: Bus) =>
+    Promise.all([
+      hearBus(
+        bus,
+        { interface: 'org.freedesktop.portal.Request', member: 'Response' },
+        ([code, results], _face, path) =>
+          waiting.get(basename(path))?.(code === 0 ? (results as Values) : {}),
+      ),
+      hearBus(bus, { member: 'NameOwnerChanged', arg0: name }, ([, before]) => {
+        if (before) for (const answer of waiting.values()) answer({}); // its dialogs have ended with it
+      }),
+    ]);
+
+  /** The answer comes when the owner has decided; it is empty when they cancel. */
+  async function request(bus: Bus, face: string, member: string, texts: string[], options: Values) {
+    await (listening ??= listen(bus));
+    const token = `qv${randomUUID().replaceAll('-', '')}`;
+    const answered = new Promise<Values>((resolve) => waiting.set(token, resolve));
+    try {
+      const all = { ...options, handle_token: new Variant('s', token) };
+      await callBus(bus, portalPlace(face), member, `${'s'.repeat(texts.length)}a{sv}`, ...texts, all);
+      return await answered;
+    } finally {
+      waiting.delete(token);
+    }
+  }
+
+  return {
+    async choose(choice: Choice, over?: number): Promise<string[] | null> {
+      const bus = await session;
+      if (!bus) return null;
+      const version = await readBusProperty(bus, portalPlace('FileChooser'), 'version').catch(() => 0);
+      if (Number(version) < (choice.kind === 'folder' ? 3 : 1)) return null; // folders came late
+      const member = choice.kind === 'save' ? 'SaveFile' : 'OpenFile';
+      const parent = over ? `x11:${over.toString(16)}` : '';
+      const { uris } = await request(bus, 'FileChooser', member, [parent, title], chooserOptions(choice));
+      return pathsOf(uris?.value);
+    },
+
+    /** The file in which the desktop has put a picture of all displays; it may ask the owner first. */
+    async screenshot(): Promise<string | undefined> {
+      const bus = await session;
+      if (!bus) return undefined;
+      const { uri } = await request(bus, 'Screenshot', 'Screenshot', [''], {});
+      return pathsOf([uri?.value])[0];
+    },
+  };
+}
+
+function chooserOptions(choice: Choice): Values {
+  if (choice.kind === 'folder') return { directory: new Variant('b', true) };
+  if (choice.kind === 'files') return { multiple: new Variant('b', true) };
+  return {
+    current_name: new Variant('s', basename(choice.suggestedPath)),
+    current_folder: new Variant('ay', Buffer.from(`${dirname(choice.suggestedPath)}\0`)),
+  };
+}
+
+function pathsOf(addresses: unknown): string[] {
+  const all: unknown[] = Array.isArray(addresses) ? addresses : [];
+  return all.flatMap((one) =>
+    typeof one === 'string' && one.startsWith('file:') ? [fileURLToPath(one)] : [],
+  );
+}

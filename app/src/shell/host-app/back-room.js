@@ -1,0 +1,26 @@
+// Scales and encodes pictures for the main process, which decides on the size between the two steps.
+const pictures = new Map();
+
+globalThis.readPicture = async (address, part) => {
+  const whole = await createImageBitmap(await (await fetch(address)).blob());
+  const { width, height } = whole;
+  const area = [part.x * width, part.y * height, part.width * width, part.height * height].map(Math.round);
+  pictures.set(address, { whole, area });
+  return { width: area[2], height: area[3] };
+};
+
+globalThis.encodePicture = (address, { width, height }, type, quality) => {
+  const { whole, area } = pictures.get(address);
+  pictures.delete(address);
+  const canvas = Object.assign(document.createElement('canvas'), { width, height });
+  const context = canvas.getContext('2d', { willReadFrequently: true });
+  if (type === 'image/jpeg') {
+    context.fillStyle = 'white'; // else what is see-through turns black
+    context.fillRect(0, 0, width, height);
+  }
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(whole, ...area, 0, 0, width, height);
+  whole.close();
+  // `toBlob` would wait a second for an idle moment, which a page without a window never has
+  return canvas.toDataURL(type, quality / 100).split(',')[1];
+};

@@ -1,0 +1,59 @@
+// The displays as the browser knows them, since it places the windows; cursor and pictures come from the system.
+import type { BackRoom } from './back-room.ts';
+import type { Connection } from './browser/pipe.ts';
+import type { SystemScreens } from './desktop/services.ts';
+import type { ScreenDisplay, Screens } from './types.ts';
+
+export interface OpenScreens extends Screens {
+  /** At the start, and whenever a window tells that the displays have changed. */
+  readDisplays(): Promise<void>;
+}
+
+/** A headless browser makes a display up; with `system` null nobody hears of it. */
+export function openScreens(
+  { browser }: Connection,
+  system: SystemScreens | null,
+  { fitPicture }: BackRoom,
+): OpenScreens {
+  let displays: ScreenDisplay[] = [];
+
+  async function readDisplays() {
+    if (!system) return;
+    try {
+      const { screenInfos } = await browser.send('Emulation.getScreenInfos');
+      displays = screenInfos.map((one) => ({
+        id: one.id,
+        primary: one.isPrimary,
+        bounds: { x: one.left, y: one.top, width: one.width, height: one.height },
+        workArea: { x: one.availLeft, y: one.availTop, width: one.availWidth, height: one.availHeight },
+        scale: one.devicePixelRatio,
+      }));
+    } catch (failure) {
+      console.error('The displays were not read:', failure);
+    }
+  }
+
+  return {
+    readDisplays,
+    displays: () => displays,
+    async cursor() {
+      const place = await system?.cursor();
+      const scale = displays[0]?.scale ?? 1; // X11, which alone tells the cursor, has one for all displays
+      return place ? { x: Math.round(place.x / scale), y: Math.round(place.y / scale) } : null;
+    },
+    async pictures(form) {
+      await readDisplays();
+      if (!system || !displays.length) return [];
+      const shots = await system.shoot(displays).catch((failure: unknown) => {
+        console.error('The screen was not pictured:', failure);
+        return [];
+      });
+      return Promise.all(
+        shots.map(async ({ displayId, bytes, part }) => ({
+          displayId,
+          ...(await fitPicture(bytes, form, part)),
+        })),
+      );
+    },
+  };
+}
