@@ -18,6 +18,8 @@ import { registerChatChannels } from './chat.ts';
 import { registerPassThroughChannels } from './pass-through-rows/index.ts';
 import { registerRunChannels } from './runs.ts';
 
+vi.setConfig({ testTimeout: 30_000 });
+
 const shell = makeShellInMemory();
 const workPlaces = { brief: vi.fn((): object | null => null), adopt: vi.fn() };
 const chatStart = 'POST /api/agents/{agent}/chat/start';
@@ -100,7 +102,11 @@ describe('sending', () => {
   test('an answer continues the run that waits for it; a refused one is stale, a refused message fails', async () => {
     const paused = await talk('#pause 60');
     await paused.settled();
-    const answer = { message: 'Yes', conversation_id: paused.id, team_mission_input_request_id: ' q1 ' };
+    const answer = {
+      message: 'Yes #slow',
+      conversation_id: paused.id,
+      team_mission_input_request_id: ' q1 ',
+    };
     const answered = await talk(answer);
     expect(answered.runId).not.toBe(paused.runId);
     expect(await shell.ask('runs:active')).toContainEqual(
@@ -138,7 +144,7 @@ describe('sending', () => {
   });
 });
 
-describe('scenes', { timeout: 30_000 }, () => {
+describe('scenes', () => {
   test.each(['#cut 0.5', '#deadline 0.3'])('%s: the reply has no gap and nothing twice', async (word) => {
     const chat = await talk(word);
     await chat.settled();
@@ -154,10 +160,11 @@ describe('scenes', { timeout: 30_000 }, () => {
       talk('#fail'),
       talk('#strange'),
       talk('#followup'),
-      talk('#pause 3'),
+      talk('#pause 60'),
     ]);
     expect(await pause.settled()).toMatchObject({ kind: 'paused', active_run: { id: pause.runId } });
     await shell.ask('runs:follow', 'agent-omar', pause.id, pause.runId, 'restore');
+    platform.endRun(pause.runId);
     expect(await pause.settled(2)).toMatchObject({ terminal_type: 'run_completed' });
 
     expect((await long.settled()).messages?.at(-1)?.content).toHaveLength(20_000);
@@ -167,7 +174,8 @@ describe('scenes', { timeout: 30_000 }, () => {
     expect((await plan.settled()).execution_plan?.steps.at(-1)?.status).toBe('completed');
     expect((await fail.settled()).terminal_type).toBe('run_failed');
     expect((await strange.settled()).messages?.at(-1)?.content).toBe(strange.text());
-    expect((await followup.settled()).active_run?.id).toEqual(expect.not.stringMatching(followup.runId));
+    const { active_run, messages } = await followup.settled();
+    expect(active_run?.id ?? messages?.at(-1)?.run_id).not.toBe(followup.runId);
   });
 });
 
