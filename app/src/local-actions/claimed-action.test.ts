@@ -1,0 +1,195 @@
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { openActions, openPracticeDevice } from '../../../tests/support/practice-actions.ts';
+import { setMode } from '../permissions/policy-changes.ts';
+import { policyView } from '../permissions/policy-file.ts';
+import { saveConfig } from '../settings/settings-record.ts';
+import type { ActionRow } from '../shared/action-records.ts';
+import { stopActionService } from './action-service.ts';
+import { pending } from './approval-sheet.ts';
+import { entries } from './journal.ts';
+import type { KindRow } from './kind-row.ts';
+import * as kinds from './kinds.ts';
+import { readAction } from './outbox-action.ts';
+import { trackChild } from './running-children.ts';
+import { watch } from './still-wanted.ts';
+
+/** Every kind is this row for the rest of the test. */
+function useRow(row: KindRow) {
+  const rowOf = vi.spyOn(kinds, 'rowOf').mockReturnValue(row);
+  onTestFinished(() => rowOf.mockRestore());
+}
+
+test('the steps come in their order, and local facts reach only the activity log', async () => {
+  const steps: unknown[] = [];
+  const rows: ActionRow[] = [];
+  const { ask, answer, platform } = await openActions({
+    ownerFiles: {
+      pickedPaths: ({ conversation_id }) => [`/picked/${conversation_id}`],
+      async restorePoint(folder, _origin, { place }) {
+        steps.push([entries()[0]?.state, folder, place]);
+        throw new Error('no room for a restore point');
+      },
+      record: (row) => rows.push(row),
+    },
+  });
+  useRow({
+    request: async () => ({ path: '/work/report.md' }),
+    card: async () => ({ detail: 'All of it', protected_run: true }),
+    changedFolder: () => '/work',
+    async execute({ unprotected }) {
+      steps.push('effect');
+      return { unprotected, _local: { saved_path: '/work/report.md' } };
+    },
+  });
+
+  const report = ask('write_file');
+  const card = await answer({ choice: 'allow', unprotected: true });
+  expect(card).toMatchObject({ agent_name: 'Maya', subject: '/work/report.md', detail: 'All of it' });
+  expect(await report).toEqual({ status: 'completed', result: { unprotected: true }, error: '' });
+  expect(steps).toEqual([['executing', '/work', ['/picked/talk']], 'effect']);
+  expect(rows).toMatchObject([
+    { owner_id: 'owner-dana', decision: 'ask', answer: 'allowed once', saved_path: '/work/report.md' },
+  ]);
+  expect(entries()).toEqual([]);
+  expect(platform.requests('POST /api/desktop/actions/{id}/complete')).toHaveLength(1);
+});
+
+test("the claim's fresher copy is what is judged and run, and it cannot lift a protection", async () => {
+  const { ask, answer, platform } = await openActions();
+  useRow({
+    subject: ({ action }) => String(action.payload.command),
+    execute: async ({ action, unprotected }) => ({ ...action.payload, unprotected }),
+  });
+  const action = { payload: { command: 'fresh' }, _unprotected: true, unprotected: true };
+  platform.answer('POST /api/desktop/actions/{id}/claim', { body: { claim_token: 'token', action }, times: 1 });
+  platform.answer('POST /api/desktop/actions/{id}/complete', { status: 200 });
+
+  const report = ask('run_command', { command: 'stale' });
+  expect((await answer({ choice: 'allow' })).subject).toBe('fresh');
+  platform.answer('POST /api/desktop/actions/{id}/claim', { status: 409 });
+  expect((await report).result).toEqual({ command: 'fresh', unprotected: false });
+});
+
+test('every early end has its own report and no effect', async () => {
+  const refusal = (_origin: unknown, { kind }: { kind: string }) => (kind === 'notify' ? 'not here' : undefined);
+  const { ask, answer, card, platform, shell } = await openActions({ ownerFiles: { refusal } });
+  const copy = (more = {}) => ask('clipboard_write', { text: 'secret' }, more);
+  const now = () => Date.now() / 1000;
+
+  const declined = copy();
+  await answer({ choice: 'deny' });
+  expect(await declined).toEqual({ status: 'denied', result: null, error: 'the owner declined' });
+
+  const stopped = copy({ run_id: 'stopped' });
+  await card();
+  platform.withdrawActions('stopped');
+  await answer({ choice: 'allow' });
+
+  const ends = [await stopped, await copy({ expires_at: now() - 1 }), await ask('constructor'), await ask('notify')];
+  expect(ends).toMatchObject([
+    { status: 'cancelled', result: { code: 'run_stopped' } },
+    { status: 'expired', result: { code: 'expired_before_start' } },
+    { status: 'failed', result: { code: 'unsupported_kind' } },
+    { status: 'denied', result: { code: 'policy_denied', reason: 'not here' } },
+  ]);
+  expect(shell.desktop.clipboard.text).toBe('');
+  expect(shell.desktop.notices.shown).toEqual([]);
+});
+
+test('an action waits behind the card of its resource, and is judged by what that answer granted', async () => {
+  const answers: string[] = [];
+  const { ask, answer, card } = await openActions({ ownerFiles: { record: (row) => answers.push(row.answer) } });
+  const first = ask('open_url', { url: 'https://mill.example/a' });
+  await card();
+  const second = ask('open_url', { url: 'https://mill.example/b' });
+  await expect.poll(() => entries()).toHaveLength(2);
+  expect(pending()).toBe(1);
+
+  await answer({ choice: 'allow', remember: 'site' });
+  await Promise.all([first, second]);
+  const third = ask('open_url', { url: 'https://other.example/' });
+  await answer({ choice: 'allow', remember: 'site', bypass_hours: 8 });
+  await third;
+  expect(answers).toEqual([
+    'allowed (rule: open_url(https://mill.example/*))',
+    'automatic',
+    'allowed (bypass for 8h)',
+  ]);
+  expect(policyView()).toMatchObject({ effective_mode: 'bypass', rules: { length: 2 } });
+});
+
+test('a stop ends children and cards, and waits for every report', async () => {
+  const { ask, card, platform } = await openActions();
+  const running = (end: (reason: string) => Record<string, unknown>) =>
+    new Promise<string>((stopped) => onTestFinished(trackChild(stopped))).then(end);
+  let cardIsShaped = () => {};
+  let begun = 0;
+  useRow({
+    card: ({ action }) => (action.payload.slow ? new Promise((made) => (cardIsShaped = () => made({}))) : {}),
+    execute({ action }) {
+      begun++;
+      return running((cancel_reason) => {
+        if (action.payload.breaks) throw new Error('cut off');
+        return { cancelled: true, cancel_reason };
+      });
+    },
+  });
+  const reports = [ask('notify'), ask('notify', { breaks: true }), ask('screenshot'), ask('screenshot', { slow: true })];
+  await card();
+  await expect.poll(() => [begun, entries().length]).toEqual([2, 4]);
+
+  const stopping = stopActionService('signed_out');
+  cardIsShaped();
+  await stopping;
+  expect(platform.requests('POST /api/desktop/actions/{id}/complete')).toHaveLength(4);
+  expect(await Promise.all(reports)).toMatchObject([
+    { status: 'cancelled', error: expect.stringContaining('sign-out or quit') },
+    { status: 'cancelled', result: { code: 'outcome_unknown', may_have_partial_effects: true } },
+    { status: 'cancelled', result: { code: 'not_started' }, error: 'the app stopped while awaiting approval' },
+    { status: 'cancelled', result: { code: 'not_started' } },
+  ]);
+});
+
+test('no effect starts without the journal, but one that ran is reported without it', async () => {
+  const { ask, answer, profile, shell } = await openActions();
+  const file = join(profile, 'action-journal.json');
+  const breakJournal = () => {
+    rmSync(file);
+    mkdirSync(file);
+  };
+
+  const unstarted = ask('clipboard_write', { text: 'never' });
+  await answer({ choice: 'allow' });
+  breakJournal();
+  expect((await unstarted).status).toBe('failed');
+  expect((await ask('notify')).status).toBe('failed');
+  expect([shell.desktop.clipboard.text, shell.desktop.notices.shown]).toEqual(['', []]);
+
+  rmSync(file, { recursive: true });
+  useRow({ execute: async () => (breakJournal(), { done: true }) });
+  expect(await ask('notify')).toMatchObject({ status: 'completed', result: { done: true } });
+});
+
+test('a report is held back when the owner changed under its action', async () => {
+  const { ask, platform } = await openActions();
+  setMode('bypass');
+  useRow({ execute: async () => ({ owner: saveConfig({ owner_id: 'owner-tom' }).owner_id }) });
+  await ask('screenshot');
+  expect(platform.requests('POST /api/desktop/actions/{id}/complete')).toEqual([]);
+  expect(entries()).toMatchObject([{ state: 'result_pending', owner_id: 'owner-dana', attempts: 1 }]);
+});
+
+test("a card's watch outlasts failures, ends at the platform's no, and gives up on a platform without the route", async () => {
+  const { platform } = await openPracticeDevice();
+  const route = (id: string) => `GET /api/desktop/actions/${id}/state`;
+  platform.answer(route('stopped'), { body: { live: false } });
+  platform.answer(route('stopped'), { status: 500, times: 5 });
+  const older = watch(readAction({ id: 'older' }), { pollMs: 1 });
+  const stopped = watch(readAction({ id: 'stopped' }), { pollMs: 5 });
+
+  await expect.poll(() => stopped.signal.aborted).toBe(true);
+  expect([platform.requests(route('stopped')).length, platform.requests(route('older')).length]).toEqual([6, 1]);
+  expect(older.signal.aborted).toBe(false);
+});
