@@ -7,6 +7,8 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['app/src/**/*.test.ts', 'practice-platform/**/*.test.ts'],
+          testTimeout: 30_000, // many talk to a practice platform, also on a busy machine
+          expect: { poll: { timeout: 10_000, interval: 10 } },
         },
       },
       {

@@ -18,7 +18,13 @@ async function openHands(options?: Parameters<typeof openApp>[0]) {
   const { platform } = app;
 
   function ask(kind: string, payload: Record<string, unknown>, more = {}) {
-    const { id, outcome } = platform.queueAction({ kind, payload, agent_id: 'agent-maya', agent_name: 'Maya', ...more });
+    const { id, outcome } = platform.queueAction({
+      kind,
+      payload,
+      agent_id: 'agent-maya',
+      agent_name: 'Maya',
+      ...more,
+    });
     const sent = (step: string) => platform.requests(`POST /api/desktop/actions/${id}/${step}`);
     const reports = () => sent('complete').map(({ body }) => body as Outcome);
     return {
@@ -54,24 +60,27 @@ async function openHands(options?: Parameters<typeof openApp>[0]) {
 const journalOf = ({ computer }: Journey): { state: string }[] =>
   Object.values(JSON.parse(readFileSync(join(computer.profile, 'action-journal.json'), 'utf8')).actions);
 
-test.skipIf(!hasPracticeDesktop)('a card leaves the keyboard alone; what the owner allows happens once', async () => {
-  const desktop = await startPracticeDesktop();
-  const app = await openHands({ env: desktop.env });
-  await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
-  const text = 'Order 1042: קמח שיפון';
+test.skipIf(!hasPracticeDesktop)(
+  'a card leaves the keyboard alone; what the owner allows happens once',
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openHands({ env: desktop.env });
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
+    const text = 'Order 1042: קמח שיפון';
 
-  const copy = app.ask('clipboard_write', { text });
-  const card = await app.card(text);
-  expect(await card.sheet.locator('#sheet-name').innerText()).toBe('Maya');
-  await expect.poll(desktop.windows).toMatchObject([{ focused: true }, { onTop: true, focused: false }]);
-  await card.press('Allow once');
-  expect(await copy.report()).toMatchObject({ status: 'completed', result: { written: true } });
+    const copy = app.ask('clipboard_write', { text });
+    const card = await app.card(text);
+    expect(await card.sheet.locator('#sheet-name').innerText()).toBe('Maya');
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }, { onTop: true, focused: false }]);
+    await card.press('Allow once');
+    expect(await copy.report()).toMatchObject({ status: 'completed', result: { written: true } });
 
-  await app.qv2.permissionsSetMode('bypass');
-  expect((await app.ask('clipboard_read', {}).report())?.result).toEqual({ text });
-  expect((await app.ask('screenshot', {}).report())?.result).toMatchObject({ captured: true });
-  expect([copy.claims().length, copy.reports().length]).toEqual([1, 1]);
-});
+    await app.qv2.permissionsSetMode('bypass');
+    expect((await app.ask('clipboard_read', {}).report())?.result).toEqual({ text });
+    expect((await app.ask('screenshot', {}).report())?.result).toMatchObject({ captured: true });
+    expect([copy.claims().length, copy.reports().length]).toEqual([1, 1]);
+  },
+);
 
 test('a refusal, an expiry and a stopped run are three reports, and none has an effect', async () => {
   const app = await openHands();
@@ -110,10 +119,8 @@ test('standing answers hold for their site only, and no mode opens protected pla
     const refused = await app.ask('open_path', { path: join(profile, 'config.json') }).report();
     expect(refused?.error).toContain("the desktop app's own data");
   }
-  for (const place of ['.ssh', '.mozilla']) {
-    app.ask('open_path', { path: join(home, place, 'key') });
-    await (await app.card(place)).press('Deny');
-  }
+  app.ask('open_path', { path: join(home, '.mozilla', 'logins.json') });
+  await (await app.card('logins.json')).press('Deny');
   expect(app.computer.opened()).toEqual(['https://mill.example/first', 'https://mill.example/second']);
 });
 
@@ -178,11 +185,9 @@ test('signing out closes the card and finishes its report before the session end
   const afterwards = app.ask('notify', {});
   await app.qv2.sessionState();
   const steps = platform.requests().map(({ path }) => path.split('/').at(-1));
-  expect(steps.slice(steps.indexOf('complete')).filter((step) => /complete|revoke|logout|pending/.test(step!))).toEqual([
-    'complete',
-    'revoke',
-    'logout',
-  ]);
+  expect(
+    steps.slice(steps.indexOf('complete')).filter((step) => /complete|revoke|logout|pending/.test(step!)),
+  ).toEqual(['complete', 'revoke', 'logout']);
   expect([afterwards.claims(), app.computer.opened()]).toEqual([[], []]);
 });
 

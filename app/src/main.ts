@@ -130,8 +130,8 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
   addSessionService(draftsService);
   addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
-  addSessionService(localActionService());
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
+  addSessionService(localActionService()); // last: its stop waits for reports, and nothing else should run that long
 
   try {
     await app.ready();

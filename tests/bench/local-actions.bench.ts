@@ -15,7 +15,10 @@ export async function measure(): Promise<Figure[]> {
     for (let run = 0; run < runs; run++) {
       await pause(100); // the next poll is parked by then
       const listedAt = performance.now();
-      const { outcome } = app.platform.queueAction({ kind: 'open_url', payload: { url: 'https://mill.example/' } });
+      const { outcome } = app.platform.queueAction({
+        kind: 'open_url',
+        payload: { url: 'https://mill.example/' },
+      });
       const { status, error } = await outcome;
       if (status !== 'completed') throw new Error(`The action came back as ${status}: ${error}`);
       waits.push(performance.now() - listedAt);
@@ -23,5 +26,12 @@ export async function measure(): Promise<Figure[]> {
   } finally {
     await app.stop();
   }
-  return [{ name: 'listed action to finished effect, no card', unit: 'ms', value: median(waits), mark: { atMost: 50 } }];
+  return [
+    {
+      name: 'listed action to finished effect, no card',
+      unit: 'ms',
+      value: median(waits),
+      mark: { atMost: 50 },
+    },
+  ];
 }

@@ -55,7 +55,7 @@ export async function openActions(options: { computer?: Partial<Computer>; owner
 
   /** The card that the owner sees, once there is one. */
   async function card() {
-    await expect.poll(() => currentState().item, { interval: 5 }).not.toBeNull();
+    await expect.poll(() => currentState().item).not.toBeNull();
     return currentState().item!;
   }
 

@@ -63,7 +63,10 @@ test("the claim's fresher copy is what is judged and run, and it cannot lift a p
     execute: async ({ action, unprotected }) => ({ ...action.payload, unprotected }),
   });
   const action = { payload: { command: 'fresh' }, _unprotected: true, unprotected: true };
-  platform.answer('POST /api/desktop/actions/{id}/claim', { body: { claim_token: 'token', action }, times: 1 });
+  platform.answer('POST /api/desktop/actions/{id}/claim', {
+    body: { claim_token: 'token', action },
+    times: 1,
+  });
   platform.answer('POST /api/desktop/actions/{id}/complete', { status: 200 });
 
   const report = ask('run_command', { command: 'stale' });
@@ -73,7 +76,8 @@ test("the claim's fresher copy is what is judged and run, and it cannot lift a p
 });
 
 test('every early end has its own report and no effect', async () => {
-  const refusal = (_origin: unknown, { kind }: { kind: string }) => (kind === 'notify' ? 'not here' : undefined);
+  const refusal = (_origin: unknown, { kind }: { kind: string }) =>
+    kind === 'notify' ? 'not here' : undefined;
   const { ask, answer, card, platform, shell } = await openActions({ ownerFiles: { refusal } });
   const copy = (more = {}) => ask('clipboard_write', { text: 'secret' }, more);
   const now = () => Date.now() / 1000;
@@ -87,7 +91,12 @@ test('every early end has its own report and no effect', async () => {
   platform.withdrawActions('stopped');
   await answer({ choice: 'allow' });
 
-  const ends = [await stopped, await copy({ expires_at: now() - 1 }), await ask('constructor'), await ask('notify')];
+  const ends = [
+    await stopped,
+    await copy({ expires_at: now() - 1 }),
+    await ask('constructor'),
+    await ask('notify'),
+  ];
   expect(ends).toMatchObject([
     { status: 'cancelled', result: { code: 'run_stopped' } },
     { status: 'expired', result: { code: 'expired_before_start' } },
@@ -100,7 +109,9 @@ test('every early end has its own report and no effect', async () => {
 
 test('an action waits behind the card of its resource, and is judged by what that answer granted', async () => {
   const answers: string[] = [];
-  const { ask, answer, card } = await openActions({ ownerFiles: { record: (row) => answers.push(row.answer) } });
+  const { ask, answer, card } = await openActions({
+    ownerFiles: { record: (row) => answers.push(row.answer) },
+  });
   const first = ask('open_url', { url: 'https://mill.example/a' });
   await card();
   const second = ask('open_url', { url: 'https://mill.example/b' });
@@ -136,7 +147,12 @@ test('a stop ends children and cards, and waits for every report', async () => {
       });
     },
   });
-  const reports = [ask('notify'), ask('notify', { breaks: true }), ask('screenshot'), ask('screenshot', { slow: true })];
+  const reports = [
+    ask('notify'),
+    ask('notify', { breaks: true }),
+    ask('screenshot'),
+    ask('screenshot', { slow: true }),
+  ];
   await card();
   await expect.poll(() => [begun, entries().length]).toEqual([2, 4]);
 
@@ -147,7 +163,11 @@ test('a stop ends children and cards, and waits for every report', async () => {
   expect(await Promise.all(reports)).toMatchObject([
     { status: 'cancelled', error: expect.stringContaining('sign-out or quit') },
     { status: 'cancelled', result: { code: 'outcome_unknown', may_have_partial_effects: true } },
-    { status: 'cancelled', result: { code: 'not_started' }, error: 'the app stopped while awaiting approval' },
+    {
+      status: 'cancelled',
+      result: { code: 'not_started' },
+      error: 'the app stopped while awaiting approval',
+    },
     { status: 'cancelled', result: { code: 'not_started' } },
   ]);
 });
@@ -190,6 +210,8 @@ test("a card's watch outlasts failures, ends at the platform's no, and gives up 
   const stopped = watch(readAction({ id: 'stopped' }), { pollMs: 5 });
 
   await expect.poll(() => stopped.signal.aborted).toBe(true);
-  expect([platform.requests(route('stopped')).length, platform.requests(route('older')).length]).toEqual([6, 1]);
+  expect([platform.requests(route('stopped')).length, platform.requests(route('older')).length]).toEqual([
+    6, 1,
+  ]);
   expect(older.signal.aborted).toBe(false);
 });

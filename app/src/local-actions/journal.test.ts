@@ -7,7 +7,8 @@ import { readAction } from './outbox-action.ts';
 
 const { signal } = new AbortController();
 const done = { status: 'completed', result: { shown: true }, error: '' } as const;
-const claim = (id: string, owner = 'owner-dana') => journal.recordClaimed(readAction({ id }), `token-${id}`, owner);
+const claim = (id: string, owner = 'owner-dana') =>
+  journal.recordClaimed(readAction({ id }), `token-${id}`, owner);
 
 test('a restart turns what it interrupted into reports and keeps outcomes that are known', async () => {
   await openPracticeDevice();

@@ -93,10 +93,12 @@ export function bumpAttempt(id: string) {
 
 /** What the app's last exit interrupted becomes a report. Nothing runs again. */
 export function reconcileOnBoot() {
-  for (const { id, state } of entries()) {
-    const outcome = afterRestart[state];
-    if (outcome) markResultPending(id, outcome);
-  }
+  change((journal) => {
+    for (const { id, state } of journal.actions.values()) {
+      const outcome = afterRestart[state];
+      if (outcome) update(journal, id, () => ({ state: 'result_pending', ...outcome }));
+    }
+  });
 }
 
 /** Resolves when the platform holds the action's end: from this report, or from before it. */

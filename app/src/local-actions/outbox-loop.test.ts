@@ -1,3 +1,5 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { deviceCalls, openActions, openPracticeDevice } from '../../../tests/support/practice-actions.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
@@ -37,17 +39,20 @@ test('each failure has its wait; only unexplained ones add up, and an answer sta
   expect(serviceState()).toMatchObject({ phase: 'polling', last_error: 'Internal Server Error' });
 });
 
-test.for([{ status: 500 }, { body: {} }])('a claim that is answered %j is tried again after a pause', async (refusal) => {
-  const { platform, shell } = await openPracticeDevice();
-  platform.answer(claims, { ...refusal, times: 10 });
-  const { outcome } = platform.queueAction({ kind: 'notify' });
-  const sleeps = startHurriedLoop();
+test.for([{ status: 500 }, { body: {} }])(
+  'a claim that is answered %j is tried again after a pause',
+  async (refusal) => {
+    const { platform, shell } = await openPracticeDevice();
+    platform.answer(claims, { ...refusal, times: 10 });
+    const { outcome } = platform.queueAction({ kind: 'notify' });
+    const sleeps = startHurriedLoop();
 
-  expect((await outcome).status).toBe('completed');
-  expect(platform.requests(claims)).toHaveLength(11);
-  expect(sleeps.filter((ms) => ms >= 1000 && ms <= 2000)).toHaveLength(10);
-  expect(shell.desktop.notices.shown).toHaveLength(1);
-});
+    expect((await outcome).status).toBe('completed');
+    expect(platform.requests(claims)).toHaveLength(11);
+    expect(sleeps.filter((ms) => ms >= 1000 && ms <= 2000)).toHaveLength(10);
+    expect(shell.desktop.notices.shown).toHaveLength(1);
+  },
+);
 
 test('an action that is listed again under its card is claimed once, and the polls keep their pace', async () => {
   const { platform, card, answer } = await openActions();
@@ -89,7 +94,9 @@ test('a forgotten device rests until the owner has authorized it again', async (
   const { device_id } = loadConfig();
   await expect.poll(() => platform.requests(polls)).toHaveLength(1);
   platform.forgetDevice();
-  await expect.poll(() => heard('device:revoked')).toEqual([{ device_id, reason: expect.stringContaining('404') }]);
+  await expect
+    .poll(() => heard('device:revoked'))
+    .toEqual([{ device_id, reason: expect.stringContaining('404') }]);
 
   wakeNow();
   platform.answer(registrations, { status: 503, times: 1 });
@@ -114,4 +121,12 @@ test('at boot a device that is gone is revoked, and a missing one is registered 
   const sleeps = startHurriedLoop();
   await expect.poll(() => platform.requests(polls)).toHaveLength(1);
   expect(sleeps).toEqual([300_000]);
+});
+
+test('a journal that cannot be read at boot keeps the loop from taking anything on', async () => {
+  const { platform, profile } = await openPracticeDevice();
+  mkdirSync(join(profile, 'action-journal.json'));
+  startHurriedLoop();
+  await expect.poll(() => serviceState().phase).toBe('crashed');
+  expect(platform.requests(polls)).toEqual([]);
 });

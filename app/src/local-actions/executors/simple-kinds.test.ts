@@ -22,8 +22,14 @@ test('a notice says what the desktop made of it', async () => {
   expect(shell.desktop.notices.shown).toEqual([{ title: 'Maya', body: '**Flour**' }]);
 
   for (const [outcome, result] of [
-    [{ shown: false, reason: 'unsupported' }, { shown: false, reason: 'notifications_unsupported' }],
-    [{ shown: false, reason: 'refused', detail: 'x'.repeat(300) }, { reason: 'os_rejected', detail: 'x'.repeat(200) }],
+    [
+      { shown: false, reason: 'unsupported' },
+      { shown: false, reason: 'notifications_unsupported' },
+    ],
+    [
+      { shown: false, reason: 'refused', detail: 'x'.repeat(300) },
+      { reason: 'os_rejected', detail: 'x'.repeat(200) },
+    ],
     [null, { shown: true }],
   ] as const) {
     shell.computer.noticeOutcome = outcome;
@@ -55,7 +61,10 @@ test('only web addresses and files that exist are opened, a file by the path tha
     await ask('open_path'),
   ];
   expect(refused.map(({ status }) => status)).toEqual(['failed', 'failed', 'failed']);
-  expect([shell.desktop.openedAddresses, shell.desktop.openedPaths]).toEqual([['HTTPS://mill.example/'], [folder]]);
+  expect([shell.desktop.openedAddresses, shell.desktop.openedPaths]).toEqual([
+    ['HTTPS://mill.example/'],
+    [folder],
+  ]);
 });
 
 test('the card names the display that is then pictured and read by the platform', async () => {
