@@ -1,0 +1,42 @@
+import { chmodSync, statSync, utimesSync } from 'node:fs';
+import { link } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { makeFolder, readFolder } from '../../../tests/support/folders.ts';
+import { atomicCopy, atomicWrite } from './atomic-write.ts';
+
+vi.mock('node:fs/promises', { spy: true });
+
+test.each(['with', 'without'])('nothing is replaced unasked, %s hard links', async (hardLinks) => {
+  const folder = makeFolder();
+  const file = join(folder, `${'א'.repeat(125)}.txt`); // leaves no room for the temporary ending
+  const unsupported = Object.assign(new Error('no links here'), { code: 'EPERM' });
+  if (hardLinks === 'without')
+    vi.mocked(link).mockRejectedValueOnce(unsupported).mockRejectedValueOnce(unsupported);
+  await atomicWrite(file, 'first');
+  await expect(atomicWrite(file, 'second')).rejects.toThrow('EEXIST');
+  expect(Object.values(readFolder(folder))).toEqual(['first']);
+});
+
+test('a link stays a link, and the real file keeps its mode', async () => {
+  const folder = makeFolder({ 'real/run.sh': 'old', 'run.sh': { link: 'real/run.sh' } });
+  chmodSync(join(folder, 'real/run.sh'), 0o770);
+  await atomicWrite(join(folder, 'run.sh'), Buffer.from('new'), { overwrite: true });
+  expect(readFolder(folder)).toEqual({ 'real/run.sh': 'new', 'run.sh': { link: 'real/run.sh' } });
+  expect(statSync(join(folder, 'real/run.sh')).mode & 0o777).toBe(0o770);
+});
+
+test('a write that fails leaves nothing beside the target', async () => {
+  const folder = makeFolder({ 'taken/a': 'a' });
+  await expect(atomicWrite(join(folder, 'taken'), 'new', { overwrite: true })).rejects.toThrow();
+  expect(readFolder(folder)).toEqual({ 'taken/a': 'a' });
+});
+
+test('a copy replaces a link instead of following it, with the mode and time of its source', async () => {
+  const folder = makeFolder({ saved: 'saved', other: 'other', place: { link: 'other' } });
+  chmodSync(join(folder, 'saved'), 0o500);
+  utimesSync(join(folder, 'saved'), 1000, 1000);
+  await atomicCopy(join(folder, 'saved'), join(folder, 'place'));
+  expect(readFolder(folder)).toEqual({ saved: 'saved', other: 'other', place: 'saved' });
+  expect(statSync(join(folder, 'place'))).toMatchObject({ mtimeMs: 1_000_000, mode: 0o100500 });
+});

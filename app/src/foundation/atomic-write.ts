@@ -1,0 +1,94 @@
+// Complete bytes take a file's place in one step, or the file stays as it was.
+import { randomBytes } from 'node:crypto';
+import { constants, type Stats } from 'node:fs';
+import { copyFile, link, open, rename, rm, stat, utimes } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { errorCode, unlessMissing } from './file-errors.ts';
+import { realPath } from './real-path.ts';
+
+const LONGEST_NAME_BYTES = 255;
+const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV'];
+
+/**
+ * Writes where `target` really leads, so a link stays a link; a replaced file keeps its mode. Without `overwrite` a
+ * file that is there fails the write with EEXIST, also one that appeared a moment ago. The folder must exist.
+ */
+export async function atomicWrite(target: string, data: string | Uint8Array, { overwrite = false } = {}) {
+  const place = realPath(target);
+  const replaced = overwrite ? await unlessMissing(stat(place)) : undefined;
+  await withFileBeside(place, async (temporary) => {
+    await writeNew(temporary, data, replaced);
+    await (overwrite ? rename(temporary, place) : placeAsNew(temporary, place));
+  });
+}
+
+/** A copy with the source's mode and time takes the place of whatever has that name. A link there is replaced, never followed. */
+export async function atomicCopy(source: string, place: string) {
+  await withFileBeside(place, async (temporary) => {
+    await copyWithTime(source, temporary);
+    await flushFile(temporary);
+    await rename(temporary, place);
+  });
+}
+
+/** A new file with the source's bytes, mode and modification time; fails when the name is taken. */
+export async function copyWithTime(source: string, copy: string) {
+  // the time from before the copy: a file that changes meanwhile must not pass for saved
+  const { atimeMs, mtimeMs } = await stat(source);
+  await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  await utimes(copy, atimeMs / 1000, mtimeMs / 1000);
+}
+
+/** Resolves when the file's bytes would outlast a power cut. */
+export async function flushFile(path: string) {
+  // Windows flushes only what is open for writing; elsewhere reading is enough, and works on a read-only file.
+  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r').catch(whereUnsupported);
+  try {
+    await file?.sync().catch(whereUnsupported);
+  } finally {
+    await file?.close();
+  }
+}
+
+async function writeNew(path: string, data: string | Uint8Array, like: Stats | undefined) {
+  // the new text of a private file is never readable for others, not even for a moment
+  const file = await open(path, 'wx', like ? 0o600 : 0o666);
+  try {
+    await file.writeFile(data);
+    if (like) {
+      await file.chown(like.uid, like.gid).catch(whereUnsupported);
+      await file.chmod(like.mode & 0o777).catch(whereUnsupported);
+    }
+    await file.sync().catch(whereUnsupported);
+  } finally {
+    await file.close();
+  }
+}
+
+async function placeAsNew(temporary: string, place: string) {
+  try {
+    await link(temporary, place);
+  } catch (failure) {
+    if (!NO_HARD_LINKS.includes(errorCode(failure))) throw failure;
+    await copyFile(temporary, place, constants.COPYFILE_EXCL);
+  }
+}
+
+async function withFileBeside(place: string, use: (temporary: string) => Promise<void>) {
+  const ending = `.part-${randomBytes(8).toString('hex')}`;
+  const name = [...basename(place)];
+  while (Buffer.byteLength(name.join('') + ending) > LONGEST_NAME_BYTES) name.pop();
+  const temporary = join(dirname(place), name.join('') + ending);
+  try {
+    await use(temporary);
+  } finally {
+    await rm(temporary, { force: true }).catch((failure: unknown) =>
+      console.error('temporary write cleanup failed:', errorCode(failure)),
+    );
+  }
+}
+
+/** Memory sticks and network folders know no owners, modes or flushing; that is no reason to fail a write. */
+function whereUnsupported(failure: unknown): undefined {
+  if (!['EPERM', 'EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'].includes(errorCode(failure))) throw failure;
+}

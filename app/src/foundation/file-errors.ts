@@ -1,0 +1,14 @@
+/** The system's code of a failure, such as "ENOENT"; empty when it has none. */
+export function errorCode(failure: unknown): string {
+  return String((failure as NodeJS.ErrnoException | undefined)?.code ?? '');
+}
+
+/** Undefined when nothing is at the path. Every other failure stays one: unreadable is not absent. */
+export async function unlessMissing<Value>(call: Promise<Value>): Promise<Value | undefined> {
+  try {
+    return await call;
+  } catch (failure) {
+    if (['ENOENT', 'ENOTDIR'].includes(errorCode(failure))) return undefined;
+    throw failure;
+  }
+}

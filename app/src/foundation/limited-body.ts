@@ -1,0 +1,45 @@
+export interface BodyOptions {
+  /** The longest wait for the next piece. The whole transfer may take as long as it likes. */
+  idleTimeoutMs?: number;
+  onProgress?(received: number): void;
+}
+
+/** An answer's whole body. Over `limit` bytes it fails with the code `too_large`, when it stalls as a "TimeoutError". */
+export async function readBodyLimited(
+  response: Response,
+  limit: number,
+  { idleTimeoutMs = 30_000, onProgress }: BodyOptions = {},
+): Promise<Buffer> {
+  const reader = response.body?.getReader();
+  try {
+    if (Number(response.headers.get('content-length')) > limit) throw tooLarge(limit);
+    const pieces: Uint8Array[] = [];
+    let received = 0;
+    while (reader) {
+      const { done, value } = await unlessStalled(reader.read(), idleTimeoutMs);
+      if (done) break;
+      received += value.byteLength;
+      if (received > limit) throw tooLarge(limit);
+      pieces.push(value);
+      onProgress?.(received);
+    }
+    return Buffer.concat(pieces);
+  } catch (failure) {
+    reader?.cancel().catch(() => {}); // not awaited: a dead connection may never confirm it
+    throw failure;
+  } finally {
+    reader?.releaseLock();
+  }
+}
+
+function tooLarge(limit: number) {
+  return Object.assign(new Error(`response exceeds ${limit} bytes`), { code: 'too_large' });
+}
+
+function unlessStalled<Piece>(reading: Promise<Piece>, ms: number): Promise<Piece> {
+  return new Promise((resolve, reject) => {
+    const stalled = () => reject(Object.assign(new Error('transfer stalled'), { name: 'TimeoutError' }));
+    const deadline = setTimeout(stalled, ms);
+    void reading.then(resolve, reject).finally(() => clearTimeout(deadline));
+  });
+}
