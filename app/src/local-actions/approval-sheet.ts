@@ -84,7 +84,8 @@ export function ask(
 /** The owner's answer, as it came from a page. */
 export function answerCard(sender: ShellPage, id: string, answer: unknown): AnswerReceipt {
   const [head] = queue;
-  if (!corner?.isSender(sender) && !host?.isSender(sender)) return { ok: false, reason: 'not_the_card' };
+  const showsCards = corner?.isSender(sender) || (hosted() && host?.isSender(sender));
+  if (!showsCards) return { ok: false, reason: 'not_the_card' };
   if (!head || head.id !== id) return { ok: false, reason: 'not_current' };
   if (Date.now() < head.shownAt + ARM_DELAY_MS) return { ok: false, reason: 'not_armed' };
   settle(head, offeredPartOf(answer, head.view));
