@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { answered, openAgent, write } from './support/chat.ts';
 import type { PracticeApp } from './support/practice-app.ts';
+import { everyKindOfText, openWritten } from './support/written-conversation.ts';
 import { longLetter, sampleCards } from './support/sample-cards.ts';
 
 /** A view of the app for `npm run pictures`. It begins in the practice owner's main view, or signed out. */
@@ -39,6 +40,7 @@ export const scenes: Scene[] = [
       await app.page.locator('#btn-conversations').click();
     },
   },
+  { name: 'transcript-text', prepare: (app) => openWritten(app, everyKindOfText) },
   { name: 'businesses', prepare: ({ page }) => page.locator('#business-switcher > button').click() },
   { name: 'settings', prepare: ({ page }) => page.locator('#btn-settings').click() },
   cardScene('long-text', ({ platform }) => {
