@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { readyConversations } from '../practice-platform/ready-conversations.ts';
+import { openAgent, write } from './support/chat.ts';
 import { openApp, type Journey } from './support/journey.ts';
 import { openWritten } from './support/written-conversation.ts';
 
@@ -11,16 +12,6 @@ const topOf = async ({ page }: Journey, text: string) =>
   (await page.locator('#messages').getByText(text).first().boundingBox())?.y;
 const distanceFromEnd = ({ page }: Journey) =>
   page.locator('#messages').evaluate((pane) => pane.scrollHeight - pane.scrollTop - pane.clientHeight);
-
-async function openAgent(app: Journey, agentId: string) {
-  await app.mainView();
-  await app.page.locator(`#agent-list [data-agent="${agentId}"]`).click();
-}
-
-async function send({ page }: Journey, text: string) {
-  await page.locator('#input').fill(text);
-  await page.keyboard.press('Enter');
-}
 
 test('a long conversation opens on its end and grows upwards under a line that stands still', async () => {
   const app = await openApp();
@@ -44,7 +35,7 @@ test('a long conversation opens on its end and grows upwards under a line that s
 
   // a settle keeps every row, also those that slide out of the newest 120
   const rows = await page.locator(storedRows).elementHandles();
-  await send(app, 'And today?');
+  await write(app, 'And today?');
   await rowCount(app).toBe(242);
   expect(await page.locator('#messages .msg').count()).toBe(242);
   expect(await page.evaluate((rows) => rows.every((row) => row.isConnected), rows)).toBe(true);
@@ -71,7 +62,7 @@ test('a reader is left alone while a reply grows and settles, and finds the way 
   const { page } = app;
   await openAgent(app, of120.agentId);
   await rowCount(app).toBe(120);
-  await send(app, '#long');
+  await write(app, '#long');
   const heading = await page.locator('.msg.pending').getByText('Week 1', { exact: true }).elementHandle();
   await page.locator('.msg.pending .code-block').nth(2).waitFor();
 
@@ -113,11 +104,10 @@ test('replies show what they say, run nothing, and open links outside the window
     .toEqual([
       `${html} **plain**`,
       html,
-      ' b](https://c/onerror=location=name)',
+      '[a b](https://c/onerror=location=name)',
       'order [script](javascript:alert(1)) ![old](http://h.example/a.png)',
     ]);
   expect(await page.locator('#messages :is(script, [onerror], [onclick])').count()).toBe(0);
-  expect(await page.locator('#messages img').getAttribute('alt')).toBe('[a');
   await expect.poll(() => fetched).toEqual([{ url: 'https://h.example/none', referrer: undefined }]);
 
   await page.getByRole('link', { name: 'order' }).click();
@@ -125,6 +115,20 @@ test('replies show what they say, run nothing, and open links outside the window
   const opened = expect.stringContaining('https://bakery.example/a');
   await expect.poll(app.computer.opened).toEqual([opened, opened]);
   expect(page.url()).toBe(address);
+});
+
+test('a link that cannot open says so, and the notice does not move the text', async () => {
+  const app = await openApp();
+  const filler = 'A line.\n'.repeat(60);
+  await openWritten(app, [`${filler}[broken](https://[none)\n${filler}`]);
+  const link = app.page.getByRole('link', { name: 'broken' });
+  await link.evaluate((link) => link.scrollIntoView({ block: 'center' }));
+  await app.page.locator('.jump-end').waitFor();
+  const before = await topOf(app, 'broken');
+
+  await link.click();
+  await app.text('#notice-bar').toContain('didn’t open');
+  await expect.poll(() => topOf(app, 'broken')).toBe(before);
 });
 
 test('a Hebrew reply reads line by line, with its code left to right', async () => {
@@ -154,7 +158,7 @@ test('a start card and "edit and send again" fill the box and send nothing', asy
   expect(await box.inputValue()).toContain('my next meeting');
   expect(platform.requests('POST /api/agents/{agent}/chat/start')).toEqual([]);
 
-  await send(app, '#slow');
+  await write(app, '#slow');
   await page.locator('.start').waitFor({ state: 'detached' });
   await box.fill('Typed since ');
   await page.getByRole('button', { name: 'Edit and send again' }).click();

@@ -1,6 +1,7 @@
 // Opening a conversation and settling a run, beside what the browser needs for the same rows from ready-made HTML.
 import type { Page } from 'playwright-core';
 import { readyConversations } from '../../practice-platform/ready-conversations.ts';
+import { write } from '../support/chat.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
 import { median, times, type Figure } from './figure.ts';
 
@@ -26,15 +27,28 @@ export async function measure(): Promise<Figure[]> {
     await open(page, of600);
     for (let rows = 180; rows <= 600; rows += 60) {
       await page.locator('.earlier-control').click();
-      await page.locator(storedRows).nth(rows - 1).waitFor();
+      await page
+        .locator(storedRows)
+        .nth(rows - 1)
+        .waitFor();
     }
     const many = await timeSettles(page);
 
     const opening = median(openings.of120);
     return [
       { name: 'opening 120 messages', unit: 'ms', value: opening, ...times(2, median(openings.html)) },
-      { name: 'opening a conversation of 600', unit: 'ms', value: median(openings.of600), ...times(1.3, opening) },
-      { name: 'a settle that adds one reply, 600 rows on screen', unit: 'ms', value: many.time, ...times(2, few.time) },
+      {
+        name: 'opening a conversation of 600',
+        unit: 'ms',
+        value: median(openings.of600),
+        ...times(1.3, opening),
+      },
+      {
+        name: 'a settle that adds one reply, 600 rows on screen',
+        unit: 'ms',
+        value: many.time,
+        ...times(2, few.time),
+      },
       { name: 'rows that this settle builds', unit: '', value: many.built, mark: { atMost: 1 } },
     ];
   } finally {
@@ -71,8 +85,7 @@ async function timeSettles(page: Page) {
   const settles = [];
   for (let run = 0; run < runs; run++) {
     const timed = await stopwatch(page, 'run:settled');
-    await page.locator('#input').fill(`How is order ${run}?`);
-    await page.keyboard.press('Enter');
+    await write({ page }, `How is order ${run}?`);
     settles.push(await timed());
   }
   return {
@@ -109,7 +122,8 @@ async function stopwatch(page: Page, sign: string) {
         requestAnimationFrame(() => {
           const frameBegan = performance.now();
           const { port1, port2 } = new MessageChannel();
-          port1.onmessage = () => tell({ time: laidOut + performance.now() - frameBegan, built: added.length });
+          port1.onmessage = () =>
+            tell({ time: laidOut + performance.now() - frameBegan, built: added.length });
           port2.postMessage(null);
         });
       }).observe(rows, { childList: true, subtree: true });

@@ -1,5 +1,6 @@
 // What the platform recorded about a reply: whether its work was accepted, and how the run went about it.
 import type { ChatMessage } from '../../../shared/chat-records.ts';
+import { iconEl } from '../../look/icons.ts';
 import { el } from '../../shared/element.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
 
@@ -33,10 +34,11 @@ export function deliveryFacts({ delivery_acceptance: delivery, execution_routing
   }
   if (executionDetails(routing)) {
     const details = el('details', 'exec-details');
-    details.append(
-      el('summary', '', () => t('details')),
-      el('div', 'exec-detail-body', () => executionDetails(routing)),
+    details.appendChild(el('summary')).append(
+      el('span', '', () => t('details')),
+      iconEl('chevron', 12),
     );
+    details.append(el('div', 'exec-detail-body', () => executionDetails(routing)));
     facts.push(details);
   }
   return facts;

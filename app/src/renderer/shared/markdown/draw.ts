@@ -170,6 +170,7 @@ function drawPiece(piece: Piece): HTMLElement | string {
       picture.referrerPolicy = 'no-referrer';
       picture.loading = 'lazy';
       picture.alt = piece.name;
+      picture.onerror = () => picture.replaceWith(el('span', 'md-image-note', piece.name || piece.address));
       picture.src = piece.address;
       return picture;
     }
@@ -178,11 +179,9 @@ function drawPiece(piece: Piece): HTMLElement | string {
   }
 }
 
-/** Stands for a file of the platform until somebody fetches its `data-src`. */
+/** Names a file of the platform until somebody fetches its `data-src` and puts the picture or the player inside. */
 export function mediaPlaceholder(kind: MediaKind, path: string, name: string): HTMLElement {
-  const node = kind === 'image' ? el('img', 'md-image') : el('span', 'md-media');
-  if (node instanceof HTMLImageElement) node.alt = name;
-  else Object.assign(node.dataset, { kind, name });
-  node.dataset.src = path;
+  const node = el('span', 'md-media', name || path);
+  Object.assign(node.dataset, { kind, name, src: path });
   return node;
 }

@@ -19,7 +19,9 @@ const inline = (text: string) =>
     .join('\n');
 
 const kinds = (blocks: Block[]) =>
-  blocks.map((block) => (block.kind === 'lines' ? block.lines.map(({ kind }) => kind).join('+') : block.kind));
+  blocks.map((block) =>
+    block.kind === 'lines' ? block.lines.map(({ kind }) => kind).join('+') : block.kind,
+  );
 
 describe('marks inside a line', () => {
   knowPlatformOrigin('https://platform.example');
