@@ -145,7 +145,7 @@ test('coming back in the middle of a reply shows it from its first word, and the
   await boxOf(app).toBe('Half a thought');
   await answered(app);
   await app.texts(rows).toEqual(['#slow 8', pieces(8)]);
-  await app.text('#activity').toBe('');
+  expect(await page.locator('#activity').isVisible()).toBe(false);
 });
 
 test('what is typed while an agent still opens stays in the box; without a keyring it lasts for this session', async () => {
