@@ -95,7 +95,14 @@ test('a reader who scrolled up stays there while the reply grows and when it end
 
   await page.locator('.jump-end').click();
   const fromEnd = (pane: Element) => pane.scrollHeight - pane.scrollTop - pane.clientHeight;
-  await expect.poll(() => page.locator('#messages').evaluate(fromEnd)).toBeLessThan(2);
+  const isAtEnd = () => expect.poll(() => page.locator('#messages').evaluate(fromEnd)).toBeLessThan(2);
+  await isAtEnd();
+
+  // the box grows, and its text is replaced at one stroke
+  for (const lines of [5, 6]) {
+    await page.locator('#input').fill('A line\n'.repeat(lines));
+    await isAtEnd();
+  }
 });
 
 test('Enter corrects a live run, no refused note is lost, and after "Stop" a new run starts', async () => {

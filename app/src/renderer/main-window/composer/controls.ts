@@ -25,10 +25,19 @@ export function startControls() {
     box().focus();
   };
 
+  holdHeightWhileEditing();
+
   paint();
   paintWithBox(paint);
   onRunChanged(paint);
   onPlace('entered', takeFocus);
+}
+
+/** Text that replaces a selection is laid out empty in between; the transcript would slip from its end for it. */
+function holdHeightWhileEditing() {
+  const { style } = box();
+  box().addEventListener('beforeinput', () => (style.minBlockSize = `${box().offsetHeight}px`));
+  paintWithBox(() => (style.minBlockSize = ''));
 }
 
 function sendOnEnter(event: KeyboardEvent) {
