@@ -21,6 +21,8 @@ interface SignInCode {
 /** The same in every run: an app that is signed in stays so when the practice platform starts again. */
 const tokenOf = (account: Account) => `practice-session-${account.id}`;
 
+const bearerOf = (account: Account) => `practice-bearer-${account.id}`;
+
 export function openAccounts(address: string) {
   const signedIn = new Set(practiceAccounts);
   const codes: SignInCode[] = [];
@@ -29,6 +31,13 @@ export function openAccounts(address: string) {
     const token = sessionOf(headers);
     const account = practiceAccounts.find((one) => tokenOf(one) === token);
     if (!account || !signedIn.has(account)) throw new Refusal(401, 'Not signed in');
+    return account;
+  }
+
+  /** For the routes that don't take the session, only the short-lived token made of it. */
+  function bearerAccountOf({ headers }: Call) {
+    const account = practiceAccounts.find((one) => headers.authorization === `Bearer ${bearerOf(one)}`);
+    if (!account || !signedIn.has(account)) throw new Refusal(401, 'Authentication required');
     return account;
   }
 
@@ -55,6 +64,7 @@ export function openAccounts(address: string) {
       return { headers: { 'set-cookie': cookie }, body: { user: userRecord(account) } };
     },
     'GET /api/auth/me': (call) => ({ body: { user: userRecord(accountOf(call)) } }),
+    'GET /api/auth/session-token': (call) => ({ body: { token: bearerOf(accountOf(call)) } }),
     'POST /api/auth/logout': (call) => {
       signedIn.delete(accountOf(call));
       return {};
@@ -91,6 +101,7 @@ export function openAccounts(address: string) {
   return {
     routes,
     accountOf,
+    bearerAccountOf,
     waitingCodes: () => codes.filter(({ status }) => status === 'pending').map(({ code }) => code),
     approveCode(code: string, email = practiceAccounts[0]!.email) {
       const account = accountWith(email);

@@ -7,6 +7,7 @@ import { controlPage } from './control-page.ts';
 import { openConversationStore } from './conversation-store.ts';
 import { openConversations } from './conversations.ts';
 import { openLocalActions } from './local-actions.ts';
+import { privateMedia } from './media/index.ts';
 import { conversationsAtStart } from './ready-conversations.ts';
 import { startServer } from './server.ts';
 import { openWaiting } from './waiting.ts';
@@ -35,6 +36,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...waiting.routes,
     ...localActions.routes,
     ...attachments(accounts),
+    ...privateMedia(server, accounts),
     ...conversations.routes,
     ...approvalPage(server.address, accounts),
     ...controlPage(server, accounts, localActions, conversations),
@@ -46,6 +48,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     address,
     answer,
     requests,
+    secondAddress: server.secondAddress,
     goAway: server.goAway,
     sessionToken,
     expireSession,

@@ -3,10 +3,14 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { unescape } from 'node:querystring';
 
 export interface Call {
+  method: string;
+  path: string;
   /** What stood at the `{name}` places of the route. */
   ids: Record<string, string>;
   query: URLSearchParams;
   body: Record<string, unknown>;
+  /** The body as it came. */
+  bytes: Buffer;
   headers: IncomingHttpHeaders;
   /** Aborted once the caller no longer waits. */
   gone: AbortSignal;
@@ -15,13 +19,17 @@ export interface Call {
 export interface Reply {
   status?: number;
   headers?: Record<string, string>;
-  /** Text goes out as it is, everything else as JSON. */
+  /** Text and bytes go out as they are, everything else as JSON. */
   body?: unknown;
+  /** In place of the body: sent one by one, without a length unless the headers name one. */
+  pieces?: Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>;
+  /** After the pieces the answer neither goes on nor ends, or its connection breaks. */
+  afterwards?: 'stall' | 'cut';
   /** An event stream in place of the body. */
   events?: AsyncIterable<unknown>;
 }
 
-/** "GET /api/agents/{agent}" and who answers it. */
+/** "GET /api/agents/{agent}" and who answers it. The method "*" is any; a last place `{name*}` takes the rest of the path. */
 export type Routes = Record<string, (call: Call) => Reply | Promise<Reply>>;
 
 /** Thrown where a call cannot go on; the caller gets it as `{detail}`. */
@@ -39,11 +47,12 @@ export function matchRoute(route: string, method: string, path: string) {
   const [routeMethod, routePath = ''] = route.split(' ');
   const wanted = routePath.split('/');
   const given = path.split('/');
-  if (routeMethod !== method || wanted.length !== given.length) return undefined;
+  if (routePath.endsWith('*}')) given.push(given.splice(wanted.length - 1).join('/'));
+  if ((routeMethod !== '*' && routeMethod !== method) || wanted.length !== given.length) return undefined;
   const ids: Record<string, string> = {};
   for (const [index, part] of wanted.entries()) {
     const found = given[index] ?? '';
-    if (part.startsWith('{')) ids[part.slice(1, -1)] = unescape(found);
+    if (part.startsWith('{')) ids[part.replace(/[{*}]/g, '')] = unescape(found);
     else if (part !== found) return undefined;
   }
   return ids;

@@ -15,6 +15,10 @@ export interface ReceivedRequest {
   cookie: boolean;
   /** `X-Business-Id`: undefined when absent, "" when empty. */
   businessId: string | undefined;
+  /** Whether it went to `secondAddress`. */
+  second: boolean;
+  /** Whether the caller is still connected and waits for more. */
+  open: boolean;
 }
 
 export interface PlayedAnswer {
@@ -50,7 +54,8 @@ export async function startServer(port: number) {
     return answer;
   }
 
-  async function ordinaryReply(method: string, path: string, call: Omit<Call, 'ids'>): Promise<Reply> {
+  async function ordinaryReply(call: Omit<Call, 'ids'>): Promise<Reply> {
+    const { method, path } = call;
     for (const [route, reply] of Object.entries(routes)) {
       const ids = matchRoute(route, method, path);
       if (ids) return reply({ ...call, ids });
@@ -73,17 +78,21 @@ export async function startServer(port: number) {
       body: undefined,
       cookie: sessionOf(headers) !== undefined,
       businessId: businessOf(headers),
+      second: !!headers.host?.startsWith('localhost'),
+      open: true,
     };
+    response.on('close', () => (record.open = false));
     received.push(record);
-    record.body = await readBody(await buffer(request), headers['content-type']);
+    const bytes = await buffer(request);
+    record.body = await readBody(bytes, headers['content-type']);
 
     const answer = playedFor(method, path);
     if (answer?.delay) await pause(answer.delay, undefined, { ref: false });
     if (answer?.never) return;
     if (answer?.cut) return void response.destroy();
     if (answer && (answer.status ?? answer.body) !== undefined) return send(response, answer);
-    const call = { query, headers, body: Object(record.body), gone: gone.signal };
-    await send(response, await ordinaryReply(method, path, call));
+    const call = { method, path, query, headers, bytes, body: Object(record.body), gone: gone.signal };
+    await send(response, await ordinaryReply(call));
   }
 
   // The port stays taken, so that no other program gets it meanwhile.
@@ -98,8 +107,11 @@ export async function startServer(port: number) {
     });
   });
 
+  const taken = (server.address() as AddressInfo).port;
   return {
-    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    address: `http://127.0.0.1:${taken}`,
+    /** The same server as another site. Cookies know no ports, so it is the name that differs. */
+    secondAddress: `http://localhost:${taken}`,
     useRoutes(all: Routes) {
       routes = all;
     },
@@ -149,11 +161,26 @@ async function readBody(bytes: Buffer, type = ''): Promise<unknown> {
   }
 }
 
-async function send(response: ServerResponse, { status = 200, headers, body, events }: Reply) {
+async function send(response: ServerResponse, reply: Reply) {
+  const { status = 200, headers, body, events, pieces, afterwards } = reply;
   if (events) {
     response.writeHead(status, { 'content-type': 'text/event-stream', ...headers }).flushHeaders();
     for await (const event of events) response.write(`data: ${JSON.stringify(event)}\n\n`);
     response.end();
+    return;
+  }
+  if (pieces) {
+    response.writeHead(status, headers).flushHeaders();
+    for await (const piece of pieces) {
+      if (response.destroyed) return;
+      await new Promise((written) => response.write(piece, written));
+    }
+    if (afterwards === 'cut') response.destroy();
+    else if (afterwards !== 'stall') response.end();
+    return;
+  }
+  if (body instanceof Uint8Array) {
+    response.writeHead(status, { 'content-length': body.length, ...headers }).end(body);
     return;
   }
   const content = body ?? (status < 400 ? {} : { detail: STATUS_CODES[status] });

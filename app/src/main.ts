@@ -20,7 +20,7 @@ import { openJournal } from './local-actions/journal.ts';
 import { executedKinds } from './local-actions/kinds.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { defaultPlatform } from './platform/address.ts';
-import { openPlatformClient } from './platform/client.ts';
+import { openPlatformClient } from './platform/request.ts';
 import { noWorkPlaces } from './runs/chat-start.ts';
 import { followedRuns } from './runs/followed-runs.ts';
 import { draftsService } from './session/composer-drafts.ts';

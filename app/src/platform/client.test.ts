@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { clearSession } from '../settings/session-secret.ts';
 import { withBusiness } from './business-scope.ts';
 import { api, apiDataUrl, apiUpload, PlatformError } from './client.ts';
-import { received, startPlatform, startServer } from './test-platform.ts';
+import { received, startPlatform } from './test-platform.ts';
 
 type Received = Awaited<ReturnType<typeof received>>;
 
@@ -84,33 +84,6 @@ test('without a connection the failure has no status', async () => {
   const failure = await api('GET', '/api/x').catch((thrown: unknown) => thrown);
   expect(failure).toBeInstanceOf(Error);
   expect(failure).not.toHaveProperty('status');
-});
-
-test('a redirect is followed on the platform only, and never drops a body', async () => {
-  const strangers: unknown[] = [];
-  const elsewhere = await startServer((request, response) => {
-    strangers.push(request.headers);
-    response.end('{}');
-  });
-  await startPlatform((request, response) => {
-    const [, , status, place] = request.url!.split('/');
-    if (place === 'here') response.writeHead(Number(status), { location: '/api/new' }).end('moved');
-    else if (place === 'there')
-      response.writeHead(Number(status), { location: `${elsewhere}/api/new` }).end();
-    else if (place === 'round') response.writeHead(307, { location: request.url }).end();
-    else mirror(request, response);
-  });
-  const moved = { url: '/api/new', headers: { cookie: 'qve2_session=s3cret' } };
-  expect(await api('GET', '/api/302/here')).toMatchObject(moved);
-  expect(await api('POST', '/api/307/here', { a: 1 })).toMatchObject({
-    ...moved,
-    method: 'POST',
-    body: '{"a":1}',
-  });
-  await expect(api('POST', '/api/302/here', { a: 1 })).rejects.toMatchObject({ status: 302 });
-  await expect(api('GET', '/api/307/round')).rejects.toMatchObject({ status: 307 });
-  await expect(withBusiness('b1', () => api('GET', '/api/307/there'))).rejects.toMatchObject({ status: 307 });
-  expect(strangers).toEqual([]);
 });
 
 test('an upload is a form with the file first', async () => {

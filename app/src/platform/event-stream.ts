@@ -1,5 +1,6 @@
 /** Reads the platform's event streams. There is no reconnection: who wants to go on opens a new stream. */
-import { abortable, PlatformError, send, type CallOptions } from './client.ts';
+import { PlatformError, type CallOptions } from './client.ts';
+import { abortable, request } from './request.ts';
 
 const LARGEST_EVENT = 1024 * 1024;
 
@@ -10,7 +11,7 @@ export function streamSSE(
   { signal }: Pick<CallOptions, 'signal'> = {},
 ): Promise<void> {
   return abortable({ signal }, async (signal) => {
-    const answer = await send(path, { signal }, { Accept: 'text/event-stream' });
+    const answer = await request(path, { signal, headers: { Accept: 'text/event-stream' } });
     if (!answer.ok || !answer.body) {
       await answer.body?.cancel();
       throw new PlatformError(`SSE ${path} -> ${answer.status}`, answer.status, undefined);

@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
 import { openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
 import { openSettings, saveConfig } from '../settings/settings-record.ts';
-import { openPlatformClient } from './client.ts';
+import { openPlatformClient } from './request.ts';
 
 export async function startServer(answer: RequestListener) {
   const server = createServer(answer);

@@ -6,7 +6,7 @@ import { openJournal } from '../local-actions/journal.ts';
 import { setMode } from '../permissions/policy-changes.ts';
 import { openPolicy, publicView } from '../permissions/policy-file.ts';
 import { businessHeader, withBusiness } from '../platform/business-scope.ts';
-import { SESSION_COOKIE } from '../platform/client.ts';
+import { SESSION_COOKIE } from '../platform/request.ts';
 import { loadSessionSecret, openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig, openSettings, saveConfig } from '../settings/settings-record.ts';
 import { makeShellInMemory, type ShellInMemory } from '../shell/in-memory.ts';

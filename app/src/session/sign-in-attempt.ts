@@ -1,7 +1,8 @@
 /** The one attempt to sign in. A new one ends the one before, and an ended one neither saves nor reports anything. */
 import { tellWindow } from '../foundation/event-hub.ts';
 import { platformAddress } from '../platform/address.ts';
-import { abortable, apiBase, SESSION_COOKIE } from '../platform/client.ts';
+import { apiBase } from '../platform/client.ts';
+import { abortable, SESSION_COOKIE } from '../platform/request.ts';
 import { saveSessionSecret } from '../settings/session-secret.ts';
 import { saveConfig, type Settings } from '../settings/settings-record.ts';
 import type { Account, ConnectOutcome, ConnectStarted, PasswordOutcome } from '../shared/records.ts';

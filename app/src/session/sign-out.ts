@@ -2,7 +2,8 @@
 import { tellWindow } from '../foundation/event-hub.ts';
 import { clearJournal } from '../local-actions/journal.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
-import { api, apiBase, SESSION_COOKIE } from '../platform/client.ts';
+import { api, apiBase } from '../platform/client.ts';
+import { SESSION_COOKIE } from '../platform/request.ts';
 import { clearSession } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';

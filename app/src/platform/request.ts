@@ -1,0 +1,130 @@
+/** The one request of the client and of every door: who gets the session and the business, and where a redirect may lead. */
+import type { Agent } from 'undici';
+import { loadSessionSecret } from '../settings/session-secret.ts';
+import { apiBase } from './address.ts';
+import { businessHeader } from './business-scope.ts';
+
+export const SESSION_COOKIE = 'qve2_session';
+
+const MOST_REDIRECTS = 10;
+
+export interface RequestOptions {
+  /** GET when missing. */
+  method?: string;
+  /** Win over the business header and over the type of the body. */
+  headers?: Record<string, string>;
+  body?: BodyInit;
+  /** A value that is sent as JSON in place of `body`. */
+  json?: unknown;
+  /** False leaves out the business of the call. */
+  business?: boolean;
+  /** False answers a redirect as it is, which is not OK. */
+  follow?: boolean;
+  /** There is no limit of time without one: see `abortable`. */
+  signal?: AbortSignal;
+}
+
+export interface Limits {
+  /** No deadline when missing or 0. Passing it fails with a `TimeoutError`. */
+  timeoutMs?: number;
+  /** Fails the call with an `AbortError`. */
+  signal?: AbortSignal;
+}
+
+let dispatcher: Agent | undefined;
+
+/** Node gives up after 300 s of silence; event streams, waiting polls and generations are silent for longer. */
+export async function openPlatformClient() {
+  const { default: undici } = await import('undici'); // large: it is read while the browser starts
+  dispatcher = new undici.Agent({ headersTimeout: 0, bodyTimeout: 0 });
+}
+
+/** A path of the platform, with session and business. Answers whatever the status; the caller reads or cancels the body. */
+export function request(path: string, options: RequestOptions = {}): Promise<Response> {
+  return requestAddress(apiBase() + path, options);
+}
+
+/** A full address: session and business go along only when it lies on the platform. */
+export async function requestAddress(address: string, options: RequestOptions = {}): Promise<Response> {
+  if (!isPlatformAddress(address)) return requestOutside(address, options);
+  const headers = headersOf(options, options.business === false ? {} : businessHeader());
+  const secret = loadSessionSecret();
+  if (secret) headers.set('Cookie', `${SESSION_COOKIE}=${secret}`);
+  return send(new URL(address), headers, options);
+}
+
+/** A full address, never with session or business. */
+export async function requestOutside(address: string, options: RequestOptions = {}): Promise<Response> {
+  return send(new URL(address), headersOf(options, {}), options);
+}
+
+export function isPlatformAddress(address: string): boolean {
+  return URL.canParse(address) && new URL(address).origin === new URL(apiBase()).origin;
+}
+
+function headersOf({ headers: own = {}, json }: RequestOptions, business: Record<string, string>) {
+  const headers = new Headers(business);
+  if (json !== undefined) headers.set('Content-Type', 'application/json');
+  for (const [name, value] of Object.entries(own)) headers.set(name, value);
+  return headers;
+}
+
+interface Hop {
+  address: URL;
+  method: string;
+  headers: Headers;
+  body?: BodyInit;
+}
+
+async function send(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
+  const { method = 'GET', json, body = JSON.stringify(json), follow = true, signal } = options;
+  let hop: Hop = { address, method, headers, body };
+  for (let redirects = 0; ; redirects++) {
+    const { address, ...init } = hop;
+    const answer = await fetch(address, { ...init, signal, redirect: 'manual', dispatcher } as RequestInit);
+    const next = follow && redirects < MOST_REDIRECTS && nextHop(hop, answer);
+    if (!next) return answer;
+    await answer.body?.cancel();
+    hop = next;
+  }
+}
+
+/**
+ * Where a redirect leads; nothing when it is answered as it is. Another origin is only read from and learns none of our
+ * headers, also when it leads back. A change becomes a reading only by 303, which says that it was made.
+ */
+function nextHop(hop: Hop, { status, headers }: Response): Hop | undefined {
+  const place = [301, 302, 303, 307, 308].includes(status) && headers.get('location');
+  if (!place || !URL.canParse(place, hop.address)) return undefined;
+  const address = new URL(place, hop.address);
+  if (!/^https?:$/.test(address.protocol)) return undefined;
+
+  const stays = address.origin === hop.address.origin;
+  const reads = hop.method === 'GET' || hop.method === 'HEAD';
+  if (!reads && status !== 303) return stays && status >= 307 ? { ...hop, address } : undefined;
+  const kept = new Headers([...hop.headers].filter(([name]) => stays || name === 'accept'));
+  kept.delete('content-type');
+  return { address, method: reads ? hop.method : 'GET', headers: kept };
+}
+
+/**
+ * Tells the caller's abort from the deadline by the error's name, whatever reason the caller's signal gives, and
+ * leaves no listener on a signal that lives longer than the call.
+ */
+export async function abortable<Result>(
+  { signal, timeoutMs = 0 }: Limits,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const stop = new AbortController();
+  const abort = () => stop.abort();
+  const expire = () => stop.abort(new DOMException('The platform did not answer in time', 'TimeoutError'));
+  const timer = timeoutMs > 0 ? setTimeout(expire, timeoutMs) : undefined;
+  signal?.addEventListener('abort', abort);
+  if (signal?.aborted) abort();
+  try {
+    return await work(stop.signal);
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', abort);
+  }
+}

@@ -1,0 +1,64 @@
+// Files whose name says how they are served: "photo.png", "empty.png", "403.png", "13mib.mp4", "stalled.pdf".
+import { extname } from 'node:path';
+import type { Reply } from '../routes.ts';
+
+const MIB = 1024 * 1024;
+
+/** One blue point. */
+const picture = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPj/HwADBwIAMCbHYQAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+const types: Record<string, string> = {
+  '.png': 'image/png',
+  '.mp4': 'video/mp4',
+  '.wav': 'audio/wav',
+  '.pdf': 'application/pdf',
+  '.txt': 'text/plain; charset=utf-8',
+};
+
+/**
+ * The name before its ending: "empty"; a status such as "410"; a size such as "13mib", or "13mib-unannounced" without a
+ * length; "stalled" and "cut" in the middle; "elsewhere", which leads to `elsewhere`. Any other name is a small good file.
+ */
+export function sampleFile(name: string, elsewhere: string): Reply {
+  const ending = extname(name);
+  const stem = name.slice(name.lastIndexOf('/') + 1, name.length - ending.length);
+  const headers = {
+    'content-type': types[ending] ?? 'application/octet-stream',
+    'last-modified': 'Mon, 05 Jan 2026 09:00:00 GMT',
+  };
+  if (/^[45]\d\d$/.test(stem)) return { status: Number(stem) };
+  if (stem === 'elsewhere')
+    return { status: 302, headers: { location: `${elsewhere}/practice/files/arrived${ending}` } };
+  if (stem === 'empty') return { headers, body: new Uint8Array() };
+  if (stem === 'stalled' || stem === 'cut') {
+    const afterwards = stem === 'cut' ? 'cut' : 'stall';
+    return { headers: { ...headers, 'content-length': String(2 * MIB) }, pieces: mebibytes(1), afterwards };
+  }
+
+  const [, size, unannounced] = /^(\d{1,3})mib(-unannounced)?$/.exec(stem) ?? [];
+  if (unannounced) return { headers, pieces: mebibytes(Number(size)) };
+  if (ending === '.wav') return { headers, body: silence(Number(size ?? 0) * MIB || 8044) };
+  if (size) {
+    const length = String(Number(size) * MIB);
+    return { headers: { ...headers, 'content-length': length }, pieces: mebibytes(Number(size)) };
+  }
+  return { headers, body: ending === '.png' ? picture : Buffer.from(`This is ${stem}${ending}.\n`) };
+}
+
+function mebibytes(count: number): Buffer[] {
+  return Array<Buffer>(count).fill(Buffer.alloc(MIB, 'practice '));
+}
+
+/** A sound that really plays: `size` bytes of WAV, 8,000 of them a second. */
+export function silence(size: number): Buffer {
+  const sound = Buffer.alloc(size, 0x80);
+  sound.write('RIFF____WAVEfmt ', 0);
+  sound.writeUInt32LE(size - 8, 4);
+  sound.write('1000000001000100401f0000401f000001000800', 16, 'hex'); // PCM, one channel, 8 kHz, 8 bits
+  sound.write('data', 36);
+  sound.writeUInt32LE(size - 44, 40);
+  return sound;
+}
