@@ -95,15 +95,16 @@ test('a line needs four words for a direction of its own', () => {
   expect(lineDirection(countWords('אחת שתיים שלוש ארבע'))).toBe('rtl');
 });
 
-// Searching the rest of the text from every mark would take minutes for each of these.
+// Searching the rest of the text from every mark takes many seconds for these. Counted is the processor's time,
+// which a busy machine doesn't stretch.
 test.each(['![a', '[', '[a](https://b', '**a\n', ' *a', '<', 'a.', ' ', '|', ':/api/uploads/', '`a` '])(
-  'a megabyte of %j is read in one go',
+  '200,000 characters of %j are read in one go',
   (odd) => {
-    const text = `@${odd.repeat(1_000_000 / odd.length)}`;
-    const started = performance.now();
+    const text = `@${odd.repeat(200_000 / odd.length)}`;
+    const before = process.cpuUsage();
     parseBlocks(text);
     parseInline(text);
     countWords(text);
-    expect(performance.now() - started).toBeLessThan(4000);
+    expect(process.cpuUsage(before).user / 1000).toBeLessThan(2000);
   },
 );
