@@ -1,5 +1,8 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { answered, openAgent, write } from './support/chat.ts';
+import { chooserOf, openChooser } from './support/chooser.ts';
 import type { PracticeApp } from './support/practice-app.ts';
 import { everyKindOfText, openWritten } from './support/written-conversation.ts';
 import { longLetter, sampleCards } from './support/sample-cards.ts';
@@ -43,6 +46,9 @@ export const scenes: Scene[] = [
   { name: 'transcript-text', prepare: (app) => openWritten(app, everyKindOfText) },
   { name: 'businesses', prepare: ({ page }) => page.locator('#business-switcher > button').click() },
   { name: 'settings', prepare: ({ page }) => page.locator('#btn-settings').click() },
+  chooserScene('folder'),
+  chooserScene('save'),
+  chooserScene('save', 'replace'),
   cardScene('long-text', ({ platform }) => {
     const from = { agent_id: 'agent-maya', agent_name: 'Maya' };
     platform.queueAction({ ...from, kind: 'clipboard_write', payload: { text: longLetter } });
@@ -54,6 +60,27 @@ export const scenes: Scene[] = [
     (sheet) => sheet.locator('.ask-more').click(),
   ),
 ];
+
+/** The app's own chooser in a home with a few things in it. */
+function chooserScene(kind: 'folder' | 'save', question?: 'replace'): Scene {
+  return {
+    name: `chooser-${question ?? kind}`,
+    window: chooserOf,
+    async prepare(app) {
+      const { home } = app.computer;
+      for (const name of ['Documents', 'Downloads', 'Pictures', 'Invoices 2026', 'הצעות מחיר'])
+        mkdirSync(join(home, name));
+      for (const name of ['Price list.pdf', 'דוח רבעוני.xlsx']) writeFileSync(join(home, name), '');
+      void openChooser(
+        app,
+        kind === 'save' ? { kind, suggestedPath: join(home, 'Price list.pdf') } : { kind },
+      );
+      const page = await chooserOf(app);
+      if (kind === 'folder') await page.keyboard.press('i');
+      if (question) await page.locator('#confirm').click();
+    },
+  };
+}
 
 /** The corner window with an armed card. */
 function cardScene(name: string, ask: (app: PracticeApp) => void, then?: (sheet: Page) => unknown): Scene {

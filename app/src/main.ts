@@ -41,6 +41,7 @@ import { relayActionEvents } from './windows/action-news.ts';
 import { approvalCorner } from './windows/approval-corner.ts';
 import { approvalHost } from './windows/approval-host.ts';
 import { onSheetEvent } from './windows/card-attention.ts';
+import { chooseInOwnWindow, registerChooser } from './windows/chooser.ts';
 import { toggleLauncher } from './windows/launcher.ts';
 import { beginQuitting, createWindow, deliverWindowMessages, showMain } from './windows/main-window.ts';
 import { announceRunNews } from './windows/run-notices.ts';
@@ -72,6 +73,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
     title: 'Zevovozo',
     browserProgram,
     headless,
+    ownChooser: chooseInOwnWindow,
   });
   useShell(opened.shell);
   const { app } = shell;
@@ -121,6 +123,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerTaskAndMailChannels();
   registerAppInfoChannels();
   registerWindowChannels();
+  registerChooser();
   registerApprovalChannels();
   deliverWindowMessages();
   announceDeviceChanges();

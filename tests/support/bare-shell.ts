@@ -18,6 +18,7 @@ export async function openBareShell(env: Record<string, string> = {}) {
     name: 'practice',
     title: 'Practice',
     browserProgram: findBrowser() ?? '',
+    ownChooser: async () => [],
     headless: !env['DISPLAY'],
   });
   onTestFinished(async () => {

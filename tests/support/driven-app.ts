@@ -4,6 +4,8 @@ import { windowMessages } from '../../app/src/foundation/event-hub.ts';
 import { ask } from '../../app/src/local-actions/approval-sheet.ts';
 import { startApp } from '../../app/src/main.ts';
 import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
+import type { Choice } from '../../app/src/shared/chooser.ts';
+import { chooseInOwnWindow } from '../../app/src/windows/chooser.ts';
 import type { Connection, Message } from '../../app/src/shell/browser/pipe.ts';
 
 const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
@@ -46,8 +48,19 @@ async function passOn({ browser, write, onMessage }: Connection) {
 
   process.on(
     'message',
-    (message: Message | { card: ApprovalView } | { tell: Parameters<typeof windowMessages.tell> }) => {
+    (
+      message:
+        | Message
+        | { card: ApprovalView }
+        | { choice: Choice }
+        | { tell: Parameters<typeof windowMessages.tell> },
+    ) => {
       if ('card' in message) return void ask(message.card, { expiresAt: Date.now() + 245_000 });
+      if ('choice' in message) {
+        return void chooseInOwnWindow(message.choice).then((paths) =>
+          toParent({ method: 'chosen', params: paths }),
+        );
+      }
       if ('tell' in message) return windowMessages.tell(...message.tell);
       if (!message.sessionId && message.method === 'Target.setAutoAttach') {
         // the browser's own way would also catch new windows that pages ask for, and their requests would hang

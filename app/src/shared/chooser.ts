@@ -1,4 +1,47 @@
-// The app's own chooser of folders and files, for desktops that have none.
+// The app's own chooser of folders and files, for desktops that have none. Its page has no `qv2` but these few questions,
+// and no other page has them: they show every name on this computer.
 
 /** What the owner is asked to choose. */
 export type Choice = { kind: 'folder' } | { kind: 'files' } | { kind: 'save'; suggestedPath: string };
+
+export const chooserPlaces = ['home', 'documents', 'downloads', 'pictures', 'videos'] as const;
+
+export interface ChooserStart {
+  kind: Choice['kind'];
+  folder: string;
+  /** Suggested for the file to save. */
+  name: string;
+  places: { name: (typeof chooserPlaces)[number]; path: string }[];
+}
+
+export interface FolderEntry {
+  name: string;
+  path: string;
+  isFolder: boolean;
+}
+
+export interface Listing {
+  folder: string;
+  parent: string | null;
+  /** Folders first, each kind by name. */
+  entries: FolderEntry[];
+}
+
+export type ChooserRefusal = { refusal: 'missing' | 'forbidden' | 'taken' | 'bad_name' | 'failed' };
+
+export interface ChooserDoor {
+  start(): Promise<ChooserStart>;
+  list(folder: string): Promise<Listing | ChooserRefusal>;
+  /** Answers the new folder. */
+  makeFolder(parent: string, name: string): Promise<Listing | ChooserRefusal>;
+  /** Where a file of that name would be saved, and what stands there now. */
+  target(
+    folder: string,
+    name: string,
+  ): Promise<{ path: string; holds: 'nothing' | 'file' | 'folder' } | ChooserRefusal>;
+  /** Closes the chooser; no path means that the owner cancels. */
+  finish(paths: string[]): Promise<void>;
+}
+
+/** The page's function and its channel. The first value names the question. */
+export const chooserChannel = 'qvChooser';

@@ -2,7 +2,7 @@
 export const ownOrigin = 'http://app.zevovozo.localhost';
 
 /** The windows whose pages are ours, each a folder below `ownOrigin`. */
-export const ownPages = ['main-window', 'launcher', 'approval-sheet', 'control-banner'] as const;
+export const ownPages = ['main-window', 'launcher', 'approval-sheet', 'control-banner', 'chooser'] as const;
 export type OwnPage = (typeof ownPages)[number];
 
 export const ownPageAddress = (page: OwnPage) => `${ownOrigin}/${page}/index.html`;

@@ -72,6 +72,8 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
     },
     fitPicture: async (_bytes: Uint8Array, form: PictureForm) =>
       pretendPicture({ width: 1920, height: 1080 }, form),
+    /** Only a browser can draw one: a test that needs it puts its own here. */
+    withHiddenPage: (() => Promise.reject(new Error('there is no browser'))) as Shell['withHiddenPage'],
     askFrom,
     ask: <Channel extends RequestChannel>(channel: Channel, ...values: SentTo<Channel>) =>
       askFrom({}, channel, ...values),

@@ -2,15 +2,17 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
+import type { Choice } from '../shared/chooser.ts';
 import { makeApp } from './app.ts';
 import { openBackRoom } from './back-room.ts';
-import { startBrowser, UnfitBrowser } from './browser/browser.ts';
+import { startBrowser, startHiddenBrowser, UnfitBrowser, type BrowserOptions } from './browser/browser.ts';
 import { startLoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { makeExchange } from './channels.ts';
 import { openDesktop, type OpenedDesktop } from './desktop/index.ts';
 import { noDialogs } from './desktop/services.ts';
 import { openDialogs } from './dialogs.ts';
+import { openHiddenPages } from './hidden-pages.ts';
 import { makePartition } from './partition.ts';
 import { openScreens, type OpenScreens } from './screens.ts';
 import { openSecrets } from './secrets.ts';
@@ -25,6 +27,8 @@ export interface ShellOptions {
   title: string;
   browserProgram: string;
   headless: boolean;
+  /** Stands in where the system has no chooser; answers no path when the owner cancels. */
+  ownChooser(choice: Choice): Promise<string[]>;
 }
 
 /** The browser is there once the shell's app is ready. `stop` ends the shell and leaves this process running. */
@@ -47,30 +51,29 @@ export function openShell(options: ShellOptions) {
   let isStopping = false;
   let tellBrowser: (connection: Connection) => void;
   const browser = new Promise<Connection>((resolve) => (tellBrowser = resolve));
-  const backRoom = openBackRoom(
-    async () => (await windows[0]?.page.session, browser),
+  const hostApp = join(buildFolder, 'host-app');
+  const browserOptions = (): BrowserOptions => ({
+    program: browserProgram,
+    profile: app.folder('profile'),
+    hostApp,
     server,
-    join(buildFolder, 'host-app'),
-  );
+    headless,
+    locale: app.locale,
+  });
+  const backRoom = openBackRoom(async () => (await windows[0]?.page.session, browser), server, hostApp);
+  const hiddenPages = openHiddenPages(() => startHiddenBrowser(browserOptions()), server);
 
   async function start(profile: string) {
     const program = { command: process.execPath, args: process.argv.slice(1, 2) };
     const [connection, desktop, secrets] = await Promise.all([
-      startBrowser({
-        program: browserProgram,
-        profile,
-        hostApp: join(buildFolder, 'host-app'),
-        server,
-        headless,
-        locale: app.locale,
-      }),
+      startBrowser(browserOptions()),
       openDesktop({ id: name, title, icon: join(buildFolder, 'assets', 'icon.png'), profile, program }),
       openSecrets(profile),
     ]);
     const screens = openScreens(connection, headless ? null : desktop.screens, backRoom);
     const dialogs = openDialogs({
       system: headless ? noDialogs : desktop.dialogs,
-      ownChooser: () => Promise.reject(new Error('This computer has no chooser')),
+      ownChooser: options.ownChooser,
       mainWindow: () => (windows[0]?.isVisible() ? windows[0].systemNumber() : undefined),
     });
     const services = { ...desktop.desktop, clipboard: backRoom.clipboard, screens, dialogs };
@@ -103,10 +106,7 @@ export function openShell(options: ShellOptions) {
     isStopping = true;
     if (!found) return;
     const { connection, desktop } = found;
-    connection.browser.send('Browser.close').catch(() => {});
-    const tooLong = setTimeout(() => connection.kill(), 3000);
-    await connection.ended;
-    clearTimeout(tooLong);
+    await Promise.all([connection.close(), hiddenPages.stop()]);
     desktop.stop();
     server.close();
   }
@@ -161,6 +161,7 @@ export function openShell(options: ShellOptions) {
       return window;
     },
     fitPicture: backRoom.fitPicture,
+    withHiddenPage: hiddenPages.withHiddenPage,
     partition(partitionName) {
       const made =
         partitions.get(partitionName) ??

@@ -15,6 +15,14 @@ export interface Shell {
   partition(name: string): Partition;
   /** Scales and encodes a picture of any kind that a browser shows; rejects when the bytes are none. */
   fitPicture(bytes: Uint8Array, form: PictureForm): Promise<Picture>;
+  /**
+   * Lends a page that nobody sees or hears, in an empty partition of its own; page and partition are gone when `use` is
+   * done. It gets no permission, saves no download and opens no window. Rejects when the signal fires or the page crashes.
+   */
+  withHiddenPage<Result>(
+    options: HiddenPageOptions,
+    use: (page: HiddenPage) => Promise<Result>,
+  ): Promise<Result>;
 }
 
 export const ownPartition = 'persist:app';
@@ -151,6 +159,45 @@ export interface PageEvents {
   gone: [reason: string];
   closed: [];
 }
+
+export interface HiddenPageOptions {
+  width: number;
+  height: number;
+  signal?: AbortSignal;
+  /** Asked for each request of the page and its frames, redirects included; not for sockets and background workers. */
+  mayRequest?(request: PageRequest): boolean | Promise<boolean>;
+  onTrouble?(trouble: PageTrouble): void;
+}
+
+export interface PageRequest {
+  address: string;
+  /** What is loaded: the page itself, a frame's document, or anything else. */
+  kind: 'page' | 'frame' | 'resource';
+}
+
+/** Each is told once. `file:` addresses are always refused; `line` is 0 when it isn't known. */
+export type PageTrouble =
+  | { kind: 'refused'; address: string }
+  | { kind: 'status'; address: string; status: number }
+  | { kind: 'failed'; address: string; reason: string }
+  | { kind: 'console'; message: string; source: string; line: number };
+
+/** Nothing here has a time limit: a page may load, or run a script, for ever. */
+export interface HiddenPage {
+  /** Resolves with a new origin that is answered here, and only to this page: the place to guard what it may read. */
+  serve(answer: (request: Request) => Response | Promise<Response>): Promise<string>;
+  setCookie(origin: string, cookie: Cookie): Promise<void>;
+  /** Web addresses only. */
+  load(address: string): Promise<LoadOutcome>;
+  /** Sees the document, but nothing that the page's own scripts have defined or changed. */
+  run(script: string): Promise<unknown>;
+  resize(size: { width: number; height: number }): Promise<void>;
+  /** A PNG. */
+  picture(): Promise<Buffer>;
+}
+
+/** `reason` is the browser's code, such as "ERR_CONNECTION_REFUSED"; "ERR_ABORTED" after a refusal. */
+export type LoadOutcome = { loaded: true; status: number } | { loaded: false; reason: string };
 
 export interface Cookie {
   name: string;

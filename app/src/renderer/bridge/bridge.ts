@@ -1,7 +1,8 @@
 // Runs in each of the app's own pages before their first script and publishes `qv2`, their only way to the main
 // process. In frames and on other origins it only takes the raw function away.
 import { events, requests } from '../../shared/channels.ts';
-import { ownOrigin } from '../../shared/own-origin.ts';
+import { chooserChannel } from '../../shared/chooser.ts';
+import { ownOrigin, ownPageAddress } from '../../shared/own-origin.ts';
 import {
   bytesPath,
   pack,
@@ -76,12 +77,19 @@ function publish(send: (message: FromPage) => void) {
     const remove = subscribe(row.channel, listener);
     return row.removable ? remove : undefined;
   };
+  Object.defineProperty(globalThis, receiveName, { value: receive });
+  if (location.href === ownPageAddress('chooser')) {
+    // in place of `qv2`: the one page that sees the owner's folders can do nothing else
+    Object.defineProperty(globalThis, chooserChannel, {
+      value: (...values: unknown[]) => ask(chooserChannel, values),
+    });
+    return;
+  }
   const qv2 = merge(
     build(requests as unknown as Rows, member),
     build(events as unknown as Rows, subscription),
   );
   Object.defineProperty(globalThis, 'qv2', { value: qv2 });
-  Object.defineProperty(globalThis, receiveName, { value: receive });
 }
 
 /** One listener's fault doesn't keep the others from hearing. */

@@ -43,37 +43,11 @@ export interface BrowserOptions {
 }
 
 export async function startBrowser(options: BrowserOptions): Promise<Connection> {
-  const { program, profile, hostApp, server, headless, locale } = options;
+  const { profile, hostApp, server } = options;
   server.serve(hostSource, serveFiles(hostApp), { open: true }); // the browser itself asks for them, without cookies
-  const port = await server.port;
-  const isRoot = process.getuid?.() === 0; // the sandbox cannot run as root
-  const userData = join(profile, 'browser');
-  const connection = launchBrowser(
-    program,
-    [
-      `--user-data-dir=${userData}`,
-      `--lang=${locale}`,
-      '--no-startup-window',
-      '--no-first-run',
-      '--no-default-browser-check',
-      '--password-store=basic',
-      '--disable-background-networking',
-      '--disable-component-update',
-      '--disable-default-apps',
-      '--disable-sync',
-      '--disable-renderer-backgrounding',
-      '--disable-backgrounding-occluded-windows',
-      '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa', // one such switch only: a second replaces it
-      `--host-resolver-rules=MAP *.zevovozo.localhost 127.0.0.1:${port}`, // no port in origins: storage survives a new one
-      ...(headless
-        ? ['--headless=new', '--screen-info={1440x900}']
-        : process.platform === 'linux'
-          ? ['--ozone-platform=x11']
-          : []),
-      ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
-    ],
-    { ...process.env, ...prepareDesktopFiles(userData) },
-  );
+  const connection = await launch(options, join(profile, 'browser'), [
+    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa', // one such switch only: a second replaces it
+  ]);
   const { browser } = connection;
   const install = browser
     .send('PWA.install', { manifestId: `${hostOrigin}/`, installUrlOrBundleUrl: hostSource })
@@ -88,6 +62,51 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
     grant(connection, hostOrigin, ['window-management', 'microphone']),
   ]);
   return connection;
+}
+
+/** A second one, for pages that nobody sees. */
+export function startHiddenBrowser(options: BrowserOptions): Promise<Connection> {
+  const userData = join(options.profile, 'hidden-browser');
+  return launch({ ...options, headless: true }, userData, [
+    '--mute-audio',
+    '--hide-scrollbars',
+    '--disable-auto-reload',
+  ]);
+}
+
+async function launch(
+  { program, server, headless, locale }: BrowserOptions,
+  userData: string,
+  switches: string[],
+) {
+  const port = await server.port;
+  const isRoot = process.getuid?.() === 0; // the sandbox cannot run as root
+  return launchBrowser(
+    program,
+    [
+      `--user-data-dir=${userData}`,
+      `--lang=${locale}`,
+      '--no-startup-window',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--password-store=basic',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-default-apps',
+      '--disable-sync',
+      '--disable-renderer-backgrounding',
+      '--disable-backgrounding-occluded-windows',
+      ...switches,
+      `--host-resolver-rules=MAP *.zevovozo.localhost 127.0.0.1:${port}`, // no port in origins: storage survives a new one
+      ...(headless
+        ? ['--headless=new', '--screen-info={1440x900}']
+        : process.platform === 'linux'
+          ? ['--ozone-platform=x11']
+          : []),
+      ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    ],
+    { ...process.env, ...prepareDesktopFiles(userData) },
+  );
 }
 
 /** Lasts until the browser ends. */

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
+import type { Stop } from '../types.ts';
 
 export type AnswerRequest = (request: Request) => Response | Promise<Response>;
 
@@ -13,7 +14,7 @@ export interface LoopbackServer {
   port: Promise<number>;
   launchCookie: { name: string; value: string };
   /** `open` serves without the cookie: only for what holds no secret. */
-  serve(origin: string, answer: AnswerRequest, options?: { open?: boolean }): void;
+  serve(origin: string, answer: AnswerRequest, options?: { open?: boolean }): Stop;
   close(): void;
 }
 
@@ -38,8 +39,11 @@ export function startLoopbackServer(): LoopbackServer {
   return {
     port,
     launchCookie,
-    serve: (origin, answer, { open = false } = {}) =>
-      void origins.set(new URL(origin).host, { answer, open }),
+    serve(origin, answer, { open = false } = {}) {
+      const { host } = new URL(origin);
+      origins.set(host, { answer, open });
+      return () => void origins.delete(host);
+    },
     close() {
       server.close();
       server.closeAllConnections();

@@ -92,7 +92,8 @@ export interface Connection {
   session(id: string): Session | undefined;
   /** Resolves with the exit code once the browser has ended. */
   ended: Promise<number | null>;
-  kill(): void;
+  /** Resolves once it has ended, by force if it takes too long. */
+  close(): Promise<void>;
   /** For a second client on the same pipe. */
   write(message: Message): void;
   onMessage(listener: (message: Message) => void): void;
@@ -168,7 +169,12 @@ function connect(child: ChildProcess): Connection {
     browser,
     ended,
     write,
-    kill: () => void child.kill('SIGKILL'),
+    async close() {
+      browser.send('Browser.close').catch(() => {}); // it may end before it answers
+      const tooLong = setTimeout(() => child.kill('SIGKILL'), 3000);
+      await ended;
+      clearTimeout(tooLong);
+    },
     session: (id) => sessions.get(id),
     onMessage: (listener) => void listeners.add(listener),
     async attach(targetId) {

@@ -9,11 +9,12 @@ export interface Started<Thing> {
 
 export function whileUsed<Thing>(start: () => Promise<Started<Thing>>, idleTime: number) {
   let running: Promise<Started<Thing>> | undefined;
+  let ending: Promise<unknown> = Promise.resolve();
   let users = 0;
   let idle: NodeJS.Timeout | undefined;
 
   function begin() {
-    const started = start();
+    const started = ending.then(start); // the one before may still hold what this one needs
     const forget = () => void (running === started && (running = undefined));
     started.then(({ ended }) => ended).then(forget, forget);
     return started;
@@ -22,7 +23,8 @@ export function whileUsed<Thing>(start: () => Promise<Started<Thing>>, idleTime:
   async function end() {
     const started = running;
     running = undefined;
-    await started?.then((one) => one.end()).catch(() => {}); // it never started, or is gone already
+    if (started) ending = started.then((one) => one.end()).catch(() => {}); // it never started, or is gone already
+    await ending;
   }
 
   return {

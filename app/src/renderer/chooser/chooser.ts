@@ -1,0 +1,141 @@
+// One page for a folder, for files and for saving: where the owner is, and what the main button does there.
+import type { ChooserRefusal, ChooserStart, FolderEntry, Listing } from '../../shared/chooser.ts';
+import { iconEl } from '../look/icons.ts';
+import { $, el } from '../shared/element.ts';
+import { localize } from '../words/bound-texts.ts';
+import { t, tf } from '../words/lookup.ts';
+import { ask } from './door.ts';
+import { makeEntryList, type EntryList } from './entry-list.ts';
+import { askForNewFolder, mayReplace, sentenceFor } from './questions.ts';
+
+/** More would only make the page slow; a typed path still leads everywhere. */
+const mostRows = 5000;
+
+let kind: ChooserStart['kind'];
+let list: EntryList;
+let here: Listing | undefined;
+let lastWish = 0;
+
+const pathField = () => $<HTMLInputElement>('path');
+const nameField = () => $<HTMLInputElement>('name');
+
+export async function startChooser() {
+  const start = await ask('start');
+  ({ kind } = start);
+  document.body.dataset.kind = kind;
+  localize($('chooser-title'), () => t(`chooser_title_${kind}`));
+  localize($('confirm'), () => t(kind === 'save' ? 'chooser_save' : 'chooser_choose'));
+  pathField().ariaLabel = t('chooser_path');
+  $('places').append(...start.places.map(drawPlace));
+  list = makeEntryList($('entries'), { takesSeveral: kind === 'files', onSelect, onOpen });
+  nameField().value = start.name;
+  listen();
+
+  await enter(start.folder);
+  if (kind !== 'save') return;
+  const ending = start.name.lastIndexOf('.');
+  nameField().focus();
+  nameField().setSelectionRange(0, ending > 0 ? ending : start.name.length);
+}
+
+function listen() {
+  const onSubmit = (id: string, act: () => unknown) =>
+    ($(id).onsubmit = (event) => (event.preventDefault(), act()));
+  onSubmit('way', () => enter(pathField().value));
+  onSubmit('decision', confirm);
+  $('up').onclick = goUp;
+  $('cancel').onclick = cancel;
+  $('show-hidden').onchange = () => here && show(here);
+  $('new-folder').onclick = async () => {
+    const made = here && (await askForNewFolder(here.folder));
+    if (made) arrive(made);
+  };
+  window.addEventListener('keydown', (event) => {
+    if (document.querySelector('dialog:modal') || event.isComposing) return;
+    const command = event.ctrlKey || event.metaKey;
+    const isInList = event.target === $('entries');
+    if (event.key === 'Escape' && !event.repeat) cancel();
+    else if ((event.altKey && event.key === 'ArrowUp') || (isInList && event.key === 'Backspace')) goUp();
+    else if (command && event.code === 'KeyL') pathField().select();
+    else if (event.key === 'Enter' && isInList && !event.defaultPrevented) void confirm();
+  });
+}
+
+function drawPlace({ name, path }: ChooserStart['places'][number]): HTMLElement {
+  const button = el('button', 'list-row');
+  button.dataset.path = path;
+  button.append(
+    iconEl(name === 'home' ? 'person' : 'folder', 16),
+    el('span', '', () => t(`chooser_${name}`)),
+  );
+  button.onclick = () => void enter(path);
+  return button;
+}
+
+const cancel = () => void ask('finish', []);
+const goUp = () => void (here?.parent && enter(here.parent));
+const tell = (refusal?: ChooserRefusal) =>
+  void ($('problem').textContent = refusal ? sentenceFor(refusal) : '');
+
+async function enter(folder: string) {
+  const wish = ++lastWish;
+  const listing = await ask('list', folder);
+  if (wish !== lastWish) return;
+  if ('refusal' in listing) tell(listing);
+  else arrive(listing);
+}
+
+function arrive(listing: Listing) {
+  show(listing);
+  $('entries').focus();
+}
+
+function show(listing: Listing) {
+  const cameFrom = here?.folder;
+  here = listing;
+  const showsHidden = $<HTMLInputElement>('show-hidden').checked;
+  const entries = listing.entries.filter(
+    ({ name, isFolder }) => (isFolder || kind !== 'folder') && (showsHidden || !name.startsWith('.')),
+  );
+  list.show(entries.slice(0, mostRows), cameFrom);
+  localize($('entries-note'), () => noteFor(entries.length));
+  $('entries').dataset.folder = pathField().value = listing.folder;
+  $<HTMLButtonElement>('up').disabled = !listing.parent;
+  for (const place of $('places').querySelectorAll('button')) {
+    place.classList.toggle('active', place.dataset.path === listing.folder);
+  }
+  tell();
+}
+
+function noteFor(count: number): string {
+  if (count > mostRows) return tf('chooser_first_only', { count: mostRows });
+  return count ? '' : t(kind === 'folder' ? 'chooser_no_folders' : 'chooser_empty');
+}
+
+function onSelect() {
+  const [first] = list.selected();
+  $<HTMLButtonElement>('confirm').disabled = kind === 'files' && !first;
+  if (kind === 'save' && first && !first.isFolder) nameField().value = first.name;
+}
+
+function onOpen({ path, isFolder }: FolderEntry) {
+  void (isFolder ? enter(path) : confirm());
+}
+
+async function confirm() {
+  if (!here) return;
+  const selected = list.selected();
+  const folder = selected.find(({ isFolder }) => isFolder)?.path;
+  if (kind === 'folder') return ask('finish', [folder ?? here.folder]);
+  if (kind === 'save') return save(folder ?? here.folder, nameField().value.trim());
+  const files = selected.filter(({ isFolder }) => !isFolder).map(({ path }) => path);
+  if (files.length) return ask('finish', files);
+  if (folder) return enter(folder);
+}
+
+async function save(folder: string, name: string) {
+  const target = await ask('target', folder, name);
+  if ('refusal' in target) return tell(target);
+  if (target.holds === 'folder') return tell({ refusal: 'taken' });
+  if (target.holds === 'nothing' || (await mayReplace(name))) await ask('finish', [target.path]);
+}

@@ -1,0 +1,14 @@
+// The page of the app's own chooser of folders and files.
+import '../look/base.css';
+import './chooser.css';
+import { startIcons } from '../look/icons.ts';
+import { startTooltip } from '../shared/tooltip.ts';
+import { applyI18n } from '../words/bound-texts.ts';
+import { followLanguage } from '../words/language-choice.ts';
+import { startChooser } from './chooser.ts';
+
+await followLanguage(applyI18n);
+applyI18n();
+startIcons();
+startTooltip();
+await startChooser();

@@ -1,0 +1,125 @@
+// Pages that nobody sees. They live in a second browser without a display, which runs only while it is needed: there
+// they are drawn whatever becomes of the app's windows, and share nothing with them.
+import { randomUUID } from 'node:crypto';
+import type { LoopbackServer } from './browser/loopback-server.ts';
+import type { Connection, Session } from './browser/pipe.ts';
+import { whileUsed } from './browser/while-used.ts';
+import { watchHiddenPage } from './hidden-page-watch.ts';
+import type { Size } from './picture-size.ts';
+import type { HiddenPage, HiddenPageOptions, Shell } from './types.ts';
+
+const idleTime = 30_000;
+
+export function openHiddenPages(launch: () => Promise<Connection>, server: LoopbackServer) {
+  const second = whileUsed(async () => {
+    const connection = await launch();
+    await connection.browser.send('Target.setDiscoverTargets', { discover: true });
+    return { thing: connection, ended: connection.ended, end: connection.close };
+  }, idleTime);
+
+  const withHiddenPage: Shell['withHiddenPage'] = async (options, use) => {
+    const { signal } = options;
+    signal?.throwIfAborted();
+    return second.use(async (connection) => {
+      const { browser } = connection;
+      const { browserContextId } = await browser.send('Target.createBrowserContext');
+      const over = new AbortController();
+      const end = () => over.abort(signal?.reason);
+      signal?.addEventListener('abort', end);
+      try {
+        signal?.throwIfAborted();
+        const ground = { connection, server, browserContextId, over };
+        return await unlessOver(over.signal, openPage(ground, options).then(use));
+      } finally {
+        signal?.removeEventListener('abort', end);
+        over.abort(new Error('The hidden page is closed'));
+        // takes the page with it, and all that it stored; fails only when the whole browser is gone
+        await browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
+      }
+    });
+  };
+  return { withHiddenPage, stop: second.end };
+}
+
+interface PageGround {
+  connection: Connection;
+  server: LoopbackServer;
+  /** The page's partition, in memory. */
+  browserContextId: string;
+  over: AbortController;
+}
+
+async function openPage(ground: PageGround, options: HiddenPageOptions): Promise<HiddenPage> {
+  const { connection, server, browserContextId, over } = ground;
+  const { browser } = connection;
+  const untilOver = (stop: () => void) =>
+    over.signal.aborted ? stop() : over.signal.addEventListener('abort', stop);
+  const [{ targetId }] = await Promise.all([
+    browser.send('Target.createTarget', { url: 'about:blank', browserContextId }),
+    browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
+    browser.send('Browser.grantPermissions', { permissions: [], browserContextId }), // refuses all others
+  ]);
+  const session = await connection.attach(targetId);
+  untilOver(
+    browser.on('Target.targetCreated', ({ targetInfo: made }) => {
+      if (made.browserContextId !== browserContextId || made.type !== 'page' || made.targetId === targetId)
+        return;
+      browser.send('Target.closeTarget', { targetId: made.targetId }).catch(() => {}); // a window the page opened
+    }),
+  );
+  const lost = () => over.abort(new Error('The hidden page has crashed'));
+  session.on('Inspector.targetCrashed', lost);
+  session.on('Inspector.detached', lost);
+
+  const resize = async ({ width, height }: Size) => {
+    await session.send('Emulation.setDeviceMetricsOverride', {
+      width,
+      height,
+      deviceScaleFactor: 1,
+      mobile: false,
+    });
+  };
+  const [watch] = await Promise.all([
+    watchHiddenPage(connection, session, targetId, options),
+    resize(options),
+  ]);
+  const setCookie = async (url: string, cookie: { name: string; value: string; sameSite?: 'Strict' }) => {
+    await session.send('Network.setCookie', { ...cookie, url });
+  };
+
+  return {
+    setCookie,
+    async serve(answer) {
+      const origin = `http://${randomUUID()}.zevovozo.localhost`;
+      untilOver(server.serve(origin, answer));
+      const cookie = { ...server.launchCookie, httpOnly: true, sameSite: 'Strict' } as const;
+      await setCookie(origin, cookie); // for this one host: the app's own pages stay closed
+      return origin;
+    },
+    load: (address) => unlessOver(over.signal, watch.load(address)),
+    run: (script) => unlessOver(over.signal, runApart(session, targetId, script)),
+    resize,
+    async picture() {
+      const { data } = await unlessOver(
+        over.signal,
+        session.send('Page.captureScreenshot', { format: 'png' }),
+      );
+      return Buffer.from(data, 'base64');
+    },
+  };
+}
+
+/** In a world of its own, so that the page's scripts can't have changed what the script calls. */
+async function runApart(session: Session, frameId: string, script: string): Promise<unknown> {
+  const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId });
+  return session.run(script, executionContextId);
+}
+
+function unlessOver<Result>(over: AbortSignal, work: Promise<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const end = () => reject(over.reason);
+    if (over.aborted) end();
+    over.addEventListener('abort', end);
+    void work.then(resolve, reject).finally(() => over.removeEventListener('abort', end));
+  });
+}

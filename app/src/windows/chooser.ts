@@ -1,0 +1,70 @@
+// The window of the app's own chooser. The shell asks for it where the desktop has none.
+import { basename, dirname } from 'node:path';
+import {
+  chooserChannel,
+  chooserPlaces,
+  type Choice,
+  type ChooserDoor,
+  type ChooserStart,
+} from '../shared/chooser.ts';
+import { ownPageAddress } from '../shared/own-origin.ts';
+import { shell, type ShellWindow } from '../shell/index.ts';
+import { isFolder, list, makeFolder, target } from './chooser-folders.ts';
+import { keepToOwnPages } from './own-pages.ts';
+
+let open: { window: ShellWindow; door: ChooserDoor } | undefined;
+/** Where the owner chose last: the next chooser starts there. */
+let lastFolder = '';
+
+/** Only the page of the window that is open is answered, whatever address another page shows. */
+export function registerChooser() {
+  shell.channels.answer(chooserChannel, (sender, question, ...values) => {
+    if (!open || sender.page !== open.window.page || !sender.isMainFrame) throw new Error('untrusted_sender');
+    if (!Object.hasOwn(open.door, String(question)))
+      throw new Error(`The chooser has no "${String(question)}"`);
+    return Reflect.apply(open.door[question as keyof ChooserDoor], undefined, values);
+  });
+}
+
+/** Empty when the owner cancels. While one is open a second wish only brings it forward, and counts as cancelled. */
+export async function chooseInOwnWindow(choice: Choice): Promise<string[]> {
+  if (open) {
+    open.window.show();
+    return [];
+  }
+  const window = shell.openWindow({
+    title: 'Zevovozo',
+    width: 760,
+    height: 520,
+    minWidth: 560,
+    minHeight: 360,
+    page: 'chooser',
+  });
+  keepToOwnPages(window.page);
+  window.page.load(ownPageAddress('chooser'));
+  window.show();
+
+  const chosen = await new Promise<string[]>((resolve) => {
+    const finish = async (paths: string[]) => resolve(paths);
+    open = { window, door: { start: () => startOf(choice), list, makeFolder, target, finish } };
+    window.on('closed', () => resolve([]));
+    window.page.on('gone', () => resolve([]));
+    window.page.on('failed', () => resolve([]));
+  });
+  open = undefined;
+  window.destroy();
+  if (chosen[0]) lastFolder = dirname(chosen[0]);
+  return chosen;
+}
+
+async function startOf(choice: Choice): Promise<ChooserStart> {
+  const places: ChooserStart['places'] = [];
+  for (const name of chooserPlaces) {
+    const path = shell.app.folder(name);
+    if (!places.some((place) => place.path === path) && (await isFolder(path))) places.push({ name, path });
+  }
+  const suggested = choice.kind === 'save' ? choice.suggestedPath : '';
+  const wanted = suggested ? dirname(suggested) : lastFolder;
+  const folder = (await isFolder(wanted)) ? wanted : shell.app.folder('home');
+  return { kind: choice.kind, folder, name: basename(suggested), places };
+}
