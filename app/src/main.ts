@@ -1,6 +1,7 @@
 // The life of the app: what starts, in which order, and how it ends.
 import { join } from 'node:path';
 import { version } from '../../package.json';
+import { registerActivityChannels } from './channels/activity.ts';
 import { registerAgentChannels } from './channels/agents.ts';
 import { registerAppInfoChannels } from './channels/app-info.ts';
 import { registerApprovalChannels } from './channels/approvals.ts';
@@ -10,6 +11,7 @@ import { registerComposerListChannels } from './channels/composer-lists.ts';
 import { registerPassThroughChannels } from './channels/pass-through-rows/index.ts';
 import { registerRunChannels } from './channels/runs.ts';
 import { registerPermissionChannels } from './channels/permissions.ts';
+import { registerRestorePointChannels } from './channels/restore-points.ts';
 import { registerSessionChannels } from './channels/session.ts';
 import { registerTaskAndMailChannels } from './channels/tasks-and-mail.ts';
 import { registerWindowChannels } from './channels/windows.ts';
@@ -18,6 +20,8 @@ import { stopActionService, wakeNow } from './local-actions/action-service.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
 import { openJournal } from './local-actions/journal.ts';
 import { executedKinds } from './local-actions/kinds.ts';
+import { openActivityLog, record } from './owner-files/activity-log.ts';
+import { openRestorePoints, saveWorkFolder } from './owner-files/restore-points.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { defaultPlatform } from './platform/address.ts';
 import { openPlatformClient } from './platform/request.ts';
@@ -89,6 +93,8 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   openSettings(app.folder('profile'));
   openPolicy(app.folder('profile'));
   openJournal(app.folder('profile'));
+  void openActivityLog(app.folder('profile'));
+  void openRestorePoints(app.folder('profile'));
   openMainWords(() => app.locale);
   openBuildIdentity({
     appFolder: join(buildFolder, '..', '..'),
@@ -118,6 +124,8 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerChatChannels(noWorkPlaces);
   registerRunChannels();
   registerPermissionChannels();
+  registerActivityChannels();
+  registerRestorePointChannels();
   registerAgentChannels();
   registerComposerListChannels();
   registerTaskAndMailChannels();
@@ -134,7 +142,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   addSessionService(draftsService);
   addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
-  addSessionService(localActionService()); // last: its stop waits for reports, and nothing else should run that long
+  addSessionService(localActionService({ restorePoint: saveWorkFolder, record })); // last: its stop waits for reports, and nothing else should run that long
 
   try {
     await app.ready();

@@ -1,3 +1,5 @@
+import { lstat } from 'node:fs/promises';
+
 /** The system's code of a failure, such as "ENOENT"; empty when it has none. */
 export function errorCode(failure: unknown): string {
   return String((failure as NodeJS.ErrnoException | undefined)?.code ?? '');
@@ -11,4 +13,9 @@ export async function unlessMissing<Value>(call: Promise<Value>): Promise<Value 
     if (['ENOENT', 'ENOTDIR'].includes(errorCode(failure))) return undefined;
     throw failure;
   }
+}
+
+/** Whether anything has that name, a link that leads nowhere too. False also where there is no telling. */
+export function isThere(path: string): Promise<boolean> {
+  return lstat(path).then(Boolean, () => false);
 }

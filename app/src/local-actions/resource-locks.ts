@@ -1,25 +1,13 @@
 /** Actions run side by side, except where they touch the same thing on this computer. */
 import { resolve } from 'node:path';
+import { makeTurns } from '../foundation/turns.ts';
 
 /** `shell` is whatever is started through the system; `fs:writes` is every change of a file. */
 export type ResourceKey =
   'screen' | 'clipboard' | 'shell' | 'video:render' | `fs:${string}` | `control:${string}`;
 
-/** The end of the latest work that named each key. */
-const chains = new Map<ResourceKey, Promise<unknown>>();
-
-/**
- * Runs `work` once all earlier work on any of the keys has ended, well or not. All keys are taken in one step at the
- * call, so no two can wait for each other.
- */
-export function withResources<Result>(keys: ResourceKey[], work: () => Promise<Result>): Promise<Result> {
-  const result = Promise.all(keys.map((key) => chains.get(key))).then(work);
-  const ended = Promise.allSettled([result]).then(() => {
-    for (const key of keys) if (chains.get(key) === ended) chains.delete(key);
-  });
-  for (const key of keys) chains.set(key, ended);
-  return result;
-}
+/** Runs the work once all earlier work on any of the keys has ended. */
+export const withResources = makeTurns<ResourceKey>().take;
 
 /** One key for a file however its path was written. Not a path to open. */
 export function fileKey(path: string): ResourceKey {

@@ -1,13 +1,18 @@
 // The places no rule and no mode opens: the app's own data, and where the computer keeps secrets and its system.
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { comparedForm, formIsInside, writtenForm } from '../foundation/real-path.ts';
+import { comparedForm, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
 import type { Protection } from '../shared/permission-records.ts';
 
 let profile = '';
 
 export function protectProfile(profileFolder: string) {
   profile = profileFolder;
+}
+
+/** The real path of the app's own data; empty before the profile is open. */
+export function appDataFolder(): string {
+  return profile && realPath(profile);
 }
 
 /** A link that leads into such a place is protected, and so is one that lies in it, wherever it leads. */

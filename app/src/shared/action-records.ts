@@ -60,8 +60,20 @@ export interface ActionTrail {
 }
 
 /** What an effect left on this computer. Only the owner's activity log gets it, never the platform. */
-export interface LocalFacts {
+export interface LocalFacts extends KeptVersion {
   saved_path?: string;
+  /** Where `saved_path` really led at the write. Undo refuses when it leads elsewhere now. */
+  resolved_path?: string;
+  created_new?: boolean;
+  /** Empty when the file could not be read back. */
+  sha256_after?: string;
+}
+
+/** The previous version of an overwritten file, or why there is none. */
+export interface KeptVersion {
+  backup_path?: string;
+  sha256_before?: string;
+  backup_skipped?: string;
 }
 
 /** One action as the activity log is told of it. */

@@ -1,8 +1,10 @@
 // What agents may do on this computer, what they did, and the places they work in.
 import type { ActionDone, ActionServiceState, CommandOutput, PageViewed } from '../action-records.ts';
+import type { ActivityQuery, ListedActivity, UndoAnswer } from '../activity-records.ts';
 import type { AnswerReceipt, ApprovalState, OwnerAnswer, SignInCard } from '../approval-records.ts';
 import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../permission-records.ts';
 import type { FeatureView } from '../records.ts';
+import type { CheckpointSummary, RestorePreview, RestoreRefusal, RestoreResult } from '../restore-records.ts';
 import { asks, tells, type AskedBy } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
@@ -61,15 +63,13 @@ export const requests = {
   >().on('features:list'),
   setFeature: asks<[name: string, value: boolean], void>().on('features:set'),
 
-  checkpointList: asks<[], { points: unknown[]; enabled: boolean }>().on('checkpoints:list'),
-  checkpointPreview: asks<[id: string]>().on('checkpoints:preview'),
-  checkpointRestore: asks<[id: string]>().on('checkpoints:restore'),
-  checkpointClear: asks().on('checkpoints:clear'),
+  checkpointList: asks<[], { points: CheckpointSummary[]; enabled: boolean }>().on('checkpoints:list'),
+  checkpointPreview: asks<[id: string], RestorePreview | RestoreRefusal>().on('checkpoints:preview'),
+  checkpointRestore: asks<[id: string], RestoreResult | RestoreRefusal>().on('checkpoints:restore'),
+  checkpointClear: asks<[], true>().on('checkpoints:clear'),
 
-  activityList: asks<[opts?: { limit?: number; agentId?: string }], { entries: unknown[] }>().on(
-    'activity:list',
-  ),
-  activityUndo: asks<[id: string, opts?: { force?: boolean }]>().on('activity:undo'),
+  activityList: asks<[opts?: ActivityQuery], { entries: ListedActivity[] }>().on('activity:list'),
+  activityUndo: asks<[id: string, opts?: { force?: boolean }], UndoAnswer>().on('activity:undo'),
   activityShow: asks<[target: string], boolean>().on('activity:show'),
 
   workView: asks<InConversation>().on('work:view'),

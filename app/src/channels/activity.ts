@@ -1,0 +1,22 @@
+/** The owner sees what agents did on this computer, and takes a file's change back. */
+import { list, undo } from '../owner-files/activity-log.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import { shell } from '../shell/index.ts';
+import { answer } from './registry.ts';
+
+export function registerActivityChannels() {
+  answer('activity:list', async (opts) => ({
+    entries: await list({
+      limit: Number(opts?.limit) || undefined,
+      agentId: String(opts?.agentId ?? ''),
+      ownerId: loadConfig().owner_id,
+    }),
+  }));
+  answer('activity:undo', (id, opts) => undo(String(id), { force: Boolean(opts?.force) }));
+  answer('activity:show', (path) => {
+    shell.desktop.showInFolder(String(path)).catch((failure: Error) => {
+      console.error(`a file could not be shown in its folder: ${failure.message}`);
+    });
+    return true;
+  });
+}

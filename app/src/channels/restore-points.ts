@@ -1,0 +1,42 @@
+/** The owner puts a work folder back the way it was before a run. */
+import { cut } from '../foundation/cut.ts';
+import { record } from '../owner-files/activity-log.ts';
+import { clearAll, list, preview, restore } from '../owner-files/restore-points.ts';
+import { enabled } from '../settings/capability-switches.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import type { ActivityEntry } from '../shared/activity-records.ts';
+import type { RestoreResult } from '../shared/restore-records.ts';
+import { answer } from './registry.ts';
+
+export function registerRestorePointChannels() {
+  answer('checkpoints:list', async () => {
+    if (!enabled('checkpoints')) return { points: [], enabled: false };
+    return { points: await list({ ownerId: loadConfig().owner_id }), enabled: true };
+  });
+  answer('checkpoints:preview', (id) => preview(String(id)));
+  answer('checkpoints:clear', () => clearAll());
+  answer('checkpoints:restore', async (id) => {
+    const { owner_id = '' } = loadConfig();
+    const result = await restore(String(id));
+    // one that partly failed has changed the folder all the same
+    if (!('reason' in result) && (result.ok || result.restored || result.removed)) {
+      await record(restoreEntry(result, owner_id));
+    }
+    return result;
+  });
+}
+
+function restoreEntry(result: RestoreResult, owner_id: string): ActivityEntry {
+  const { ok, folder, restored, removed, recycled, failed } = result;
+  const whereTo = removed > 0 && recycled === removed ? 'to the recycle bin' : 'removed';
+  return {
+    type: 'restore',
+    owner_id,
+    kind: 'checkpoint_restore',
+    subject: folder,
+    ...(ok ? { status: 'completed' } : { status: 'failed', error: cut(failed.join('; '), 300) }),
+    decided_by: 'the owner restored a point',
+    answer: 'owner',
+    detail: `${restored} put back, ${removed} ${whereTo}`,
+  };
+}

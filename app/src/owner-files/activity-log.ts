@@ -1,0 +1,145 @@
+/** Every effect agents had on this computer, newest first, undoable while the previous version is kept. */
+import { randomBytes } from 'node:crypto';
+import { mkdir, open, readFile, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { atomicWrite } from '../foundation/atomic-write.ts';
+import { isThere } from '../foundation/file-errors.ts';
+import { makeTurns } from '../foundation/turns.ts';
+import type {
+  ActivityEntry,
+  ActivityQuery,
+  ActivityRow,
+  ListedActivity,
+  UndoAnswer,
+} from '../shared/activity-records.ts';
+import { openBackups, sweepBackups } from './backups.ts';
+import { refusal, takeBack } from './undoable-write.ts';
+
+const LARGEST_LOG = 5 * 1024 * 1024;
+
+/** Rows are only ever appended, so an undo is a row of its own. */
+type UndoEntry = { type: 'undo'; target_id: string } & (
+  | { ok: true; saved_path: string; restored: 'previous version' | 'file removed' }
+  | { ok: false; error: string }
+);
+type Stamp = Pick<ActivityRow, 'id' | 'at'>;
+type StoredRow = ActivityRow | (Stamp & UndoEntry);
+
+let file = '';
+/** `log` keeps rows from interleaving; `undo` keeps a double click from undoing twice. */
+const turns = makeTurns<'log' | 'undo'>();
+
+/** The log serves at once; the promise is that of sweeping old backups. */
+export function openActivityLog(profileFolder: string) {
+  file = join(profileFolder, 'activity-log.jsonl');
+  openBackups(profileFolder);
+  return sweepBackups();
+}
+
+/** Never fails: what happened has happened, also on a full disk. */
+export function record(entry: ActivityEntry): Promise<ActivityRow> {
+  return append(entry);
+}
+
+/** Rows without an owner are everybody's; without `ownerId` all are listed. */
+export async function list({
+  limit = 200,
+  agentId = '',
+  ownerId = '',
+}: ActivityQuery & { ownerId?: string } = {}): Promise<ListedActivity[]> {
+  const { rows, undoneAt } = await readAll();
+  const newest = rows
+    .filter(({ agent_id }) => !agentId || agent_id === agentId)
+    .filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId)
+    .reverse()
+    .slice(0, Math.max(limit, 0));
+  return Promise.all(
+    newest.map(async (row) => {
+      const undone_at = undoneAt.get(row.id) ?? '';
+      return { ...row, undone_at, can_undo: !undone_at && (await hasWayBack(row)) };
+    }),
+  );
+}
+
+export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
+  return turns.take(['undo'], async () => {
+    const { rows, undoneAt } = await readAll();
+    const row = rows.find((other) => other.id === id);
+    if (!row) return refusal('not_found');
+    if (undoneAt.has(id)) return refusal('already_undone');
+    const { status, saved_path } = row;
+    if (status !== 'completed' || !saved_path) return refusal('nothing_to_undo');
+
+    try {
+      const answer = await takeBack({ ...row, saved_path }, force);
+      if (!answer.ok) return answer;
+      const restored = answer.restored === 'previous' ? 'previous version' : 'file removed';
+      await append({ type: 'undo', target_id: id, ok: true, saved_path, restored });
+      return answer;
+    } catch (failure) {
+      const error = (failure as Error).message;
+      await append({ type: 'undo', target_id: id, ok: false, error });
+      return refusal('io_error', error);
+    }
+  });
+}
+
+async function hasWayBack({ status, created_new, backup_path }: ActivityRow): Promise<boolean> {
+  if (status !== 'completed') return false;
+  return backup_path ? isThere(backup_path) : created_new === true;
+}
+
+async function append<Entry extends ActivityEntry | UndoEntry>(entry: Entry): Promise<Stamp & Entry> {
+  const now = new Date();
+  const id = `act_${now.getTime().toString(36)}_${randomBytes(3).toString('hex')}`;
+  const row = { id, at: now.toISOString(), ...entry };
+  await turns
+    .take(['log'], () => appendLine(JSON.stringify(row)))
+    .catch((failure: Error) => console.error(`a row of the activity log was lost: ${failure.message}`));
+  return row;
+}
+
+async function appendLine(line: string) {
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  await keepNewerHalf().catch(() => {}); // no log yet, or it stays as it is
+  const log = await open(file, 'a+', 0o600);
+  try {
+    // a line that a crash cut off must not take this one with it
+    const { size } = await log.stat();
+    const last = size ? (await log.read(Buffer.alloc(1), 0, 1, size - 1)).buffer.toString() : '\n';
+    await log.appendFile(`${last === '\n' ? '' : '\n'}${line}\n`);
+  } finally {
+    await log.close();
+  }
+}
+
+async function keepNewerHalf() {
+  if ((await stat(file)).size < LARGEST_LOG) return;
+  const lines = await readLines();
+  await atomicWrite(file, `${lines.slice(Math.floor(lines.length / 2)).join('\n')}\n`, { overwrite: true });
+}
+
+async function readLines(): Promise<string[]> {
+  return (await readFile(file, 'utf8')).split('\n').filter(Boolean);
+}
+
+/** Oldest first, with the undo rows folded into when each row was undone. */
+async function readAll() {
+  const rows: ActivityRow[] = [];
+  const undoneAt = new Map<string, string>();
+  for (const line of await turns.take(['log'], readLines).catch(() => [])) {
+    const row = parseRow(line);
+    if (row?.type === 'undo') {
+      if (row.ok) undoneAt.set(row.target_id, row.at);
+    } else if (row?.id) rows.push(row);
+  }
+  return { rows, undoneAt };
+}
+
+function parseRow(line: string): StoredRow | null {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return null;
+  }
+}

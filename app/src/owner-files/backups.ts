@@ -1,0 +1,70 @@
+/** The previous versions of overwritten files: one plain copy for each overwrite, for 30 days. */
+import { randomBytes } from 'node:crypto';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { copyWithTime, flushFile } from '../foundation/atomic-write.ts';
+import { sha256File } from '../foundation/file-digest.ts';
+import { unlessMissing } from '../foundation/file-errors.ts';
+import type { KeptVersion } from '../shared/action-records.ts';
+
+const MB = 1024 * 1024;
+const LARGEST_BACKUP = 50 * MB;
+const LARGEST_TOTAL = 500 * MB;
+const KEPT_MS = 30 * 24 * 3600_000;
+const BACKUP_NAME = /^([0-9a-z]+)-[0-9a-f]{6}-/;
+
+let folder = '';
+
+export function openBackups(profileFolder: string) {
+  folder = join(profileFolder, 'backups');
+}
+
+/** Empty when there is no plain file to keep, and when keeping it fails. Behind a link the real file is kept. */
+export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
+  try {
+    const found = await unlessMissing(stat(path));
+    if (!found?.isFile()) return {};
+    if (found.size > LARGEST_BACKUP) return { backup_skipped: 'larger than 50MB' };
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const backup_path = join(folder, backupName(path));
+    await copyWithTime(path, backup_path);
+    await flushFile(backup_path); // in a moment it is the only copy
+    return { backup_path, sha256_before: await sha256File(backup_path) };
+  } catch (failure) {
+    console.error(`the previous version of a file was not kept: ${(failure as Error).message}`);
+    return {};
+  }
+}
+
+/** Deletes the oldest until age and total are within bounds. Where it can't see all of them it deletes none. */
+export async function sweepBackups({ now = Date.now(), largestTotal = LARGEST_TOTAL } = {}) {
+  const backups = await oldestFirst().catch(() => []);
+  let total = backups.reduce((sum, { size }) => sum + size, 0);
+  let removed = 0;
+  for (const { path, size, takenAt } of backups) {
+    if (now - takenAt <= KEPT_MS && total <= largestTotal) break;
+    total -= size;
+    removed += await rm(path).then(
+      () => 1,
+      () => 0,
+    );
+  }
+  return { removed };
+}
+
+/** By the time in its name: the file's own time is that of the owner's last change, which may be years ago. */
+async function oldestFirst() {
+  const backups = [];
+  for (const name of await readdir(folder)) {
+    const time = BACKUP_NAME.exec(name)?.[1];
+    const path = join(folder, name);
+    if (time) backups.push({ path, size: (await stat(path)).size, takenAt: parseInt(time, 36) });
+  }
+  return backups.sort((a, b) => a.takenAt - b.takenAt);
+}
+
+function backupName(path: string): string {
+  const ending = [...basename(path)].slice(-80);
+  while (Buffer.byteLength(ending.join('')) > 200) ending.shift(); // file systems count a name in bytes
+  return `${Date.now().toString(36)}-${randomBytes(3).toString('hex')}-${ending.join('')}`;
+}

@@ -1,0 +1,112 @@
+/** A restore's work on the owner's folder. A file that fails never stops the others. */
+import type { Stats } from 'node:fs';
+import { lstat, mkdir, rmdir, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { atomicCopy } from '../foundation/atomic-write.ts';
+import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { isInside } from '../foundation/real-path.ts';
+import type { RestoreResult } from '../shared/restore-records.ts';
+import { shell } from '../shell/index.ts';
+import { discard } from './discard.ts';
+import { savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
+import {
+  compareBytes,
+  isSameTime,
+  isSince,
+  liesBehindLink,
+  planRemoval,
+  type Restorable,
+} from './restore-plan.ts';
+
+export async function putBack(target: Restorable): Promise<RestoreResult> {
+  const { point, folder } = target;
+  const undoPoint = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
+  const undoable = new Set(undoPoint?.manifest);
+  const { remove, ...plan } = await planRemoval(target);
+  const done = { restored: 0, removed: 0, recycled: 0 };
+  const failed: string[] = [];
+
+  async function forEachFile(rels: string[], work: (rel: string) => Promise<void>) {
+    for (const rel of rels) {
+      try {
+        await refuseLinks(folder, rel);
+        await work(rel);
+      } catch (failure) {
+        failed.push(`${rel}: ${errorCode(failure) || (failure as Error).message}`);
+      }
+    }
+  }
+
+  // New files go first: one of them may stand where a saved folder was, or fill a folder where a saved file was.
+  await forEachFile(remove, async (rel) => {
+    if ((await discard(join(folder, rel))) === 'recycled') done.recycled++;
+    done.removed++;
+    await removeEmptiedFolders(target, rel);
+  });
+  await forEachFile(point.manifest, async (rel) => {
+    await restoreFile(savedCopy(point.id, rel), join(folder, rel), undoable.has(rel));
+    done.restored++;
+  });
+
+  await writePoint({ ...point, restored_at: new Date().toISOString() }).catch(
+    tell('a restore was not noted'),
+  );
+  return {
+    ok: failed.length === 0,
+    id: point.id,
+    folder,
+    ...done,
+    ...plan,
+    failed: failed.slice(0, 10),
+    ...(undoPoint && { undo_point: undoPoint.id }),
+  };
+}
+
+/** Always a fresh one, also before going back to an undo point: the owner may have worked since. */
+async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint | undefined> {
+  const reason = `undo restore of ${point.id}`;
+  const taken = await takePoint({ folder, reason, runId: `restore_${point.id}`, ownerId: point.owner_id });
+  if (!taken.covered) return undefined;
+  const brought_back: string[] = [];
+  for (const rel of point.manifest) if (!(await isThere(join(folder, rel)))) brought_back.push(rel);
+  return writePoint({ ...taken, brought_back });
+}
+
+async function refuseLinks(folder: string, rel: string) {
+  if (!(await liesBehindLink(folder, rel))) return;
+  throw new Error(isInside(dirname(join(folder, rel)), folder) ? 'behind a link' : 'outside the folder');
+}
+
+/** A file that is as it was saved isn't touched: programs that have it open, and its hard links, notice nothing. */
+async function restoreFile(copy: string, path: string, isUndoable: boolean) {
+  const saved = await stat(copy);
+  const present = await unlessMissing(lstat(path));
+  if (present?.isFile()) {
+    const hasSameBytes = present.size === saved.size && (await compareBytes(path, copy)) === 'same';
+    if (hasSameBytes && looksAlike(present, saved)) return;
+    // No undo point holds this version (it has grown too large, say), so the recycle bin does, where there is one.
+    if (!hasSameBytes && !isUndoable)
+      await shell.desktop.trash(path).catch(tell('a replaced file was not kept'));
+  }
+  if (present?.isDirectory()) await rmdir(path); // fails unless it is empty
+  await mkdir(dirname(path), { recursive: true });
+  await atomicCopy(copy, path);
+}
+
+const looksAlike = (a: Stats, b: Stats) => a.mode === b.mode && isSameTime(a, b);
+
+/** The folders that came with a new file go with it, as far as nothing else is in them. */
+async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) {
+  for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
+    try {
+      if (!isSince(point, (await stat(join(folder, parent))).birthtimeMs)) return;
+      await rmdir(join(folder, parent));
+    } catch {
+      return;
+    }
+  }
+}
+
+function tell(what: string) {
+  return (failure: Error): undefined => void console.error(`${what}: ${failure.message}`);
+}

@@ -1,0 +1,123 @@
+/** How a folder differs from a restore point. Preview, list of changes and restore all count from here. */
+import { lstat, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { sha256File } from '../foundation/file-digest.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { realPath } from '../foundation/real-path.ts';
+import type { RemovalBlock, RestoreRefusal } from '../shared/restore-records.ts';
+import { COPY_BOUNDS, survey } from './folder-survey.ts';
+import { readPoint, savedCopy, type Checkpoint } from './point-store.ts';
+
+/** Some file systems keep times in steps of two seconds. */
+const TIME_TOLERANCE_MS = 2000;
+const LISTING_BOUNDS = { files: 4 * COPY_BOUNDS.files, bytes: 4 * COPY_BOUNDS.bytes };
+
+/** A covered point, and the real path of its folder today. */
+export interface Restorable {
+  point: Checkpoint & { manifest: string[] };
+  folder: string;
+}
+
+export interface RemovalPlan {
+  remove: string[];
+  left_alone: number;
+  remove_skipped?: RemovalBlock;
+}
+
+export async function restorable(id: string): Promise<Restorable | RestoreRefusal> {
+  const point = await readPoint(id);
+  if (!point) return { ok: false, reason: 'no_such_point' };
+  if (!point.covered || !point.manifest) return { ok: false, reason: 'not_covered', skipped: point.skipped };
+  const folder = await realFolder(point.folder);
+  if (!folder) return { ok: false, reason: 'folder_gone' };
+  return { point: { ...point, manifest: point.manifest }, folder };
+}
+
+/** Empty unless a folder is there. */
+export async function realFolder(path: string): Promise<string> {
+  const found = await stat(path).catch(() => undefined);
+  return found?.isDirectory() ? realPath(path) : '';
+}
+
+/** A folder that was made anew counts while it holds a saved file; another one that a link leads to never does. */
+export async function isSameFolder({ point, folder }: Restorable): Promise<boolean> {
+  const { birthtimeMs } = await stat(folder);
+  if (!point.folder_born || Math.abs(birthtimeMs - point.folder_born) < TIME_TOLERANCE_MS) return true;
+  if (folder !== point.folder) return false;
+  for (const rel of point.manifest) if (await isThere(join(folder, rel))) return true;
+  return false;
+}
+
+/** What appeared since. In doubt a file stays: one that was moved in with its old time is probably the owner's. */
+export async function planRemoval({ point, folder }: Restorable): Promise<RemovalPlan> {
+  const now = await survey(folder, LISTING_BOUNDS);
+  const listed = new Set(now.files.map(({ rel }) => rel));
+  const isSaved = await amongNames(point.manifest, listed, folder);
+  const unsaved = now.files.filter(({ rel }) => !isSaved(rel));
+  if (!now.complete || !point.excluded_complete) {
+    const remove_skipped = now.complete ? 'excluded_list_truncated' : 'folder_too_large_to_list';
+    return { remove: [], left_alone: unsaved.length, remove_skipped };
+  }
+  const wasTooLarge = await amongNames(point.excluded ?? [], listed, folder);
+  const broughtBack = new Set(point.brought_back);
+  const remove = unsaved
+    .filter(({ rel, mtimeMs }) => !wasTooLarge(rel) && (isSince(point, mtimeMs) || broughtBack.has(rel)))
+    .map(({ rel }) => rel);
+  return { remove, left_alone: unsaved.length - remove.length };
+}
+
+export function isSince({ at_ms }: Checkpoint, time: number): boolean {
+  return time > at_ms - TIME_TOLERANCE_MS;
+}
+
+/** `unclear` is what can't be compared: a link, a folder, a file that can't be read. */
+export type SavedFileState = 'same' | 'changed' | 'missing' | 'unclear';
+
+/** Reads a file only when its size is the saved one and its time is not. */
+export async function stateOf({ point, folder }: Restorable, rel: string): Promise<SavedFileState> {
+  const [path, copy] = [join(folder, rel), savedCopy(point.id, rel)];
+  try {
+    const present = await unlessMissing(lstat(path));
+    if (!present) return 'missing';
+    if (!present.isFile()) return 'unclear';
+    const saved = await stat(copy);
+    if (present.size === saved.size && isSameTime(present, saved)) return 'same';
+    if (await liesBehindLink(folder, rel)) return 'unclear';
+    return present.size === saved.size ? await compareBytes(path, copy) : 'changed';
+  } catch {
+    return 'unclear';
+  }
+}
+
+/** To the millisecond, which a copy keeps: agents change a file twice within two seconds all the time. */
+export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): boolean {
+  return Math.abs(a.mtimeMs - b.mtimeMs) < 1;
+}
+
+export async function compareBytes(a: string, b: string): Promise<SavedFileState> {
+  const [first, second] = await Promise.all([sha256File(a), sha256File(b)]);
+  if (!first || !second) return 'unclear';
+  return first === second ? 'same' : 'changed';
+}
+
+/** Whether a link stands where one of the folders above the file was. */
+export async function liesBehindLink(folder: string, rel: string): Promise<boolean> {
+  for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
+    if ((await unlessMissing(lstat(join(folder, parent))))?.isSymbolicLink()) return true;
+  }
+  return false;
+}
+
+/**
+ * Whether a listed file is one of `names`. Another spelling counts only where the file system takes it for the same:
+ * the name isn't listed and yet is there. Elsewhere "Notes" and "notes" are two files.
+ */
+async function amongNames(names: string[], listed: Set<string>, folder: string) {
+  const folded = (rel: string) => rel.normalize().toLowerCase();
+  const respelled = new Set<string>();
+  for (const rel of names) {
+    if (!listed.has(rel) && (await isThere(join(folder, rel)))) respelled.add(folded(rel));
+  }
+  const exact = new Set(names);
+  return (rel: string) => exact.has(rel) || respelled.has(folded(rel));
+}

@@ -1,0 +1,145 @@
+/** A work folder is saved before a run first changes it, so that all the run did there can be taken back in one step. */
+import { join } from 'node:path';
+import { makeTurns } from '../foundation/turns.ts';
+import { workFolderFor } from '../permissions/confinement.ts';
+import { enabled } from '../settings/capability-switches.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import type { ActionOrigin } from '../shared/action-records.ts';
+import type { PolicyRequest } from '../shared/permission-records.ts';
+import type {
+  CheckpointSummary,
+  RestorePreview,
+  RestoreRefusal,
+  RestoreResult,
+} from '../shared/restore-records.ts';
+import * as store from './point-store.ts';
+import { putBack } from './put-back.ts';
+import { isSameFolder, planRemoval, realFolder, restorable, stateOf } from './restore-plan.ts';
+
+const REUSED_MS = 15 * 60_000;
+
+export interface ChangeSince {
+  path: string;
+  status: 'added' | 'changed' | 'deleted';
+  /** The point's copy of the file; empty for an added one. */
+  saved: string;
+}
+
+/** One point or restore of a folder at a time. A command and a write hold different resource keys. */
+const folderTurns = makeTurns();
+
+/** Points are served at once, whatever the switch says now; the promise is that of sweeping old ones. */
+export function openRestorePoints(profileFolder: string): Promise<void> {
+  store.openPointStore(profileFolder);
+  return store.sweepPoints();
+}
+
+/** The point before an action changes something in `changedFolder`. Outside every work folder there is none. */
+export function saveWorkFolder(changedFolder: string, origin: ActionOrigin, { kind, place }: PolicyRequest) {
+  return before({
+    folder: workFolderFor(changedFolder, place),
+    reason: kind,
+    runId: origin.run_id,
+    agentId: origin.agent_id,
+    agentName: origin.agent_name,
+    conversationId: origin.conversation_id,
+    ownerId: loadConfig().owner_id,
+  });
+}
+
+/**
+ * Takes a point, or answers the one that this run took of the folder lately. Nothing while switched off or without
+ * such a folder. A folder that can't be copied still gets a record that says why; only failing to write that fails.
+ */
+export async function before(request: store.PointRequest): Promise<CheckpointSummary | undefined> {
+  const folder = await realFolder(request.folder);
+  if (!folder) return undefined;
+  return folderTurns.take([folder], async () => {
+    if (!enabled('checkpoints')) return undefined;
+    const point =
+      (await recentPoint(folder, request.runId)) ?? (await store.takePoint({ ...request, folder }));
+    await store.sweepPoints();
+    return summaryOf(point);
+  });
+}
+
+/** The newest 30. Points without an owner are everybody's; without `ownerId` all are listed. */
+export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> {
+  const points = await store.allPoints();
+  return points
+    .filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId)
+    .slice(0, 30)
+    .map(summaryOf);
+}
+
+/** The conversation's oldest point that holds files. */
+export async function firstOf(conversationId: string): Promise<CheckpointSummary | undefined> {
+  const points = conversationId ? await store.allPoints() : [];
+  const first = points.findLast((point) => point.conversation_id === conversationId && point.manifest);
+  return first && summaryOf(first);
+}
+
+export async function preview(id: string): Promise<RestorePreview | RestoreRefusal> {
+  const target = await restorable(id);
+  if ('reason' in target) return target;
+  const { folder, at, manifest } = target.point;
+  const { remove, ...plan } = await planRemoval(target);
+  const counts = { restore: 0, bring_back: 0, remove: remove.length, total: manifest.length };
+  for (const rel of manifest) {
+    const state = await stateOf(target, rel);
+    if (state === 'missing') counts.bring_back++;
+    else if (state !== 'same') counts.restore++;
+  }
+  return { ok: true, id, folder, at, ...counts, ...plan };
+}
+
+/** The added files, then the saved ones that differ. Nothing for a point that can't be restored. */
+export async function since(id: string): Promise<ChangeSince[]> {
+  const target = await restorable(id);
+  if ('reason' in target) return [];
+  const { remove } = await planRemoval(target);
+  const pathOf = (rel: string) => join(target.folder, rel);
+  const changes = remove.map((rel): ChangeSince => ({ path: pathOf(rel), status: 'added', saved: '' }));
+  for (const rel of target.point.manifest) {
+    const state = await stateOf(target, rel);
+    if (state === 'same' || state === 'unclear') continue;
+    const status = state === 'missing' ? 'deleted' : 'changed';
+    changes.push({ path: pathOf(rel), status, saved: store.savedCopy(id, rel) });
+  }
+  return changes;
+}
+
+/** Puts every saved file back and sends away what appeared since, after a point that takes this back in turn. */
+export function restore(id: string): Promise<RestoreResult | RestoreRefusal> {
+  return store.usingPoint(id, async () => {
+    const target = await restorable(id);
+    if ('reason' in target) return target;
+    const { folder } = target;
+    return folderTurns.take([folder], async (): Promise<RestoreResult | RestoreRefusal> => {
+      // every point may have been deleted while this one waited
+      if (!(await store.readPoint(id))) return { ok: false, reason: 'no_such_point' };
+      if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
+      const result = await putBack(target);
+      await store.sweepPoints();
+      return result;
+    });
+  });
+}
+
+/** Deletes every point, once those that are being taken or restored are through. */
+export async function clearAll(): Promise<true> {
+  await folderTurns.ended();
+  await store.removeEveryPoint();
+  return true;
+}
+
+async function recentPoint(folder: string, runId = '') {
+  const newest = runId ? (await store.allPoints()).slice(0, 20) : [];
+  return newest.find(
+    (point) => point.run_id === runId && point.folder === folder && Date.now() - point.at_ms < REUSED_MS,
+  );
+}
+
+function summaryOf({ manifest, excluded, brought_back, ...point }: store.Checkpoint): CheckpointSummary {
+  return { ...point, has_manifest: Array.isArray(manifest) };
+}
