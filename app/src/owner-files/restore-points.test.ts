@@ -1,0 +1,248 @@
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+} from 'node:fs';
+import { copyFile } from 'node:fs/promises';
+import { join, relative } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
+import { makeComputer } from '../permissions/test-computer.ts';
+import { set } from '../settings/capability-switches.ts';
+import { makeShellInMemory } from '../shell/in-memory.ts';
+import { useShell } from '../shell/index.ts';
+import { COPY_BOUNDS, survey } from './folder-survey.ts';
+import * as points from './restore-points.ts';
+
+vi.mock('node:fs/promises', { spy: true });
+afterEach(() => void vi.useRealTimers());
+
+const MINUTE = 60_000;
+const LARGE = 25 * 1024 * 1024 + 1;
+
+async function setUp(files: FolderMap, { hasRecycleBin = true } = {}) {
+  const computer = makeComputer();
+  const shell = makeShellInMemory({ hasRecycleBin });
+  useShell(shell);
+  await points.openRestorePoints(computer.at('profile'));
+  const folder = fillFolder(computer.at('work'), files);
+  const at = (name: string) => join(folder, name);
+  const makeOld = (name: string) => utimesSync(at(name), 1000, 1000);
+  Object.keys(files).forEach(makeOld);
+  const take = async (request: Partial<Parameters<typeof points.before>[0]> = {}) =>
+    (await points.before({ folder, reason: 'run_command', ...request })) ?? expect.unreachable();
+  const restore = async (id = '') => {
+    const result = await points.restore(id);
+    return 'reason' in result ? expect.unreachable(result.reason) : result;
+  };
+  const trashed = () => shell.desktop.trashed.map((path) => relative(folder, path)).sort();
+  return { computer, folder, at, makeOld, take, restore, trashed };
+}
+
+function letPass(ms: number) {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms });
+}
+
+test('preview, changes and restore agree, and only what differs is touched', async () => {
+  const saved = { same: 'same', edited: 'aaaa', 'deep/gone': 'gone', 'run.sh': 'run' };
+  const { folder, at, makeOld, take, restore, trashed } = await setUp(saved);
+  chmodSync(at('run.sh'), 0o755);
+  const { id } = await take();
+  const { ino } = statSync(at('same'));
+  const untouchable = { 'moved-in': 'old', 'Node_Modules/x': 'new', '.git': 'gitdir: elsewhere' };
+  fillFolder(folder, { ...untouchable, edited: 'bbbb', 'new/er/file': 'new', SAME: 'another file' });
+  makeOld('moved-in');
+  utimesSync(at('edited'), 1001, 1001);
+  chmodSync(at('run.sh'), 0o644);
+  rmSync(at('deep'), { recursive: true });
+
+  const expected = { restore: 1, bring_back: 1, remove: 2, left_alone: 1, total: 4 };
+  expect(await points.preview(id)).toMatchObject(expected);
+  const changes = (await points.since(id)).map(({ path, status, saved }) =>
+    [status, relative(folder, path), saved && readFileSync(saved, 'utf8')].join(),
+  );
+  expect(changes.sort()).toEqual([
+    'added,SAME,',
+    'added,new/er/file,',
+    'changed,edited,aaaa',
+    'deleted,deep/gone,gone',
+  ]);
+
+  expect(await restore(id)).toMatchObject({ ok: true, restored: 4, removed: 2, recycled: 2, left_alone: 1 });
+  expect(readFolder(folder)).toEqual({ ...saved, ...untouchable });
+  expect(trashed()).toEqual(['SAME', 'new/er/file']);
+  expect(existsSync(at('new'))).toBe(false);
+  expect([statSync(at('same')).ino, statSync(at('run.sh')).mode & 0o777]).toEqual([ino, 0o755]);
+  expect(await points.preview(id)).toMatchObject({ restore: 0, bring_back: 0, remove: 0 });
+});
+
+test('every restore can be taken back exactly, also that of an undo point', async () => {
+  const { folder, at, take, restore } = await setUp({ a: 'first', b: 'b' }, { hasRecycleBin: false });
+  const { id } = await take();
+  rmSync(at('b'));
+  fillFolder(folder, { a: 'second', c: 'c' });
+  const once = await restore(id);
+  expect(once).toMatchObject({ removed: 1, recycled: 0 });
+  fillFolder(folder, { a: 'third' });
+  const twice = await restore(id);
+
+  await restore(twice.undo_point);
+  expect(readFolder(folder)).toEqual({ a: 'third', b: 'b' });
+  const last = await restore(once.undo_point);
+  expect(readFolder(folder)).toEqual({ a: 'second', c: 'c' });
+  await restore(last.undo_point);
+  expect(readFolder(folder)).toEqual({ a: 'third', b: 'b' });
+});
+
+test('files and folders that swapped kinds come back, and nothing is written through a link', async () => {
+  const saved = { file: 'file', 'folder/a': 'a', linked: 'mine' };
+  const { computer, folder, at, take, restore } = await setUp({
+    ...saved,
+    'out-of/deep/a': 'a',
+    'in/a': 'in',
+  });
+  const outside = fillFolder(computer.at('outside'), { secret: 'secret' });
+  const { id } = await take();
+  for (const name of readdirSync(folder)) rmSync(at(name), { recursive: true });
+  const links = { 'out-of': { link: outside }, in: { link: 'folder' } };
+  fillFolder(folder, {
+    ...links,
+    'file/new': 'new',
+    folder: 'new',
+    linked: { link: join(outside, 'secret') },
+  });
+
+  const { ok, failed } = await restore(id);
+  expect([ok, failed.sort()]).toEqual([false, ['in/a: behind a link', 'out-of/deep/a: outside the folder']]);
+  expect(readFolder(folder)).toEqual({ ...saved, ...links });
+  expect([readdirSync(outside), readFolder(outside)]).toEqual([['secret'], { secret: 'secret' }]);
+});
+
+test('a large file is never removed, and one that no undo point can hold is not lost', async () => {
+  const { folder, at, take, restore, trashed } = await setUp({ shrinks: '', grows: 'small' });
+  truncateSync(at('shrinks'), LARGE);
+  const point = await take();
+  expect(point).toMatchObject({ covered: true, files: 1 });
+  fillFolder(folder, { shrinks: 'small now' });
+  truncateSync(at('grows'), LARGE);
+  await restore(point.id);
+  expect(readFolder(folder)).toEqual({ shrinks: 'small now', grows: 'small' });
+  expect(trashed()).toEqual(['grows']);
+});
+
+test('a folder that outgrew the bounds gets no point, and its restore removes nothing and names no undo', async () => {
+  const { folder, at, take, restore, trashed } = await setUp({ a: 'saved' });
+  const { id } = await take();
+  fillFolder(folder, { a: 'changed' });
+  for (let count = 0; count < 33; count++) {
+    fillFolder(folder, { [`big${count}`]: '' });
+    truncateSync(at(`big${count}`), LARGE - 1);
+  }
+  const skipped = await take();
+  expect(skipped).toMatchObject({ covered: false, skipped: 'too_large', has_manifest: false });
+  expect(await points.restore(skipped.id)).toEqual({
+    ok: false,
+    reason: 'not_covered',
+    skipped: 'too_large',
+  });
+
+  const result = await restore(id);
+  expect(result).toMatchObject({ ok: true, removed: 0, remove_skipped: 'folder_too_large_to_list' });
+  expect(result).not.toHaveProperty('undo_point');
+  expect([readFileSync(at('a'), 'utf8'), trashed()]).toEqual(['saved', ['a']]);
+});
+
+test("a survey holds exactly its bound, and neither links nor the app's own data", async () => {
+  const { computer } = await setUp({ a: 'a', b: 'b' });
+  computer.file('profile/session', 'secret');
+  computer.link('again', computer.at('work'));
+  const home = computer.at('');
+  expect(await survey(home, { ...COPY_BOUNDS, files: 2 })).toMatchObject({ complete: true, bytes: 2 });
+  expect(await survey(home, { ...COPY_BOUNDS, files: 1 })).toMatchObject({ complete: false, bytes: 2 });
+});
+
+test('a copy that fails leaves a record that says so, and no files', async () => {
+  const { computer, take } = await setUp({ a: 'a' });
+  vi.mocked(copyFile).mockRejectedValueOnce(new Error('disk full'));
+  const point = await take({ conversationId: 'talk' });
+  expect(point).toMatchObject({ covered: false, skipped: 'failed: disk full', files: 0 });
+  expect(readdirSync(computer.at(`profile/checkpoints/${point.id}`))).toEqual(['meta.json']);
+  const first = await take({ conversationId: 'talk' });
+  letPass(MINUTE);
+  await take({ conversationId: 'talk' });
+  expect(await points.firstOf('talk')).toEqual(first);
+});
+
+test('a restore goes only into the folder that was saved', async () => {
+  const { computer, folder, take, restore } = await setUp({ a: 'saved' });
+  const point = await take();
+  const record = computer.at(`profile/checkpoints/${point.id}/meta.json`);
+  const longAgo = { ...JSON.parse(readFileSync(record, 'utf8')), folder_born: 1000 };
+  computer.file(relative(computer.at(''), record), JSON.stringify(longAgo));
+  const refusal = async (id = point.id) => Reflect.get(await points.restore(id), 'reason');
+
+  expect(await refusal(`../checkpoints/${point.id}`)).toBe('no_such_point');
+  renameSync(folder, computer.at('other'));
+  expect(await refusal()).toBe('folder_gone');
+  symlinkSync(computer.at('other'), folder);
+  expect(await refusal()).toBe('different_folder');
+  rmSync(folder);
+  fillFolder(folder, { b: 'unrelated' });
+  expect(await refusal()).toBe('different_folder');
+  fillFolder(folder, { a: 'made again' });
+  expect(await restore(point.id)).toMatchObject({ ok: true, restored: 1 });
+});
+
+test('a run shares one point for 15 minutes, also between actions that come at once', async () => {
+  const { take } = await setUp({ a: 'a' });
+  const [first, second] = await Promise.all([take({ runId: 'run' }), take({ runId: 'run' })]);
+  letPass(10 * MINUTE);
+  expect([second, await take({ runId: 'run' })]).toEqual([first, first]);
+  await take({ runId: 'other', ownerId: 'noa' });
+  letPass(10 * MINUTE);
+  const later = await take({ runId: 'run', ownerId: 'dana' });
+  expect(await points.list({ ownerId: 'dana' })).toEqual([later, first]);
+});
+
+test('the 41st point and the eighth day remove the oldest, but never one that is being restored', async () => {
+  const { computer, folder, take, restore } = await setUp({ a: 'saved' });
+  const stored = () => readdirSync(computer.at('profile/checkpoints'));
+  const oldest = await take();
+  letPass(MINUTE);
+  fillFolder(folder, { a: 'changed' });
+  for (let count = 1; count < 40; count++) await take();
+  await Promise.all([take(), restore(oldest.id)]);
+  expect(readFolder(folder)).toEqual({ a: 'saved' });
+  await take();
+  expect([stored().length, stored().includes(oldest.id)]).toEqual([40, false]);
+
+  computer.file(`profile/checkpoints/cp_${Date.now().toString(36)}_crashed/files/a`);
+  letPass(8 * 24 * 60 * MINUTE);
+  await points.openRestorePoints(computer.at('profile'));
+  expect(stored()).toEqual([]);
+});
+
+test('switched off and cleared while a point is being taken, none is left and none comes', async () => {
+  const { computer, folder, take } = await setUp({ a: 'a' });
+  const copying = new Promise<() => void>((started) =>
+    vi.mocked(copyFile).mockImplementationOnce(async (from, to) => {
+      await new Promise<void>(started);
+      await copyFile(from, to);
+    }),
+  );
+  const taking = take();
+  const goOn = await copying;
+  set('checkpoints', false);
+  const clearing = points.clearAll();
+  goOn();
+  await Promise.all([taking, clearing]);
+  expect(await points.before({ folder, reason: 'write_file' })).toBeUndefined();
+  expect(readdirSync(computer.at('profile/checkpoints'))).toEqual([]);
+});
