@@ -10,6 +10,7 @@ import {
   saveAs,
 } from './support/chooser.ts';
 import { openApp } from './support/journey.ts';
+import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
 
 test('a folder is found, made and chosen by keys alone, in a page that can do nothing else', async () => {
   const app = await openApp();
@@ -63,3 +64,20 @@ test('files are chosen, a file is replaced only after the question, and cancelli
   await cancelChooser(app);
   expect(await cancelled).toEqual([]);
 });
+
+test.skipIf(!hasPracticeDesktop)(
+  'over the maximised main window it keeps its size and has the keys',
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: desktop.env });
+    await app.mainView();
+    await expect.poll(desktop.windows).toMatchObject([{ maximised: true }]);
+    const chosen = openChooser(app, { kind: 'folder' });
+    const page = await chooserOf(app);
+    await expect.poll(desktop.windows).toMatchObject([{}, { maximised: false, focused: true }]);
+    await page.waitForFunction(() => document.hasFocus());
+    await desktop.press(0xff0d); // Enter
+    expect(await chosen).toEqual([app.computer.home]);
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
+  },
+);

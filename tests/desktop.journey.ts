@@ -58,7 +58,7 @@ test.skipIf(!hasPracticeDesktop)(
     let presses = Number(await typed());
     let isTyping = true;
     const typing = (async () => {
-      for (; isTyping; presses++) await press().then(() => new Promise((resolve) => setTimeout(resolve, 10)));
+      for (; isTyping; presses++) await press().then(() => new Promise((resolve) => setTimeout(resolve, 40)));
     })();
     const coloursAt = (x: number, y: number) =>
       expect.poll(async () => {
