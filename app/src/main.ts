@@ -7,6 +7,7 @@ import { registerAppInfoChannels } from './channels/app-info.ts';
 import { registerApprovalChannels } from './channels/approvals.ts';
 import { registerBusinessChannels } from './channels/businesses.ts';
 import { registerChatChannels } from './channels/chat.ts';
+import { registerCommandChannels } from './channels/commands.ts';
 import { registerComposerListChannels } from './channels/composer-lists.ts';
 import { registerPassThroughChannels } from './channels/pass-through-rows/index.ts';
 import { registerRunChannels } from './channels/runs.ts';
@@ -124,6 +125,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerChatChannels(noWorkPlaces);
   registerRunChannels();
   registerPermissionChannels();
+  registerCommandChannels();
   registerActivityChannels();
   registerRestorePointChannels();
   registerAgentChannels();

@@ -1,6 +1,8 @@
 /** The kinds of action that this build executes. The platform is told of exactly these. */
 import type { SUPPORTED_KINDS } from '../settings/build-identity.ts';
+import { commandOutput, commandStop } from './executors/background-jobs.ts';
 import { clipboardRead, clipboardWrite } from './executors/clipboard.ts';
+import { runCommand } from './executors/commands.ts';
 import { notice } from './executors/notice.ts';
 import { openPath, openUrl } from './executors/opening.ts';
 import { screenshot } from './executors/screenshot.ts';
@@ -11,8 +13,11 @@ const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow } = {
   screenshot,
   open_url: openUrl,
   open_path: openPath,
+  run_command: runCommand,
   clipboard_read: clipboardRead,
   clipboard_write: clipboardWrite,
+  command_output: commandOutput,
+  command_stop: commandStop,
 };
 
 export function executedKinds(): string[] {

@@ -1,4 +1,5 @@
 /** The processes that actions started and that still live. They end when the action service stops. */
+import type { ProcessTree, TreeEnd } from '../foundation/process-tree.ts';
 
 const children = new Set<{ stop(reason: string): void }>();
 
@@ -18,4 +19,16 @@ export function killChildren(reason: string) {
       console.error(`a child process was not stopped: ${(failure as Error).message}`);
     }
   }
+}
+
+/** Waits for a tree's end. `stopReason` is there when the service stopped it. */
+export async function endOf(tree: ProcessTree): Promise<TreeEnd & { stopReason?: string }> {
+  let stopReason: string | undefined;
+  const untrack = trackChild((reason) => {
+    stopReason = reason;
+    tree.killTree();
+  });
+  const end = await tree.ended;
+  untrack();
+  return { ...end, stopReason };
 }

@@ -97,6 +97,21 @@ export interface CommandOutput {
   exit_code?: number | null;
 }
 
+/** A command that an agent left running, or that ended lately. */
+export interface BackgroundCommand {
+  id: string;
+  command: string;
+  cwd: string;
+  agent_id: string;
+  run_id: string;
+  running: boolean;
+  /** Null while it runs; -1 when it ended without one. */
+  exit_code: number | null;
+  started_at: number;
+  /** Only the newest. */
+  output: string;
+}
+
 export interface PageViewed {
   run_id: string;
   conversation_id: string;

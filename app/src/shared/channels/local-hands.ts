@@ -1,5 +1,11 @@
 // What agents may do on this computer, what they did, and the places they work in.
-import type { ActionDone, ActionServiceState, CommandOutput, PageViewed } from '../action-records.ts';
+import type {
+  ActionDone,
+  ActionServiceState,
+  BackgroundCommand,
+  CommandOutput,
+  PageViewed,
+} from '../action-records.ts';
 import type { ActivityQuery, ListedActivity, UndoAnswer } from '../activity-records.ts';
 import type { AnswerReceipt, ApprovalState, OwnerAnswer, SignInCard } from '../approval-records.ts';
 import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../permission-records.ts';
@@ -83,7 +89,7 @@ export const requests = {
   workCopyState: asks<InConversation>().on('work:copy-state'),
   workCopyBring: asks<[...InConversation, take: string[]]>().on('work:copy-bring'),
   workCopyClose: asks<[...InConversation, opts?: { discard?: boolean }]>().on('work:copy-close'),
-  workCommands: asks<[], unknown[]>().on('work:commands'),
+  workCommands: asks<[], BackgroundCommand[]>().on('work:commands'),
   workCommandStop: asks<[id: string], boolean>().on('work:command-stop'),
 };
 

@@ -1,12 +1,9 @@
 // What Windows offers only to programs with windows of their own, done by short PowerShell scripts. Not tried there yet.
-import { join } from 'node:path';
+import { powerShell } from '../../foundation/find-program.ts';
 import type { Choice } from '../../shared/chooser.ts';
 import type { Notice, NoticeOutcome, Question, ScreenDisplay } from '../types.ts';
 import type { Shot } from './services.ts';
 import { noWhenWithdrawn, readWritten, runProgram } from './system-program.ts';
-
-/** By its full path: Windows would look in the current folder first, where agents may write. */
-export const systemProgram = (name: string) => join(process.env['SystemRoot'] ?? 'C:\\Windows', name);
 
 /** The script finds the values as `$given`; they are never part of its text. */
 function runScript(script: string, given: object, signal?: AbortSignal): Promise<string> {
@@ -20,11 +17,10 @@ function runScript(script: string, given: object, signal?: AbortSignal): Promise
       ${script}
     } catch { [Console]::Error.Write($_.Exception.Message); exit 1 }`;
   const encoded = Buffer.from(whole, 'utf16le').toString('base64');
-  return runProgram(
-    systemProgram('System32/WindowsPowerShell/v1.0/powershell.exe'),
-    ['-NoProfile', '-NonInteractive', '-Sta', '-EncodedCommand', encoded],
-    { env: { ...process.env, QV_GIVEN: JSON.stringify(given) }, signal },
-  );
+  return runProgram(powerShell(), ['-NoProfile', '-NonInteractive', '-Sta', '-EncodedCommand', encoded], {
+    env: { ...process.env, QV_GIVEN: JSON.stringify(given) },
+    signal,
+  });
 }
 
 /** The script stays as long as its notice does, so the answer is late unless it is a refusal. */

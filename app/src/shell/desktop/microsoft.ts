@@ -1,7 +1,8 @@
 // Written for Windows, not tried there yet. What is missing answers "not available".
 import { spawn } from 'node:child_process';
+import { windowsProgram } from '../../foundation/find-program.ts';
 import type { Desktop } from '../types.ts';
-import { choose, openPath, question, shoot, showNotice, systemProgram, trash } from './microsoft-scripts.ts';
+import { choose, openPath, question, shoot, showNotice, trash } from './microsoft-scripts.ts';
 import { existingPath, openWebAddress } from './opener.ts';
 import { noPower, noScreens, noShortcuts, noTray, type DesktopApp, type OpenedDesktop } from './services.ts';
 import { runProgram } from './system-program.ts';
@@ -16,7 +17,7 @@ export function openMicrosoftDesktop(app: DesktopApp): OpenedDesktop {
       shortcuts: noShortcuts,
       notices: { show: showNotice },
       openAddress: (address) =>
-        openWebAddress(address, systemProgram('System32/rundll32.exe'), ['url.dll,FileProtocolHandler']),
+        openWebAddress(address, windowsProgram('System32/rundll32.exe'), ['url.dll,FileProtocolHandler']),
       openPath: async (path) => openPath(await existingPath(path)),
       showInFolder: async (path) => showInFolder(await existingPath(path)),
       trash,
@@ -32,7 +33,7 @@ export function openMicrosoftDesktop(app: DesktopApp): OpenedDesktop {
 /** Explorer reads its command line itself, and its exit code says nothing. A path that exists holds no quote. */
 function showInFolder(path: string): Promise<void> {
   const options = { windowsVerbatimArguments: true, detached: true, stdio: 'ignore' } as const;
-  const explorer = spawn(systemProgram('explorer.exe'), [`/select,"${path}"`], options);
+  const explorer = spawn(windowsProgram('explorer.exe'), [`/select,"${path}"`], options);
   explorer.unref();
   return new Promise((resolve, reject) => explorer.once('spawn', resolve).once('error', reject));
 }
@@ -41,7 +42,7 @@ function showInFolder(path: string): Promise<void> {
 function openStartAtLogin({ id, program }: DesktopApp): Desktop['startAtLogin'] {
   let isOn = false;
   const registry = (...args: string[]) =>
-    runProgram(systemProgram('System32/reg.exe'), args).then(
+    runProgram(windowsProgram('System32/reg.exe'), args).then(
       () => true,
       () => false,
     );

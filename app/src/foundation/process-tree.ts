@@ -1,0 +1,157 @@
+// A program together with everything it starts: its output as text, its end, and a stop that leaves nothing behind.
+import { spawn, type ChildProcess, type SpawnOptions } from 'node:child_process';
+import type { Readable } from 'node:stream';
+import { StringDecoder } from 'node:string_decoder';
+import { setTimeout as pause } from 'node:timers/promises';
+import { windowsProgram } from './find-program.ts';
+
+export interface TreeOptions {
+  /** This process's own when empty. */
+  cwd?: string;
+  env?: NodeJS.ProcessEnv;
+  /** All that it gets to read. */
+  input?: string;
+  /** Never half a character; `bytes` is what the stream has brought so far. */
+  onOutput(text: string, from: { stream: 'stdout' | 'stderr'; bytes: number }): void;
+  /** How long a stopped tree may tidy up before it is ended by force. */
+  graceMs?: number;
+}
+
+export interface ProcessTree {
+  /** Once all its output was heard. Never fails. */
+  ended: Promise<TreeEnd>;
+  /** `ended` follows within the time of grace, whatever the processes do. */
+  killTree(): void;
+}
+
+export interface TreeEnd {
+  /** -1 when it ended without one. */
+  exitCode: number;
+  startFailure?: Error;
+  inputFailure?: Error;
+}
+
+const onWindows = process.platform === 'win32';
+
+/** Through the system's shell. */
+export function startCommandLine(command: string, options: TreeOptions): ProcessTree {
+  return startTree(command, [], options, onWindows ? windowsProgram('System32/cmd.exe') : true);
+}
+
+/** `program` is a full path; no shell reads the arguments. */
+export function startProgram(program: string, args: string[], options: TreeOptions): ProcessTree {
+  return startTree(program, args, options, false);
+}
+
+function startTree(
+  program: string,
+  args: string[],
+  { cwd, env, input, onOutput, graceMs = 2000 }: TreeOptions,
+  shell: SpawnOptions['shell'],
+): ProcessTree {
+  let child: ChildProcess;
+  try {
+    child = spawn(program, args, {
+      shell,
+      cwd: cwd || undefined,
+      env,
+      stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+      detached: !onWindows, // a process group of its own, which is signalled as one
+      windowsHide: true,
+    });
+  } catch (failure) {
+    // some reasons are thrown and not told: a working folder that is a file, a command line that is too long
+    return { ended: Promise.resolve({ exitCode: -1, startFailure: failure as Error }), killTree() {} };
+  }
+
+  const end: TreeEnd = { exitCode: -1 };
+  child.on('error', (failure) => (end.startFailure = failure));
+  child.on('exit', (code) => (end.exitCode = code ?? -1));
+  child.stdin?.on('error', (failure) => (end.inputFailure = failure)).end(input);
+  const closed = new Promise((resolve) => child.on('close', resolve));
+  const heard = Promise.all([closed, hear(child, 'stdout', onOutput), hear(child, 'stderr', onOutput)]);
+
+  let giveUp = () => {};
+  const givenUp = new Promise<void>((resolve) => (giveUp = resolve));
+  let mayStop = true;
+  return {
+    ended: Promise.race([heard, givenUp]).then(() => {
+      mayStop = false; // its number may soon be another process's
+      return end;
+    }),
+    killTree() {
+      if (!mayStop) return;
+      mayStop = false;
+      killTree(child, graceMs);
+      // One that left the group, or runs as another user, would hold the pipes open for ever.
+      setTimeout(() => {
+        for (const pipe of child.stdio) pipe?.destroy();
+        giveUp();
+      }, graceMs + 100).unref();
+    },
+  };
+}
+
+const PIECES_A_SECOND = 200;
+const BYTES_A_SECOND = 4 * 1024 * 1024;
+const BURST_MS = 250;
+
+/** A program that writes without pause is made to wait, so that neither this process nor a window drowns in it. */
+async function hear(child: ChildProcess, stream: 'stdout' | 'stderr', onOutput: TreeOptions['onOutput']) {
+  const decoder = new StringDecoder('utf8');
+  let bytes = 0;
+  let nextAt = -Infinity;
+  const tell = (text: string) => text && onOutput(text, { stream, bytes });
+  for await (const piece of piecesOf(child[stream])) {
+    bytes += piece.length;
+    tell(decoder.write(piece));
+    const now = performance.now();
+    const cost = 1000 * Math.max(1 / PIECES_A_SECOND, piece.length / BYTES_A_SECOND);
+    nextAt = Math.max(nextAt, now - BURST_MS) + cost;
+    if (nextAt > now) await pause(nextAt - now);
+  }
+  tell(decoder.end());
+}
+
+async function* piecesOf(pipe: Readable | null): AsyncGenerator<Buffer> {
+  try {
+    yield* pipe ?? [];
+  } catch {
+    // a pipe that was given up has said all it will
+  }
+}
+
+function killTree(child: ChildProcess, graceMs: number) {
+  const { pid } = child;
+  if (!pid) return;
+  if (onWindows) {
+    const args = ['/PID', String(pid), '/T', '/F'];
+    const options = { windowsHide: true, detached: true, stdio: 'ignore' } as const; // detached, it outlives a quit
+    spawn(windowsProgram('System32/taskkill.exe'), args, options).on('error', () => child.kill());
+    return;
+  }
+
+  if (!signalGroup(pid, 'SIGTERM')) return;
+  if (!inGrace.size) process.on('exit', forceAll);
+  inGrace.add(pid);
+  setTimeout(() => force(pid), graceMs).unref();
+}
+
+/** The groups that were asked to end. A quit doesn't wait for their time of grace. */
+const inGrace = new Set<number>();
+const forceAll = () => inGrace.forEach(force);
+
+function force(leader: number) {
+  signalGroup(leader, 'SIGKILL');
+  inGrace.delete(leader);
+  if (!inGrace.size) process.off('exit', forceAll);
+}
+
+/** False when nobody is left in it. */
+function signalGroup(leader: number, signal: NodeJS.Signals): boolean {
+  try {
+    return process.kill(-leader, signal);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,204 @@
+/** Commands that outlive their action. Only the agent that started one reads or stops it; the owner may stop any. */
+import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import { news } from '../../foundation/event-hub.ts';
+import { startCommandLine } from '../../foundation/process-tree.ts';
+import type { BackgroundCommand } from '../../shared/action-records.ts';
+import { raise } from '../action-events.ts';
+import type { ActionResult, Asked, KindRow } from '../kind-row.ts';
+import { asCount, asText, type OutboxAction } from '../outbox-action.ts';
+import { endOf } from '../running-children.ts';
+import { lastOf, OUTPUT_CAP } from './command-result.ts';
+
+interface Job {
+  id: string;
+  command: string;
+  cwd: string;
+  /** The action that started it. */
+  action: OutboxAction;
+  /** The newest of both streams, in the order of arrival. */
+  output: string;
+  /** Characters since the start; a reader's position counts the same way. */
+  seen: number;
+  startedAt: number;
+  end?: { at: number; exitCode: number };
+  stopped: boolean;
+  /** New output, or the end. */
+  changed: ReturnType<typeof news<[]>>;
+  killTree(): void;
+}
+
+const MOST_RUNNING = 8;
+const ENDED_KEPT = 20;
+const OUTPUT_HELD = 400_000;
+const OUTPUT_LISTED = 8000;
+const WAIT_SECONDS = { usual: 0, least: 0, most: 60 };
+const FIRST_OUTPUT_MS = 2000;
+/** Output comes in bursts: a reader that was woken lets the rest of one arrive. */
+const BURST_MS = 120;
+const STOP_MS = 4000;
+
+/** In the order in which they started. */
+const jobs = new Map<string, Job>();
+
+export const commandOutput: KindRow = {
+  subject: commandOf,
+  async execute({ action, signal }) {
+    const { from, wait_seconds } = action.payload;
+    const position = asText(from) ? Math.floor(Number(asText(from)) || 0) : undefined;
+    return readJob(jobOf(action), position, asCount(wait_seconds, WAIT_SECONDS) * 1000, signal);
+  },
+};
+
+export const commandStop: KindRow = {
+  subject: commandOf,
+  async execute({ action }) {
+    const job = jobOf(action);
+    if (stopJob(job)) await until(job, () => Boolean(job.end), STOP_MS);
+    return {
+      ...viewOf(job),
+      ...(!job.end && { note: 'The command was told to stop and has not ended yet.' }),
+    };
+  },
+};
+
+export async function startInBackground(
+  action: OutboxAction,
+  command: string,
+  cwd: string,
+  signal: AbortSignal,
+): Promise<ActionResult> {
+  const view = await readJob(startJob(action, command, cwd), 0, FIRST_OUTPUT_MS, signal);
+  const note = view.running
+    ? 'It keeps running. Read it with command_output, stop it with command_stop.'
+    : 'It already ended.';
+  return { ...view, background: true, note };
+}
+
+export function listJobs(): BackgroundCommand[] {
+  return [...jobs.values()].map(({ id, command, cwd, action, end, startedAt, output }) => ({
+    id,
+    command,
+    cwd,
+    agent_id: action.agent_id,
+    run_id: action.run_id,
+    running: !end,
+    exit_code: end?.exitCode ?? null,
+    started_at: startedAt,
+    output: lastOf(output, OUTPUT_LISTED),
+  }));
+}
+
+/** False when there is no such job, or it has ended. */
+export function ownerStop(id: string): boolean {
+  const job = jobs.get(id);
+  return job ? stopJob(job) : false;
+}
+
+function startJob(action: OutboxAction, command: string, cwd: string): Job {
+  const running = [...jobs.values()].filter(({ end }) => !end).map(({ id }) => id);
+  if (running.length >= MOST_RUNNING) {
+    throw new Error(
+      `${MOST_RUNNING} commands already run in the background. Stop one first (command_stop): ${running.join(', ')}`,
+    );
+  }
+
+  const env = { ...process.env, PYTHONUNBUFFERED: '1' };
+  const tree = startCommandLine(command, { cwd, env, onOutput: (text) => append(job, text) });
+  const job: Job = {
+    id: `job_${randomUUID().slice(0, 8)}`,
+    command,
+    cwd,
+    action,
+    output: '',
+    seen: 0,
+    startedAt: Date.now(),
+    stopped: false,
+    changed: news(),
+    killTree: tree.killTree,
+  };
+  jobs.set(job.id, job);
+  void endOf(tree).then(({ exitCode, startFailure }) => {
+    if (startFailure) append(job, `\n${startFailure.message}`);
+    job.end = { at: Date.now(), exitCode };
+    append(job, '');
+  });
+  forgetOldJobs();
+  return job;
+}
+
+function append(job: Job, text: string) {
+  job.output = lastOf(job.output + text, OUTPUT_HELD);
+  job.seen += text.length;
+  job.changed.tell();
+  const { id, command, action, end } = job;
+  raise('command:output', {
+    run_id: action.run_id,
+    conversation_id: action.conversation_id,
+    id,
+    command,
+    text,
+    background: true,
+    ended: Boolean(end),
+    exit_code: end?.exitCode ?? null,
+  });
+}
+
+function forgetOldJobs() {
+  const ended = [...jobs.values()].flatMap(({ id, end }) => (end ? [{ id, at: end.at }] : []));
+  for (const { id } of ended.sort((a, b) => a.at - b.at).slice(0, -ENDED_KEPT)) jobs.delete(id);
+}
+
+/** Without a position nothing counts as new, so the reader waits for the end. */
+async function readJob(job: Job, from: number | undefined, waitMs: number, signal: AbortSignal) {
+  const hasNews = () => Boolean(job.end) || (from !== undefined && job.seen > from);
+  if (waitMs && !hasNews()) {
+    await until(job, hasNews, waitMs, signal);
+    if (hasNews() && !job.end) await pause(BURST_MS);
+    signal.throwIfAborted();
+  }
+  return viewOf(job, from);
+}
+
+function stopJob(job: Job): boolean {
+  if (job.end) return false;
+  job.stopped = true;
+  job.killTree();
+  return true;
+}
+
+/** Ends early, and without a failure, when the signal is aborted. */
+async function until(job: Job, holds: () => boolean, ms: number, signal?: AbortSignal) {
+  const met = new AbortController();
+  const stopListening = job.changed.listen(() => holds() && met.abort());
+  await pause(ms, undefined, { signal: AbortSignal.any([met.signal, ...(signal ? [signal] : [])]) }).catch(
+    () => {},
+  );
+  stopListening();
+}
+
+function viewOf({ id, output: held, seen, startedAt, end, stopped }: Job, from?: number) {
+  const asked = from === undefined ? held.length : seen - Math.min(Math.max(from, 0), seen);
+  const output = lastOf(held, Math.min(asked, OUTPUT_CAP));
+  return {
+    job_id: id,
+    running: !end,
+    exit_code: end?.exitCode ?? null,
+    output,
+    next_from: seen,
+    seconds: Math.round(((end?.at ?? Date.now()) - startedAt) / 1000),
+    ...(output.length < asked && { truncated: true }),
+    ...(stopped && { stopped }),
+  };
+}
+
+function jobOf({ payload, agent_id }: OutboxAction): Job {
+  const job = jobs.get(asText(payload.job_id));
+  if (job?.action.agent_id === agent_id) return job;
+  throw new Error('no such background command (it may have ended before the app was restarted)');
+}
+
+function commandOf({ action }: Asked): string {
+  const id = asText(action.payload.job_id);
+  return jobs.get(id)?.command ?? id;
+}

@@ -1,0 +1,34 @@
+/** What the agent reads of a command that ran to its end, ordinary or protected. */
+import { cut } from '../../foundation/cut.ts';
+import type { ActionResult } from '../kind-row.ts';
+
+/** The most characters of one stream in an answer. */
+export const OUTPUT_CAP = 40_000;
+
+export interface CommandResult extends ActionResult {
+  /** -1 when it ended without one. */
+  exit_code: number;
+  timed_out: boolean;
+  cancelled: boolean;
+  cancel_reason: string;
+  timeout_seconds: number;
+  stdout: string;
+  stderr: string;
+  truncated?: boolean;
+}
+
+/** Of a long output the beginning and the end say the most. */
+export function clip(text: string): { text: string; dropped: number } {
+  if (text.length <= OUTPUT_CAP) return { text, dropped: 0 };
+  const [first, last] = [cut(text, OUTPUT_CAP / 2), lastOf(text, OUTPUT_CAP / 2)];
+  const dropped = text.length - first.length - last.length;
+  return { text: `${first}\n… [${dropped} characters left out] …\n${last}`, dropped };
+}
+
+/** As `cut`, from the other end. */
+export function lastOf(text: string, most: number): string {
+  if (text.length <= most) return text;
+  const start = text.length - most;
+  const splitsPair = (text.codePointAt(start - 1) ?? 0) > 0xffff;
+  return text.slice(splitsPair ? start + 1 : start);
+}

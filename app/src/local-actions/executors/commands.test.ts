@@ -1,0 +1,162 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { makeFolder } from '../../../../tests/support/folders.ts';
+import { openActions } from '../../../../tests/support/practice-actions.ts';
+import { stillRunning, twoSleepers } from '../../../../tests/support/processes.ts';
+import { setMode } from '../../permissions/policy-changes.ts';
+import { stopActionService } from '../action-service.ts';
+import { listJobs, ownerStop } from './background-jobs.ts';
+import { runInForeground } from './commands.ts';
+import { protectedRuns } from './protected-run.ts';
+
+async function openUnasked(options?: Parameters<typeof openActions>[0]) {
+  const actions = await openActions(options);
+  setMode('bypass');
+  const resultOf = async (kind: string, payload: Record<string, unknown>) =>
+    (await actions.ask(kind, payload)).result ?? {};
+  const inBackground = (command: string, cwd = '') =>
+    resultOf('run_command', { command, cwd, background: true });
+  return { ...actions, resultOf, inBackground };
+}
+
+const letters = (count: number) => `head -c ${count} /dev/zero | tr '\\0' x`;
+const waitFor = (file: string) => `until [ -e ${file} ]; do sleep 0.02; done`;
+const run = (command: string, cwd = '', seconds = 60) => runInForeground(command, cwd, seconds, () => {});
+
+test('a command runs in its folder after the restore point, reads no input, and answers how it ended', async () => {
+  const cwd = makeFolder();
+  const restorePoint = async (folder: string) => writeFileSync(join(folder, 'saved'), '');
+  const { ask, resultOf } = await openUnasked({ ownerFiles: { restorePoint } });
+
+  expect(await resultOf('run_command', { command: 'cat; ls; echo no >&2; exit 3', cwd })).toEqual({
+    exit_code: 3,
+    timed_out: false,
+    cancelled: false,
+    cancel_reason: '',
+    timeout_seconds: 60,
+    stdout: 'saved\n',
+    stderr: 'no\n',
+  });
+  for (const [asked, applied] of [
+    [1, 5],
+    [1000, 290],
+    ['soon', 60],
+  ]) {
+    const result = await resultOf('run_command', { command: 'true', timeout_seconds: asked });
+    expect(result.timeout_seconds).toBe(applied);
+  }
+  expect(await ask('run_command', { command: ' ' })).toMatchObject({
+    status: 'failed',
+    error: 'command is required',
+  });
+});
+
+test('one that cannot start is an answer, not a failure', async () => {
+  const folder = makeFolder({ file: '' });
+  for (const result of [
+    run('true', join(folder, 'missing')),
+    run('true', join(folder, 'file')),
+    run('echo \0'),
+  ]) {
+    expect(await result).toMatchObject({ exit_code: -1, timed_out: false, stdout: '', stderr: '' });
+  }
+});
+
+test('long output loses its middle, and endless output ends the command', async () => {
+  expect(await run(letters(40_000))).not.toHaveProperty('truncated');
+  expect(await run(`printf A; ${letters(99_998)}; printf Z`)).toMatchObject({
+    stdout: `A${'x'.repeat(19_999)}\n… [60000 characters left out] …\n${'x'.repeat(19_999)}Z`,
+    truncated: true,
+    dropped_characters: 60_000,
+  });
+  expect(await run('yes')).toMatchObject({
+    exit_code: -1,
+    timed_out: false,
+    truncated: true,
+    output_overflow: true,
+  });
+});
+
+test('jobs are read from a position, by the agent that started them only', async () => {
+  const { ask, resultOf, inBackground, heard } = await openUnasked();
+  const cwd = makeFolder();
+  const { job_id, ...first } = await inBackground(
+    `echo one; ${waitFor('go')}; echo two >&2; ${waitFor('end')}; exit 4`,
+    cwd,
+  );
+  expect(first).toMatchObject({
+    running: true,
+    exit_code: null,
+    output: 'one\n',
+    next_from: 4,
+    background: true,
+  });
+
+  for (const kind of ['command_output', 'command_stop']) {
+    expect((await ask(kind, { job_id }, { agent_id: 'another' })).error).toMatch(
+      /^no such background command/,
+    );
+  }
+  const next = resultOf('command_output', { job_id, from: 4, wait_seconds: 60 });
+  const all = resultOf('command_output', { job_id, wait_seconds: 60 });
+  writeFileSync(join(cwd, 'go'), '');
+  expect(await next).toMatchObject({ running: true, output: 'two\n', next_from: 8 });
+  writeFileSync(join(cwd, 'end'), '');
+  expect(await all).toMatchObject({ running: false, exit_code: 4, output: 'one\ntwo\n' });
+  expect(heard('command:output').at(-1)).toMatchObject({ id: job_id, text: '', ended: true, exit_code: 4 });
+  expect(ownerStop(String(job_id))).toBe(false);
+});
+
+test('of a job only the newest output is held, and one that cannot start says why', async () => {
+  const { resultOf, inBackground } = await openUnasked();
+  const { job_id } = await inBackground(`${letters(499_999)}; printf Z`);
+  await resultOf('command_output', { job_id, wait_seconds: 60 });
+  expect(await resultOf('command_output', { job_id, from: 0 })).toMatchObject({
+    output: `${'x'.repeat(39_999)}Z`,
+    next_from: 500_000,
+    truncated: true,
+  });
+  expect(listJobs().at(-1)?.output).toHaveLength(8000);
+
+  expect(await inBackground('true', '/no/such/folder')).toMatchObject({
+    exit_code: -1,
+    output: expect.stringContaining('ENOENT'),
+    note: 'It already ended.',
+  });
+});
+
+test('a ninth job has to wait for a stop, and the end of the service ends them all', async () => {
+  const { ask, resultOf, inBackground } = await openUnasked();
+  const jobs = await Promise.all(Array.from({ length: 8 }, () => inBackground(twoSleepers)));
+  const { error } = await ask('run_command', { command: 'true', background: true });
+  expect(error).toMatch(/^8 commands already run in the background/);
+  for (const { job_id } of jobs) expect(error).toContain(job_id);
+
+  const stopped = await resultOf('command_stop', { job_id: jobs[0]?.job_id });
+  expect(stopped).toMatchObject({ running: false, exit_code: -1, stopped: true });
+  expect(await inBackground('true')).toHaveProperty('job_id');
+
+  await stopActionService();
+  await expect.poll(() => listJobs().filter(({ running }) => running)).toEqual([]);
+  await expect.poll(() => stillRunning(jobs.map(({ output }) => output))).toEqual([]);
+});
+
+test('where commands run protected, only the owner’s choice on the card makes an ordinary run', async () => {
+  const { ask, answer } = await openActions();
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(protectedRuns, 'wanted').mockReturnValue(true);
+  vi.spyOn(protectedRuns, 'run').mockRejectedValue(new Error('handed to the protected run'));
+  async function allowed(payload: object, unprotected?: true) {
+    const report = ask('run_command', { command: 'echo plain', ...payload });
+    expect(await answer({ choice: 'allow', unprotected })).toMatchObject({ protected_run: true });
+    return report;
+  }
+
+  expect((await allowed({ unprotected: true, _unprotected: true })).error).toBe(
+    'handed to the protected run',
+  );
+  expect((await allowed({ background: true })).error).toMatch(/cannot stay in the background/);
+  expect((await allowed({}, true)).result).toMatchObject({ stdout: 'plain\n' });
+  expect((await allowed({ background: true }, true)).result).toMatchObject({ output: 'plain\n' });
+});

@@ -1,0 +1,98 @@
+/** An agent's command line runs in the foreground, as a protected run, or as a job in the background. */
+import { startCommandLine } from '../../foundation/process-tree.ts';
+import { inspectCommand } from '../../permissions/command-guard.ts';
+import { raise } from '../action-events.ts';
+import { absolutePath, type KindRow } from '../kind-row.ts';
+import { asCount, asText, type OutboxAction } from '../outbox-action.ts';
+import { endOf } from '../running-children.ts';
+import { startInBackground } from './background-jobs.ts';
+import { clip, type CommandResult } from './command-result.ts';
+import { protectedRuns } from './protected-run.ts';
+
+const TIMEOUT_SECONDS = { usual: 60, least: 5, most: 290 };
+/** Bytes, for each stream. */
+const OUTPUT_BUFFER = 4 * 1024 * 1024;
+
+const inBackground = ({ payload }: OutboxAction) => payload.background === true;
+
+export const runCommand: KindRow = {
+  keys: (action) => (inBackground(action) ? [] : ['shell']),
+
+  request({ payload }) {
+    const command = asText(payload.command);
+    if (!command.trim()) throw new Error('command is required');
+    const cwd = absolutePath(payload.cwd) ?? '';
+    const risk = inspectCommand(command, cwd);
+    return { command, cwd, ...(risk.length > 0 && { risk }) };
+  },
+
+  subject: ({ request: { command = '', cwd } }) => (cwd ? `${command}\n(cwd: ${cwd})` : command),
+
+  async card() {
+    if (protectedRuns.wanted()) await protectedRuns.probe(); // the promise rests on the machine's answer
+    return { protected_run: protectedRuns.wanted() };
+  },
+
+  changedFolder: ({ request }) => request.cwd,
+
+  async execute({ action, request: { command = '', cwd = '' }, signal, unprotected }) {
+    const isProtected = !unprotected && protectedRuns.wanted();
+    if (inBackground(action)) {
+      if (!isProtected) return startInBackground(action, command, cwd, signal);
+      throw new Error(
+        'commands run protected on this computer, and a protected command cannot stay in the background. Run it in the foreground, or ask the owner to approve it as an ordinary run.',
+      );
+    }
+
+    const seconds = asCount(action.payload.timeout_seconds, TIMEOUT_SECONDS);
+    if (isProtected) return protectedRuns.run(command, cwd, seconds, signal);
+    const { run_id, conversation_id, id } = action;
+    return runInForeground(command, cwd, seconds, (text) =>
+      raise('command:output', { run_id, conversation_id, id, command, text }),
+    );
+  },
+};
+
+/** Never fails: whatever becomes of the command is in the answer. */
+export async function runInForeground(
+  command: string,
+  cwd: string,
+  seconds: number,
+  onOutput: (text: string) => void,
+): Promise<CommandResult> {
+  const output = { stdout: '', stderr: '' };
+  let stoppedFor: 'time' | 'overflow' | undefined;
+  const stop = (why: typeof stoppedFor) => {
+    stoppedFor ??= why;
+    tree.killTree();
+  };
+  const tree = startCommandLine(command, {
+    cwd,
+    onOutput(text, { stream, bytes }) {
+      if (bytes > OUTPUT_BUFFER) return stop('overflow');
+      output[stream] += text;
+      onOutput(text);
+    },
+  });
+  const timer = setTimeout(stop, seconds * 1000, 'time');
+  const { exitCode, stopReason } = await endOf(tree);
+  clearTimeout(timer);
+
+  const [stdout, stderr] = [clip(output.stdout), clip(output.stderr)];
+  const dropped = stdout.dropped + stderr.dropped;
+  const overflowed = stoppedFor === 'overflow';
+  return {
+    exit_code: overflowed ? -1 : exitCode,
+    timed_out: stoppedFor === 'time' && !stopReason,
+    cancelled: Boolean(stopReason),
+    cancel_reason: stopReason ?? '',
+    timeout_seconds: seconds,
+    stdout: stdout.text,
+    stderr: stderr.text,
+    ...((dropped > 0 || overflowed) && { truncated: true, dropped_characters: dropped }),
+    ...(overflowed && {
+      output_overflow: true,
+      note: 'The command wrote more output than this app keeps (4 MB), so it was stopped. It may already have done its work: check the result on disk instead of trusting the exit code, and re-run with quieter output if you need to read it.',
+    }),
+  };
+}

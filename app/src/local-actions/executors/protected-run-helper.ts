@@ -1,0 +1,82 @@
+/** One request to the helper that runs commands protected: a process of its own, a JSON line in, a JSON line out. */
+import { accessSync } from 'node:fs';
+import { join } from 'node:path';
+import { cut } from '../../foundation/cut.ts';
+import { powerShell } from '../../foundation/find-program.ts';
+import { startProgram } from '../../foundation/process-tree.ts';
+import { shell } from '../../shell/index.ts';
+import { endOf } from '../running-children.ts';
+
+export type SandboxRequest =
+  { op: 'probe' } | { op: 'run'; command: string; cwd: string; scratch: string; timeout_ms: number };
+
+export interface HelperAnswer {
+  /** Missing when the helper was ended before it answered. */
+  reply?: Record<string, unknown>;
+  /** The action service stopped it. */
+  stopReason?: string;
+}
+
+export interface Helper {
+  program: string;
+  args: string[];
+  /** The helper keeps a request's limit itself; this long after it, it is taken for stuck. */
+  guardMs: number;
+}
+
+const PROBE_MS = 30_000;
+
+export function shippedHelper(): Helper {
+  const script = join(shell.app.folder('assets'), 'sandbox.ps1');
+  try {
+    accessSync(script);
+  } catch (failure) {
+    throw new Error(`the protected-run helper is missing: ${(failure as Error).message}`);
+  }
+  const args = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', script];
+  return { program: powerShell(), args, guardMs: 30_000 };
+}
+
+export async function askHelper(
+  { program, args, guardMs }: Helper,
+  request: SandboxRequest,
+): Promise<HelperAnswer> {
+  const said = { stdout: '', stderr: '' };
+  const tree = startProgram(program, args, {
+    input: `${asciiJson(request)}\n`,
+    onOutput: (text, { stream }) => (said[stream] += stream === 'stderr' ? cut(text, 2000) : text),
+  });
+  let wasStuck = false;
+  const guard = setTimeout(
+    () => {
+      wasStuck = true;
+      tree.killTree();
+    },
+    (request.op === 'run' ? request.timeout_ms : PROBE_MS) + guardMs,
+  );
+  const { startFailure, inputFailure, stopReason } = await endOf(tree);
+  clearTimeout(guard);
+
+  if (startFailure) throw new Error(`the protected-run helper could not start: ${startFailure.message}`);
+  const reply = lastRecord(said.stdout);
+  if (reply || stopReason || wasStuck) return { reply, stopReason };
+  if (inputFailure) throw new Error(`the protected-run helper closed early: ${inputFailure.message}`);
+  const complaint = linesOf(said.stderr).find(Boolean);
+  throw new Error(`the protected run did not answer${complaint ? cut(`: ${complaint}`, 200) : ''}`);
+}
+
+/** PowerShell reads its input in the console's code page, and only ASCII is the same in all of them. */
+function asciiJson(value: unknown): string {
+  const escaped = (unit: string) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`;
+  return JSON.stringify(value).replace(/[\u0080-\uffff]/g, escaped);
+}
+
+function lastRecord(printed: string): HelperAnswer['reply'] {
+  try {
+    return JSON.parse(linesOf(printed).findLast((line) => line.startsWith('{')) ?? '');
+  } catch {
+    return undefined;
+  }
+}
+
+const linesOf = (text: string) => text.split('\n').map((line) => line.trim());

@@ -1,0 +1,15 @@
+import { execFileSync } from 'node:child_process';
+
+/** Those of the processes named in a text, by their numbers, that still run. One that only waits to be collected doesn't. */
+export function stillRunning(text: unknown): number[] {
+  const named = String(text).match(/\d+/g) ?? [];
+  if (!named.length) throw new Error(`no process is named in "${text}"`);
+  return execFileSync('ps', ['-A', '-o', 'pid=,stat='], { encoding: 'utf8' })
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .filter(([pid = '', state = '']) => named.some((name) => name === pid) && !state.startsWith('Z'))
+    .map(([pid]) => Number(pid));
+}
+
+/** Starts two sleepers, one of them in the background, and prints their numbers in one line. */
+export const twoSleepers = 'sleep 300 & echo $! $$; exec sleep 300';
