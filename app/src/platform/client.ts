@@ -1,5 +1,6 @@
 /** The one way from here to the platform: every call carries the session and the business it belongs to. */
 import { apiBase } from './address.ts';
+import type { FormPart } from './request-body.ts';
 import { abortable, request, type Limits } from './request.ts';
 
 export { apiBase };
@@ -32,8 +33,7 @@ export function api<Answer = unknown>(
 ): Promise<Answer> {
   return abortable(limits, async (signal) => {
     const answer = await request(path, { method, json: body, headers, signal });
-    const text = await answer.text();
-    const data = text ? parsed(text, { raw: text }) : {};
+    const data = await readData(answer);
     if (!answer.ok) throw new PlatformError(`${method} ${path} -> ${answer.status}`, answer.status, data);
     return data as Answer;
   });
@@ -48,10 +48,8 @@ export function apiUpload<Answer = unknown>(
   { signal }: Pick<CallOptions, 'signal'> = {},
 ): Promise<Answer> {
   return abortable({ signal }, async (signal) => {
-    const form = new FormData();
-    form.append('file', new Blob([buffer], { type: contentType }), filename);
-    for (const [name, value] of Object.entries(fields)) form.append(name, value);
-    const answer = await request(path, { method: 'POST', body: form, signal });
+    const file: FormPart = ['file', { name: filename, type: contentType, data: buffer }];
+    const answer = await request(path, { method: 'POST', form: [file, ...Object.entries(fields)], signal });
     const data = parsed(await answer.text(), {});
     if (!answer.ok) throw new PlatformError(`upload ${path} -> ${answer.status}`, answer.status, data);
     return data as Answer;
@@ -69,7 +67,13 @@ export async function apiDataUrl(path: string, mime = 'image/jpeg'): Promise<str
   return bytes.length ? `data:${mime};base64,${bytes.toString('base64')}` : '';
 }
 
-function parsed(text: string, otherwise: unknown): unknown {
+/** An answer's JSON value. An empty answer is an empty record, and other text is `raw`. */
+export async function readData(answer: Response): Promise<unknown> {
+  const text = await answer.text();
+  return text ? parsed(text, { raw: text }) : {};
+}
+
+export function parsed(text: string, otherwise: unknown): unknown {
   try {
     return JSON.parse(text);
   } catch {

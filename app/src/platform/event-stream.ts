@@ -1,14 +1,23 @@
 /** Reads the platform's event streams. There is no reconnection: who wants to go on opens a new stream. */
-import { PlatformError, type CallOptions } from './client.ts';
-import { abortable, request } from './request.ts';
+import { parsed, PlatformError } from './client.ts';
+import { abortable, request, type Limits } from './request.ts';
 
-const LARGEST_EVENT = 1024 * 1024;
+export interface StreamRules {
+  /** In bytes, whole or still arriving. */
+  largestEvent?: number;
+  /** In characters, of a line that is still arriving. */
+  longestLine?: number;
+  /** The failure's text when a limit is passed. */
+  tooLarge: string;
+  /** Whether an event counts that the stream ends in, with no empty line behind it. */
+  keepsUnended?: boolean;
+}
 
 /** Completes when the platform ends the stream. An exception of `onEvent` ends it too and is passed on. */
 export function streamSSE(
   path: string,
   onEvent: (name: string, data: unknown) => void,
-  { signal }: Pick<CallOptions, 'signal'> = {},
+  { signal }: Pick<Limits, 'signal'> = {},
 ): Promise<void> {
   return abortable({ signal }, async (signal) => {
     const answer = await request(path, { signal, headers: { Accept: 'text/event-stream' } });
@@ -16,56 +25,59 @@ export function streamSSE(
       await answer.body?.cancel();
       throw new PlatformError(`SSE ${path} -> ${answer.status}`, answer.status, undefined);
     }
-    const events = eventReader(onEvent);
-    const decoder = new TextDecoder();
-    let rest = '';
-    // Leaving the loop in any way cancels the body.
-    for await (const chunk of answer.body) {
-      // A CR at the very end may be the first half of a CR LF.
-      const lines = (rest + decoder.decode(chunk, { stream: true })).split(/\r\n|\n|\r(?!$)/);
-      rest = lines.pop() ?? '';
-      for (const line of lines) events.take(line);
-      events.checkSize(rest);
-    }
-    if (rest.endsWith('\r')) events.take(rest.slice(0, -1));
+    await readEvents(answer, { largestEvent: 1024 * 1024, tooLarge: 'SSE event exceeds 1MB' }, (name, text) => {
+      const data = parsed(text, undefined);
+      if (data !== undefined) onEvent(name, data); // one that isn't JSON is dropped, and the stream goes on
+    });
   });
 }
 
-function eventReader(onEvent: (name: string, data: unknown) => void) {
-  let name = 'message';
+/** Tells each event of an answer with its text, as it arrives. */
+export async function readEvents(
+  { body }: Response,
+  { largestEvent = Infinity, longestLine = Infinity, tooLarge, keepsUnended }: StreamRules,
+  onEvent: (name: string, text: string) => void,
+) {
+  let name = '';
   let data: string[] = [];
   let size = 0;
+  let line = '';
 
-  function checkSize(line: string) {
-    const total = size + Buffer.byteLength(line);
-    if (total > LARGEST_EVENT) throw new Error('SSE event exceeds 1MB');
-    return total;
+  function extendLine(text: string) {
+    line += text;
+    size += Buffer.byteLength(text);
+    if (size > largestEvent) throw new Error(tooLarge);
   }
 
-  function finish() {
-    const event = data.length ? readEvent(data.join('\n')) : undefined;
-    if (event) onEvent(name, event.value);
-    name = 'message';
+  function endLine() {
+    if (!line) endEvent();
+    else if (line.startsWith('event:')) name = line.slice(6).trim();
+    else if (line.startsWith('data:')) data.push(line.slice(5).replace(/^ /, ''));
+    line = '';
+  }
+
+  function endEvent() {
+    if (data.length) onEvent(name || 'message', data.join('\n'));
+    name = '';
     data = [];
     size = 0;
   }
 
-  return {
-    checkSize,
-    take(line: string) {
-      size = checkSize(line);
-      if (!line) finish();
-      else if (line.startsWith('event:')) name = line.slice(6).trim();
-      else if (line.startsWith('data:')) data.push(line.slice(5).replace(/^ /, ''));
-    },
-  };
-}
-
-/** Undefined when the text isn't JSON: that event is dropped and the stream goes on. */
-function readEvent(text: string): { value: unknown } | undefined {
-  try {
-    return { value: JSON.parse(text) };
-  } catch {
-    return undefined;
+  const decoder = new TextDecoder();
+  let afterReturn = false;
+  // Leaving the loop in any way cancels the body.
+  for await (const chunk of body ?? []) {
+    const text = decoder.decode(chunk, { stream: true });
+    // A CR at the very end of the last piece may have been the first half of a CR LF.
+    const pieces = (afterReturn ? text.replace(/^\n/, '') : text).split(/\r\n?|\n/);
+    afterReturn = text.endsWith('\r');
+    for (const [index, piece] of pieces.entries()) {
+      if (index > 0) endLine();
+      extendLine(piece);
+    }
+    if (line.length > longestLine) throw new Error(tooLarge);
   }
+  if (!keepsUnended) return;
+  endLine();
+  endEvent();
 }

@@ -3,19 +3,17 @@ import type { Agent } from 'undici';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
+import { encodeBody, sendable, type Body, type Content } from './request-body.ts';
 
 export const SESSION_COOKIE = 'qve2_session';
 
 const MOST_REDIRECTS = 10;
 
-export interface RequestOptions {
+export interface RequestOptions extends Content {
   /** GET when missing. */
   method?: string;
-  /** Win over the business header and over the type of the body. */
+  /** Win over the business header. */
   headers?: Record<string, string>;
-  body?: BodyInit;
-  /** A value that is sent as JSON in place of `body`. */
-  json?: unknown;
   /** False leaves out the business of the call. */
   business?: boolean;
   /** False answers a redirect as it is, which is not OK. */
@@ -62,9 +60,8 @@ export function isPlatformAddress(address: string): boolean {
   return URL.canParse(address) && new URL(address).origin === new URL(apiBase()).origin;
 }
 
-function headersOf({ headers: own = {}, json }: RequestOptions, business: Record<string, string>) {
+function headersOf({ headers: own = {} }: RequestOptions, business: Record<string, string>) {
   const headers = new Headers(business);
-  if (json !== undefined) headers.set('Content-Type', 'application/json');
   for (const [name, value] of Object.entries(own)) headers.set(name, value);
   return headers;
 }
@@ -73,15 +70,16 @@ interface Hop {
   address: URL;
   method: string;
   headers: Headers;
-  body?: BodyInit;
+  body?: Body;
 }
 
 async function send(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
-  const { method = 'GET', json, body = JSON.stringify(json), follow = true, signal } = options;
-  let hop: Hop = { address, method, headers, body };
+  const { method = 'GET', follow = true, signal } = options;
+  const always = { signal, dispatcher, redirect: 'manual', duplex: 'half' };
+  let hop: Hop = { address, method, headers, body: encodeBody(options, headers) };
   for (let redirects = 0; ; redirects++) {
-    const { address, ...init } = hop;
-    const answer = await fetch(address, { ...init, signal, redirect: 'manual', dispatcher } as RequestInit);
+    const init = { ...always, method: hop.method, headers: hop.headers, body: sendable(hop.body) };
+    const answer = await fetch(hop.address, init as RequestInit);
     const next = follow && redirects < MOST_REDIRECTS && nextHop(hop, answer);
     if (!next) return answer;
     await answer.body?.cancel();
@@ -103,7 +101,7 @@ function nextHop(hop: Hop, { status, headers }: Response): Hop | undefined {
   const reads = hop.method === 'GET' || hop.method === 'HEAD';
   if (!reads && status !== 303) return stays && status >= 307 ? { ...hop, address } : undefined;
   const kept = new Headers([...hop.headers].filter(([name]) => stays || name === 'accept'));
-  kept.delete('content-type');
+  for (const ofBody of ['content-type', 'content-length', 'content-range']) kept.delete(ofBody);
   return { address, method: reads ? hop.method : 'GET', headers: kept };
 }
 

@@ -6,6 +6,8 @@ import { changeJson, readJson } from '../foundation/json-file.ts';
 export interface Settings {
   /** Address of the platform; the built-in one when missing or empty. */
   api_base?: string;
+  /** Address of the realtime voice service; its public one when missing or empty. */
+  realtime_origin?: string;
   /** When the owner last signed in, ISO 8601. */
   connected_at?: string;
   /** The signed-in account's user id. */

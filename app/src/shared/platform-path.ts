@@ -24,3 +24,15 @@ export function route(fixed: TemplateStringsArray, ...values: (string | number |
   }
   return path.replace(/([?&])&+/g, '$1').replace(/[?&]$/, '') as Route;
 }
+
+/**
+ * The one check of a path that a page names: its part before the query, or nothing when the path could lead elsewhere
+ * than it reads. Lists and prefixes are matched on what this answers. An address reads "%2e%2e" as "..", a server may
+ * read "%2f" as "/", and both drop or turn blanks, control characters and backslashes.
+ */
+export function checkedPath(path: string): string | undefined {
+  const [bare = ''] = path.split(/[?#]/, 1);
+  if (!bare.startsWith('/') || /[\s\0-\x1f\\]/.test(bare)) return undefined;
+  const climbs = bare.split(/\/|%2f|%5c/i).some((piece) => /^(\.|%2e){1,2}$/i.test(piece));
+  return climbs ? undefined : bare;
+}

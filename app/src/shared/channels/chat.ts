@@ -1,5 +1,6 @@
 // Messages to agents, the runs they start, the composer and what a run leaves behind.
 import type { ChatStartInput, ChatStartResult, SteerResult } from '../chat-records.ts';
+import type { ArtifactList, DownloadRequest, DownloadResult, MediaResult, Opened } from '../media-records.ts';
 import type {
   FollowedEvent,
   FollowReason,
@@ -13,7 +14,6 @@ import type { PendingApproval } from '../waiting-records.ts';
 import { asks, tells } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
-type Opened = { ok: true } | { ok: false; reason: string };
 
 export const requests = {
   sendChat: asks<[agentId: string, payload: ChatStartInput], ChatStartResult>().on('chat:send'),
@@ -79,13 +79,9 @@ export const requests = {
   browserTakeover: asks<[agentId: string, on: boolean]>().on('browser:takeover'),
   browserInput: asks<[agentId: string, action: object]>().on('browser:input'),
 
-  mediaFetch: asks<[livePath: string, epoch?: unknown]>().on('media:fetch'),
-  listArtifacts: asks<
-    [agentId: string, conversationId?: string],
-    { enabled: boolean; artifacts: unknown[] }
-  >().on('artifacts:list'),
-  downloadArtifact:
-    asks<[payload: { url: string; title?: string; save_as?: boolean }]>().on('artifact:download'),
+  mediaFetch: asks<[livePath: string, epoch?: unknown], MediaResult>().on('media:fetch'),
+  listArtifacts: asks<[agentId: string, conversationId?: string], ArtifactList>().on('artifacts:list'),
+  downloadArtifact: asks<[payload: DownloadRequest], DownloadResult>().on('artifact:download'),
   openArtifact: asks<[savedPath: string], Opened>().on('artifact:open'),
   showArtifact: asks<[savedPath: string], Opened>().on('artifact:show'),
 };

@@ -1,18 +1,27 @@
 // The business screens that the app draws itself (`screen`) and those that make something (`create`).
+import type {
+  ChunkAnswer,
+  CoreLiveTicket,
+  FileAnswer,
+  FormFields,
+  HeaderValues,
+  Method,
+  PickedFile,
+  ScreenStreamEvent,
+  ScreenUploadFile,
+  SpokenAudio,
+  StreamOutcome,
+} from '../screen-records.ts';
 import { asks, tells } from './row.ts';
 
-type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
-type Headers = Record<string, string>;
-type Fields = Record<string, unknown>;
-type SpokenAudio = { bytes: Uint8Array; type: string };
-type Call = [method: Method, path: string, body?: unknown, headers?: Headers];
+type Call = [method: Method, path: string, body?: unknown, headers?: HeaderValues];
 
 const sendCall = (
   method: Method,
   path: string,
   body: unknown = null,
-  headers: Headers = {},
-): [method: Method, path: string, body: unknown, headers: Headers] => [method, path, body, headers];
+  headers: HeaderValues = {},
+): [method: Method, path: string, body: unknown, headers: HeaderValues] => [method, path, body, headers];
 
 export const requests = {
   screen: {
@@ -22,16 +31,16 @@ export const requests = {
     upload: asks<
       [
         path: string,
-        files: { field?: string; name?: string; type?: string; data: Uint8Array }[],
-        fields?: Fields,
-        headers?: Headers,
+        files: ScreenUploadFile[],
+        fields?: FormFields,
+        headers?: HeaderValues,
       ]
     >().on('screen:upload', {
       send: (path, files, fields, headers) => [{ path, files, fields, headers }],
     }),
     putChunk: asks<
-      [path: string, data: Uint8Array, range: string, headers?: Headers],
-      { status: number; data: unknown }
+      [path: string, data: Uint8Array, range: string, headers?: HeaderValues],
+      ChunkAnswer
     >().on('screen:put-chunk', {
       send: (path, data, range, headers) => [{ path, data, range, headers }],
     }),
@@ -44,25 +53,25 @@ export const requests = {
     realtimeSdp: asks<[model: string, sdp: string, ephemeral: string], string>().on('screen:realtime-sdp', {
       send: (model, sdp, ephemeral) => [{ model, sdp, ephemeral }],
     }),
-    meetingTts: asks<[text: string, voice: string], SpokenAudio>().on('screen:meeting-tts', {
+    meetingTts: asks<[text: string, voice?: string], SpokenAudio>().on('screen:meeting-tts', {
       send: (text, voice) => [{ text, voice }],
     }),
-    coreLive: asks<[], { url: string; ticket: string; enabled: boolean }>().on('screen:core-live'),
-    coreSpeak: asks<[text: string, lang: string], SpokenAudio>().on('screen:core-speak', {
+    coreLive: asks<[], CoreLiveTicket>().on('screen:core-live'),
+    coreSpeak: asks<[text: string, lang?: string], SpokenAudio>().on('screen:core-speak', {
       send: (text, lang) => [{ text, lang }],
     }),
   },
   create: {
     call: asks<Call>().on('create:call', { send: sendCall }),
-    binary: asks<Call, { bytes: Uint8Array; type: string; headers: Headers }>().on('create:binary', {
+    binary: asks<Call, FileAnswer>().on('create:binary', {
       send: sendCall,
     }),
     upload: asks<
       [
         path: string,
-        file: { bytes: Uint8Array; type?: string; name?: string },
-        fields?: Fields,
-        headers?: Headers,
+        file: PickedFile,
+        fields?: FormFields,
+        headers?: HeaderValues,
         fieldName?: string,
       ]
     >().on('create:upload', {
@@ -84,7 +93,7 @@ export const requests = {
     }),
     stream: asks<
       [streamId: string, ...Call],
-      { ok: true; plain?: true; data?: unknown } | { ok: false; cancelled: true }
+      StreamOutcome
     >().on('create:stream', {
       send: (streamId, ...call) => [streamId, ...sendCall(...call)],
     }),
@@ -97,7 +106,7 @@ export const events = {
   screen: {
     onStream:
       tells<
-        [event: { id: string; event: string; data: unknown } | { id: string; done: true; error?: string }]
+        [event: ScreenStreamEvent]
       >().on('screen:stream'),
   },
   create: {

@@ -1,4 +1,5 @@
 // The launcher, places of the main window to open, and pages placed inside it.
+import type { WebScreenFetchRequest, WebScreenFetchResponse } from '../screen-records.ts';
 import { asks, tells, type Nothing } from './row.ts';
 
 /** In the page's own pixels. */
@@ -48,7 +49,7 @@ export const requests = {
   launcherResize: asks<[height: number], boolean>().on('launcher:resize'),
   launcherOpenMain: asks<[agentId?: string], boolean>().on('launcher:open-main'),
 
-  webScreenFetch: asks<[request: object]>().on('webscreen:fetch', {
+  webScreenFetch: asks<[request: WebScreenFetchRequest], WebScreenFetchResponse>().on('webscreen:fetch', {
     askedBy: { page: 'main-window', refusal: { failure: 'web screen: not the main window' } },
   }),
   webScreenOrigin: asks<[], string>().on('webscreen:origin'),

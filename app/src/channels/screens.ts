@@ -1,0 +1,53 @@
+// The three doors through which screens reach the platform.
+import { apiBase } from '../platform/client.ts';
+import {
+  openWeb,
+  putChunk,
+  screenApi,
+  screenUpload,
+  startScreenStream,
+  stopScreenStream,
+} from '../screen-bridges/app-screens.ts';
+import {
+  makingBinary,
+  makingCall,
+  makingPicture,
+  makingStream,
+  makingUpload,
+  saveMadeFile,
+  stopMakingStream,
+} from '../screen-bridges/making-screens.ts';
+import { coreLive, coreSpeak, meetingTts, realtimeSdp } from '../screen-bridges/voice.ts';
+import { webScreenFetch } from '../screen-bridges/web-screens.ts';
+import { answer, answerFrom } from './registry.ts';
+
+export function registerScreenChannels() {
+  answer('screen:api', screenApi);
+  answer('screen:upload', screenUpload);
+  answer('screen:put-chunk', putChunk);
+  answerFrom('screen:stream', ({ page }, asked) => startScreenStream(page, asked));
+  answerFrom('screen:stream-stop', ({ page }, id) => {
+    stopScreenStream(page, id);
+    return true;
+  });
+  answer('screen:open-web', openWeb);
+  answer('screen:realtime-sdp', realtimeSdp);
+  answer('screen:meeting-tts', meetingTts);
+  answer('screen:core-speak', coreSpeak);
+  answer('screen:core-live', coreLive);
+
+  answer('create:call', makingCall);
+  answer('create:binary', makingBinary);
+  answer('create:upload', makingUpload);
+  answer('create:base', apiBase);
+  answer('create:save-file', saveMadeFile);
+  answer('create:picture', makingPicture);
+  answerFrom('create:stream', ({ page }, ...asked) => makingStream(page, ...asked));
+  answerFrom('create:stream-stop', ({ page }, id) => {
+    stopMakingStream(page, id);
+    return true;
+  });
+
+  answer('webscreen:fetch', webScreenFetch);
+  answer('webscreen:origin', apiBase);
+}

@@ -1,0 +1,62 @@
+/**
+ * What a request carries. Bytes go out from where they lie: `fetch` would copy a buffer, a blob or a `FormData` two or
+ * three times over, and an upload may have 200 MiB.
+ */
+import { randomUUID } from 'node:crypto';
+import type { SentFile } from '../shared/screen-records.ts';
+
+export type FormPart = [name: string, value: string | SentFile];
+
+/** At most one of these. */
+export interface Content {
+  body?: string | Uint8Array;
+  json?: unknown;
+  /** Sets its own content type, which holds its boundary. */
+  form?: FormPart[];
+}
+
+/** Can be sent again after a redirect. */
+export type Body = string | Uint8Array[];
+
+/** The body of `content`; its type and length are written into `headers`. */
+export function encodeBody({ body, json, form }: Content, headers: Headers): Body | undefined {
+  if (json !== undefined) {
+    if (!headers.has('Content-Type')) headers.set('Content-Type', 'application/json');
+    return JSON.stringify(json);
+  }
+  if (form) {
+    const boundary = `form-${randomUUID()}`;
+    headers.set('Content-Type', `multipart/form-data; boundary=${boundary}`);
+    const pieces = form.flatMap((part) => [`--${boundary}\r\n`, ...partOf(part), '\r\n']);
+    return measured([...pieces, `--${boundary}--\r\n`], headers);
+  }
+  return body instanceof Uint8Array ? measured([body], headers) : body;
+}
+
+/** The body as `fetch` takes it, for one sending. */
+export function sendable(body: Body | undefined): BodyInit | undefined {
+  if (!Array.isArray(body)) return body;
+  return new ReadableStream({
+    start(stream) {
+      for (const piece of body) if (piece.length) stream.enqueue(piece);
+      stream.close();
+    },
+  });
+}
+
+function measured(content: (string | Uint8Array)[], headers: Headers): Uint8Array[] {
+  const pieces = content.map((piece) => (typeof piece === 'string' ? Buffer.from(piece) : piece));
+  headers.set('Content-Length', String(pieces.reduce((sum, { length }) => sum + length, 0)));
+  return pieces;
+}
+
+/** Written as a browser writes it; no name or type can begin a line of its own. */
+function partOf([field, value]: FormPart): (string | Uint8Array)[] {
+  const head = `Content-Disposition: form-data; name=${quoted(field)}`;
+  if (typeof value === 'string') return [`${head}\r\n\r\n${value.replace(/\r\n?|\n/g, '\r\n')}`];
+  const { name, type, data } = value;
+  const safeType = type && /^[ -~]+$/.test(type) ? type : 'application/octet-stream';
+  return [`${head}; filename=${quoted(name || 'file')}\r\nContent-Type: ${safeType}\r\n\r\n`, data ?? ''];
+}
+
+const quoted = (name: string) => `"${name.replace(/["\r\n]/g, encodeURIComponent)}"`;

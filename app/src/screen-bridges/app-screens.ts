@@ -1,0 +1,118 @@
+/** The door for the screens that the app draws itself: any "/api/" route, in the business of the call. */
+import { cut } from '../foundation/cut.ts';
+import { api, apiBase, parsed, PlatformError, readData } from '../platform/client.ts';
+import { streamSSE } from '../platform/event-stream.ts';
+import type { FormPart } from '../platform/request-body.ts';
+import { abortable, isPlatformAddress, request } from '../platform/request.ts';
+import { checkedPath } from '../shared/platform-path.ts';
+import type {
+  ChunkAnswer,
+  ChunkRequest,
+  HeaderValues,
+  ScreenApiRequest,
+  ScreenUploadRequest,
+} from '../shared/screen-records.ts';
+import { shell, type ShellPage } from '../shell/index.ts';
+import { failureText, headersNamed, methodName, METHODS, refusal, textEntries } from './door-rules.ts';
+import { relayedStreams } from './relayed-streams.ts';
+import { retriedWithBearer } from './session-bearer.ts';
+
+const HEADERS = ['x-app-id', 'x-business-id', 'accept', 'x-requested-with'];
+const LONGEST_PATH = 4000;
+const LONGEST_STREAM_ID = 80;
+const USUAL_WAIT = 300_000;
+const LONGEST_WAIT = 600_000;
+
+const streams = relayedStreams('screen:stream');
+
+export async function screenApi(asked: ScreenApiRequest): Promise<unknown> {
+  const method = METHODS.find((known) => known === methodName(asked.method));
+  if (!method) throw refusal('bad method', 400);
+  const path = safePath(asked.path);
+  const body = method === 'GET' ? undefined : asked.body;
+  const wanted = Number(asked.timeoutMs);
+  const timeoutMs = Math.min(wanted > 0 ? wanted : USUAL_WAIT, LONGEST_WAIT);
+  const call = (bearer: HeaderValues) =>
+    api(method, path, body, { headers: { ...safeHeaders(asked.headers), ...bearer }, timeoutMs });
+  try {
+    return await (path.startsWith('/api/auth/') ? call({}) : retriedWithBearer(call));
+  } catch (failure) {
+    throw withDetail(failure);
+  }
+}
+
+export async function screenUpload({ path, files, fields, headers }: ScreenUploadRequest): Promise<unknown> {
+  const fileParts = (files ?? []).map(({ field, name, type, data }): FormPart => {
+    return [field || 'file', { name: cut(name, 240), type, data }];
+  });
+  const form = [...textEntries(fields), ...fileParts];
+  const answer = await request(safePath(path), { method: 'POST', form, headers: safeHeaders(headers) });
+  const data = await readData(answer);
+  if (!answer.ok) throw new PlatformError(`upload -> ${answer.status}`, answer.status, data);
+  return data;
+}
+
+/** One piece of an upload that can be resumed. Fails only when no answer arrives. */
+export async function putChunk({ data, range, ...asked }: ChunkRequest): Promise<ChunkAnswer> {
+  const path = safePath(asked.path);
+  if (!/^bytes \d+-\d+\/\d+$/.test(range)) throw refusal('bad range', 400);
+  const headers = {
+    ...safeHeaders(asked.headers),
+    'Content-Type': 'application/octet-stream',
+    'Content-Range': range,
+  };
+  return abortable({ timeoutMs: LONGEST_WAIT }, async (signal) => {
+    const answer = await request(path, { method: 'PUT', body: data, headers, signal });
+    return { status: answer.status, data: parsed(await answer.text(), {}) };
+  });
+}
+
+/** Answers at once. The events follow, and exactly one last message that says how the stream ended. */
+export function startScreenStream(page: ShellPage, asked: { id: string; path: string }) {
+  const id = cut(asked.id, LONGEST_STREAM_ID);
+  const path = safePath(asked.path);
+  void streams.run(page, id, async ({ signal, tell }) => {
+    try {
+      await streamSSE(path, (event, data) => tell({ id, event, data }), { signal });
+      tell({ id, done: true });
+    } catch (failure) {
+      tell({ id, done: true, error: signal.aborted ? '' : failureText(failure) });
+    }
+  });
+  return { id };
+}
+
+export function stopScreenStream(page: ShellPage, id: string) {
+  streams.stop(page, cut(id, LONGEST_STREAM_ID));
+}
+
+/** A page of the platform that has no screen here, in the owner's browser. */
+export async function openWeb(given: string) {
+  const path = String(given || '/');
+  const base = apiBase();
+  const address = /^\/(?!\/)/.test(path) && URL.canParse(path, base) ? new URL(path, base).href : '';
+  if (!isPlatformAddress(address)) throw new Error('bad path');
+  await shell.desktop.openAddress(address);
+}
+
+function safePath(given: unknown): string {
+  const path = String(given ?? '');
+  const bare = checkedPath(path);
+  if (!bare?.startsWith('/api/') || bare.includes('//') || path.length > LONGEST_PATH)
+    throw refusal('bad path', 400);
+  return path;
+}
+
+function safeHeaders(headers: HeaderValues | undefined): HeaderValues {
+  return Object.fromEntries(headersNamed(HEADERS, headers).map(([name, value]) => [name, cut(value, 200)]));
+}
+
+/** A refusal whose `detail` is a record reaches the screen with the sentence and the code that stand in it. */
+function withDetail(failure: unknown): unknown {
+  if (!(failure instanceof PlatformError)) return failure;
+  const { detail } = Object(failure.data) as { detail?: unknown };
+  if (!detail || typeof detail !== 'object') return failure;
+  const { message, error, code } = detail as Record<string, unknown>;
+  const shaped = refusal(cut(message || error || failure.message, 300), failure.status);
+  return code ? Object.assign(shaped, { code: String(code) }) : shaped;
+}

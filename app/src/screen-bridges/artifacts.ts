@@ -1,0 +1,94 @@
+/** What agents made: listed, read and saved. It may lie on the platform or anywhere else; a download is never a sign-in. */
+import { api, apiBase, PlatformError } from '../platform/client.ts';
+import { isPlatformAddress } from '../platform/request.ts';
+import type {
+  Artifact,
+  ArtifactList,
+  DownloadRequest,
+  DownloadResult,
+  NotFetched,
+} from '../shared/media-records.ts';
+import { checkedPath, route } from '../shared/platform-path.ts';
+import { fetchBytes, MAX_INLINE_PLAYABLE_BYTES } from './private-media.ts';
+import { askWhereToSave, safeFileName, saveAt, saveInDownloads } from './saved-files.ts';
+
+const MAX_DOWNLOAD_BYTES = 200 * 1024 * 1024;
+
+export async function listArtifacts(agentId: string, conversationId?: string): Promise<ArtifactList> {
+  const path = route`/api/agent-artifacts?agent_id=${agentId ?? ''}&conversation_id=${conversationId || undefined}&limit=200`;
+  try {
+    const { artifacts } = Object(await api('GET', path)) as { artifacts?: unknown };
+    return { enabled: true, artifacts: Array.isArray(artifacts) ? artifacts.map(normalizeArtifact) : [] };
+  } catch (failure) {
+    // the platform has the feature switched off
+    if (failure instanceof PlatformError && failure.status === 404) return { enabled: false, artifacts: [] };
+    throw failure;
+  }
+}
+
+/** Fails only when the dialog does or the file cannot be written; a file that stood there is then as it was. */
+export async function downloadArtifact({ url, title, save_as }: DownloadRequest): Promise<DownloadResult> {
+  const reason = whyRefused(url);
+  if (reason) return { ok: false, status: 'refused', reason };
+  const name = filenameFor(url, title);
+  const asks = save_as !== false;
+  const address = resolveUrl(url);
+  const chosen = asks ? await askWhereToSave(name) : null;
+  if (asks && !chosen) return { ok: false, status: 'cancelled' };
+
+  const fetched = await fetchBytes(address, MAX_DOWNLOAD_BYTES);
+  if (fetched.status !== 'ok') return { ok: false, ...fetched };
+  const { body, type } = fetched;
+  const saved_path = await (chosen ? saveAt(chosen, body) : saveInDownloads(name, body));
+  return { ok: true, status: 'saved', saved_path, bytes: body.length, content_type: type };
+}
+
+/** A file's bytes for showing it in the app. */
+export async function readFile(url: string): Promise<{ ok: true; body: Buffer } | ({ ok: false } & NotFetched)> {
+  const reason = whyRefused(url);
+  if (reason) return { ok: false, status: 'refused', reason };
+  const fetched = await fetchBytes(resolveUrl(url), MAX_INLINE_PLAYABLE_BYTES);
+  return fetched.status === 'ok' ? { ok: true, body: fetched.body } : { ok: false, ...fetched };
+}
+
+export function normalizeArtifact(record: unknown): Artifact {
+  const text = (field: keyof Artifact) => String(Object(record)[field] ?? '');
+  return {
+    ts: text('ts'),
+    kind: text('kind') || 'file',
+    title: text('title'),
+    url: text('url'),
+    run_id: text('run_id'),
+    tool: text('tool'),
+    origin: classify(text('url')),
+  };
+}
+
+export function classify(url: string): Artifact['origin'] {
+  if (url.startsWith('/') || isPlatformAddress(url)) return 'platform';
+  return URL.canParse(url) ? 'external' : 'invalid';
+}
+
+/** The name in the address when it has an ending, else the title. */
+export function filenameFor(url: string, title = ''): string {
+  const last = lastSegment(resolveUrl(url));
+  return safeFileName(last.includes('.') ? last : String(title ?? '').trim() || last, 'artifact');
+}
+
+function lastSegment(address: string): string {
+  try {
+    return decodeURIComponent(new URL(address).pathname.split('/').findLast(Boolean) ?? '');
+  } catch {
+    return '';
+  }
+}
+
+const resolveUrl = (url: string) => (url.startsWith('/') ? apiBase() + url : url);
+
+/** Empty when the address may be fetched. */
+function whyRefused(url: unknown): string {
+  if (typeof url !== 'string' || classify(url) === 'invalid') return 'invalid url';
+  // agents write the blanks of a file's name as they are
+  if (url.startsWith('/')) return checkedPath(url.replaceAll(' ', '%20')) ? '' : 'invalid url';
+  return /^https?:\/\//i.test(url) ? '' : 'only http(s)';
+}

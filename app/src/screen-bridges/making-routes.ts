@@ -1,0 +1,59 @@
+/** All that the screens which make something may reach on the platform, and the headers they may add. */
+import { checkedPath } from '../shared/platform-path.ts';
+import type { HeaderValues, Method } from '../shared/screen-records.ts';
+import { headersNamed, METHODS, refusal } from './door-rules.ts';
+
+const id = '[\\w.:-]+';
+/** Begins with "/", so a row admits what lies below it, and nothing that merely begins with the same letters. */
+const tail = '(/[\\w.:@%-]+)*/?';
+
+const row = (methods: readonly Method[], pattern: string) => ({ methods, pattern: new RegExp(`^${pattern}$`) });
+
+const ALLOW = [
+  row(METHODS, `/api/contracts${tail}`),
+  // graphics and slideshows
+  row(METHODS, `/api/creative-generator${tail}`),
+  row(METHODS, `/api/slideshow-automations${tail}`),
+  row(['GET'], '/api/templates/?'),
+  row(['GET'], `/api/uploads${tail}`),
+  // video and its publishing, avatars, voices
+  row(METHODS, `/api/video-studio${tail}`),
+  row(['POST'], '/api/video-generation/waitlist'),
+  row(METHODS, `/api/connections/zernio-tiktok${tail}`),
+  row(METHODS, `/api/connections/zernio${tail}`),
+  row(METHODS, `/api/avatars${tail}`),
+  row(METHODS, `/api/voice-studio${tail}`),
+  // the app builder
+  row(METHODS, `/api/generate${tail}`),
+  row(METHODS, '/api/session'),
+  row(METHODS, `/api/appfiles${tail}`),
+  row(METHODS, `/api/snapshots${tail}`),
+  row(['POST'], `/api/revert/${id}`),
+  row(['POST'], `/api/revert-undo/${id}`),
+  row(['POST'], '/api/media-assets/upload'),
+  row(METHODS, `/api/apps${tail}`),
+  row(METHODS, `/api/app-settings${tail}`),
+  row(METHODS, `/api/action${tail}`),
+  row(['POST'], '/api/bug-fix/request-token'),
+  // the build room
+  row(METHODS, `/api/tandrel${tail}`),
+  row(['GET'], '/api/workroom/access'),
+  row(['POST'], `/api/agents/${id}/runs/${id}/cancel`),
+  row(['GET'], '/api/auth/me'),
+];
+
+/** The app being built, and the id by which a build request that is sent twice is applied once. */
+const HEADERS = ['x-app-id', 'x-generation-request-id'];
+
+/** Answers the upper-case method when it may go to this path, and throws otherwise. The query is not examined. */
+export function allowedMethod(wanted: string, path: string): Method {
+  const [bare = ''] = String(path ?? '').split('?', 1);
+  const method = METHODS.find((known) => known === wanted);
+  const isListed = method && ALLOW.some(({ methods, pattern }) => methods.includes(method) && pattern.test(bare));
+  if (!isListed || !checkedPath(bare)) throw refusal(`screen path not allowed: ${wanted} ${bare}`, 403);
+  return method;
+}
+
+export function cleanHeaders(headers: HeaderValues | undefined): HeaderValues {
+  return Object.fromEntries(headersNamed(HEADERS, headers).filter(([, value]) => /^[\w.:-]{1,120}$/.test(value)));
+}

@@ -1,0 +1,129 @@
+/** The door for the screens that make something: a fixed list of routes, with files, uploads and streamed answers. */
+import { cut } from '../foundation/cut.ts';
+import { api, apiDataUrl, parsed, PlatformError, readData } from '../platform/client.ts';
+import { readEvents, type StreamRules } from '../platform/event-stream.ts';
+import type { FormPart } from '../platform/request-body.ts';
+import { request, type RequestOptions } from '../platform/request.ts';
+import type {
+  FileAnswer,
+  FormFields,
+  HeaderValues,
+  Method,
+  PickedFile,
+  StreamOutcome,
+} from '../shared/screen-records.ts';
+import type { ShellPage } from '../shell/index.ts';
+import { answerHeaders, methodName, textEntries } from './door-rules.ts';
+import { allowedMethod, cleanHeaders } from './making-routes.ts';
+import { relayedStreams } from './relayed-streams.ts';
+import { askWhereToSave, safeFileName, saveAt } from './saved-files.ts';
+
+/** Only plain calls have a limit of time: a long generation or a large file is never cut off. */
+const CALL_WAIT = 120_000;
+const LARGEST_UPLOAD = 60 * 1024 * 1024;
+const STREAM_RULES: StreamRules = {
+  longestLine: 4 * 1024 * 1024,
+  tooLarge: 'stream event too large',
+  keepsUnended: true,
+};
+
+const streams = relayedStreams('create:stream');
+
+/** A `body` of null is none. */
+type Call = [method: Method, path: string, body: unknown, headers: HeaderValues];
+
+export async function makingCall(...call: Call): Promise<unknown> {
+  const { method, path, json, headers } = checked(call);
+  return api(method, path, json, { headers, timeoutMs: CALL_WAIT });
+}
+
+export async function makingBinary(...call: Call): Promise<FileAnswer> {
+  const { path, ...options } = checked(call);
+  const answer = await requestOk(path, options, `${options.method} ${path}`);
+  return {
+    bytes: new Uint8Array(await answer.arrayBuffer()),
+    type: answer.headers.get('content-type') || 'application/octet-stream',
+    headers: answerHeaders(['x-voice-credits', 'content-disposition'], answer),
+  };
+}
+
+export async function makingUpload(
+  path: string,
+  file: PickedFile,
+  fields: FormFields,
+  headers: HeaderValues,
+  fieldName: string,
+): Promise<unknown> {
+  const method = allowedMethod('POST', path);
+  const data = file?.bytes;
+  if (!(data instanceof Uint8Array) || !data.length || data.length > LARGEST_UPLOAD)
+    throw new Error('file too large or empty');
+  const form: FormPart[] = [
+    [/^[a-z_]{1,30}$/.test(fieldName) ? fieldName : 'file', { data, type: file.type, name: cut(file.name, 200) }],
+    ...textEntries(fields).map(([name, value]): FormPart => [cut(name, 60), cut(value, 4000)]),
+  ];
+  const answer = await requestOk(path, { method, form, headers: cleanHeaders(headers) }, `upload ${path}`);
+  return parsed(await answer.text(), {});
+}
+
+/** Answers where the file stands now; empty when the owner cancelled, and then nothing was asked. */
+export async function saveMadeFile(path: string, filename: string, body: unknown): Promise<string> {
+  const json = body ?? undefined;
+  const method = allowedMethod(json === undefined ? 'GET' : 'POST', path);
+  const place = await askWhereToSave(safeFileName(filename, 'download'));
+  if (!place) return '';
+  const answer = await requestOk(path, { method, json }, 'download');
+  return saveAt(place, new Uint8Array(await answer.arrayBuffer()));
+}
+
+/** A data address; empty when the platform refuses the picture. */
+export async function makingPicture(path: string, mime: string): Promise<string> {
+  allowedMethod('GET', path);
+  return apiDataUrl(path, /^image\/[a-z+.-]+$/.test(mime) ? mime : 'image/png');
+}
+
+/** Answers after the last event. A stream that was stopped is an outcome, not a failure. */
+export async function makingStream(page: ShellPage, streamId: string, ...call: Call): Promise<StreamOutcome> {
+  const id = String(streamId);
+  const { method, path, json, headers } = checked(call, 'POST');
+  const options = {
+    method,
+    json: method === 'GET' ? undefined : (json ?? {}),
+    headers: { ...headers, Accept: 'text/event-stream' },
+  };
+  return streams.run(page, id, async ({ signal, tell }): Promise<StreamOutcome> => {
+    try {
+      const answer = await requestOk(path, { ...options, signal }, `${method} ${path}`);
+      if (answer.headers.get('content-type')?.includes('event-stream')) {
+        await readEvents(answer, STREAM_RULES, (name, text) => tell(id, name, parsed(text, text)));
+        return { ok: true };
+      }
+      const data = await readData(answer);
+      tell(id, 'result', data);
+      return { ok: true, plain: true, data };
+    } catch (failure) {
+      if (signal.aborted) return { ok: false, cancelled: true };
+      throw failure;
+    }
+  });
+}
+
+export function stopMakingStream(page: ShellPage, streamId: string) {
+  streams.stop(page, String(streamId));
+}
+
+function checked([wanted, path, body, headers]: Call, usual: Method = 'GET') {
+  const method = allowedMethod(methodName(wanted, usual), path);
+  const json = method === 'GET' ? undefined : (body ?? undefined);
+  return { method, path, json, headers: cleanHeaders(headers) };
+}
+
+/** An answer that is not OK fails with the platform's own words for it, else with `label` and the status. */
+async function requestOk(path: string, options: RequestOptions, label: string): Promise<Response> {
+  const answer = await request(path, options);
+  if (answer.ok) return answer;
+  const data: unknown = await answer.json().catch(() => ({}));
+  const { detail, error } = Object(data) as Record<string, unknown>;
+  const { code, message } = Object(detail) as Record<string, unknown>;
+  throw new PlatformError(String(code || message || error || `${label} -> ${answer.status}`), answer.status, data);
+}

@@ -1,0 +1,85 @@
+/** The door for screens that are written to make plain requests: every answer of the platform is an answer, never a failure. */
+import { businessSelection } from '../platform/business-scope.ts';
+import type { Content } from '../platform/request-body.ts';
+import { request } from '../platform/request.ts';
+import { checkedPath } from '../shared/platform-path.ts';
+import type {
+  WebScreenFetchBody,
+  WebScreenFetchRequest,
+  WebScreenFetchResponse,
+} from '../shared/screen-records.ts';
+import { answerHeaders, headersNamed, methodName, METHODS } from './door-rules.ts';
+
+/** The headers a page may set. Session, business and everything about the connection are ours. */
+const PASS = [
+  'accept',
+  'content-type',
+  'if-none-match',
+  'if-match',
+  'x-qv-client-request-id',
+  'idempotency-key',
+  'x-idempotency-key',
+  'accept-language',
+];
+/** The headers a page may read. */
+const BACK = [
+  'content-type',
+  'content-disposition',
+  'content-length',
+  'etag',
+  'cache-control',
+  'retry-after',
+  'x-request-id',
+];
+const LIMIT = 200 * 1024 * 1024;
+const OF_ONE_BUSINESS = /^\/api\/(agents(\/|$)|voice\/agents-overview$)/;
+
+export async function webScreenFetch(asked: WebScreenFetchRequest): Promise<WebScreenFetchResponse> {
+  const method = methodName(asked.method);
+  if (![...METHODS, 'HEAD'].includes(method)) throw new Error('web screen: method not allowed');
+  const path = String(asked.path ?? '');
+  const bare = checkedPath(path);
+  if (!bare?.startsWith('/api/') || /[\s#\\]/.test(path)) throw new Error('web screen: path not allowed');
+  const given = asked.body ? contentOf(asked.body) : {};
+  if (given && sizeOf(given) > LIMIT) throw new Error('web screen: request too large');
+  const sent = method === 'GET' || method === 'HEAD' ? {} : given;
+  if (!sent) throw new Error('web screen: body not understood');
+
+  const { type, ...content }: TypedContent = sent;
+  const headers = Object.fromEntries(
+    headersNamed(PASS, asked.headers).map(([name, value]) => [name.toLowerCase(), value]),
+  );
+  if (type) headers['content-type'] ||= type;
+  if (OF_ONE_BUSINESS.test(bare)) headers['X-Business-Id'] = businessSelection() || 'default';
+  return forPage(await request(path, { method, headers, business: false, ...content }), method);
+}
+
+type TypedContent = Content & { type?: string };
+
+/** Undefined for a body of no known form. */
+function contentOf(given: WebScreenFetchBody): TypedContent | undefined {
+  const body: WebScreenFetchBody = Object(given);
+  if ('text' in body && typeof body.text === 'string') return { body: body.text, type: body.type };
+  if ('data' in body && body.data instanceof Uint8Array) return { body: body.data, type: body.type };
+  if ('form' in body && Array.isArray(body.form) && body.form.every(isFormPart)) return { form: body.form };
+  return undefined;
+}
+
+function isFormPart(part: unknown): boolean {
+  if (!Array.isArray(part) || typeof part[0] !== 'string') return false;
+  return typeof part[1] === 'string' || Object(part[1]).data instanceof Uint8Array;
+}
+
+/** Texts count by their characters. */
+function sizeOf({ body, form = [] }: Content): number {
+  const values = form.map(([, value]) => (typeof value === 'string' ? value : value.data));
+  return [body, ...values].reduce((sum, value) => sum + (value?.length ?? 0), 0);
+}
+
+async function forPage(answer: Response, method: string): Promise<WebScreenFetchResponse> {
+  const body = new Uint8Array(await answer.arrayBuffer());
+  const headers = answerHeaders(BACK, answer);
+  // a packed answer names its packed length, and the page gets it unpacked
+  if (headers['content-length'] && method !== 'HEAD') headers['content-length'] = String(body.length);
+  return { status: answer.status, statusText: answer.statusText, headers, body };
+}

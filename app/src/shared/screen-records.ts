@@ -1,0 +1,102 @@
+// What screens send to the platform through the main process, and what comes back.
+
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+export type HeaderValues = Record<string, string>;
+/** Every value is sent as text. */
+export type FormFields = Record<string, unknown>;
+
+export interface ScreenApiRequest {
+  method?: Method;
+  path: string;
+  body?: unknown;
+  headers?: HeaderValues;
+  timeoutMs?: number;
+}
+
+export interface SentFile {
+  name?: string;
+  type?: string;
+  data?: Uint8Array;
+}
+
+export interface ScreenUploadFile extends SentFile {
+  field?: string;
+}
+
+export interface ScreenUploadRequest {
+  path: string;
+  files?: ScreenUploadFile[];
+  fields?: FormFields;
+  headers?: HeaderValues;
+}
+
+export interface ChunkRequest {
+  path: string;
+  data?: Uint8Array;
+  /** "bytes 0-99/1000". */
+  range: string;
+  headers?: HeaderValues;
+}
+
+/** Whatever the status: a 409 tells where the platform already is. */
+export interface ChunkAnswer {
+  status: number;
+  data: unknown;
+}
+
+/** `error` is missing when the platform ended the stream, and empty when its caller did. */
+export type ScreenStreamEvent =
+  { id: string; event: string; data: unknown } | { id: string; done: true; error?: string };
+
+export interface RealtimeRequest {
+  model: string;
+  sdp: string;
+  /** The single-use key that the platform issued to the screen. */
+  ephemeral: string;
+}
+
+export interface SpokenAudio {
+  bytes: Uint8Array;
+  type: string;
+}
+
+export interface CoreLiveTicket {
+  url: string;
+  ticket: string;
+  enabled: boolean;
+}
+
+export interface PickedFile {
+  bytes: Uint8Array;
+  type?: string;
+  name?: string;
+}
+
+export interface FileAnswer {
+  bytes: Uint8Array;
+  type: string;
+  headers: HeaderValues;
+}
+
+/** `plain`: the platform answered at once, with `data`, in place of a stream. */
+export type StreamOutcome = { ok: true; plain?: true; data?: unknown } | { ok: false; cancelled: true };
+
+export type WebScreenFetchBody =
+  | { text: string; type?: string }
+  | { data: Uint8Array; type?: string }
+  | { form: [name: string, value: string | SentFile][] };
+
+export interface WebScreenFetchRequest {
+  method?: string;
+  /** An "/api/" path with its query. */
+  path: string;
+  headers?: HeaderValues;
+  body?: WebScreenFetchBody | null;
+}
+
+export interface WebScreenFetchResponse {
+  status: number;
+  statusText: string;
+  headers: HeaderValues;
+  body: Uint8Array;
+}
