@@ -6,14 +6,17 @@ import { openBusinesses } from './businesses.ts';
 import { controlPage } from './control-page.ts';
 import { openConversationStore } from './conversation-store.ts';
 import { openConversations } from './conversations.ts';
+import { echoRoutes } from './echo.ts';
 import { openLocalActions } from './local-actions.ts';
 import { privateMedia } from './media/index.ts';
+import { voiceRoutes } from './media/voice.ts';
 import { conversationsAtStart } from './ready-conversations.ts';
 import { startServer } from './server.ts';
 import { openWaiting } from './waiting.ts';
 
 export { practiceAccounts } from './accounts.ts';
 export { readyConversations } from './ready-conversations.ts';
+export type { Echo } from './echo.ts';
 export type { PlayedAnswer, ReceivedRequest } from './server.ts';
 
 /** The port of `npm start`. It stays the same because the app keeps the open business under the platform's address. */
@@ -37,6 +40,8 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...localActions.routes,
     ...attachments(accounts),
     ...privateMedia(server, accounts),
+    ...voiceRoutes(accounts),
+    ...echoRoutes(accounts),
     ...conversations.routes,
     ...approvalPage(server.address, accounts),
     ...controlPage(server, accounts, localActions, conversations),

@@ -25,10 +25,14 @@ export function streamSSE(
       await answer.body?.cancel();
       throw new PlatformError(`SSE ${path} -> ${answer.status}`, answer.status, undefined);
     }
-    await readEvents(answer, { largestEvent: 1024 * 1024, tooLarge: 'SSE event exceeds 1MB' }, (name, text) => {
-      const data = parsed(text, undefined);
-      if (data !== undefined) onEvent(name, data); // one that isn't JSON is dropped, and the stream goes on
-    });
+    await readEvents(
+      answer,
+      { largestEvent: 1024 * 1024, tooLarge: 'SSE event exceeds 1MB' },
+      (name, text) => {
+        const data = parsed(text, undefined);
+        if (data !== undefined) onEvent(name, data); // one that isn't JSON is dropped, and the stream goes on
+      },
+    );
   });
 }
 

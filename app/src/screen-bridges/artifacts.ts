@@ -44,7 +44,9 @@ export async function downloadArtifact({ url, title, save_as }: DownloadRequest)
 }
 
 /** A file's bytes for showing it in the app. */
-export async function readFile(url: string): Promise<{ ok: true; body: Buffer } | ({ ok: false } & NotFetched)> {
+export async function readFile(
+  url: string,
+): Promise<{ ok: true; body: Buffer } | ({ ok: false } & NotFetched)> {
   const reason = whyRefused(url);
   if (reason) return { ok: false, status: 'refused', reason };
   const fetched = await fetchBytes(resolveUrl(url), MAX_INLINE_PLAYABLE_BYTES);

@@ -7,7 +7,10 @@ const id = '[\\w.:-]+';
 /** Begins with "/", so a row admits what lies below it, and nothing that merely begins with the same letters. */
 const tail = '(/[\\w.:@%-]+)*/?';
 
-const row = (methods: readonly Method[], pattern: string) => ({ methods, pattern: new RegExp(`^${pattern}$`) });
+const row = (methods: readonly Method[], pattern: string) => ({
+  methods,
+  pattern: new RegExp(`^${pattern}$`),
+});
 
 const ALLOW = [
   row(METHODS, `/api/contracts${tail}`),
@@ -49,11 +52,14 @@ const HEADERS = ['x-app-id', 'x-generation-request-id'];
 export function allowedMethod(wanted: string, path: string): Method {
   const [bare = ''] = String(path ?? '').split('?', 1);
   const method = METHODS.find((known) => known === wanted);
-  const isListed = method && ALLOW.some(({ methods, pattern }) => methods.includes(method) && pattern.test(bare));
+  const isListed =
+    method && ALLOW.some(({ methods, pattern }) => methods.includes(method) && pattern.test(bare));
   if (!isListed || !checkedPath(bare)) throw refusal(`screen path not allowed: ${wanted} ${bare}`, 403);
   return method;
 }
 
 export function cleanHeaders(headers: HeaderValues | undefined): HeaderValues {
-  return Object.fromEntries(headersNamed(HEADERS, headers).filter(([, value]) => /^[\w.:-]{1,120}$/.test(value)));
+  return Object.fromEntries(
+    headersNamed(HEADERS, headers).filter(([, value]) => /^[\w.:-]{1,120}$/.test(value)),
+  );
 }

@@ -59,7 +59,10 @@ export async function makingUpload(
   if (!(data instanceof Uint8Array) || !data.length || data.length > LARGEST_UPLOAD)
     throw new Error('file too large or empty');
   const form: FormPart[] = [
-    [/^[a-z_]{1,30}$/.test(fieldName) ? fieldName : 'file', { data, type: file.type, name: cut(file.name, 200) }],
+    [
+      /^[a-z_]{1,30}$/.test(fieldName) ? fieldName : 'file',
+      { data, type: file.type, name: cut(file.name, 200) },
+    ],
     ...textEntries(fields).map(([name, value]): FormPart => [cut(name, 60), cut(value, 4000)]),
   ];
   const answer = await requestOk(path, { method, form, headers: cleanHeaders(headers) }, `upload ${path}`);
@@ -125,5 +128,9 @@ async function requestOk(path: string, options: RequestOptions, label: string): 
   const data: unknown = await answer.json().catch(() => ({}));
   const { detail, error } = Object(data) as Record<string, unknown>;
   const { code, message } = Object(detail) as Record<string, unknown>;
-  throw new PlatformError(String(code || message || error || `${label} -> ${answer.status}`), answer.status, data);
+  throw new PlatformError(
+    String(code || message || error || `${label} -> ${answer.status}`),
+    answer.status,
+    data,
+  );
 }

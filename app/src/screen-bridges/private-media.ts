@@ -20,7 +20,10 @@ const STATUS_WORDS: Record<number, RefusedStatus> = {
   410: 'expired',
 };
 
-export async function fetchMedia(livePath: string, { epoch }: { epoch?: unknown } = {}): Promise<MediaResult> {
+export async function fetchMedia(
+  livePath: string,
+  { epoch }: { epoch?: unknown } = {},
+): Promise<MediaResult> {
   const nothing = { epoch, data_url: '' };
   const checked = validatePath(livePath);
   if (!checked.ok) return { status: 'refused', reason: checked.reason, ...nothing };

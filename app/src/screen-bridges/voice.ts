@@ -80,7 +80,13 @@ export async function realtimeSdp({ model, sdp, ephemeral }: RealtimeRequest): P
 function offer(address: string, sdp: string, key: string): Promise<string> {
   const headers = { Authorization: `Bearer ${key}`, 'Content-Type': 'application/sdp' };
   return abortable({ timeoutMs: CONNECTING_WAIT }, async (signal) => {
-    const answer = await requestOutside(address, { method: 'POST', body: sdp, headers, follow: false, signal });
+    const answer = await requestOutside(address, {
+      method: 'POST',
+      body: sdp,
+      headers,
+      follow: false,
+      signal,
+    });
     const text = await answer.text();
     if (!answer.ok) throw new Error(`${answer.status} ${cut(text, 160)}`);
     if (!isSdp(text)) throw new Error('not an SDP answer');

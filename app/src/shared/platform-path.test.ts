@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { route, segment } from './platform-path.ts';
+import { checkedPath, route, segment } from './platform-path.ts';
 
 test('an id stays one segment', () => {
   const resolved = (id: string) => new URL(`https://h/api/x/${segment(id)}/y`).pathname;
@@ -13,4 +13,19 @@ test('no value changes a route or its query, and an absent query value goes with
   expect(route`/a?b=${undefined}&c=${undefined}&d=${0}&e=${undefined}&f=1`).toBe('/a?d=0&f=1');
   expect(route`/a?b=${undefined}`).toBe('/a');
   expect(() => route`/a/${'..'}`).toThrow();
+});
+
+test('a path that reads as it leads is answered without its query', () => {
+  expect(checkedPath('/api/a/b.png?next=/../x y#z')).toBe('/api/a/b.png');
+  expect(checkedPath('/api/a#/../b')).toBe('/api/a');
+  for (const path of ['/api/a%2Fb/..c/d../.../100%/%252e%252e', '/api//a'])
+    expect(checkedPath(path)).toBe(path);
+});
+
+test.each([
+  ...['..', '.', '%2e%2E', '.%2e', '%2e', '..%2fb', 'a%2F..', 'a%5c..%5Cb'].map((piece) => `/api/${piece}/x`),
+  ...['/api/a/..?x', '/api/a/..#', '/api/a/..\0', '/api/.\t./a', '/api/a b', '/api/a\\b'],
+  ...['', 'api/a', '@other.example/api/a', 'https://other.example/'],
+])('the path %j is refused', (path) => {
+  expect(checkedPath(path)).toBeUndefined();
 });

@@ -15,14 +15,13 @@ type Marked = { [mark]: 'absent' | 'bytes' | 'long' | 'long text'; value?: strin
 
 export function pack(value: unknown): Packed {
   const long: Uint8Array[] = [];
-  const text = JSON.stringify(value, function (this: Record<string, unknown>, key, plain: unknown) {
-    const given = this[key]; // before a `toJSON`, which Node's buffers have
+  const text = JSON.stringify(plainBytes(value), function (this: unknown, _key, given: unknown) {
     if (given === undefined && Array.isArray(this)) return { [mark]: 'absent' } satisfies Marked;
-    if (typeof plain === 'string' && plain.length > longBytes) {
-      return { [mark]: 'long text', value: long.push(new TextEncoder().encode(plain)) - 1 } satisfies Marked;
+    if (typeof given === 'string' && given.length > longBytes) {
+      return { [mark]: 'long text', value: long.push(new TextEncoder().encode(given)) - 1 } satisfies Marked;
     }
     const bytes = given instanceof ArrayBuffer ? new Uint8Array(given) : given;
-    if (!(bytes instanceof Uint8Array)) return plain;
+    if (!(bytes instanceof Uint8Array)) return withPlainBytes(given);
     if (bytes.length <= longBytes) return { [mark]: 'bytes', value: toBase64(bytes) } satisfies Marked;
     return { [mark]: 'long', value: long.push(bytes) - 1 } satisfies Marked;
   });
@@ -39,6 +38,18 @@ export function unpack(text: string, long: Uint8Array[] = []): unknown {
       return new TextDecoder('utf-8', { ignoreBOM: true }).decode(long[Number(content)]);
     return kind === 'long' ? long[Number(content)] : undefined;
   });
+}
+
+/** JSON would ask one of Node's buffers for a list of all its numbers before `pack` gets to see it. */
+const isBuffer = (value: unknown): value is Uint8Array => value instanceof Uint8Array && 'toJSON' in value;
+
+const plainBytes = (value: unknown) =>
+  isBuffer(value) ? new Uint8Array(value.buffer, value.byteOffset, value.length) : value;
+
+function withPlainBytes(holder: unknown): unknown {
+  if (!holder || typeof holder !== 'object' || !Object.values(holder).some(isBuffer)) return holder;
+  if (Array.isArray(holder)) return holder.map(plainBytes);
+  return Object.fromEntries(Object.entries(holder).map(([name, value]) => [name, plainBytes(value)]));
 }
 
 function toBase64(bytes: Uint8Array): string {

@@ -15,6 +15,7 @@ import {
 
 type Row = { channel: string; send?: (...args: never[]) => unknown[]; removable?: boolean };
 type Rows = { [name: string]: Row | Rows };
+type Question = { channel: string; resolve(value: unknown): void; reject(failure: Error): void };
 type Listener = (...values: unknown[]) => void;
 
 const page = globalThis as unknown as Record<string, unknown>;
@@ -25,7 +26,7 @@ if (sendText && window === top && location.origin === ownOrigin) {
 }
 
 function publish(send: (message: FromPage) => void) {
-  const waiting = new Map<number, { resolve(value: unknown): void; reject(failure: Error): void }>();
+  const waiting = new Map<number, Question>();
   const listeners = new Map<string, Set<Listener>>();
   /** By channel, the last event that waits for bytes: its own, or those of one before it. */
   const fetching = new Map<string, Promise<void>>();
@@ -35,7 +36,7 @@ function publish(send: (message: FromPage) => void) {
     const { text, long } = pack(values);
     const names = long.length ? await Promise.all(long.map(leaveBytes)) : [];
     return new Promise((resolve, reject) => {
-      waiting.set(++lastCall, { resolve, reject });
+      waiting.set(++lastCall, { channel, resolve, reject });
       send({ kind: 'ask', call: lastCall, channel, text, long: names });
     });
   }
@@ -53,8 +54,11 @@ function publish(send: (message: FromPage) => void) {
     if (message.kind === 'event') return receiveEvent(message);
     const call = waiting.get(message.call);
     waiting.delete(message.call);
-    if (message.kind === 'failure') call?.reject(new Error(message.message));
-    else call?.resolve(message.long.length ? openText(message) : unpack(message.text));
+    if (!call) return;
+    // a stream's outcome never overtakes the events that were told on its channel
+    const before = fetching.get(call.channel);
+    if (before) void before.then(() => settle(call, message));
+    else settle(call, message);
   }
 
   function receiveEvent(event: Extract<ToPage, { kind: 'event' }>) {
@@ -90,6 +94,11 @@ function publish(send: (message: FromPage) => void) {
     build(events as unknown as Rows, subscription),
   );
   Object.defineProperty(globalThis, 'qv2', { value: qv2 });
+}
+
+function settle(call: Question, message: Exclude<ToPage, { kind: 'event' }>) {
+  if (message.kind === 'failure') call.reject(new Error(message.message));
+  else call.resolve(message.long.length ? openText(message) : unpack(message.text));
 }
 
 /** One listener's fault doesn't keep the others from hearing. */

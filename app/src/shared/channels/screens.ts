@@ -28,22 +28,18 @@ export const requests = {
     api: asks<Call>().on('screen:api', {
       send: (method, path, body, headers) => [{ method, path, body, headers }],
     }),
-    upload: asks<
-      [
-        path: string,
-        files: ScreenUploadFile[],
-        fields?: FormFields,
-        headers?: HeaderValues,
-      ]
-    >().on('screen:upload', {
-      send: (path, files, fields, headers) => [{ path, files, fields, headers }],
-    }),
-    putChunk: asks<
-      [path: string, data: Uint8Array, range: string, headers?: HeaderValues],
-      ChunkAnswer
-    >().on('screen:put-chunk', {
-      send: (path, data, range, headers) => [{ path, data, range, headers }],
-    }),
+    upload: asks<[path: string, files: ScreenUploadFile[], fields?: FormFields, headers?: HeaderValues]>().on(
+      'screen:upload',
+      {
+        send: (path, files, fields, headers) => [{ path, files, fields, headers }],
+      },
+    ),
+    putChunk: asks<[path: string, data: Uint8Array, range: string, headers?: HeaderValues], ChunkAnswer>().on(
+      'screen:put-chunk',
+      {
+        send: (path, data, range, headers) => [{ path, data, range, headers }],
+      },
+    ),
     stream: asks<[id: string, path: string], { id: string }>().on('screen:stream', {
       send: (id, path) => [{ id, path }],
     }),
@@ -67,13 +63,7 @@ export const requests = {
       send: sendCall,
     }),
     upload: asks<
-      [
-        path: string,
-        file: PickedFile,
-        fields?: FormFields,
-        headers?: HeaderValues,
-        fieldName?: string,
-      ]
+      [path: string, file: PickedFile, fields?: FormFields, headers?: HeaderValues, fieldName?: string]
     >().on('create:upload', {
       send: (path, file, fields = {}, headers = {}, fieldName) => [
         path,
@@ -91,10 +81,7 @@ export const requests = {
     picture: asks<[path: string, mime?: string], string>().on('create:picture', {
       send: (path, mime = '') => [path, mime],
     }),
-    stream: asks<
-      [streamId: string, ...Call],
-      StreamOutcome
-    >().on('create:stream', {
+    stream: asks<[streamId: string, ...Call], StreamOutcome>().on('create:stream', {
       send: (streamId, ...call) => [streamId, ...sendCall(...call)],
     }),
     streamStop: asks<[streamId: string], boolean>().on('create:stream-stop'),
@@ -104,10 +91,7 @@ export const requests = {
 
 export const events = {
   screen: {
-    onStream:
-      tells<
-        [event: ScreenStreamEvent]
-      >().on('screen:stream'),
+    onStream: tells<[event: ScreenStreamEvent]>().on('screen:stream'),
   },
   create: {
     onStream: tells<[streamId: string, event: string, data: unknown]>().on('create:stream', {

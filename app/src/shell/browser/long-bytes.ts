@@ -26,8 +26,27 @@ export function takeBytes(name: string): Uint8Array {
 export async function answerBytes(request: Request): Promise<Response | undefined> {
   const { pathname } = new URL(request.url);
   if (!pathname.startsWith(bytesPath)) return undefined;
-  if (request.method === 'POST') return new Response(leaveBytes(new Uint8Array(await request.arrayBuffer())));
+  if (request.method === 'POST') return new Response(leaveBytes(await readWhole(request)));
   const name = pathname.slice(bytesPath.length);
   if (!kept.has(name)) return new Response(null, { status: 404 });
-  return new Response(takeBytes(name) as Uint8Array<ArrayBuffer>);
+  const bytes = takeBytes(name);
+  // as a stream, because a response copies a buffer
+  const body = new ReadableStream({
+    start(stream) {
+      stream.enqueue(bytes);
+      stream.close();
+    },
+  });
+  return new Response(body, { headers: { 'content-length': String(bytes.length) } });
+}
+
+/** Straight into its place: `arrayBuffer` would hold the bytes three times. The bridge always names the length. */
+async function readWhole({ headers, body }: Request): Promise<Uint8Array> {
+  const bytes = new Uint8Array(Number(headers.get('content-length')));
+  let filled = 0;
+  for await (const piece of body ?? []) {
+    bytes.set(piece, filled);
+    filled += piece.length;
+  }
+  return bytes;
 }

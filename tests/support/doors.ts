@@ -1,0 +1,27 @@
+// The channels of the doors on a pretend computer, signed in at a fresh practice platform.
+import { onTestFinished } from 'vitest';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { selectionKey } from '../../app/src/platform/business-scope.ts';
+import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';
+import { openSettings, saveConfig } from '../../app/src/settings/settings-record.ts';
+import { makeShellInMemory } from '../../app/src/shell/in-memory.ts';
+import { useShell } from '../../app/src/shell/index.ts';
+import { registerMediaChannels } from '../../app/src/channels/media.ts';
+import { registerScreenChannels } from '../../app/src/channels/screens.ts';
+
+export async function openDoors() {
+  const platform = await startPracticePlatform();
+  onTestFinished(() => platform.stop());
+  const shell = makeShellInMemory();
+  useShell(shell);
+  openSettings(shell.app.folder('profile'));
+  openSessionSecret(shell.app.folder('profile'), shell.secrets);
+  saveSessionSecret(platform.sessionToken('dana@practice.example'));
+  saveConfig({ api_base: platform.address, owner_id: 'owner-dana' });
+  const openBusiness = (id: string) =>
+    saveConfig({ business_selections: { [selectionKey('owner-dana')]: id } });
+  openBusiness('business-bakery');
+  registerMediaChannels();
+  registerScreenChannels();
+  return { platform, shell, ask: shell.ask, openBusiness };
+}
