@@ -1,5 +1,6 @@
 /** One action's whole way: claim, verdict, the owner's answer, effect, report. Journal first, then the effect, then the report. */
 import { cut } from '../foundation/cut.ts';
+import { realPath } from '../foundation/real-path.ts';
 import { decide } from '../permissions/decision.ts';
 import { api } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -116,7 +117,8 @@ async function shapeRequest({ action, ownerFiles, trail }: Claim, row: KindRow):
   const { kind, agent_id, agent_name } = action;
   const fields = await row.request?.(action);
   const place = ownerFiles.pickedPaths?.(originOf(action)) ?? [];
-  const asked = { action, request: { ...fields, kind, agent_id, agent_name, place } };
+  const request = { ...fields, kind, agent_id, agent_name, place };
+  const asked = { action, request, judgedPlace: request.path && realPath(request.path) };
   trail.subject = cut(subjectOf(row, asked), 300);
   return asked;
 }

@@ -1,5 +1,6 @@
 /** All that differs between one kind of action and another. A row stands in its executor's file and is listed in `kinds.ts`. */
 import { resolve } from 'node:path';
+import { realPath } from '../foundation/real-path.ts';
 import type { LocalFacts } from '../shared/action-records.ts';
 import type { ApprovalView } from '../shared/approval-records.ts';
 import type { PolicyRequest } from '../shared/permission-records.ts';
@@ -27,6 +28,8 @@ export interface Asked {
   action: OutboxAction;
   /** What was judged and shown. An effect takes its path, address or command from here, not again from the payload. */
   request: PolicyRequest;
+  /** Where the request's path really led when it was judged. An effect opens it through `placeToOpen`. */
+  judgedPlace?: string;
 }
 
 export interface Allowed extends Asked {
@@ -51,4 +54,12 @@ export const MAX_TEXT_RESULT = 100_000;
 export function absolutePath(named: unknown): string | undefined {
   const path = asText(named);
   return path ? resolve(path) : undefined;
+}
+
+/** The real place that was judged. A link can be bent while a card waits, so ask just before the effect. */
+export function placeToOpen({ request: { path }, judgedPlace }: Asked): string {
+  if (!path) throw new Error('path is required');
+  const place = realPath(path);
+  if (place !== judgedPlace) throw new Error(`${path} leads somewhere else now; nothing was done`);
+  return place;
 }

@@ -3,19 +3,35 @@ import type { SUPPORTED_KINDS } from '../settings/build-identity.ts';
 import { commandOutput, commandStop } from './executors/background-jobs.ts';
 import { clipboardRead, clipboardWrite } from './executors/clipboard.ts';
 import { runCommand } from './executors/commands.ts';
+import { downloadFile } from './executors/download.ts';
+import { editFile } from './executors/edit-file.ts';
+import { findFiles } from './executors/find-files.ts';
+import { listFolder } from './executors/list-folder.ts';
 import { notice } from './executors/notice.ts';
 import { openPath, openUrl } from './executors/opening.ts';
+import { readDocument } from './executors/read-document.ts';
+import { readFile } from './executors/read-file.ts';
 import { screenshot } from './executors/screenshot.ts';
+import { searchText } from './executors/search-text.ts';
+import { writeFile } from './executors/write-file.ts';
 import type { KindRow } from './kind-row.ts';
 
 const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow } = {
   notify: notice,
   screenshot,
+  read_file: readFile,
+  list_dir: listFolder,
   open_url: openUrl,
   open_path: openPath,
   run_command: runCommand,
+  write_file: writeFile,
+  download_file: downloadFile,
   clipboard_read: clipboardRead,
   clipboard_write: clipboardWrite,
+  find_files: findFiles,
+  read_document: readDocument,
+  edit_file: editFile,
+  search_text: searchText,
   command_output: commandOutput,
   command_stop: commandStop,
 };

@@ -1,6 +1,6 @@
 import { access } from 'node:fs/promises';
 import { shell } from '../../shell/index.ts';
-import { absolutePath, type KindRow } from '../kind-row.ts';
+import { absolutePath, placeToOpen, type KindRow } from '../kind-row.ts';
 import { asText } from '../outbox-action.ts';
 
 export const openUrl: KindRow = {
@@ -17,9 +17,9 @@ export const openUrl: KindRow = {
 export const openPath: KindRow = {
   keys: () => ['shell'],
   request: ({ payload }) => ({ path: absolutePath(payload.path) }),
-  async execute({ request: { path } }) {
-    if (!path) throw new Error('path is required');
-    await access(path); // a name that is no file could be taken for a program's
+  async execute(allowed) {
+    const { path = '' } = allowed.request;
+    await access(placeToOpen(allowed)); // a name that is no file could be taken for a program's
     await shell.desktop.openPath(path);
     return { opened: path };
   },

@@ -1,0 +1,60 @@
+/** Which file an action means. Card, policy request, resource keys and effect all take it from here. */
+import { statSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { cut } from '../../foundation/cut.ts';
+import { shell } from '../../shell/index.ts';
+import { absolutePath } from '../kind-row.ts';
+import { asText, type OutboxAction } from '../outbox-action.ts';
+
+type Payload = OutboxAction['payload'];
+
+const LONGEST_NAME = 180;
+const LONGEST_NAME_BYTES = 255;
+
+/** A path without which the action fails before anybody is asked. */
+export function requiredPath(named: unknown, otherwise = 'path is required'): string {
+  const path = absolutePath(named);
+  if (!path) throw new Error(otherwise);
+  return path;
+}
+
+/** Where a written file lands: at its path, else in Downloads. */
+export function targetPath(payload: Payload): string {
+  return absolutePath(asText(payload.path).trim()) ?? join(shell.app.folder('downloads'), fileName(payload));
+}
+
+/** As `targetPath`, but the path may also name the folder to download into. */
+export function downloadTarget(payload: Payload): string {
+  const path = asText(payload.path).trim();
+  const namesFolder = /[\\/]$/.test(path) || isFolder(path);
+  return namesFolder ? resolve(path.replace(/\\$/, '/'), fileName(payload)) : targetPath(payload);
+}
+
+/** An untrusted name as the name of one file in one folder. */
+export function safeName(name: string): string {
+  const last = name.split(/[\\/]/).findLast(Boolean) ?? '';
+  const letters = [...cut(last, LONGEST_NAME).replace(/[<>:|?*"\x00-\x1f]/g, '_')];
+  while (Buffer.byteLength(letters.join('')) > LONGEST_NAME_BYTES) letters.pop();
+  return letters.every((letter) => letter === '.') ? 'download' : letters.join('');
+}
+
+/** Empty when the address holds none. */
+export function nameFromUrl(url: string): string {
+  try {
+    return decodeURIComponent(new URL(url).pathname.split('/').findLast(Boolean) ?? '');
+  } catch {
+    return '';
+  }
+}
+
+function fileName({ filename, url }: Payload): string {
+  return safeName(asText(filename) || nameFromUrl(asText(url)));
+}
+
+function isFolder(path: string): boolean {
+  try {
+    return Boolean(path) && statSync(resolve(path)).isDirectory();
+  } catch {
+    return false;
+  }
+}

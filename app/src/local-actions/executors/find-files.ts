@@ -1,0 +1,82 @@
+/** Files by name and age. Their content is never read. */
+import { lstat, stat } from 'node:fs/promises';
+import type { KindRow } from '../kind-row.ts';
+import { asCount, asText, type OutboxAction } from '../outbox-action.ts';
+import { requiredPath } from './file-targets.ts';
+import { approvedWalk, entriesBelow, fileNamePattern, type Walk } from './folder-walk.ts';
+
+const MAX_RESULTS = 200;
+const MAX_ENTRIES = 20_000;
+const MAX_MS = 5000;
+
+const NOT_LOOKED_INTO_FOR_NAMES = new Set([
+  'node_modules',
+  '.git',
+  '.hg',
+  '.svn',
+  '$recycle.bin',
+  'system volume information',
+  '__pycache__',
+  '.venv',
+  'venv',
+  '.cache',
+]);
+
+export const findFiles: KindRow = {
+  request: ({ payload }) => ({ path: requiredPath(payload.root, 'root is required') }),
+  subject: ({ action, request }) =>
+    [request.path, asText(action.payload.name_glob)].filter(Boolean).join('\n'),
+  execute: async (allowed) => findByName(approvedWalk(allowed), allowed.action.payload),
+};
+
+export async function findByName(
+  walk: Walk,
+  payload: OutboxAction['payload'],
+  { maxEntries = MAX_ENTRIES, maxMs = MAX_MS } = {},
+) {
+  if (!(await stat(walk.place)).isDirectory()) throw new Error('root is not a folder');
+  const fitsName = fileNamePattern(asText(payload.name_glob));
+  const since = earliestTime(payload.modified_since);
+  const limit = asCount(payload.max_results, { usual: 50, most: MAX_RESULTS });
+  const deadline = performance.now() + maxMs;
+
+  const matches: { path: string; size: number; modified: string }[] = [];
+  const skipped = { unreadable: 0, excluded: 0, links: 0, policy: 0 };
+  let scanned = 0;
+
+  /** Answers why not everything was covered. */
+  async function collect() {
+    for await (const { entry, path, place } of entriesBelow(walk, NOT_LOOKED_INTO_FOR_NAMES, skipped)) {
+      if (++scanned > maxEntries) return 'too_many_entries';
+      if (performance.now() > deadline) return 'took_too_long';
+      if (entry.isSymbolicLink()) skipped.links++;
+      if (!entry.isFile() || !fitsName(entry.name)) continue;
+      if (!walk.mayVisitFile(place)) {
+        skipped.policy++;
+        continue;
+      }
+      const found = await lstat(place).catch(() => void skipped.unreadable++);
+      if (!found || found.mtimeMs < since) continue;
+      if (matches.length === limit) return 'max_results';
+      matches.push({ path, size: found.size, modified: found.mtime.toISOString() });
+    }
+    return Object.values(skipped).some(Boolean) ? 'skipped_entries' : undefined;
+  }
+
+  const stopped_by = await collect();
+  matches.sort((a, b) => Date.parse(b.modified) - Date.parse(a.modified));
+  const result = { root: walk.root, matches, count: matches.length, scanned, complete: !stopped_by, skipped };
+  if (!stopped_by) return result;
+  const note =
+    stopped_by === 'max_results'
+      ? `There are more matches than the ${limit} returned. Narrow the name or the folder.`
+      : 'The search stopped before it covered the whole folder, so a file missing from this list may still exist. Search a narrower folder.';
+  return { ...result, stopped_by, note };
+}
+
+function earliestTime(given: unknown): number {
+  if (!given) return -Infinity;
+  const time = Date.parse(asText(given));
+  if (Number.isNaN(time)) throw new Error('modified_since is not a date (use 2026-09-01 or a full ISO time)');
+  return time;
+}

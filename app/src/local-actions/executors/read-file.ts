@@ -1,0 +1,46 @@
+/** A text file, whole or as a window of lines. */
+import { readFile as readBytes, stat } from 'node:fs/promises';
+import { cut } from '../../foundation/cut.ts';
+import { loadText, MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
+import { MAX_TEXT_RESULT, placeToOpen, type KindRow } from '../kind-row.ts';
+import { asCount, type OutboxAction } from '../outbox-action.ts';
+import { requiredPath } from './file-targets.ts';
+
+export const readFile: KindRow = {
+  request: ({ payload }) => ({ path: requiredPath(payload.path) }),
+  async execute(allowed) {
+    const { payload } = allowed.action;
+    const place = placeToOpen(allowed);
+    return payload.start_line || payload.line_count ? readPart(place, payload) : readWhole(place);
+  },
+};
+
+async function readWhole(path: string) {
+  const found = await stat(path);
+  if (found.isDirectory()) throw new Error('path is a directory — use list_dir');
+  if (!found.isFile()) throw new Error('not a file'); // a pipe or a device would never end
+  if (found.size > MAX_TEXT_BYTES) throw new Error('file larger than 5MB');
+  const bytes = await readBytes(path);
+  if (bytes.includes(0)) throw new Error('binary file — only text files can be read');
+  const text = bytes.toString('utf8');
+  return {
+    content: cut(text, MAX_TEXT_RESULT),
+    truncated: text.length > MAX_TEXT_RESULT,
+    size: bytes.length,
+  };
+}
+
+async function readPart(path: string, payload: OutboxAction['payload']) {
+  const { body, size } = await loadText(path);
+  const lines = body.split(/\r?\n/);
+  const start_line = asCount(payload.start_line, { usual: 1 });
+  const count = asCount(payload.line_count, { usual: 400, most: 4000 });
+
+  const wanted = lines.slice(start_line - 1, start_line - 1 + count).join('\n');
+  const content = cut(wanted, MAX_TEXT_RESULT);
+  const isCut = content.length < wanted.length;
+  const end_line = Math.min(lines.length, start_line - 1 + (isCut ? content.split('\n').length : count));
+  // a cut inside the last line leaves no line over, and still something is missing
+  const truncated = isCut || end_line < lines.length;
+  return { content, start_line, end_line, total_lines: lines.length, size, truncated };
+}

@@ -1,0 +1,69 @@
+/** What the kinds that write a file have in common. */
+import { stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { unlessMissing } from '../../foundation/file-errors.ts';
+import { writeUndoably } from '../../owner-files/undoable-write.ts';
+import type { LineDiff } from '../../shared/line-diff.ts';
+import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
+import type { OutboxAction } from '../outbox-action.ts';
+import { fileKey } from '../resource-locks.ts';
+
+export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
+
+/** The part of a row that follows from where its file lands. */
+export function writingTo(targetOf: (payload: OutboxAction['payload']) => string) {
+  return {
+    keys: ({ payload }) => [fileKey(targetOf(payload)), 'fs:writes'],
+    request: ({ payload }) => ({ path: targetOf(payload) }),
+    changedFolder: ({ judgedPlace }) => judgedPlace && dirname(judgedPlace),
+  } satisfies Partial<KindRow>;
+}
+
+export function checkSize(bytes: number) {
+  if (bytes > MAX_WRITE_BYTES) throw new Error('content larger than 50MB');
+}
+
+export const wantsOverwrite = ({ action }: Asked) => action.payload.overwrite === true;
+
+/** Fails unless the place is free, or holds a plain file that the agent asked to replace. */
+export async function checkTarget(asked: Asked, howToReplace: string) {
+  const { path } = asked.request;
+  const found = await unlessMissing(stat(placeToOpen(asked)));
+  if (!found) return;
+  if (found.isDirectory()) throw new Error(`${path} is a folder — give a file name inside it`);
+  if (!found.isFile()) throw new Error('not a file');
+  if (!wantsOverwrite(asked)) throw new Error(`${path} already exists — ${howToReplace}`);
+}
+
+/** Writes at the real place that was judged. Answers what every writing kind reports. */
+export async function save(asked: Asked, data: string | Uint8Array, { overwrite }: { overwrite: boolean }) {
+  const written = await writeUndoably(placeToOpen(asked), data, { overwrite });
+  const saved_path = asked.request.path;
+  return {
+    saved_path,
+    previous_version_kept: Boolean(written.backup_path),
+    _local: { ...written, saved_path },
+  };
+}
+
+const shownChanges = new WeakMap<OutboxAction, string>();
+
+/** Notes what a card says will change in the file. Undefined: nothing that could be shown as lines. */
+export function showChange({ action }: Asked, change: LineDiff | undefined) {
+  shownChanges.set(action, changedLines(change));
+}
+
+export const hadCard = ({ action }: Asked) => shownChanges.has(action);
+
+/** The owner may have worked on the file while the card waited. An answer covers the change it was given for. */
+export function checkChangeWasShown(asked: Asked, change: LineDiff | undefined) {
+  if (!hadCard(asked) || shownChanges.get(asked.action) === changedLines(change)) return;
+  throw new Error(
+    `${asked.request.path} changed while the owner was being asked. Nothing was written. Read it again.`,
+  );
+}
+
+function changedLines(change: LineDiff | undefined): string {
+  const lines = change?.hunks.flatMap((hunk) => hunk.lines.filter(({ t }) => t !== ' '));
+  return lines?.map(({ t, text }) => t + text).join('\n') ?? 'no lines';
+}

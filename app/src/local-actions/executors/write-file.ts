@@ -1,0 +1,57 @@
+import { sha256 } from '../../foundation/file-digest.ts';
+import { diffLines } from '../../foundation/line-difference.ts';
+import { loadText } from '../../foundation/text-file.ts';
+import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
+import { asText } from '../outbox-action.ts';
+import { targetPath } from './file-targets.ts';
+import {
+  checkChangeWasShown,
+  checkSize,
+  checkTarget,
+  hadCard,
+  save,
+  showChange,
+  wantsOverwrite,
+  writingTo,
+} from './saving.ts';
+
+export const writeFile: KindRow = {
+  ...writingTo(targetPath),
+
+  async card(asked) {
+    const content = await contentToWrite(asked);
+    const change = await changeOf(asked, content);
+    showChange(asked, change);
+    return change ? { change } : { detail: content };
+  },
+
+  async execute(allowed) {
+    const content = await contentToWrite(allowed);
+    if (hadCard(allowed)) checkChangeWasShown(allowed, await changeOf(allowed, content));
+    const saved = await save(allowed, content, { overwrite: wantsOverwrite(allowed) });
+    const { sha256_after, created_new } = saved._local;
+    return {
+      ...saved,
+      bytes: Buffer.byteLength(content),
+      read_back:
+        sha256_after === sha256(content)
+          ? 'the file holds exactly what you sent'
+          : 'the file differs from what you sent',
+      replaced_existing: !created_new,
+    };
+  },
+};
+
+/** Fails where the write would, so that the owner is not asked in vain. */
+async function contentToWrite(asked: Asked): Promise<string> {
+  const content = asText(asked.action.payload.content);
+  checkSize(Buffer.byteLength(content));
+  await checkTarget(asked, 'pass overwrite:true to replace it');
+  return content;
+}
+
+/** Undefined where there is no text to compare with. */
+async function changeOf(asked: Asked, content: string) {
+  const current = await loadText(placeToOpen(asked)).catch(() => undefined);
+  return current && diffLines(current.body, content);
+}

@@ -1,0 +1,193 @@
+import { readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { readFolder } from '../../../../tests/support/folders.ts';
+import { openFiles } from '../../../../tests/support/practice-files.ts';
+import { list, undo } from '../../owner-files/activity-log.ts';
+import { addFolder } from '../../permissions/policy-changes.ts';
+import { fetchWhole } from './download.ts';
+import { nameFromUrl, safeName } from './file-targets.ts';
+
+const allow = { choice: 'allow' } as const;
+const replace = (old_text: string, new_text: string) => ({ old_text, new_text });
+
+test('an untrusted name is the name of one file', () => {
+  const names = {
+    '../../.ssh/keys': 'keys',
+    'a\\b\\': 'b',
+    'x/..': 'download',
+    '': 'download',
+    'a:b\n?.txt': 'a_b__.txt',
+    ['n'.repeat(300)]: 'n'.repeat(180),
+    ['ש'.repeat(300)]: 'ש'.repeat(127),
+  };
+  expect(Object.keys(names).map(safeName)).toEqual(Object.values(names));
+  expect(['https://x.example/a/b%20c.pdf/?d', 'https://x.example/%E0', 'no'].map(nameFromUrl)).toEqual([
+    'b c.pdf',
+    '',
+    '',
+  ]);
+});
+
+test('a write replaces a file only when told to, and says truly what was kept', async () => {
+  const { ask, at, shell, folder } = await openFiles({ 'old.txt': 'old', 'huge.bin': '', 'sub/': '' });
+  expect((await ask('write_file', { filename: '../up.txt', content: 'שלום' })).result).toEqual({
+    saved_path: join(shell.app.folder('downloads'), 'up.txt'),
+    bytes: 8,
+    read_back: 'the file holds exactly what you sent',
+    replaced_existing: false,
+    previous_version_kept: false,
+  });
+
+  for (const [payload, error] of [
+    [{ path: at('old.txt'), overwrite: 'true' }, 'already exists — pass overwrite:true to replace it'],
+    [{ path: at('sub'), overwrite: true }, 'is a folder'],
+  ] as const) {
+    expect((await ask('write_file', payload)).error).toContain(error);
+  }
+
+  truncateSync(at('huge.bin'), 60 * 1024 * 1024);
+  const over = async (name: string) => (await ask('write_file', { path: at(name), overwrite: true })).result;
+  expect(await over('huge.bin')).toMatchObject({ replaced_existing: true, previous_version_kept: false });
+  expect(await over('new/deep.txt')).toMatchObject({ replaced_existing: false });
+  expect(await over('old.txt')).toMatchObject({ replaced_existing: true, previous_version_kept: true });
+  await undo((await list())[0]!.id);
+  expect(readFolder(folder)).toEqual({ 'old.txt': 'old', 'huge.bin': '', 'new/deep.txt': '' });
+});
+
+test('an edit keeps the mark and the line ends of its file', async () => {
+  const cases = [
+    ['\uFEFFa\r\nb\r\nc\r\n', [replace('a\nb', 'x\ny\nz')], '\uFEFFx\r\ny\r\nz\r\nc\r\n'],
+    ['a\nb\n', [replace('a\r\nb', '$&\r\nc'), null, replace('c', 'd')], '$&\nd\n'],
+    ['a\r\nb\nc\nd\r\n', [replace('b', 'x\ny')], 'a\r\nx\r\ny\nc\nd\r\n'],
+    ['a\r\nb\nc', [replace('c', 'c\nd')], 'a\r\nb\nc\r\nd'],
+    ['aaa aaa', [{ ...replace('aa', 'b'), all: true }], 'ba ba'],
+  ] as const;
+  const { ask, at } = await openFiles();
+  for (const [before, edits, after] of cases) {
+    writeFileSync(at('file'), before);
+    expect((await ask('edit_file', { path: at('file'), edits })).error).toBe('');
+    expect(readFileSync(at('file'), 'utf8')).toBe(after);
+  }
+  expect((await ask('edit_file', { path: at('file'), edits: [replace('a b', '-')] })).result).toEqual({
+    saved_path: at('file'),
+    lines_added: 1,
+    lines_removed: 1,
+    changed: '@@ line 1 @@\n-ba ba\n+b-a',
+    previous_version_kept: true,
+  });
+});
+
+test('an edit that cannot be made changes nothing, and nobody is asked', async () => {
+  const files = { text: 'one two two', latin: Buffer.from('caf\xe9', 'latin1'), many: 'x'.repeat(100_000) };
+  const { ask, at, folder } = await openFiles(files, 'ask');
+  const before = readFolder(folder);
+  addFolder(folder, { access: 'write' });
+  for (const [name, edits, error] of [
+    ['text', 'one', /^edits is required/],
+    ['text', [replace('', 'x')], /^old_text is empty/],
+    ['text', [replace('one', 'one')], /^old_text and new_text are the same/],
+    ['text', [replace('two', '2')], /^old_text appears 2 times/],
+    ['text', [replace('one', '1'), replace('one', '2')], /^edit 2: old_text was not found/],
+    ['latin', [replace('caf', 'bar')], /^this file is not UTF-8 text/],
+    ['many', [{ ...replace('x', 'y'.repeat(100_000)), all: true }], /^content larger than 50MB/],
+  ] as const) {
+    expect((await ask('edit_file', { path: at(name), edits })).error).toMatch(error);
+  }
+  expect(readFolder(folder)).toEqual(before);
+});
+
+test('failing edits do not spell out a file that the agent may not read', async () => {
+  const { ask, answer, at } = await openFiles({ secret: 'pin 4711' }, 'ask');
+  const guess = (pin: string) =>
+    ask('edit_file', { path: at('secret'), edits: [replace(pin, '-'), replace('never there', '-')] });
+  expect((await guess('pin 3')).error).toMatch(/^edit 1: old_text was not found/);
+
+  const hit = guess('pin 4');
+  expect((await answer({ choice: 'deny' })).detail).toContain('pin 4');
+  expect((await hit).status).toBe('denied');
+});
+
+test('an answer covers the place and the change that the card showed', async () => {
+  const files = { 'mine.txt': 'a\nb\n', 'other.txt': 'a\nb\n', link: { link: 'mine.txt' } };
+  const { ask, card, answer, at, folder } = await openFiles(files, 'ask');
+  async function whileAsking(kind: string, payload: Record<string, unknown>, meanwhile: () => void) {
+    const report = ask(kind, payload);
+    await card();
+    meanwhile();
+    await answer(allow);
+    return (await report).error;
+  }
+  const bend = (to: string) => () => {
+    rmSync(at('link'));
+    symlinkSync(to, at('link'));
+  };
+  const type = (name: string, text: string) => () => writeFileSync(at(name), text);
+  const edit = { edits: [{ ...replace('a', 'x'), all: true }] };
+  const write = { content: 'x\n', overwrite: true };
+
+  const [link, mine] = [{ path: at('link') }, { path: at('mine.txt') }];
+  expect(await whileAsking('write_file', { ...link, ...write }, bend('other.txt'))).toContain(
+    'somewhere else',
+  );
+  expect(await whileAsking('edit_file', { ...link, ...edit }, bend('mine.txt'))).toContain('somewhere else');
+  expect(await whileAsking('read_file', link, bend('other.txt'))).toContain('somewhere else');
+
+  const changed = 'changed while the owner was being asked';
+  expect(
+    await whileAsking('write_file', { path: at('new.txt'), ...write }, type('new.txt', 'own')),
+  ).toContain(changed);
+  expect(await whileAsking('write_file', { ...mine, ...write }, type('mine.txt', 'a\nc\n'))).toContain(
+    changed,
+  );
+  expect(await whileAsking('edit_file', { ...mine, ...edit }, type('mine.txt', 'a\nand\n'))).toContain(
+    changed,
+  );
+  expect(await whileAsking('edit_file', { ...mine, ...edit }, type('mine.txt', 'own\na\nand\n'))).toBe('');
+  expect(readFolder(folder)).toMatchObject({
+    'mine.txt': 'own\nx\nxnd\n',
+    'other.txt': 'a\nb\n',
+    'new.txt': 'own',
+  });
+});
+
+test('a download lands in the folder it names and never carries the session', async () => {
+  const { ask, at, folder, platform } = await openFiles({ 'there/': '' });
+  const url = `${platform.address}/practice/files/elsewhere.txt`;
+  expect((await ask('download_file', { url, path: at('there') })).result).toEqual({
+    saved_path: at('there/elsewhere.txt'),
+    bytes: 21,
+    content_type: 'text/plain; charset=utf-8',
+    source_url: url,
+    replaced_existing: false,
+    previous_version_kept: false,
+  });
+  await ask('download_file', { url, path: at('new\\'), filename: '../a.txt' });
+  expect((await ask('download_file', { url, path: at('there') })).error).toContain('give another file name');
+
+  expect(Object.keys(readFolder(folder))).toEqual(['new/a.txt', 'there/elsewhere.txt']);
+  const fetched = platform.requests('GET /practice/files/{name}');
+  expect(fetched.map(({ cookie }) => cookie)).toEqual([false, false, false, false]);
+});
+
+test('a download that fails leaves the file as it was', async () => {
+  const { ask, at, folder, platform } = await openFiles({ 'own.pdf': 'own' });
+  const files = `${platform.address}/practice/files`;
+  for (const [url, error] of [
+    ['file:///etc/hosts', /^only http\(s\) URLs can be downloaded$/],
+    [`${files}/404.pdf`, /^download failed: HTTP 404$/],
+    [`${files}/cut.pdf`, /^download failed: ./],
+    [`${files}/60mib.pdf`, /^response exceeds 52428800 bytes$/],
+  ] as const) {
+    expect((await ask('download_file', { url, path: at('own.pdf'), overwrite: true })).error).toMatch(error);
+  }
+  expect(readFolder(folder)).toEqual({ 'own.pdf': 'own' });
+
+  const { signal } = new AbortController();
+  await expect(fetchWhole(`${files}/stalled.pdf`, signal, 200)).rejects.toThrow('transfer stalled');
+  platform.answer('GET /practice/files/{name}', { never: true });
+  await expect(fetchWhole(`${files}/silent.pdf`, signal, 200)).rejects.toThrow('transfer stalled');
+  await expect
+    .poll(() => platform.requests('GET /practice/files/{name}').some(({ open }) => open))
+    .toBe(false);
+});
