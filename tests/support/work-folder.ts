@@ -1,0 +1,18 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { addFolder } from '../../app/src/permissions/policy-changes.ts';
+import { openPolicy } from '../../app/src/permissions/policy-file.ts';
+import type { PracticeApp } from './practice-app.ts';
+
+/** An empty work folder of the running app, and a run of Maya's that works there without cards. */
+export async function openWorkFolder({ computer, platform, qv2 }: PracticeApp) {
+  const folder = join(computer.home, 'work');
+  mkdirSync(folder);
+  openPolicy(computer.profile); // the app reads the file anew for every decision
+  addFolder(folder, { access: 'write' });
+  await qv2.permissionsSetMode('bypass');
+  const origin = { agent_id: 'agent-maya', agent_name: 'Maya', run_id: 'run-in-folder' };
+  const ask = (kind: string, payload: Record<string, unknown>) =>
+    platform.queueAction({ kind, payload, ...origin }).outcome;
+  return { folder, ask };
+}
