@@ -20,7 +20,9 @@ test("undo brings the earlier text back, and asks again before it replaces the o
   const path = join(folder, 'report.md');
   async function overwrite(content: string) {
     const known = (await rows()).length;
-    expect(await ask('write_file', { path, content, overwrite: true })).toMatchObject({ status: 'completed' });
+    expect(await ask('write_file', { path, content, overwrite: true })).toMatchObject({
+      status: 'completed',
+    });
     await expect.poll(rows).toHaveLength(known + 1);
     return (await rows())[0]!;
   }
@@ -54,12 +56,17 @@ test('a restore takes back all a run did by files and by a command, and two rest
 
   await ask('edit_file', { path: at('notes.md'), edits: [{ old_text: 'notes', new_text: 'edited' }] });
   await ask('write_file', { path: at('summary.md'), content: 'summary' });
-  await ask('run_command', { cwd: folder, command: 'rm old/list.csv; printf more >> plan.md; printf log > log' });
+  await ask('run_command', {
+    cwd: folder,
+    command: 'rm old/list.csv; printf more >> plan.md; printf log > log',
+  });
   const worked = { 'notes.md': 'edited', 'summary.md': 'summary', 'plan.md': 'planmore', log: 'log' };
   expect(readFolder(folder)).toEqual(worked);
 
   const { points } = await app.qv2.checkpointList();
-  expect(points).toMatchObject([{ folder, agent_name: 'Maya', reason: 'edit_file', covered: true, files: 3 }]);
+  expect(points).toMatchObject([
+    { folder, agent_name: 'Maya', reason: 'edit_file', covered: true, files: 3 },
+  ]);
   const { id } = points[0]!;
   expect(await app.qv2.checkpointPreview(id)).toMatchObject({ restore: 2, bring_back: 1, remove: 2 });
   const once = await restore(id);

@@ -35,5 +35,5 @@ function printFigure({ name, unit, value, beside, mark }: Figure): boolean {
 }
 
 function printLine(name: string, ...cells: string[]) {
-  console.log((name.padEnd(60) + cells.map((cell) => cell.padStart(15)).join('')).trimEnd());
+  console.log((name.padEnd(86) + cells.map((cell) => cell.padStart(15)).join('')).trimEnd());
 }
