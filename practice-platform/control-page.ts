@@ -1,6 +1,7 @@
 // What a test can ask of the practice platform, as buttons on a page at its own address.
 import type { Accounts } from './accounts.ts';
 import { computerControls } from './computer-controls.ts';
+import type { Connections } from './connections.ts';
 import type { Conversations } from './conversations.ts';
 import type { LocalActions } from './local-actions.ts';
 import { html, onPress, page } from './page.ts';
@@ -14,6 +15,7 @@ export function controlPage(
   accounts: Accounts,
   localActions: LocalActions,
   conversations: Conversations,
+  connections: Connections,
 ): Routes {
   const computer = computerControls(server.address, localActions);
   return {
@@ -22,7 +24,7 @@ export function controlPage(
         'Practice platform',
         html`
           <p>It stands in for the hosted platform. Everything in it starts anew with the next launch.</p>
-          ${signIn()} ${computer.section()} ${runs()} ${answers()} ${requests()}
+          ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${answers()} ${requests()}
         `,
       ),
     'POST /control/expire-code': onPress(({ code = '' }) => accounts.expireCode(code)),
@@ -30,6 +32,9 @@ export function controlPage(
     'POST /control/forget-device': onPress(() => localActions.forgetDevice()),
     ...computer.routes,
     'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
+    'POST /control/add-account': onPress(({ provider = '', label }) => {
+      connections.addAccount(provider, label || undefined);
+    }),
     'POST /control/answer': onPress(({ route = '', status, delay, never, once }) => {
       server.answer(route, {
         status: status ? Number(status) : undefined,
@@ -72,6 +77,23 @@ export function controlPage(
     return html`
       <h2>Agents at work</h2>
       ${active.length ? active : 'None.'}
+    `;
+  }
+
+  function outsideAccounts() {
+    const open = connections.openSignIns().map(
+      (provider) => html`
+        <form method="post" action="/control/add-account">
+          <b>${provider}</b>
+          <label>Account <input name="label" value="New account" /></label>
+          <button name="provider" value="${provider}">Add the account</button>
+        </form>
+      `,
+    );
+    return html`
+      <h2>Sign-ins at outside services</h2>
+      <p>The address that the app opens leads nowhere. A sign-in is finished here.</p>
+      ${open.length ? open : 'None is open.'}
     `;
   }
 

@@ -1,8 +1,10 @@
 // A stand-in for the hosted platform: `npm start` runs it as a process of its own, tests start one inside the test.
+import { accessRequests } from './access-requests.ts';
 import { openAccounts } from './accounts.ts';
 import { approvalPage } from './approval-page.ts';
 import { attachments } from './attachments.ts';
 import { openBusinesses } from './businesses.ts';
+import { openConnections } from './connections.ts';
 import { controlPage } from './control-page.ts';
 import { openConversationStore } from './conversation-store.ts';
 import { openConversations } from './conversations.ts';
@@ -30,6 +32,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const accounts = openAccounts(server.address);
   const businesses = openBusinesses(accounts);
   const waiting = openWaiting(businesses);
+  const connections = openConnections(accounts);
   const localActions = openLocalActions(accounts);
   const store = openConversationStore(folder, conversationsAtStart);
   const conversations = openConversations(store, businesses, localActions, server.goAway);
@@ -37,6 +40,8 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...accounts.routes,
     ...businesses.routes,
     ...waiting.routes,
+    ...connections.routes,
+    ...accessRequests(businesses, waiting, connections),
     ...localActions.routes,
     ...attachments(accounts),
     ...privateMedia(server, accounts),
@@ -44,7 +49,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...echoRoutes(accounts),
     ...conversations.routes,
     ...approvalPage(server.address, accounts),
-    ...controlPage(server, accounts, localActions, conversations),
+    ...controlPage(server, accounts, localActions, conversations, connections),
   });
 
   const { address, answer, requests } = server;
@@ -62,6 +67,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     expireCode,
     addWaiting: waiting.addWaiting,
     endWaiting: waiting.endWaiting,
+    addAccount: connections.addAccount,
     forgetDevice: localActions.forgetDevice,
     queueAction: localActions.queueAction,
     addConversation: store.add,

@@ -38,6 +38,8 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
   }
   const openOnes = (call: Call, wanted: NewWaiting['type']) =>
     itemsOf(openBusiness(call)).filter(({ type }) => type === wanted);
+  const accessRequests = (call: Call) =>
+    openOnes(call, 'access').map((item) => ({ ...item, label: item.text, target: item.text.toLowerCase() }));
 
   const routes: Routes = {
     'GET /api/agents/approvals': (call) => {
@@ -56,11 +58,7 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
     },
     'GET /api/agents/attention': (call) => ({
       body: {
-        requests: openOnes(call, 'access').map((item) => ({
-          ...item,
-          label: item.text,
-          target: item.text.toLowerCase(),
-        })),
+        requests: accessRequests(call),
         questions: openOnes(call, 'question').map((item) => ({ ...item, question: item.text })),
       },
     }),
@@ -77,6 +75,7 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
 
   return {
     routes,
+    accessRequests,
     /** Answers its id. */
     addWaiting({ id = randomUUID(), ...item }: NewWaiting): string {
       items.set(id, { ...item, id, createdAt: timeNow() });
