@@ -22,7 +22,7 @@ const streams: Record<string, Reply> = {
   cut: { pieces: ['data: "begun"\n\n'], afterwards: 'cut' },
   text: { pieces: ['data: two\r\ndata: lines\r\n\r\n', 'data: 1\n\n'] },
   unended: { pieces: ['data: 1\n\nevent: last\ndata: 2\n'] },
-  long: { pieces: [`data: "${'x'.repeat(900_000)}"\n\n`] },
+  long: { pieces: [`data: "${'x🙂'.repeat(300_000)}"\n\n`] },
   endless: { pieces: ['data: ', 'x'.repeat(5 * 1024 * 1024)], afterwards: 'stall' },
 };
 

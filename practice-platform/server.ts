@@ -28,6 +28,8 @@ export interface PlayedAnswer {
   headers?: Record<string, string>;
   /** Milliseconds before the answer. */
   delay?: number;
+  /** The answer waits for this. */
+  until?: Promise<unknown>;
   /** No answer at all. */
   never?: boolean;
   /** The connection breaks in the place of an answer. */
@@ -88,6 +90,7 @@ export async function startServer(port: number) {
 
     const answer = playedFor(method, path);
     if (answer?.delay) await pause(answer.delay, undefined, { ref: false });
+    await answer?.until;
     if (answer?.never) return;
     if (answer?.cut) return void response.destroy();
     if (answer && (answer.status ?? answer.body) !== undefined) return send(response, answer);

@@ -1,6 +1,4 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Qv2 } from '../app/src/shared/channels.ts';
 import type { ScreenStreamEvent } from '../app/src/shared/screen-records.ts';
@@ -11,7 +9,7 @@ declare const qv2: Qv2;
 
 const ECHO = '/api/contracts/echo';
 
-/** Once the window has read what it needs by itself. */
+/** With a business open. */
 async function openSettledApp() {
   const app = await openApp();
   await app.mainView();
@@ -35,9 +33,7 @@ test('every member answers, in the business it was asked in, and the page never 
   const app = await openSettledApp();
   const { platform, computer } = app;
   const { screen, create } = app.qv2;
-  const settings = join(computer.profile, 'config.json');
-  const realtime_origin = platform.secondAddress;
-  writeFileSync(settings, JSON.stringify({ ...JSON.parse(readFileSync(settings, 'utf8')), realtime_origin }));
+  computer.changeSettings({ realtime_origin: platform.secondAddress });
   const small = Uint8Array.of(1, 2, 3);
   const large = new Uint8Array(randomBytes(300_000));
   const sha256 = createHash('sha256').update(large).digest('hex');
@@ -75,11 +71,14 @@ test('every member answers, in the business it was asked in, and the page never 
       { status: 200 },
     ],
   ];
-  for (const [route] of calls) platform.answer(route, { delay: 1500 });
+  let release = () => {};
+  const until = new Promise<void>((resolve) => (release = resolve));
+  for (const [route] of calls) platform.answer(route, { until });
   const answering = Promise.all(calls.map(([, ask]) => ask()));
   const received = () => calls.flatMap(([route]) => platform.requests(route));
   await expect.poll(received).toHaveLength(calls.length);
   await app.qv2.businessSelect('business-garden');
+  release();
 
   const answers = await answering;
   expect(answers).toMatchObject(calls.map(([, , answer]) => answer));
@@ -153,13 +152,13 @@ test('a stream arrives in order, ends once, and ends with its page', async () =>
   const steps = Array.from({ length: 200 }, (_, n) => ({ id: 's', event: 'step', data: { n } }));
   expect(heard).toEqual([...steps, { id: 's', done: true }]);
 
-  const lengthsBeforeOutcome = await page.evaluate(async () => {
-    const lengths: number[] = [];
-    qv2.create.onStream((_id, _event, data) => void lengths.push(String(data).length));
+  const wholeBeforeOutcome = await page.evaluate(async () => {
+    const whole: boolean[] = [];
+    qv2.create.onStream((_id, _event, data) => void whole.push(data === 'x🙂'.repeat(300_000)));
     await qv2.create.stream('long', 'POST', '/api/generate/practice-events?kind=long');
-    return [...lengths];
+    return [...whole];
   });
-  expect(lengthsBeforeOutcome).toEqual([900_000]);
+  expect(wholeBeforeOutcome).toEqual([true]);
 
   await page.evaluate(() => {
     void qv2.screen.stream('s', '/api/practice/events?kind=open');

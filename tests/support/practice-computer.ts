@@ -10,6 +10,8 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { changeJson } from '../../app/src/foundation/json-file.ts';
+import type { Settings } from '../../app/src/settings/settings-record.ts';
 
 export type PracticeComputer = ReturnType<typeof makePracticeComputer>;
 
@@ -40,6 +42,9 @@ export function makePracticeComputer() {
     },
     /** The addresses and files that the system was asked to open, in order. */
     opened: () => (existsSync(opened) ? readFileSync(opened, 'utf8').split('\n').slice(0, -1) : []),
+    /** As an owner who edits the file by hand; a running app reads it at its next use. */
+    changeSettings: (patch: Settings) =>
+      void changeJson(join(folder, 'profile', 'config.json'), (now) => ({ ...Object(now), ...patch })),
     remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }),
   };
 }

@@ -1,4 +1,5 @@
 /** The one way from here to the platform: every call carries the session and the business it belongs to. */
+import { dataAddress } from '../foundation/data-address.ts';
 import { apiBase } from './address.ts';
 import type { FormPart } from './request-body.ts';
 import { abortable, request, type Limits } from './request.ts';
@@ -64,7 +65,7 @@ export async function apiDataUrl(path: string, mime = 'image/jpeg'): Promise<str
     return '';
   }
   const bytes = Buffer.from(await answer.arrayBuffer());
-  return bytes.length ? `data:${mime};base64,${bytes.toString('base64')}` : '';
+  return bytes.length ? dataAddress(mime, bytes) : '';
 }
 
 /** An answer's JSON value. An empty answer is an empty record, and other text is `raw`. */

@@ -1,5 +1,6 @@
 /** Pictures, clips and files behind the session. A failure is a status that the window can show, never an empty answer. */
 import { cut } from '../foundation/cut.ts';
+import { dataAddress } from '../foundation/data-address.ts';
 import { errorCode } from '../foundation/file-errors.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { apiBase } from '../platform/client.ts';
@@ -39,7 +40,7 @@ export async function fetchMedia(
   return {
     status: 'ok',
     epoch,
-    data_url: `data:${content_type};base64,${body.toString('base64')}`,
+    data_url: await dataAddress(content_type, body),
     bytes: body.length,
     content_type,
     fetched_at: new Date().toISOString(),

@@ -3,7 +3,8 @@ import { pack, unpack } from './wire.ts';
 
 const across = (value: unknown) => {
   const { text, long } = pack(value);
-  return unpack(text, long);
+  const arrived = long.map((each) => (typeof each === 'string' ? new TextEncoder().encode(each) : each));
+  return unpack(text, arrived);
 };
 
 test('an absent argument stays absent, null stays null', () => {

@@ -1,9 +1,12 @@
 // How values cross between a page and the main process: as JSON text that also keeps absent list items and bytes.
 // Long byte buffers and texts would hold up every other message: `pack` sets them aside and `unpack` wants them back in the same order.
 
+/** A text becomes bytes only on its way. */
+export type Long = Uint8Array | string;
+
 export interface Packed {
   text: string;
-  long: Uint8Array[];
+  long: Long[];
 }
 
 /** Above this size a request to the app's own origin is faster than a message. */
@@ -14,11 +17,11 @@ const mark = '\0';
 type Marked = { [mark]: 'absent' | 'bytes' | 'long' | 'long text'; value?: string | number };
 
 export function pack(value: unknown): Packed {
-  const long: Uint8Array[] = [];
+  const long: Long[] = [];
   const text = JSON.stringify(plainBytes(value), function (this: unknown, _key, given: unknown) {
     if (given === undefined && Array.isArray(this)) return { [mark]: 'absent' } satisfies Marked;
     if (typeof given === 'string' && given.length > longBytes) {
-      return { [mark]: 'long text', value: long.push(new TextEncoder().encode(given)) - 1 } satisfies Marked;
+      return { [mark]: 'long text', value: long.push(given) - 1 } satisfies Marked;
     }
     const bytes = given instanceof ArrayBuffer ? new Uint8Array(given) : given;
     if (!(bytes instanceof Uint8Array)) return withPlainBytes(given);
@@ -28,15 +31,16 @@ export function pack(value: unknown): Packed {
   return { text: text ?? 'null', long };
 }
 
-export function unpack(text: string, long: Uint8Array[] = []): unknown {
+export function unpack(text: string, long: Long[] = []): unknown {
   if (!text.includes('"\\u0000"')) return JSON.parse(text);
   return JSON.parse(text, (_key, value: unknown) => {
     if (value === null || typeof value !== 'object' || !(mark in value)) return value;
     const { [mark]: kind, value: content } = value as Marked;
     if (kind === 'bytes') return fromBase64(String(content));
-    if (kind === 'long text')
-      return new TextDecoder('utf-8', { ignoreBOM: true }).decode(long[Number(content)]);
-    return kind === 'long' ? long[Number(content)] : undefined;
+    if (kind === 'absent') return undefined;
+    const beside = long[Number(content)];
+    const isEncoded = kind === 'long text' && typeof beside !== 'string';
+    return isEncoded ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(beside) : beside;
   });
 }
 

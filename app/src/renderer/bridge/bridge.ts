@@ -10,6 +10,7 @@ import {
   sendName,
   unpack,
   type FromPage,
+  type Long,
   type ToPage,
 } from '../../shared/wire.ts';
 
@@ -110,9 +111,9 @@ function tell(listener: Listener, values: unknown) {
   }
 }
 
-async function leaveBytes(bytes: Uint8Array): Promise<string> {
+async function leaveBytes(bytes: Long): Promise<string> {
   // a blob is handed to the network as it is; a plain buffer would be copied at each step
-  const body = new Blob([bytes as Uint8Array<ArrayBuffer>]);
+  const body = new Blob([bytes as BlobPart]);
   const answer = await fetch(bytesPath, { method: 'POST', body });
   if (!answer.ok) throw new Error(`bytes not taken -> ${answer.status}`);
   return answer.text();

@@ -1,20 +1,23 @@
 // Long byte buffers cross between a page and this process as requests to the page's own origin.
 import { randomUUID } from 'node:crypto';
-import { bytesPath } from '../../shared/wire.ts';
+import { Readable } from 'node:stream';
+import { cut } from '../../shared/cut.ts';
+import { bytesPath, type Long } from '../../shared/wire.ts';
 
-const kept = new Map<string, { bytes: Uint8Array; timer: NodeJS.Timeout }>();
+const kept = new Map<string, { bytes: Long; timer: NodeJS.Timeout }>();
 
 /** Bytes that nobody came for. */
 const keepFor = 60_000;
+const lettersAtOnce = 256 * 1024;
 
-export function leaveBytes(bytes: Uint8Array): string {
+export function leaveBytes(bytes: Long): string {
   const name = randomUUID();
   const timer = setTimeout(() => kept.delete(name), keepFor).unref();
   kept.set(name, { bytes, timer });
   return name;
 }
 
-export function takeBytes(name: string): Uint8Array {
+export function takeBytes(name: string): Long {
   const found = kept.get(name);
   if (!found) throw new Error('The bytes of this message are gone');
   clearTimeout(found.timer);
@@ -29,15 +32,17 @@ export async function answerBytes(request: Request): Promise<Response | undefine
   if (request.method === 'POST') return new Response(leaveBytes(await readWhole(request)));
   const name = pathname.slice(bytesPath.length);
   if (!kept.has(name)) return new Response(null, { status: 404 });
-  const bytes = takeBytes(name);
-  // as a stream, because a response copies a buffer
-  const body = new ReadableStream({
-    start(stream) {
-      stream.enqueue(bytes);
-      stream.close();
-    },
-  });
-  return new Response(body, { headers: { 'content-length': String(bytes.length) } });
+  return new Response(Readable.toWeb(Readable.from(piecesOf(takeBytes(name)))) as BodyInit);
+}
+
+/** A response would copy a whole buffer, and encoding a whole text at once would hold up every other message. */
+function* piecesOf(long: Long): Generator<Uint8Array> {
+  if (typeof long !== 'string') return yield long;
+  for (let at = 0; at < long.length;) {
+    const piece = cut(long.slice(at, at + lettersAtOnce + 1), lettersAtOnce);
+    at += piece.length;
+    yield Buffer.from(piece);
+  }
 }
 
 /** Straight into its place: `arrayBuffer` would hold the bytes three times. The bridge always names the length. */
