@@ -13,14 +13,18 @@ export function actionExamples(platformAddress: string): Record<string, object> 
     open_url: { url: platformAddress },
     open_path: { path: folder },
 
-    write_file: { filename: 'practice-report.md', content: '# This week\n\nBread sold well.\n' },
+    write_file: {
+      filename: 'practice-report.md',
+      content: '# This week\n\nBread sold well.\n',
+      overwrite: false,
+    },
     edit_file: { path: report, edits: [{ old_text: 'Bread', new_text: 'Rye bread' }] },
     read_file: { path: report },
     list_dir: { path: folder },
     find_files: { root: folder, name_glob: '*.md' },
     search_text: { root: folder, query: 'bread' },
-    download_file: { url: platformAddress, filename: 'practice-page.html' },
-    read_document: { path: join(folder, 'invoice.pdf') },
+    download_file: { url: `${platformAddress}/practice/files/practice-invoice.pdf` },
+    read_document: { path: join(folder, 'practice-invoice.pdf') },
     view_page: { url: platformAddress, width: 1280 },
 
     run_command: { command: 'echo Hello from the agent', cwd: folder, timeout_seconds: 30 },

@@ -1,15 +1,21 @@
 // Files that are handed to an agent. The hosted platform reads them; this one only says what it was given.
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Accounts } from './accounts.ts';
 import { Refusal, type Routes } from './routes.ts';
 
+/** A file whose name begins with "scan" holds no text, with "long" it is read only in part, with "slow" it takes its time. */
 export function attachments({ accountOf }: Accounts): Routes {
   return {
-    'POST /api/agents/{agent}/attach': (call) => {
+    'POST /api/agents/{agent}/attach': async (call) => {
       accountOf(call);
       const { file, purpose } = call.body;
       if (!(file instanceof File)) throw new Refusal(422, 'An attachment needs a file');
+      if (file.name.startsWith('scan'))
+        return { status: 422, body: { detail: { code: 'attachment_no_text' } } };
+      if (file.name.startsWith('slow')) await pause(8000, undefined, { signal: call.gone });
       const what = purpose === 'screen' ? "A picture of the owner's screen" : `The file ${file.name}`;
-      return { body: { text: `${what} (${file.type}, ${file.size} bytes).` } };
+      const text = `${what} (${file.type}, ${file.size} bytes).`;
+      return { body: { text, truncated: file.name.startsWith('long') } };
     },
   };
 }

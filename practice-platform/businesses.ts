@@ -4,6 +4,7 @@ import type { Accounts } from './accounts.ts';
 import { fewSentences } from './agents/few-sentences.ts';
 import { minuteOfResearch } from './agents/minute-of-research.ts';
 import { errandOnComputer } from './agents/errand-on-computer.ts';
+import { officeWork } from './agents/office-work.ts';
 import type { Script } from './agents/script.ts';
 import { weekInNumbers } from './agents/week-in-numbers.ts';
 import { asText, businessOf, Refusal, type Call, type Routes } from './routes.ts';
@@ -38,7 +39,7 @@ const atStart = (): Business[] => [
       { id: 'agent-ben', name: 'Ben', role: 'Bookkeeping', script: weekInNumbers },
       { id: 'agent-iris', name: 'Iris', role: 'Purchasing', script: minuteOfResearch },
       { id: 'agent-omar', name: 'Omar', role: 'marketing', script: fewSentences },
-      { id: 'agent-clara', name: 'Clara', role: 'operations', script: fewSentences },
+      { id: 'agent-clara', name: 'Clara', role: 'operations', script: officeWork },
     ],
     file: {
       about: 'Bread and cakes, and a small café.',

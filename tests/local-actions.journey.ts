@@ -2,60 +2,14 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import type { Outcome } from '../app/src/local-actions/outbox-action.ts';
 import { practiceAccounts } from '../practice-platform/index.ts';
-import { openApp, type Journey } from './support/journey.ts';
+import { openHands } from './support/hands.ts';
+import type { Journey } from './support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
 
 const polls = 'GET /api/desktop/actions/pending';
 const registrations = 'POST /api/desktop/devices/register';
 const tom = practiceAccounts[1]!;
-
-/** The signed-in app, and an agent that asks things of it. */
-async function openHands(options?: Parameters<typeof openApp>[0]) {
-  const app = await openApp(options);
-  await app.mainView();
-  const { platform } = app;
-
-  function ask(kind: string, payload: Record<string, unknown>, more = {}) {
-    const { id, outcome } = platform.queueAction({
-      kind,
-      payload,
-      agent_id: 'agent-maya',
-      agent_name: 'Maya',
-      ...more,
-    });
-    const sent = (step: string) => platform.requests(`POST /api/desktop/actions/${id}/${step}`);
-    const reports = () => sent('complete').map(({ body }) => body as Outcome);
-    return {
-      outcome,
-      claims: () => sent('claim'),
-      reports,
-      async report() {
-        await expect.poll(reports).not.toEqual([]);
-        return reports()[0];
-      },
-    };
-  }
-
-  /** The corner's card, once it shows this text. */
-  async function card(text: string) {
-    const page = await app.pageOf('approval-sheet');
-    const sheet = page.locator('#sheet');
-    await sheet.locator('#sheet-subject').getByText(text).waitFor();
-    const press = (name: string) => sheet.getByRole('button', { name }).click();
-    return {
-      sheet,
-      press,
-      async choose(name: string) {
-        await press('More choices');
-        await press(name);
-      },
-    };
-  }
-
-  return { ...app, ask, card, open: (url: string, more = {}) => ask('open_url', { url }, more) };
-}
 
 const journalOf = ({ computer }: Journey): { state: string }[] =>
   Object.values(JSON.parse(readFileSync(join(computer.profile, 'action-journal.json'), 'utf8')).actions);

@@ -1,0 +1,49 @@
+import { expect } from 'vitest';
+import type { Outcome } from '../../app/src/local-actions/outbox-action.ts';
+import { openApp } from './journey.ts';
+
+/** The signed-in app, and an agent that asks things of it. */
+export async function openHands(options?: Parameters<typeof openApp>[0]) {
+  const app = await openApp(options);
+  await app.mainView();
+  const { platform } = app;
+
+  function ask(kind: string, payload: Record<string, unknown>, more = {}) {
+    const { id, outcome } = platform.queueAction({
+      kind,
+      payload,
+      agent_id: 'agent-maya',
+      agent_name: 'Maya',
+      ...more,
+    });
+    const sent = (step: string) => platform.requests(`POST /api/desktop/actions/${id}/${step}`);
+    const reports = () => sent('complete').map(({ body }) => body as Outcome);
+    return {
+      outcome,
+      claims: () => sent('claim'),
+      reports,
+      async report() {
+        await expect.poll(reports).not.toEqual([]);
+        return reports()[0];
+      },
+    };
+  }
+
+  /** The corner's card, once it shows this text. */
+  async function card(text: string) {
+    const page = await app.pageOf('approval-sheet');
+    const sheet = page.locator('#sheet');
+    await sheet.locator('#sheet-subject').getByText(text).waitFor();
+    const press = (name: string) => sheet.getByRole('button', { name }).click();
+    return {
+      sheet,
+      press,
+      async choose(name: string) {
+        await press('More choices');
+        await press(name);
+      },
+    };
+  }
+
+  return { ...app, ask, card, open: (url: string, more = {}) => ask('open_url', { url }, more) };
+}
