@@ -161,7 +161,8 @@ test('a forgotten device rests until the owner authorizes it; failing claims kee
   platform.answer('POST /api/desktop/actions/{id}/claim', { status: 500, times: 2 });
   const action = app.ask('notify', {});
   const since = Date.now();
-  expect((await app.qv2.reauthorizeDevice()).ok).toBe(true);
+  await app.page.getByRole('button', { name: 'Authorize again' }).click();
+  await app.page.locator('#notice-bar').waitFor({ state: 'hidden' });
   expect((await action.report())?.status).toBe('completed');
   expect(action.claims()).toHaveLength(3);
   expect(Date.now() - since).toBeGreaterThan(2000);
