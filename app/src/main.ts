@@ -18,17 +18,20 @@ import { registerScreenChannels } from './channels/screens.ts';
 import { registerSessionChannels } from './channels/session.ts';
 import { registerTaskAndMailChannels } from './channels/tasks-and-mail.ts';
 import { registerWindowChannels } from './channels/windows.ts';
+import { registerWorkPlaceChannels } from './channels/work-places.ts';
 import { serveFiles } from './foundation/serve-files.ts';
 import { stopActionService, wakeNow } from './local-actions/action-service.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
 import { openJournal } from './local-actions/journal.ts';
 import { executedKinds } from './local-actions/kinds.ts';
 import { openActivityLog, record } from './owner-files/activity-log.ts';
+import { openWorkPlaces } from './owner-files/place-record.ts';
 import { openRestorePoints, saveWorkFolder } from './owner-files/restore-points.ts';
+import { brief } from './owner-files/work-brief.ts';
+import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { defaultPlatform } from './platform/address.ts';
 import { openPlatformClient } from './platform/request.ts';
-import { noWorkPlaces } from './runs/chat-start.ts';
 import { followedRuns } from './runs/followed-runs.ts';
 import { draftsService } from './session/composer-drafts.ts';
 import { announceDeviceChanges } from './session/device-registration.ts';
@@ -96,6 +99,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   openSettings(app.folder('profile'));
   openPolicy(app.folder('profile'));
   openJournal(app.folder('profile'));
+  openWorkPlaces(app.folder('profile'));
   void openActivityLog(app.folder('profile'));
   void openRestorePoints(app.folder('profile'));
   openMainWords(() => app.locale);
@@ -124,7 +128,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerBusinessChannels();
   registerSessionChannels();
   registerPassThroughChannels();
-  registerChatChannels(noWorkPlaces);
+  registerChatChannels({ brief, adopt });
   registerRunChannels();
   registerMediaChannels();
   registerScreenChannels();
@@ -132,6 +136,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerCommandChannels();
   registerActivityChannels();
   registerRestorePointChannels();
+  registerWorkPlaceChannels();
   registerAgentChannels();
   registerComposerListChannels();
   registerTaskAndMailChannels();
@@ -148,7 +153,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   addSessionService(draftsService);
   addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
-  addSessionService(localActionService({ restorePoint: saveWorkFolder, record })); // last: its stop waits for reports, and nothing else should run that long
+  addSessionService(localActionService({ pickedPaths, refusal, restorePoint: saveWorkFolder, record })); // last: its stop waits for reports, and nothing else should run that long
 
   try {
     await app.ready();

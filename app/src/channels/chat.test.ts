@@ -21,7 +21,7 @@ import { registerRunChannels } from './runs.ts';
 vi.setConfig({ testTimeout: 30_000 });
 
 const shell = makeShellInMemory();
-const workPlaces = { brief: vi.fn((): object | null => null), adopt: vi.fn() };
+const workPlaces = { brief: vi.fn(async (): Promise<object | null> => null), adopt: vi.fn() };
 const chatStart = 'POST /api/agents/{agent}/chat/start';
 let platform: PracticePlatform;
 
@@ -72,7 +72,7 @@ async function talk(input: ChatStartInput | string, agent = 'agent-omar') {
 
 describe('sending', () => {
   test('only named fields reach the platform, and the place chosen beforehand goes to the new conversation', async () => {
-    workPlaces.brief.mockReturnValueOnce({ path: '/work' });
+    workPlaces.brief.mockResolvedValueOnce({ path: '/work' });
     const references = Array.from({ length: 11 }, (_, index) => `ref-${index}`);
     const image_refs = ['', 7, 'x'.repeat(2049), ...references];
     const input = {
@@ -96,7 +96,9 @@ describe('sending', () => {
         work_folder: { path: '/work' },
       },
     });
-    expect(workPlaces.adopt.mock.calls).toEqual([['owner-dana', 'agent-omar', id]]);
+    expect(workPlaces.adopt.mock.calls).toEqual([
+      [{ owner: 'owner-dana', agent: 'agent-omar', conversation: id }],
+    ]);
   });
 
   test('an answer continues the run that waits for it; a refused one is stale, a refused message fails', async () => {

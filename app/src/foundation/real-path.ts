@@ -1,6 +1,6 @@
 // Where a path really leads, and whether that lies inside a folder.
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
-import { isAbsolute, join, parse, resolve, sep } from 'node:path';
+import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 
 /** More than any system follows: a path that needs more can't be opened either. */
 const MOST_LINKS = 64;
@@ -29,6 +29,15 @@ export function realPath(path: string): string {
 /** Whether `path` is `folder` or lies below it, once the links of both are followed. */
 export function isInside(path: string, folder: string): boolean {
   return formIsInside(comparedForm(path), comparedForm(folder));
+}
+
+/**
+ * `path` counted from `folder`; empty unless it lies below it. For two real paths, and for deciding where to read or
+ * write: letter case counts wherever the system tells it apart.
+ */
+export function pathBelow(folder: string, path: string): string {
+  const way = relative(folder, path);
+  return isAbsolute(way) || way.split(sep)[0] === '..' ? '' : way;
 }
 
 /** What two names of one place have in common. Letter case is gone on every system: never open this. */

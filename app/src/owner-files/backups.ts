@@ -8,7 +8,7 @@ import { unlessMissing } from '../foundation/file-errors.ts';
 import type { KeptVersion } from '../shared/action-records.ts';
 
 const MB = 1024 * 1024;
-const LARGEST_BACKUP = 50 * MB;
+export const LARGEST_BACKUP = 50 * MB;
 const LARGEST_TOTAL = 500 * MB;
 const KEPT_MS = 30 * 24 * 3600_000;
 const BACKUP_NAME = /^([0-9a-z]+)-[0-9a-f]{6}-/;

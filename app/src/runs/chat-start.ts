@@ -1,4 +1,5 @@
 // The road of every chat message: the platform starts a run for it, and the run is followed.
+import type { Whose } from '../owner-files/place-record.ts';
 import { api, PlatformError } from '../platform/client.ts';
 import { appVersion, PROTOCOL_VERSION, readBuildInfo } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -8,13 +9,11 @@ import { followedRuns } from './followed-runs.ts';
 
 /** The folders and files that conversations work in. */
 export interface WorkPlaces {
-  /** What the agent is told about the conversation's place; null without one. A new conversation has the empty id. */
-  brief(owner: string, agent: string, conversation: string): object | null | Promise<object | null>;
+  /** What the agent is told about the conversation's place; null without one. */
+  brief(whose: Whose): Promise<object | null>;
   /** The place chosen before the first message now belongs to this conversation. */
-  adopt(owner: string, agent: string, conversation: string): void;
+  adopt(whose: Whose): Promise<void>;
 }
-
-export const noWorkPlaces: WorkPlaces = { brief: () => null, adopt() {} };
 
 export async function startChat(
   agentId: string,
@@ -25,7 +24,7 @@ export async function startChat(
   const named = String(input.conversation_id ?? '');
   const question = String(input.team_mission_input_request_id ?? '').trim();
   const pictures = pictureReferences(input.image_refs);
-  const brief = await workPlaces.brief(owner, agentId, named);
+  const brief = await workPlaces.brief({ owner, agent: agentId, conversation: named });
 
   let started: Omit<ChatStarted, 'followed_run_id'>;
   try {
@@ -57,16 +56,17 @@ export async function startChat(
   const conversationId = String(started.conversation?.id || named);
   const runId = String(started.followup_run_id || started.run_id || '');
   if (conversationId) {
-    if (brief && !named) handPlaceOver(() => workPlaces.adopt(owner, agentId, conversationId));
+    if (brief && !named)
+      await handPlaceOver(workPlaces, { owner, agent: agentId, conversation: conversationId });
     followedRuns.follow({ agentId, conversationId, runId, reason: question ? 'input_reply' : 'chat' });
   }
   return { ...started, followed_run_id: runId };
 }
 
 /** The platform has the message by now: reported as not sent, it would be sent twice. */
-function handPlaceOver(adopt: () => void) {
+async function handPlaceOver({ adopt }: WorkPlaces, whose: Whose) {
   try {
-    adopt();
+    await adopt(whose);
   } catch (failure) {
     console.error('The work place did not move to the new conversation:', failure);
   }

@@ -11,14 +11,26 @@ import type { AnswerReceipt, ApprovalState, OwnerAnswer, SignInCard } from '../a
 import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../permission-records.ts';
 import type { FeatureView } from '../records.ts';
 import type { CheckpointSummary, RestorePreview, RestoreRefusal, RestoreResult } from '../restore-records.ts';
+import type {
+  BroughtBack,
+  CopyClosed,
+  CopyState,
+  WorkAnswer,
+  WorkChanges,
+  WorkDifference,
+  WorkUndone,
+  WorkView,
+} from '../work-records.ts';
 import { asks, tells, type AskedBy } from './row.ts';
 
-type InConversation = [agentId: string, conversationId: string];
 type ControlOptions = { supported: boolean; ui_automation: boolean };
 
 const mainWindowElse = <Answer>(answer: Answer): { askedBy: AskedBy<Answer> } => ({
   askedBy: { page: 'main-window', refusal: { answer } },
 });
+
+const asksOfWork = <Values extends unknown[], Answer>() =>
+  asks<[agentId: string, conversationId: string, ...values: Values], WorkAnswer<Answer>>();
 
 export const requests = {
   permissionsGet: asks<[], PolicyView>().on('permissions:get'),
@@ -78,17 +90,17 @@ export const requests = {
   activityUndo: asks<[id: string, opts?: { force?: boolean }], UndoAnswer>().on('activity:undo'),
   activityShow: asks<[target: string], boolean>().on('activity:show'),
 
-  workView: asks<InConversation>().on('work:view'),
-  workChoose: asks<[...InConversation, folder?: string]>().on('work:choose'),
-  workFiles: asks<InConversation>().on('work:files'),
-  workLeave: asks<[...InConversation, file?: string]>().on('work:leave'),
-  workChanges: asks<InConversation>().on('work:changes'),
-  workDifference: asks<[...InConversation, file: string]>().on('work:difference'),
-  workUndo: asks<[...InConversation, file: string, opts?: { force?: boolean }]>().on('work:undo'),
-  workCopyOpen: asks<InConversation>().on('work:copy-open'),
-  workCopyState: asks<InConversation>().on('work:copy-state'),
-  workCopyBring: asks<[...InConversation, take: string[]]>().on('work:copy-bring'),
-  workCopyClose: asks<[...InConversation, opts?: { discard?: boolean }]>().on('work:copy-close'),
+  workView: asksOfWork<[], WorkView>().on('work:view'),
+  workChoose: asksOfWork<[folder?: string], WorkView>().on('work:choose'),
+  workFiles: asksOfWork<[], WorkView>().on('work:files'),
+  workLeave: asksOfWork<[file?: string], WorkView>().on('work:leave'),
+  workChanges: asksOfWork<[], WorkChanges>().on('work:changes'),
+  workDifference: asksOfWork<[file: string], WorkDifference | null>().on('work:difference'),
+  workUndo: asksOfWork<[file: string, opts?: { force?: boolean }], WorkUndone>().on('work:undo'),
+  workCopyOpen: asksOfWork<[], WorkView>().on('work:copy-open'),
+  workCopyState: asksOfWork<[], CopyState | null>().on('work:copy-state'),
+  workCopyBring: asksOfWork<[take: string[]], BroughtBack>().on('work:copy-bring'),
+  workCopyClose: asksOfWork<[opts?: { discard?: boolean }], CopyClosed>().on('work:copy-close'),
   workCommands: asks<[], BackgroundCommand[]>().on('work:commands'),
   workCommandStop: asks<[id: string], boolean>().on('work:command-stop'),
 };

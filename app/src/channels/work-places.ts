@@ -1,0 +1,83 @@
+/** The owner gives a conversation its place, sees what it changed there, and lets it work in a private copy. */
+import { policyChanged } from '../foundation/event-hub.ts';
+import { bringBack } from '../owner-files/bring-back.ts';
+import { changes, difference, undo } from '../owner-files/conversation-changes.ts';
+import { refuse, type Whose } from '../owner-files/place-record.ts';
+import { closeCopy, copyState, openCopy } from '../owner-files/private-copy.ts';
+import { choose, chooseFiles, leave, view } from '../owner-files/work-places.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import type { WorkAnswer } from '../shared/work-records.ts';
+import { shell } from '../shell/index.ts';
+import { answer } from './registry.ts';
+
+export function registerWorkPlaceChannels() {
+  answer('work:view', workCall(view));
+  answer('work:choose', workCall(chooseFolder));
+  answer('work:files', workCall(pickFiles));
+  answer(
+    'work:leave',
+    workCall((whose, file) => viewAfter(whose, leave(whose, asText(file)))),
+  );
+
+  answer('work:changes', workCall(changes));
+  answer(
+    'work:difference',
+    workCall((whose, file) => difference(whose, asText(file))),
+  );
+  answer(
+    'work:undo',
+    workCall((whose, file, opts) => undo(whose, asText(file), { force: Boolean(opts?.force) })),
+  );
+
+  answer(
+    'work:copy-open',
+    workCall((whose) => viewAfter(whose, openCopy(whose))),
+  );
+  answer('work:copy-state', workCall(copyState));
+  answer(
+    'work:copy-bring',
+    workCall((whose, take) => bringBack(whose, { take: Array.isArray(take) ? take.map(asText) : [] })),
+  );
+  answer(
+    'work:copy-close',
+    workCall(async (whose, opts) => {
+      const closed = await closeCopy(whose, { discard: Boolean(opts?.discard) });
+      policyChanged.tell();
+      return closed;
+    }),
+  );
+}
+
+/** A page can only name a folder that the owner picked before. */
+async function chooseFolder(whose: Whose, named?: string) {
+  if (named && !view(whose).recent.some(({ folder }) => folder === named)) refuse('unknown_folder');
+  const folder = named || (await shell.desktop.dialogs.folder());
+  return folder ? viewAfter(whose, choose(whose, folder)) : view(whose);
+}
+
+async function pickFiles(whose: Whose) {
+  const files = await shell.desktop.dialogs.files();
+  return files.length ? viewAfter(whose, chooseFiles(whose, files)) : view(whose);
+}
+
+async function viewAfter(whose: Whose, change: Promise<unknown>) {
+  await change;
+  policyChanged.tell();
+  return view(whose);
+}
+
+/** The owner is never the page's to name. A failure is answered, so that the page can say it in the owner's words. */
+function workCall<Values extends unknown[], Answer>(
+  run: (whose: Whose, ...values: Values) => Answer | Promise<Answer>,
+) {
+  return async (agent: string, conversation: string, ...values: Values): Promise<WorkAnswer<Answer>> => {
+    try {
+      const owner = asText(loadConfig().owner_id);
+      return await run({ owner, agent: asText(agent), conversation: asText(conversation) }, ...values);
+    } catch (failure) {
+      return { error: (failure as Error).message };
+    }
+  };
+}
+
+const asText = (value: unknown) => String(value ?? '');

@@ -1,0 +1,86 @@
+/** The work of a private copy goes into the owner's folder. A file that fails never stops the others. */
+import { join } from 'node:path';
+import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { makeTurns } from '../foundation/turns.ts';
+import { protectionOf } from '../permissions/protected-places.ts';
+import type { BroughtBack, Discarded } from '../shared/work-records.ts';
+import { compareCopy, versionAt, type CopyChange } from './copy-comparison.ts';
+import { discard } from './discard.ts';
+import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
+import {
+  changePlaces,
+  inTurn,
+  placeKey,
+  placeOf,
+  refuse,
+  type Whose,
+  type WorkCopy,
+} from './place-record.ts';
+import { realFolder } from './restore-plan.ts';
+import { before } from './restore-points.ts';
+
+/** Of two copies of one folder, the second is compared with what the first has brought. */
+const folderTurns = makeTurns();
+
+interface Bringing {
+  whose: Whose;
+  copy: WorkCopy;
+  /** Its real path today. */
+  folder: string;
+}
+
+/** A file that changed on both sides is left as the folder has it, unless `take` names it. */
+export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {}): Promise<BroughtBack> {
+  return inTurn(whose, async () => {
+    const place = placeOf(whose);
+    if (!place?.copy) refuse('no_copy');
+    const folder = (await realFolder(place.folder)) || refuse('missing');
+    const bringing = { whose, copy: place.copy, folder };
+    return folderTurns.take([folder], () => bringAll(bringing, take));
+  });
+}
+
+async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack> {
+  const { whose, copy, folder } = bringing;
+  const changes = await compareCopy(copy, folder);
+  const listed = (name: CopyChange['list']) => changes.filter(({ list }) => list === name);
+  const taken = listed('both').filter(({ rel }) => take.includes(rel));
+  const left = listed('both').filter(({ rel }) => !take.includes(rel));
+  const who = { agentId: whose.agent, ownerId: whose.owner };
+  await before({ folder, ...who, runId: `bring_${Date.now()}`, reason: 'bring back a copy' });
+
+  const answer: BroughtBack = { done: [], failed: [], both: left.map(({ rel }) => rel) };
+  const start = new Map(Object.entries(copy.start));
+  for (const change of [...listed('bring'), ...taken, ...listed('remove')]) {
+    const { rel, inCopy } = change;
+    try {
+      const discarded = await bringOne(bringing, change);
+      if (discarded && answer.discarded !== 'deleted') answer.discarded = discarded;
+      if (inCopy === undefined) start.delete(rel);
+      else start.set(rel, inCopy);
+      answer.done.push(rel);
+    } catch (failure) {
+      answer.failed.push(`${rel}: ${(failure as Error).message}`);
+    }
+  }
+  changePlaces(({ places }) => {
+    const place = places[placeKey(whose)];
+    if (place) place.copy = { ...copy, start: Object.fromEntries(start) };
+  });
+  return answer;
+}
+
+async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange): Promise<Discarded | void> {
+  const { rel, inCopy, inFolder } = change;
+  const target = join(folder, rel);
+  if (!pathBelow(folder, realPath(target))) throw new Error('outside the folder');
+  if (protectionOf(target)) refuse('protected');
+  // the owner may have saved the file since it was compared
+  if ((await versionAt(target)) !== inFolder) throw new Error(CHANGED_MEANWHILE);
+  // neither a backup nor a restore point could hold it, and it may be a whole folder
+  if (inFolder === '') throw new Error('what the folder has under this name cannot be read as a file');
+
+  if (inCopy === undefined) return discard(target);
+  const row = { owner_id: whose.owner, agent_id: whose.agent, answer: 'brought from a copy' };
+  await writeAsOwner({ source: join(copy.path, rel), digest: inCopy, target, row });
+}

@@ -1,0 +1,103 @@
+/** `workspaces.json`: where each conversation works, and the folders that owners chose lately. */
+import { join } from 'node:path';
+import { changeJson, readJson } from '../foundation/json-file.ts';
+import { makeTurns } from '../foundation/turns.ts';
+import type { WorkRefusal } from '../shared/work-records.ts';
+
+const MOST_PLACES = 400;
+
+/** `conversation` is empty until the platform has accepted the first message. */
+export interface Whose {
+  owner: string;
+  agent: string;
+  conversation: string;
+}
+
+/** All paths are real paths. */
+export interface WorkPlace {
+  /** Empty when only files were picked. */
+  folder: string;
+  files: string[];
+  agent_id: string;
+  /** When it was last chosen or adopted. */
+  at: number;
+  copy?: WorkCopy;
+}
+
+export interface WorkCopy {
+  path: string;
+  /** Empty for a plain copy. */
+  branch: string;
+  /** What copy and folder last had in common: the digest of each file, by its relative path with "/". */
+  start: Record<string, string>;
+  /** The files that are too large to compare, as the copy began with them. */
+  large: Record<string, { size: number; mtimeMs: number }>;
+  at: number;
+}
+
+export interface PlaceRecord {
+  places: Record<string, WorkPlace>;
+  /** Newest first. */
+  recent: { owner: string; folder: string }[];
+}
+
+let file = '';
+const turns = makeTurns();
+
+export function openWorkPlaces(profileFolder: string) {
+  file = join(profileFolder, 'workspaces.json');
+}
+
+export function placeKey({ owner, agent, conversation }: Whose): string {
+  return conversation ? `${owner}:${conversation}` : `${owner}:new:${agent}`;
+}
+
+export function readPlaces(): PlaceRecord {
+  return asRecord(readJson(file));
+}
+
+export function placeOf(whose: Whose): WorkPlace | undefined {
+  return readPlaces().places[placeKey(whose)];
+}
+
+/** Where the agent works: in the copy while one is open. */
+export function workingFolder(place: WorkPlace | undefined): string {
+  return place?.copy?.path ?? place?.folder ?? '';
+}
+
+/** `change` edits the record as it is on disk now. When it throws, nothing is written. */
+export function changePlaces(change: (record: PlaceRecord) => void) {
+  changeJson(file, (stored) => {
+    const record = asRecord(stored);
+    change(record);
+    dropOldest(record);
+    return record;
+  });
+}
+
+/** What changes one conversation's place runs one after the other: git and the recycle bin take their time. */
+export function inTurn<Result>(whose: Whose, work: () => Result | Promise<Result>): Promise<Result> {
+  return turns.take([placeKey(whose)], async () => work());
+}
+
+export function refuse(reason: WorkRefusal): never {
+  throw new Error(reason);
+}
+
+/** A place with a copy always stays: nothing else knows where that work lies. */
+function dropOldest({ places }: PlaceRecord) {
+  const all = Object.entries(places);
+  const oldestFirst = all.filter(([, { copy }]) => !copy).sort(([, a], [, b]) => a.at - b.at);
+  for (const [key] of oldestFirst.slice(0, Math.max(all.length - MOST_PLACES, 0))) delete places[key];
+}
+
+function asRecord(stored: unknown): PlaceRecord {
+  const { places, recent }: Partial<PlaceRecord> = Object(stored);
+  const whole = (place: WorkPlace) => ({ ...noPlace(), ...place });
+  return {
+    places: Object.fromEntries(Object.entries(places ?? {}).map(([key, place]) => [key, whole(place)])),
+    recent: Array.isArray(recent) ? recent : [],
+  };
+}
+
+export const noPlace = (): WorkPlace => ({ folder: '', files: [], agent_id: '', at: 0 });

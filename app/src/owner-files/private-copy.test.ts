@@ -1,0 +1,217 @@
+import { appendFileSync, chmodSync, existsSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
+import { makePlace, talk } from '../../../tests/support/work-place.ts';
+import * as log from './activity-log.ts';
+import { bringBack } from './bring-back.ts';
+import { placeOf } from './place-record.ts';
+import { closeCopy, copyState, openCopy } from './private-copy.ts';
+import * as points from './restore-points.ts';
+import { choose } from './work-places.ts';
+
+vi.mock('./restore-points.ts', { spy: true });
+
+const LARGE = 25 * 1024 * 1024 + 1;
+const nothing = { bring: [], remove: [], both: [], large: [] };
+
+function withoutGit(folder: string) {
+  return Object.fromEntries(
+    Object.entries(readFolder(folder)).filter(([name]) => !/^\.git(\/|$)/.test(name)),
+  );
+}
+
+test('the copy of a git folder is the folder as it is now, on a branch that outlives it', async () => {
+  const { computer, folder } = await makePlace();
+  const outside = fillFolder(computer.at('outside'), { file: 'untouched' });
+  fillGitFolder(folder, {
+    committed: {
+      kept: 'kept',
+      edited: 'old',
+      gone: 'x',
+      readme: 'x',
+      'was-folder/x': 'x',
+      'was-link': { link: outside },
+    },
+    deleted: ['gone', 'readme', 'was-folder', 'was-link'],
+    uncommitted: { edited: 'new', README: 'x', 'was-folder': 'a file', 'was-link/file': 'inside' },
+  });
+  const [status, files] = [git(folder, 'status', '--short'), withoutGit(folder)];
+
+  const [copy, again] = await Promise.all([openCopy(talk), openCopy(talk)]);
+  expect(again).toEqual(copy);
+  expect(copy.path).toMatch(/\/Zevovozo\/copies\/my work-[0-9a-f]{6}$/);
+  expect(withoutGit(copy.path)).toEqual(files);
+  expect(readFolder(outside)).toEqual({ file: 'untouched' });
+  expect(git(copy.path, 'branch', '--show-current')).toEqual([
+    `work/${basename(copy.path).replace(' ', '_')}`,
+  ]);
+  expect(git(copy.path, 'status', '--short')).toEqual(status);
+
+  git(copy.path, 'commit', '-qam', 'In the copy');
+  expect(await closeCopy(talk)).toEqual({ ok: true, discarded: 'recycled' });
+  expect(git(folder, 'worktree', 'list')).toHaveLength(1);
+  expect(git(folder, 'log', '--format=%s', copy.branch)).toEqual(['In the copy', 'Begin']);
+  expect([git(folder, 'status', '--short'), withoutGit(folder)]).toEqual([status, files]);
+});
+
+test.each([
+  ['hooks', '', true],
+  ['a file-system monitor', '[core]\nfsmonitor = TRAP', true],
+  ['a filter', '[filter "my.filter"]\nsmudge = TRAP\nprocess = TRAP\nrequired = true', true],
+  ['a filter of the new branch alone', '[includeIf "onbranch:work/**"]\npath = more', true],
+  [
+    'the folder as every working tree',
+    '[extensions]\nworktreeConfig = true\n[core]\nworktree = FOLDER',
+    true,
+  ],
+  ['a filter that cannot be named', '[filter "a=b"]\nsmudge = TRAP', false],
+])('a repository that names %s runs nothing and loses nothing', async (_name, settings, hasBranch) => {
+  const { computer, folder, at } = await makePlace();
+  const committed = { '.gitattributes': 'a filter=my.filter\nb filter=a=b', a: 'a', b: 'b' };
+  fillGitFolder(folder, { committed, uncommitted: { a: 'uncommitted' } });
+  const hooks = ['post-checkout', 'reference-transaction', 'post-index-change'];
+  const script = `#!/bin/sh\ntouch ${computer.at('ran')}\n`;
+  const trap = computer.file('trap', script);
+  for (const file of [trap, ...hooks.map((name) => computer.file(`my work/.git/hooks/${name}`, script))]) {
+    chmodSync(file, 0o755);
+  }
+  fillFolder(folder, { '.git/more': `[filter "my.filter"]\nsmudge = ${trap}` });
+  appendFileSync(at('.git/config'), settings.replaceAll('TRAP', trap).replace('FOLDER', folder));
+
+  const copy = await openCopy(talk);
+  expect(Boolean(copy.branch)).toBe(hasBranch);
+  for (const each of [folder, copy.path])
+    expect(withoutGit(each)).toEqual({ ...committed, a: 'uncommitted' });
+  await closeCopy(talk);
+  expect(existsSync(computer.at('ran'))).toBe(false);
+});
+
+test('a file that the repository lacks is not fetched: its settings say with which program', async () => {
+  const { computer, folder, at } = await makePlace();
+  fillGitFolder(folder, { committed: { a: 'a' } });
+  const [blob = ''] = git(folder, 'rev-parse', 'HEAD:a');
+  rmSync(at(`.git/objects/${blob.slice(0, 2)}/${blob.slice(2)}`));
+  const remote = `[remote "origin"]\npromisor = true\nurl = ext::touch ${computer.at('ran')}`;
+  appendFileSync(at('.git/config'), `${remote}\n[protocol "ext"]\nallow = always`);
+
+  expect(readFolder((await openCopy(talk)).path)).toEqual({ a: 'a' });
+  expect(existsSync(computer.at('ran'))).toBe(false);
+});
+
+test('a repository without a commit gets a plain copy, and a folder over the bounds none', async () => {
+  const { computer, folder } = await makePlace({ a: 'a' });
+  git(folder, 'init', '-q');
+  const copy = await openCopy(talk);
+  expect([copy.branch, readFolder(copy.path)]).toEqual(['', { a: 'a' }]);
+
+  const other = { ...talk, conversation: 'other' };
+  await expect(openCopy(other)).rejects.toThrow('no_folder');
+  await expect(bringBack(other)).rejects.toThrow('no_copy');
+  for (let count = 0; count < 9; count++) truncateSync(computer.file(`videos/${count}`), LARGE - 1);
+  await choose(other, computer.at('videos'));
+  await expect(openCopy(other)).rejects.toThrow('too_large');
+  expect(readdirSync(computer.at('Zevovozo/copies'))).toHaveLength(1);
+});
+
+test("bringing back changes only the copy's work; what both changed waits to be named; all can be taken back", async () => {
+  const begin = { agent: '0', owner: '0', both: '0', alike: '0', deleted: '0', 'deleted, but edited': '0' };
+  const { folder, at, shell } = await makePlace(begin);
+  const { path } = await openCopy(talk);
+  fillFolder(path, { agent: 'A', both: 'A', alike: '1', 'new/run.sh': 'A', constructor: 'A' });
+  chmodSync(join(path, 'new/run.sh'), 0o755);
+  for (const name of ['deleted', 'deleted, but edited']) rmSync(join(path, name));
+  const owners = { owner: 'O', both: 'O', alike: '1', 'deleted, but edited': 'O', "owner's new": 'O' };
+  fillFolder(folder, owners);
+
+  const lists = {
+    bring: ['agent', 'constructor', 'new/run.sh'],
+    remove: ['deleted'],
+    both: ['both', 'deleted, but edited'],
+    large: [],
+  };
+  expect(await copyState(talk)).toEqual({ path, folder, ...lists });
+  expect(await closeCopy(talk)).toEqual({ ok: false, reason: 'not_brought', ...lists });
+  const done = [...lists.bring, 'deleted'];
+  expect(await bringBack(talk)).toEqual({ done, failed: [], both: lists.both, discarded: 'recycled' });
+  expect(readFolder(folder)).toEqual({ ...owners, agent: 'A', 'new/run.sh': 'A', constructor: 'A' });
+  expect(statSync(at('new/run.sh')).mode & 0o777).toBe(0o755);
+  expect(shell.desktop.trashed).toEqual([at('deleted')]);
+
+  fillFolder(path, { agent: 'A again' });
+  const second = await bringBack(talk, { take: ['both', 'owner'] });
+  expect(second).toEqual({ done: ['agent', 'both'], failed: [], both: ['deleted, but edited'] });
+  const [row] = await log.list();
+  expect(row).toMatchObject({ saved_path: at('both'), answer: 'brought from a copy', can_undo: true });
+
+  await points.restore((await points.list()).at(-1)?.id ?? '');
+  expect(readFolder(folder)).toEqual({ ...begin, ...owners });
+});
+
+test('a file that grew large or became a link is not deleted from the folder, and large work is named at closing', async () => {
+  const begin = { grown: 'small', linked: 'file' };
+  const { folder } = await makePlace({}, { hasRecycleBin: false });
+  fillFolder(folder, { ...begin, 'old film': '' });
+  truncateSync(join(folder, 'old film'), LARGE);
+  fillGitFolder(folder, { committed: {} });
+  const { path } = await openCopy(talk);
+  expect(await copyState(talk)).toMatchObject(nothing);
+
+  rmSync(join(path, 'linked'));
+  fillFolder(path, { 'new film': '', linked: { link: 'grown' } });
+  for (const name of ['grown', 'new film']) truncateSync(join(path, name), LARGE);
+  expect(await bringBack(talk)).toEqual({ done: [], failed: [], both: [] });
+  expect(withoutGit(folder)).toMatchObject(begin);
+  expect(await closeCopy(talk)).toEqual({
+    ok: false,
+    reason: 'not_brought',
+    ...nothing,
+    large: ['grown', 'new film'],
+  });
+  expect(await closeCopy(talk, { discard: true })).toEqual({ ok: true, discarded: 'deleted' });
+  expect([existsSync(path), placeOf(talk)?.copy]).toEqual([false, undefined]);
+});
+
+test('a copy that is gone deletes nothing, and the copy of a folder that is gone is all unbrought', async () => {
+  const { folder } = await makePlace({ a: 'a' });
+  rmSync((await openCopy(talk)).path, { recursive: true });
+  await expect(bringBack(talk)).rejects.toThrow('missing');
+  expect(await closeCopy(talk)).toEqual({ ok: true });
+  expect(readFolder(folder)).toEqual({ a: 'a' });
+
+  await openCopy(talk);
+  rmSync(folder, { recursive: true });
+  await expect(bringBack(talk)).rejects.toThrow('missing');
+  expect(await closeCopy(talk)).toMatchObject({ ok: false, bring: ['a'] });
+});
+
+test('nothing is brought through a link, over a folder, or over what changed after the comparison', async () => {
+  const { computer, folder } = await makePlace({ saved: '0', swapped: '0' });
+  const { path } = await openCopy(talk);
+  fillFolder(path, { 'away/x': 'A', saved: 'A', swapped: 'A', taken: 'A', 'z fine': 'A' });
+  const owners = { away: { link: computer.folder('MY WORK') }, 'taken/inner': 'O' };
+  fillFolder(folder, owners);
+  vi.mocked(points.before).mockImplementationOnce(async () => {
+    fillFolder(folder, { saved: 'O' });
+    fillFolder(path, { swapped: 'later' });
+    return undefined;
+  });
+
+  const { done, failed } = await bringBack(talk, { take: ['taken'] });
+  expect(done).toEqual(['z fine']);
+  expect(failed.map((line) => line.split(':')[0])).toEqual(['away/x', 'saved', 'swapped', 'taken']);
+  expect(failed[0]).toBe('away/x: outside the folder');
+  expect(readFolder(folder)).toEqual({ ...owners, saved: 'O', swapped: '0', 'z fine': 'A' });
+  expect(readFolder(computer.at('MY WORK'))).toEqual({});
+});
+
+test('a protected place inside the folder is neither copied nor written', async () => {
+  const { computer } = await makePlace();
+  const settings = fillFolder(computer.at('.config'), { 'editor/keys': 'open', 'gcloud/token': 'secret' });
+  await choose(talk, settings);
+  const { path } = await openCopy(talk);
+  expect(readFolder(path)).toEqual({ 'editor/keys': 'open' });
+  fillFolder(path, { 'gcloud/planted': 'x' });
+  expect(await bringBack(talk)).toMatchObject({ done: [], failed: ['gcloud/planted: protected'] });
+});

@@ -1,0 +1,127 @@
+/** A conversation works in a copy of its folder, so that several can work side by side and the owner decides what comes back. */
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdir, rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, join, sep } from 'node:path';
+import { copyWithTime } from '../foundation/atomic-write.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { realPath } from '../foundation/real-path.ts';
+import { protectionOf } from '../permissions/protected-places.ts';
+import type { CopyClosed, CopyState, Discarded } from '../shared/work-records.ts';
+import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
+import { discard } from './discard.ts';
+import { survey, type FolderSurvey } from './folder-survey.ts';
+import { addWorkingTree, pruneWorkingTrees } from './git.ts';
+import {
+  changePlaces,
+  inTurn,
+  placeKey,
+  placeOf,
+  refuse,
+  type Whose,
+  type WorkCopy,
+} from './place-record.ts';
+import { realFolder } from './restore-plan.ts';
+
+/** The copy holds the folder as it is now, committed or not. One that is open already stays. */
+export function openCopy(whose: Whose): Promise<WorkCopy> {
+  return inTurn(whose, async () => {
+    const place = placeOf(whose);
+    if (!place?.folder) refuse('no_folder');
+    if (place.copy) return place.copy;
+    const folder = (await realFolder(place.folder)) || refuse('missing');
+    const content = await survey(folder);
+    if (!content.complete) refuse('too_large');
+
+    const path = await makeCopyFolder(folder);
+    const branch = (await isThere(join(folder, '.git'))) ? await checkOut(folder, path) : '';
+    if (branch) await makeWayFor(content, path);
+    await copyFiles(content, folder, path);
+    const copy = { path, branch, ...(await fingerprint(path)), at: Date.now() };
+    changePlaces(({ places }) => void (places[placeKey(whose)] = { ...place, copy }));
+    return copy;
+  });
+}
+
+export function copyState(whose: Whose): Promise<CopyState | null> {
+  return inTurn(whose, async () => {
+    const place = placeOf(whose);
+    if (!place?.copy) return null;
+    const { folder, copy } = place;
+    return { path: copy.path, folder, ...asLists(await compareCopy(copy, folder)) };
+  });
+}
+
+/** Work that is only in the copy keeps it open, unless the owner gives it up. The branch stays, with its commits. */
+export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Promise<CopyClosed> {
+  return inTurn(whose, async (): Promise<CopyClosed> => {
+    const place = placeOf(whose);
+    if (!place?.copy) return { ok: true };
+    const { folder, copy } = place;
+    let discarded: Discarded | undefined;
+    if (await isCopyThere(copy)) {
+      const left = await compareCopy(copy, folder);
+      if (left.length && !givesUp) return { ok: false, reason: 'not_brought', ...asLists(left) };
+      discarded = await discard(copy.path);
+    }
+    if (copy.branch) await pruneWorkingTrees(folder).catch(() => {}); // git forgets it by itself in time
+    changePlaces(({ places }) => void delete places[placeKey(whose)]?.copy);
+    return { ok: true, ...(discarded && { discarded }) };
+  });
+}
+
+/** Always a new folder, which no other user can read: nothing that is cleared in it can be somebody's work. */
+async function makeCopyFolder(folder: string): Promise<string> {
+  const root = realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
+  const name = basename(folder).replace(/[<>:"/\\|?*]/g, '_') || 'folder';
+  const path = join(root, `${name}-${randomUUID().slice(0, 6)}`);
+  await mkdir(root, { recursive: true });
+  await mkdir(path, { mode: 0o700 });
+  return path;
+}
+
+/** Answers the copy's branch. Where git can't help (it is missing, or nothing is committed) the copy is a plain one. */
+async function checkOut(folder: string, path: string): Promise<string> {
+  const branch = `work/${basename(path).replace(/[\s~^[]|^\.|\.\.|@\{/g, '_')}`; // what git allows in no branch name
+  try {
+    await addWorkingTree(folder, path, branch);
+    return branch;
+  } catch (failure) {
+    console.error(`a private copy is made without git: ${(failure as Error).message}`);
+    await rm(path, { recursive: true, force: true });
+    await mkdir(path, { mode: 0o700 });
+    return '';
+  }
+}
+
+/** Of what git wrote, only that stays which is not copied: links, build folders, and large files the folder still has. */
+async function makeWayFor({ files, excluded }: FolderSurvey, path: string) {
+  const written = await survey(path, { files: Infinity, bytes: Infinity });
+  const stillLarge = new Set(excluded.map(({ rel }) => rel));
+  const outdated = [...written.files, ...written.excluded.filter(({ rel }) => !stillLarge.has(rel))];
+  for (const { rel } of outdated) await rm(join(path, rel));
+
+  // A committed link may stand where a folder or file is now. Copying through it would write outside the copy.
+  for (const rel of new Set(files.flatMap((file) => foldersAbove(file.rel)))) {
+    if ((await unlessMissing(lstat(join(path, rel))))?.isSymbolicLink()) await rm(join(path, rel));
+  }
+  for (const { rel } of files) await rm(join(path, rel), { recursive: true, force: true });
+}
+
+/** Keys and browser profiles inside the folder stay behind: in the copy nothing would guard them. */
+async function copyFiles({ files }: FolderSurvey, folder: string, path: string) {
+  const isOpen = new Map<string, boolean>();
+  for (const { rel } of files) {
+    const parent = dirname(rel);
+    if (!isOpen.has(parent)) isOpen.set(parent, !protectionOf(join(folder, parent)));
+    if (!isOpen.get(parent)) continue;
+    await mkdir(join(path, parent), { recursive: true });
+    await copyWithTime(join(folder, rel), join(path, rel));
+  }
+}
+
+/** Outermost first. */
+function foldersAbove(rel: string): string[] {
+  const names = rel.split(sep).slice(0, -1);
+  return names.map((_name, index) => join(...names.slice(0, index + 1)));
+}

@@ -1,0 +1,131 @@
+/** A conversation is given a folder, single files or both. What that opens holds for this conversation alone. */
+import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
+import { isInside, realPath } from '../foundation/real-path.ts';
+import { WRITE_KINDS } from '../permissions/kind-groups.ts';
+import { protectionOf } from '../permissions/protected-places.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import type { ActionOrigin } from '../shared/action-records.ts';
+import type { PolicyRequest } from '../shared/permission-records.ts';
+import type { WorkView } from '../shared/work-records.ts';
+import {
+  changePlaces,
+  inTurn,
+  noPlace,
+  placeKey,
+  placeOf,
+  readPlaces,
+  refuse,
+  workingFolder,
+  type Whose,
+  type WorkPlace,
+} from './place-record.ts';
+
+const MOST_FILES = 50;
+const RECENT_KEPT = 20;
+const RECENT_SHOWN = 6;
+
+export function view(whose: Whose): WorkView {
+  const { places, recent } = readPlaces();
+  const place = places[placeKey(whose)] ?? noPlace();
+  return {
+    folder: place.folder,
+    name: nameOf(place.folder),
+    missing: Boolean(place.folder) && !existsSync(workingFolder(place)),
+    files: place.files.map((path) => ({ path, name: nameOf(path), missing: !existsSync(path) })),
+    copy: place.copy ? { path: place.copy.path } : null,
+    recent: recent
+      .filter(({ owner, folder }) => owner === whose.owner && folder !== place.folder && existsSync(folder))
+      .slice(0, RECENT_SHOWN)
+      .map(({ folder }) => ({ folder, name: nameOf(folder) })),
+  };
+}
+
+export function choose(whose: Whose, chosen: string) {
+  return inTurn(whose, () => {
+    const { owner } = whose;
+    const folder = admitted(chosen);
+    changePlaces((record) => {
+      const place = record.places[placeKey(whose)] ?? noPlace();
+      if (place.copy && place.folder !== folder) refuse('copy_open');
+      record.places[placeKey(whose)] = { ...place, folder, ...chosenNow(whose) };
+      const others = record.recent.filter((entry) => entry.owner !== owner || entry.folder !== folder);
+      record.recent = [{ owner, folder }, ...others].slice(0, RECENT_KEPT);
+    });
+  });
+}
+
+/** All of them or none. */
+export function chooseFiles(whose: Whose, chosen: string[]) {
+  return inTurn(whose, () => {
+    const added = chosen.map(admitted);
+    changePlaces(({ places }) => {
+      const place = places[placeKey(whose)] ?? noPlace();
+      const files = [...new Set([...place.files, ...added])];
+      if (files.length > MOST_FILES) refuse('too_many_files');
+      places[placeKey(whose)] = { ...place, files, ...chosenNow(whose) };
+    });
+  });
+}
+
+/** Drops one picked file, or without `file` the whole place. */
+export function leave(whose: Whose, file = '') {
+  return inTurn(whose, () =>
+    changePlaces(({ places }) => {
+      const place = places[placeKey(whose)];
+      if (!place) return;
+      if (!file && place.copy) refuse('copy_open');
+      place.files = place.files.filter((picked) => picked !== file);
+      if (!file || (!place.folder && !place.files.length)) delete places[placeKey(whose)];
+    }),
+  );
+}
+
+/** The place chosen before the first message now belongs to this conversation, unless that would orphan a copy. */
+export function adopt(whose: Whose) {
+  const unnamed = { ...whose, conversation: '' };
+  return inTurn(unnamed, async () => {
+    if (!whose.conversation) return;
+    await inTurn(whose, () =>
+      changePlaces(({ places }) => {
+        const waiting = places[placeKey(unnamed)];
+        if (!waiting || places[placeKey(whose)]?.copy) return;
+        places[placeKey(whose)] = { ...waiting, at: Date.now() };
+        delete places[placeKey(unnamed)];
+      }),
+    );
+  });
+}
+
+/** What every request of the asking conversation carries as its place. */
+export function pickedPaths(origin: ActionOrigin): string[] {
+  const place = placeOfAsker(origin);
+  return place ? [workingFolder(place), ...place.files].filter(Boolean) : [];
+}
+
+/** A conversation that works in a copy changes nothing in the folder itself. Empty when nothing stands against it. */
+export function refusal(origin: ActionOrigin, { kind, path, cwd }: PolicyRequest): string {
+  const target = kind === 'run_command' ? cwd : WRITE_KINDS.has(kind) && path;
+  if (!target) return '';
+  const { folder, copy } = placeOfAsker(origin) ?? noPlace();
+  if (!copy || !isInside(target, folder) || isInside(target, copy.path)) return '';
+  return `this conversation works in its own copy of the folder: use ${copy.path} in place of ${folder}`;
+}
+
+function placeOfAsker({
+  agent_id: agent,
+  conversation_id: conversation,
+}: ActionOrigin): WorkPlace | undefined {
+  return conversation ? placeOf({ owner: loadConfig().owner_id ?? '', agent, conversation }) : undefined;
+}
+
+/** Real paths have the file system's own spelling, so two of them are the same place exactly when they are equal. */
+function admitted(path: string): string {
+  const real = realPath(path);
+  if (!existsSync(real)) refuse('missing');
+  if (protectionOf(path)) refuse('protected');
+  return real;
+}
+
+const chosenNow = ({ agent }: Whose) => ({ agent_id: agent, at: Date.now() });
+const nameOf = (path: string) => basename(path) || path;
