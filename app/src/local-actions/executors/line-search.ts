@@ -7,6 +7,8 @@ const LONGEST_QUERY = 400;
 const LONGEST_TESTED_LINE = 2000;
 /** How long a pattern may hold the thread before everybody else has a turn. */
 const TURN_MS = 40;
+/** Long enough for a window's question to arrive and its answer to leave. */
+const OTHERS_TURN_MS = 15;
 /** More than one, because on a busy computer a whole turn can pass without any work done. */
 const TURNS_FOR_ONE_LINE = 5;
 
@@ -46,7 +48,7 @@ function patternSearch(pattern: RegExp): LineSearch {
         throw new Error('this pattern takes too long to test. Use a simpler one, or search for plain words.');
       }
       yield found.filter((index) => index < next); // the line at which it was broken off comes again
-      if (!isDone) await pause(1);
+      if (!isDone) await pause(OTHERS_TURN_MS);
     }
   };
 }
