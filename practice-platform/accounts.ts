@@ -26,6 +26,16 @@ const bearerOf = (account: Account) => `practice-bearer-${account.id}`;
 export function openAccounts(address: string) {
   const signedIn = new Set(practiceAccounts);
   const codes: SignInCode[] = [];
+  const changedNames = new Map<Account, string>();
+
+  const nameOf = (account: Account) => changedNames.get(account) ?? account.name;
+  const userRecord = (account: Account) => ({
+    id: account.id,
+    email: account.email,
+    full_name: nameOf(account),
+    plan: 'business',
+    plan_label: 'Business',
+  });
 
   function accountOf({ headers }: Call) {
     const token = sessionOf(headers);
@@ -102,6 +112,8 @@ export function openAccounts(address: string) {
     routes,
     accountOf,
     bearerAccountOf,
+    nameOf,
+    rename: (account: Account, name: string) => void changedNames.set(account, name),
     waitingCodes: () => codes.filter(({ status }) => status === 'pending').map(({ code }) => code),
     approveCode(code: string, email = practiceAccounts[0]!.email) {
       const account = accountWith(email);
@@ -114,11 +126,3 @@ export function openAccounts(address: string) {
     expireSession: () => signedIn.clear(),
   };
 }
-
-const userRecord = ({ id, email, name }: Account) => ({
-  id,
-  email,
-  full_name: name,
-  plan: 'business',
-  plan_label: 'Business',
-});

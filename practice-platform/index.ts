@@ -12,6 +12,7 @@ import { echoRoutes } from './echo.ts';
 import { openLocalActions } from './local-actions.ts';
 import { privateMedia } from './media/index.ts';
 import { voiceRoutes } from './media/voice.ts';
+import { ownerSettings } from './owner-settings.ts';
 import { conversationsAtStart } from './ready-conversations.ts';
 import { startServer } from './server.ts';
 import { openWaiting } from './waiting.ts';
@@ -38,6 +39,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const conversations = openConversations(store, businesses, localActions, server.goAway);
   server.useRoutes({
     ...accounts.routes,
+    ...ownerSettings(accounts, businesses),
     ...businesses.routes,
     ...waiting.routes,
     ...connections.routes,

@@ -9,6 +9,7 @@ import { registerBusinessChannels } from './channels/businesses.ts';
 import { registerChatChannels } from './channels/chat.ts';
 import { registerCommandChannels } from './channels/commands.ts';
 import { registerComposerListChannels } from './channels/composer-lists.ts';
+import { registerConnectionChannels } from './channels/connections.ts';
 import { registerMediaChannels } from './channels/media.ts';
 import { registerPassThroughChannels } from './channels/pass-through-rows/index.ts';
 import { registerRunChannels } from './channels/runs.ts';
@@ -16,9 +17,11 @@ import { registerPermissionChannels } from './channels/permissions.ts';
 import { registerRestorePointChannels } from './channels/restore-points.ts';
 import { registerScreenChannels } from './channels/screens.ts';
 import { registerSessionChannels } from './channels/session.ts';
+import { registerSettingsChannels } from './channels/settings.ts';
 import { registerTaskAndMailChannels } from './channels/tasks-and-mail.ts';
 import { registerWindowChannels } from './channels/windows.ts';
 import { registerWorkPlaceChannels } from './channels/work-places.ts';
+import { outsideSignIns } from './connections/outside-sign-ins.ts';
 import { serveFiles } from './foundation/serve-files.ts';
 import { stopActionService, wakeNow } from './local-actions/action-service.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
@@ -118,6 +121,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
     cancelSignIn();
     void stopActionService();
     followedRuns.stopAll();
+    outsideSignIns.clearAll();
   });
   for (const awake of ['resume', 'unlock'] as const) {
     app.on(awake, wakeNow);
@@ -132,6 +136,8 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerRunChannels();
   registerMediaChannels();
   registerScreenChannels();
+  registerConnectionChannels();
+  registerSettingsChannels();
   registerPermissionChannels();
   registerCommandChannels();
   registerActivityChannels();
@@ -152,6 +158,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
   addSessionService(draftsService);
   addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
+  addSessionService({ start: outsideSignIns.open, stop: outsideSignIns.clearAll });
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
   addSessionService(localActionService({ pickedPaths, refusal, restorePoint: saveWorkFolder, record })); // last: its stop waits for reports, and nothing else should run that long
 

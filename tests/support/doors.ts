@@ -6,8 +6,10 @@ import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/ses
 import { openSettings, saveConfig } from '../../app/src/settings/settings-record.ts';
 import { makeShellInMemory } from '../../app/src/shell/in-memory.ts';
 import { useShell } from '../../app/src/shell/index.ts';
+import { registerConnectionChannels } from '../../app/src/channels/connections.ts';
 import { registerMediaChannels } from '../../app/src/channels/media.ts';
 import { registerScreenChannels } from '../../app/src/channels/screens.ts';
+import { registerSettingsChannels } from '../../app/src/channels/settings.ts';
 
 export async function openDoors() {
   const platform = await startPracticePlatform();
@@ -23,5 +25,7 @@ export async function openDoors() {
   openBusiness('business-bakery');
   registerMediaChannels();
   registerScreenChannels();
+  registerConnectionChannels();
+  registerSettingsChannels();
   return { platform, shell, ask: shell.ask, openBusiness };
 }

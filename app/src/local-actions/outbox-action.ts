@@ -1,4 +1,5 @@
 /** One thing an agent asks of this computer, and what the platform is told came of it. */
+import { asText } from '../foundation/outside-values.ts';
 import type { ActionOrigin, ActionStatus } from '../shared/action-records.ts';
 import { segment } from '../shared/platform-path.ts';
 
@@ -46,11 +47,7 @@ export function readAction(sent: unknown): OutboxAction {
   };
 }
 
-/** A field of an action or its payload as text: empty when missing, and JSON where the agent sent a record or a list. */
-export function asText(value: unknown): string {
-  if (value === undefined || value === null) return '';
-  return typeof value === 'object' ? JSON.stringify(value) : String(value);
-}
+export { asText };
 
 /** A payload's number of things, whole and from `least` to `most`; `usual` when it is missing, 0 or no number. */
 export function asCount(value: unknown, limits: { usual: number; least?: number; most?: number }): number {

@@ -1,0 +1,9 @@
+// The owner's answer to a request for an outside account. It goes to the agent that asked, whichever one is open.
+import { route } from '../../shared/platform-path.ts';
+import { POST, type Rows } from '../pass-through.ts';
+
+export const accessRequestRows: Rows = {
+  'requests:grant': (agent, request, instance) =>
+    POST(route`/api/agents/${agent}/action-requests/${request}/grant`, instance ? { instance_id: instance } : {}),
+  'requests:dismiss': (agent, request) => POST(route`/api/agents/${agent}/action-requests/${request}/dismiss`, {}),
+};

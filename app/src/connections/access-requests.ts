@@ -1,0 +1,46 @@
+/** Agents' requests for an outside account. Only the platform knows where a request stands; here it gets one shape. */
+import { asFields, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
+import { api } from '../platform/client.ts';
+import type { ActionRequestView } from '../shared/connection-records.ts';
+import { route } from '../shared/platform-path.ts';
+
+export async function listRequests(agentId: string, conversationId?: string) {
+  const path = route`/api/agents/${agentId}/action-requests?conversation_id=${conversationId || undefined}`;
+  const { requests } = asFields(await api('GET', path));
+  return { requests: asRecords(requests).map(normalize) };
+}
+
+export function normalize(row: Fields): ActionRequestView {
+  const extra = asFields(row['extra']);
+  const own = (field: string) => asText(row[field]);
+  const ownOrExtra = (field: string) => own(field) || asText(extra[field]);
+
+  const offered = [row, extra].map((fields) => fields['available_instances']).find(Array.isArray);
+  const available_instances = asRecords(offered).map(({ id, label, provider }) => ({
+    id: asText(id),
+    label: asText(label) || asText(id),
+    provider: asText(provider),
+  }));
+  const reconnect_required = Boolean(extra['reconnect_required']);
+  const withoutAccount = reconnect_required ? 'needs_reconnect' : 'needs_connect';
+
+  return {
+    id: own('id'),
+    agent_id: own('agent_id'),
+    agent_name: ownOrExtra('agent_name'),
+    conversation_id: own('conversation_id'),
+    run_id: ownOrExtra('run_id'),
+    kind: own('kind'),
+    target: own('target'),
+    label: ownOrExtra('label') || own('target'),
+    reason: ownOrExtra('reason'),
+    state: own('state') || (available_instances.length ? 'needs_grant' : withoutAccount),
+    status: own('status') || 'pending',
+    instance_id: own('instance_id'),
+    available_instances,
+    connect_url: ownOrExtra('connect_url'),
+    reconnect_required,
+    created_at: own('created_at'),
+    extra,
+  };
+}

@@ -1,0 +1,203 @@
+/**
+ * Sign-ins at outside services. They run in the system browser, since some services refuse a page that an app controls.
+ * The only proof of one is an account in the platform's list that wasn't there before; the owner's word is none.
+ */
+import { AsyncResource } from 'node:async_hooks';
+import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import { tellWindow } from '../foundation/event-hub.ts';
+import { asFields, asText } from '../foundation/outside-values.ts';
+import { api, type CallOptions } from '../platform/client.ts';
+import type { OAuthAttempt, OAuthStart, UnknownAttempt } from '../shared/connection-records.ts';
+import { route } from '../shared/platform-path.ts';
+import { shell } from '../shell/index.ts';
+import { GMAIL, providerName, slugOf } from './providers.ts';
+import { asInstances } from './saved-accounts.ts';
+
+const TIMES = {
+  betweenChecks: 3_000,
+  /** A read that takes longer counts as failed. */
+  forOneCheck: 30_000,
+  untilDeadline: 6 * 60_000,
+  /** So that a view that is opened again can still read the outcome. */
+  heldAfterwards: 10 * 60_000,
+};
+
+interface Attempt {
+  view: OAuthAttempt;
+  /** Aborted once the attempt has ended or is forgotten: nothing changes it afterwards. */
+  over: AbortController;
+  readProof(): Promise<Proof | undefined>;
+  forgetting?: NodeJS.Timeout;
+}
+
+type Proof = Pick<OAuthAttempt, 'instance_id' | 'label'>;
+type Accounts = Awaited<ReturnType<typeof instancesFor>>;
+
+export const outsideSignIns = makeOutsideSignIns((view) => tellWindow('oauth:state', view));
+
+export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = TIMES) {
+  const attempts = new Map<string, Attempt>();
+  /** Aborted from `clearAll` until `open`. It reaches the starts that are no attempt yet. */
+  let session = new AbortController();
+
+  /** Answers once the browser was asked to open; the outcome is sent. */
+  async function startOAuth(request: Partial<OAuthStart> = {}): Promise<OAuthAttempt> {
+    const provider = providerName(asText(request.provider));
+    if (!provider) throw new Error('provider is required');
+
+    const { signal } = session;
+    const prepared = await prepare(provider, request.input, signal).catch((failure: unknown) => {
+      if (!signal.aborted) throw failure;
+    });
+    const view = newView(provider, request, times.untilDeadline);
+    if (!prepared || signal.aborted) return { ...view, status: 'cancelled' };
+
+    const attempt = hold(view, prepared.before);
+    try {
+      await shell.desktop.openAddress(prepared.address);
+      change(attempt, { status: 'waiting' });
+      void poll(attempt);
+    } catch (failure) {
+      change(attempt, { status: 'open_failed', error: messageOf(failure) });
+    }
+    return attempt.view;
+  }
+
+  function hold(view: OAuthAttempt, before: Accounts): Attempt {
+    const over = new AbortController();
+    const limits = { signal: over.signal, timeoutMs: times.forOneCheck };
+    // Bound to the business of the start: the accounts of one that was opened meanwhile would all look new.
+    const readProof = AsyncResource.bind(async () =>
+      proofIn(await instancesFor(view.provider, limits), before, view.provider),
+    );
+    const attempt = { view, over, readProof };
+    attempts.set(view.attempt_id, attempt);
+    return attempt;
+  }
+
+  async function poll(attempt: Attempt) {
+    const { signal } = attempt.over;
+    while (!signal.aborted) {
+      try {
+        await pause(times.betweenChecks, undefined, { signal, ref: false });
+        await check(attempt);
+        if (Date.now() > attempt.view.deadline) change(attempt, { status: 'timeout' });
+      } catch {
+        // A failed read is no verdict, also past the deadline: the account may well be there.
+      }
+    }
+  }
+
+  async function check(attempt: Attempt) {
+    const proof = await attempt.readProof();
+    if (proof) change(attempt, { status: 'connected', ...proof });
+  }
+
+  /** The owner says they are done: looks at once. */
+  async function checkOAuth(attemptId: string): Promise<OAuthAttempt | UnknownAttempt> {
+    const attempt = attempts.get(attemptId);
+    if (!attempt) return { status: 'unknown' };
+    try {
+      if (attempt.view.status === 'waiting') await check(attempt);
+    } catch (failure) {
+      if (attempt.view.status === 'waiting') return { ...attempt.view, check_error: messageOf(failure) };
+    }
+    return attempt.view;
+  }
+
+  /** One that has ended keeps its outcome, which is sent once more. */
+  function cancelOAuth(attemptId: string): OAuthAttempt | UnknownAttempt {
+    const attempt = attempts.get(attemptId);
+    if (!attempt) return { status: 'unknown' };
+    if (attempt.over.signal.aborted) emit(attempt);
+    else change(attempt, { status: 'cancelled' });
+    return attempt.view;
+  }
+
+  /** The first ending stands, whatever answer is still under way. */
+  function change(attempt: Attempt, changes: Partial<OAuthAttempt>) {
+    if (attempt.over.signal.aborted) return;
+    attempt.view = { ...attempt.view, ...changes };
+    if (attempt.view.status !== 'waiting') attempt.over.abort();
+    emit(attempt);
+  }
+
+  function emit(attempt: Attempt) {
+    send(attempt.view);
+    if (!attempt.over.signal.aborted) return;
+    clearTimeout(attempt.forgetting);
+    attempt.forgetting = setTimeout(() => attempts.delete(attempt.view.attempt_id), times.heldAfterwards).unref();
+  }
+
+  /** Ends and forgets all of them without a word, and lets none begin until `open`. */
+  function clearAll() {
+    session.abort();
+    for (const attempt of attempts.values()) {
+      attempt.view = { ...attempt.view, status: 'cancelled' };
+      attempt.over.abort();
+      clearTimeout(attempt.forgetting);
+    }
+    attempts.clear();
+  }
+
+  function open() {
+    if (session.signal.aborted) session = new AbortController();
+  }
+
+  const listOAuth = () => [...attempts.values()].map(({ view }) => view);
+
+  return { startOAuth, checkOAuth, cancelOAuth, listOAuth, clearAll, open };
+}
+
+/** The accounts are read first, before anything could add one. */
+async function prepare(provider: string, input: string | undefined, signal: AbortSignal) {
+  const before = await instancesFor(provider, { signal });
+  const address = asText(await signInAddress(provider, input, { signal }));
+  if (!/^https:\/\//i.test(address)) throw new Error('the server returned no https auth_url');
+  return { before, address };
+}
+
+async function signInAddress(provider: string, input: string | undefined, limits: CallOptions) {
+  const slug = slugOf(provider);
+  const hosted = async (path: string) => asFields(await api('POST', path, {}, limits))['redirect_url'];
+  if (provider === GMAIL) return hosted(route`/api/connections/gmail/connect`);
+  if (slug !== undefined) return hosted(route`/api/connections/apps/${slug}/connect`);
+  const path = route`/api/connections/oauth/${provider}/start?input=${input || undefined}`;
+  return asFields(await api('GET', path, undefined, limits))['auth_url'];
+}
+
+async function instancesFor(provider: string, limits: CallOptions) {
+  const path = route`/api/connections/instances?provider=${provider}`;
+  const { instances, providers } = asFields(await api('GET', path, undefined, limits));
+  return {
+    items: asInstances(instances).filter((instance) => instance.provider.toLowerCase() === provider),
+    /** Some providers have no instances, only this flag for the whole account. */
+    isConnected: asFields(asFields(providers)[provider])['connected'] === true,
+  };
+}
+
+function proofIn(now: Accounts, before: Accounts, provider: string): Proof | undefined {
+  const added = now.items.find(({ id }) => !before.items.some((known) => known.id === id));
+  if (added) return { instance_id: added.id, label: asText(added.label) };
+  return now.isConnected && !before.isConnected ? { instance_id: '', label: provider } : undefined;
+}
+
+function newView(provider: string, request: Partial<OAuthStart>, untilDeadline: number): OAuthAttempt {
+  const now = Date.now();
+  return {
+    attempt_id: `oa_${randomUUID().slice(0, 12)}`,
+    provider,
+    request_id: asText(request.requestId),
+    agent_id: asText(request.agentId),
+    conversation_id: asText(request.conversationId),
+    status: 'opening',
+    instance_id: '',
+    label: '',
+    error: '',
+    started_at: now,
+    deadline: now + untilDeadline,
+  };
+}
+
+const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));

@@ -1,0 +1,63 @@
+/** The accounts that are connected: who may use one, removing one, and adding an MCP server, which needs no sign-in. */
+import { cut } from '../foundation/cut.ts';
+import { asFields, asRecords, asText } from '../foundation/outside-values.ts';
+import { api } from '../platform/client.ts';
+import type {
+  ConnectionInstance,
+  InstanceGrants,
+  McpConnected,
+  McpRequest,
+} from '../shared/connection-records.ts';
+import { route } from '../shared/platform-path.ts';
+import { isMailbox, slugOf } from './providers.ts';
+
+export const LIST_LIMIT = { timeoutMs: 15_000 };
+const CALL_LIMIT = { timeoutMs: 30_000 };
+
+/** The accounts of a platform's list, each with all its fields. */
+export const asInstances = (list: unknown): ConnectionInstance[] =>
+  asRecords(list).map((entry) => ({ ...entry, id: asText(entry['id']), provider: asText(entry['provider']) }));
+
+export async function connectMcp({ url, label, token }: Partial<McpRequest> = {}): Promise<McpConnected> {
+  const address = new URL(asText(url).trim());
+  // http too: many of these servers stand in the owner's own network
+  if (!/^https?:$/.test(address.protocol) || address.username || address.password)
+    throw new Error('Invalid MCP URL');
+  const body = { url: address.href, label: cut(label, 200), token: asText(token) };
+  const path = route`/api/connections/mcp/connect`;
+  const answer = await api<Partial<McpConnected> | null>('POST', path, body, CALL_LIMIT);
+  if (!answer?.instance?.id) throw new Error('MCP connection was not confirmed');
+  return { instance: answer.instance, tool_count: answer.tool_count };
+}
+
+export async function instanceGrants(instanceId: string): Promise<InstanceGrants> {
+  return api('GET', grantsRoute(await ownedInstance(instanceId)), undefined, CALL_LIMIT);
+}
+
+/** Replaces them all. */
+export async function setInstanceGrants(instanceId: string, agentIds: string[]): Promise<InstanceGrants> {
+  return api('PUT', grantsRoute(await ownedInstance(instanceId)), { agent_ids: agentIds }, CALL_LIMIT);
+}
+
+export async function deleteInstance(instanceId: string): Promise<unknown> {
+  return api('DELETE', removalRoute(await ownedInstance(instanceId)), undefined, CALL_LIMIT);
+}
+
+/** The provider comes from the account's own list, so a page cannot choose the route by naming one. */
+async function ownedInstance(instanceId: string): Promise<ConnectionInstance> {
+  const { instances } = asFields(await api('GET', route`/api/connections/instances`, undefined, LIST_LIMIT));
+  const instance = asInstances(instances).find(({ id }) => id && id === asText(instanceId));
+  if (!instance) throw new Error('connection not found');
+  return instance;
+}
+
+function grantsRoute({ id, provider }: ConnectionInstance) {
+  if (isMailbox(provider)) return route`/api/connections/imap/${id}/agents`;
+  return route`/api/connections/instances/${id}/grants`;
+}
+
+function removalRoute({ id, provider }: ConnectionInstance) {
+  if (slugOf(provider) !== undefined) return route`/api/connections/apps/${id}`;
+  if (isMailbox(provider)) return route`/api/connections/imap/${id}`;
+  return route`/api/connections/instances/${id}`;
+}

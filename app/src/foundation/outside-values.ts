@@ -1,0 +1,20 @@
+// Small readers for JSON from outside, where any field may be missing or of another kind. None of them fails.
+
+export type Fields = Record<string, unknown>;
+
+/** Empty when missing, and JSON for a record or a list. */
+export function asText(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  return typeof value === 'object' ? JSON.stringify(value) : String(value);
+}
+
+export const asNumber = (value: unknown): number => Number(value) || 0;
+
+export const asFields = (value: unknown): Fields =>
+  value && typeof value === 'object' && !Array.isArray(value) ? (value as Fields) : {};
+
+export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+/** The records of a list; whatever else stands in it is left out. */
+export const asRecords = (value: unknown): Fields[] =>
+  asList(value).filter((entry): entry is Fields => asFields(entry) === entry);

@@ -1,0 +1,183 @@
+/** The owner's settings on the platform, in shapes in which the window never has to guard against a missing field. */
+import { cut } from '../foundation/cut.ts';
+import { asFields, asList, asNumber, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
+import { makeTurns } from '../foundation/turns.ts';
+import { api } from '../platform/client.ts';
+import { loadSessionSecret } from '../settings/session-secret.ts';
+import { loadConfig, saveConfig } from '../settings/settings-record.ts';
+import {
+  NOTIFY_CHANNELS,
+  type AutoApproveKey,
+  type AutoApproveRule,
+  type CompanyIdentity,
+  type DataExport,
+  type NotifyChannel,
+  type NotifyChoices,
+  type NotifyPrefs,
+  type SettingsProfile,
+  type UsageSummary,
+} from '../shared/owner-settings-records.ts';
+import { route } from '../shared/platform-path.ts';
+
+const PROFILE = '/api/auth/profile';
+const NOTIFY = '/api/agents/approval-notify-prefs';
+const IDENTITY = '/api/agents/identity-settings';
+const RULES = '/api/agents/auto-approve-rules';
+const EXPORTS = '/api/auth/data-export';
+
+const LONGEST_NAME = 120;
+const LONGEST_EMAIL = 200;
+const SHOWN_DAYS = 30;
+const SHOWN_EXPORTS = 3;
+/** Later saves wait for an earlier one, so a dead connection must not hold it for ever. */
+const SAVE_LIMIT = { timeoutMs: 30_000 };
+
+const ask = async (...call: Parameters<typeof api>) => asFields(await api(...call));
+const trimmed = (value: unknown, most: number) => cut(asText(value).trim(), most);
+
+export async function readProfile(): Promise<SettingsProfile> {
+  const { full_name, email, plan_label, created_date, auth_provider, has_password } = await ask('GET', PROFILE);
+  return {
+    name: asText(full_name),
+    email: asText(email),
+    planLabel: asText(plan_label),
+    since: asText(created_date),
+    provider: asText(auth_provider) || 'email',
+    hasPassword: Boolean(has_password),
+  };
+}
+
+export async function setName(given: string) {
+  const name = trimmed(given, LONGEST_NAME);
+  if (!name) throw new Error('empty name');
+  await api('PUT', PROFILE, { full_name: name });
+  return { name };
+}
+
+export async function readUsage(): Promise<UsageSummary> {
+  const [usage, credits] = await Promise.all([
+    ask('GET', '/api/auth/usage'),
+    ask('GET', '/api/agents/credits').catch(() => null),
+  ]);
+  const days = usage['days_until_reset'] ?? null;
+  return {
+    planLabel: asText(usage['plan_label']),
+    total: asNumber(usage['credits_total_with_bonus']) || asNumber(usage['credits_total']),
+    used: asNumber(usage['credits_used']),
+    remaining: asNumber(usage['credits_remaining']),
+    daysToReset: days === null ? null : asNumber(days),
+    daily: asRecords(usage['daily_usage'])
+      .slice(-SHOWN_DAYS)
+      .map(({ date, calls }) => ({ date: asText(date), value: asNumber(calls) })),
+    agentBalance: credits && asNumber(credits['balance']),
+    agentIncluded: credits && asNumber(credits['included']),
+  };
+}
+
+export async function readNotify(): Promise<NotifyPrefs> {
+  const answer = await ask('GET', NOTIFY);
+  const { channels, email, telegram_chat_id, telegram_agent_id } = prefsOf(answer);
+  return {
+    channels: channels.filter(isNotifyChannel),
+    email,
+    emailDefault: asText(answer['email_default']),
+    telegramChatId: telegram_chat_id,
+    telegramAgentId: telegram_agent_id,
+    desktop: loadConfig().approval_notifications !== false,
+  };
+}
+
+const saves = makeTurns();
+
+/** The platform takes the record only whole, so each save starts from what the one before it left. */
+export function setNotify({ channels, email }: Partial<NotifyChoices> = {}): Promise<NotifyChoices> {
+  const session = loadSessionSecret();
+  return saves.take([NOTIFY], async () => {
+    const prefs = prefsOf(await ask('GET', NOTIFY, undefined, SAVE_LIMIT));
+    if (Array.isArray(channels)) prefs.channels = channels.filter(isNotifyChannel);
+    if (typeof email === 'string') prefs.email = trimmed(email, LONGEST_EMAIL);
+    // One owner's addresses must never be saved for the next who signs in.
+    if (loadSessionSecret() !== session) throw new Error('signed out meanwhile');
+    const saved = prefsOf(await ask('PUT', NOTIFY, prefs, SAVE_LIMIT));
+    return { channels: saved.channels, email: saved.email };
+  });
+}
+
+function prefsOf({ prefs }: Fields) {
+  const { channels, email, telegram_chat_id, telegram_agent_id } = asFields(prefs);
+  return {
+    channels: asList(channels).map(asText),
+    email: asText(email),
+    telegram_chat_id: asText(telegram_chat_id),
+    telegram_agent_id: asText(telegram_agent_id),
+  };
+}
+
+const isNotifyChannel = (name: string): name is NotifyChannel => NOTIFY_CHANNELS.some((known) => known === name);
+
+export function setDesktopNotify(on: boolean): boolean {
+  return saveConfig({ approval_notifications: Boolean(on) }).approval_notifications !== false;
+}
+
+export async function readIdentity(): Promise<CompanyIdentity> {
+  return identityOf(await ask('GET', IDENTITY));
+}
+
+/** Whether a name may be empty is for the platform to say. */
+export async function setIdentity(companyName: string): Promise<CompanyIdentity> {
+  return identityOf(await ask('PUT', IDENTITY, { company_name: trimmed(companyName, LONGEST_NAME) }));
+}
+
+function identityOf({ company_name, email_domain }: Fields): CompanyIdentity {
+  return { companyName: asText(company_name), emailDomain: asText(email_domain) };
+}
+
+/** Those for all agents first. */
+export async function readAutoApprove(): Promise<AutoApproveRule[]> {
+  const path = route`/api/agents/auto-approve-rules?lang=${loadConfig().ui_language || undefined}`;
+  const { rules, agent_names, tool_labels } = await ask('GET', path);
+  const { all, agents } = asFields(rules);
+  const rulesOf = (tools: unknown, scope: AutoApproveRule['scope'], agentId = '', agentName = '') =>
+    asList(tools)
+      .map(asText)
+      .filter(Boolean)
+      .map((tool) => ({ tool, label: asText(asFields(tool_labels)[tool]), scope, agentId, agentName }));
+  return [
+    ...rulesOf(all, 'all'),
+    ...Object.entries(asFields(agents)).flatMap(([id, tools]) =>
+      rulesOf(tools, 'agent', id, asText(asFields(agent_names)[id])),
+    ),
+  ];
+}
+
+/** The platform refuses the tools that may never run without asking. */
+export const addAutoApprove = (rule: AutoApproveKey) => sendRule('POST', rule);
+
+export const removeAutoApprove = (rule: AutoApproveKey) => sendRule('DELETE', rule);
+
+async function sendRule(method: 'POST' | 'DELETE', { tool, scope, agentId }: Partial<AutoApproveKey> = {}) {
+  await api(method, RULES, {
+    tool: asText(tool),
+    scope: scope === 'all' ? 'all' : 'agent',
+    agent_id: asText(agentId),
+  });
+  return true;
+}
+
+/** The latest first. */
+export async function readExports(): Promise<DataExport[]> {
+  const { exports } = await ask('GET', EXPORTS);
+  return asRecords(exports)
+    .slice(0, SHOWN_EXPORTS)
+    .map(({ status, requested_at, expires_at }) => ({
+      status: asText(status),
+      requested: asText(requested_at),
+      expires: asText(expires_at),
+    }));
+}
+
+/** The platform e-mails a link when it is ready. */
+export async function startExport() {
+  const { status } = await ask('POST', EXPORTS);
+  return { status: asText(status) || 'queued' };
+}
