@@ -21,7 +21,10 @@ const atStart = ({ id }: Account) => ({
   exports: [] as { status: string; requested_at: string; expires_at: string | null }[],
 });
 
-export function ownerSettings({ accountOf, nameOf, rename }: Accounts, { ownBusinesses }: Businesses): Routes {
+export function ownerSettings(
+  { accountOf, nameOf, rename }: Accounts,
+  { ownBusinesses }: Businesses,
+): Routes {
   const kept = new Map<Account, ReturnType<typeof atStart>>();
 
   function settingsOf(call: Call) {
@@ -74,7 +77,8 @@ export function ownerSettings({ accountOf, nameOf, rename }: Accounts, { ownBusi
     const settings = settingsOf(call);
     const { tool, scope, agent_id } = call.body;
     const rule = { tool: asText(tool), agent: scope === 'all' ? '' : asText(agent_id) };
-    if (!rule.tool || (scope !== 'all' && !rule.agent)) throw new Refusal(422, 'A tool and whose it is are required');
+    if (!rule.tool || (scope !== 'all' && !rule.agent))
+      throw new Refusal(422, 'A tool and whose it is are required');
     settings.rules = settings.rules.filter(({ tool, agent }) => tool !== rule.tool || agent !== rule.agent);
     return rule;
   }

@@ -2,7 +2,12 @@
 import { listRequests } from '../connections/access-requests.ts';
 import { connectionCatalog } from '../connections/catalogue.ts';
 import { outsideSignIns } from '../connections/outside-sign-ins.ts';
-import { connectMcp, deleteInstance, instanceGrants, setInstanceGrants } from '../connections/saved-accounts.ts';
+import {
+  connectMcp,
+  deleteInstance,
+  instanceGrants,
+  setInstanceGrants,
+} from '../connections/saved-accounts.ts';
 import { answer } from './registry.ts';
 
 export function registerConnectionChannels() {

@@ -62,7 +62,14 @@ function offerGmail(connectors: CatalogConnector[]) {
 
 /** A row of which nothing is known but its provider. */
 function managedRow(provider: string): CatalogConnector {
-  return { provider, label: labelOf(provider), managed: true, oauth: true, oauth_available: false, instances: [] };
+  return {
+    provider,
+    label: labelOf(provider),
+    managed: true,
+    oauth: true,
+    oauth_available: false,
+    instances: [],
+  };
 }
 
 function labelOf(provider: string): string {

@@ -127,7 +127,10 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     send(attempt.view);
     if (!attempt.over.signal.aborted) return;
     clearTimeout(attempt.forgetting);
-    attempt.forgetting = setTimeout(() => attempts.delete(attempt.view.attempt_id), times.heldAfterwards).unref();
+    attempt.forgetting = setTimeout(
+      () => attempts.delete(attempt.view.attempt_id),
+      times.heldAfterwards,
+    ).unref();
   }
 
   /** Ends and forgets all of them without a word, and lets none begin until `open`. */

@@ -16,7 +16,11 @@ const CALL_LIMIT = { timeoutMs: 30_000 };
 
 /** The accounts of a platform's list, each with all its fields. */
 export const asInstances = (list: unknown): ConnectionInstance[] =>
-  asRecords(list).map((entry) => ({ ...entry, id: asText(entry['id']), provider: asText(entry['provider']) }));
+  asRecords(list).map((entry) => ({
+    ...entry,
+    id: asText(entry['id']),
+    provider: asText(entry['provider']),
+  }));
 
 export async function connectMcp({ url, label, token }: Partial<McpRequest> = {}): Promise<McpConnected> {
   const address = new URL(asText(url).trim());

@@ -36,7 +36,10 @@ const ask = async (...call: Parameters<typeof api>) => asFields(await api(...cal
 const trimmed = (value: unknown, most: number) => cut(asText(value).trim(), most);
 
 export async function readProfile(): Promise<SettingsProfile> {
-  const { full_name, email, plan_label, created_date, auth_provider, has_password } = await ask('GET', PROFILE);
+  const { full_name, email, plan_label, created_date, auth_provider, has_password } = await ask(
+    'GET',
+    PROFILE,
+  );
   return {
     name: asText(full_name),
     email: asText(email),
@@ -113,7 +116,8 @@ function prefsOf({ prefs }: Fields) {
   };
 }
 
-const isNotifyChannel = (name: string): name is NotifyChannel => NOTIFY_CHANNELS.some((known) => known === name);
+const isNotifyChannel = (name: string): name is NotifyChannel =>
+  NOTIFY_CHANNELS.some((known) => known === name);
 
 export function setDesktopNotify(on: boolean): boolean {
   return saveConfig({ approval_notifications: Boolean(on) }).approval_notifications !== false;

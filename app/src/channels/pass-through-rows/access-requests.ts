@@ -4,6 +4,10 @@ import { POST, type Rows } from '../pass-through.ts';
 
 export const accessRequestRows: Rows = {
   'requests:grant': (agent, request, instance) =>
-    POST(route`/api/agents/${agent}/action-requests/${request}/grant`, instance ? { instance_id: instance } : {}),
-  'requests:dismiss': (agent, request) => POST(route`/api/agents/${agent}/action-requests/${request}/dismiss`, {}),
+    POST(
+      route`/api/agents/${agent}/action-requests/${request}/grant`,
+      instance ? { instance_id: instance } : {},
+    ),
+  'requests:dismiss': (agent, request) =>
+    POST(route`/api/agents/${agent}/action-requests/${request}/dismiss`, {}),
 };

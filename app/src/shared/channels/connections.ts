@@ -1,5 +1,15 @@
 // Outside accounts, agents' requests for access to them, and the secret library.
-import type { ActionRequestView, ConnectionCatalog, InstanceGrants, McpConnected, McpRequest, OAuthAttempt, OAuthStart, RequestDecided, UnknownAttempt } from '../connection-records.ts';
+import type {
+  ActionRequestView,
+  ConnectionCatalog,
+  InstanceGrants,
+  McpConnected,
+  McpRequest,
+  OAuthAttempt,
+  OAuthStart,
+  RequestDecided,
+  UnknownAttempt,
+} from '../connection-records.ts';
 import { asks, tells } from './row.ts';
 
 export const requests = {
@@ -14,10 +24,7 @@ export const requests = {
   oauthCancel: asks<[attemptId: string], OAuthAttempt | UnknownAttempt>().on('oauth:cancel'),
   oauthList: asks<[], OAuthAttempt[]>().on('oauth:list'),
   connectToken: asks<[provider: string, payload: object]>().on('conn:paste-token'),
-  connectMcp: asks<
-    [payload: McpRequest],
-    McpConnected
-  >().on('conn:mcp-connect'),
+  connectMcp: asks<[payload: McpRequest], McpConnected>().on('conn:mcp-connect'),
   deleteInstance: asks<[instanceId: string]>().on('conn:delete-instance'),
   disconnectProvider: asks<[provider: string]>().on('conn:disconnect'),
   instanceGrants: asks<[instanceId: string], InstanceGrants>().on('conn:grants'),
@@ -26,7 +33,9 @@ export const requests = {
   listRequests: asks<[agentId: string, conversationId?: string], { requests: ActionRequestView[] }>().on(
     'requests:list',
   ),
-  grantRequest: asks<[agentId: string, reqId: string, instanceId?: string], RequestDecided>().on('requests:grant'),
+  grantRequest: asks<[agentId: string, reqId: string, instanceId?: string], RequestDecided>().on(
+    'requests:grant',
+  ),
   dismissRequest: asks<[agentId: string, reqId: string], RequestDecided>().on('requests:dismiss'),
 
   listSecrets: asks().on('secrets:list'),
