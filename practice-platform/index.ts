@@ -8,6 +8,7 @@ import { openConnections } from './connections.ts';
 import { controlPage } from './control-page.ts';
 import { openConversationStore } from './conversation-store.ts';
 import { openConversations } from './conversations.ts';
+import { crashReports } from './crash-reports.ts';
 import { echoRoutes } from './echo.ts';
 import { openLocalActions } from './local-actions.ts';
 import { privateMedia } from './media/index.ts';
@@ -45,6 +46,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...connections.routes,
     ...accessRequests(businesses, waiting, connections),
     ...localActions.routes,
+    ...crashReports(accounts),
     ...attachments(accounts),
     ...privateMedia(server, accounts),
     ...voiceRoutes(accounts),

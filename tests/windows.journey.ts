@@ -7,22 +7,12 @@ import { describe, expect, test } from 'vitest';
 import { ownOrigin, ownPageAddress } from '../app/src/shared/own-origin.ts';
 import { openApp, type Journey } from './support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
+import { processesOn } from './support/processes.ts';
 
 const keys = { control: 0xffe3, shift: 0xffe1, space: 0x20, f5: 0xffc2 };
 
 /** The command lines of all processes that run on this app's profile. */
-function processesOf({ computer }: Journey) {
-  const commandOf = (pid: string) => {
-    try {
-      return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
-    } catch {
-      return ''; // no process, or one that has just ended
-    }
-  };
-  return readdirSync('/proc')
-    .map(commandOf)
-    .filter((command) => command.includes(computer.profile));
-}
+const processesOf = ({ computer }: Journey) => processesOn(computer.profile).map(({ command }) => command);
 
 function launchAgain({ computer }: Journey) {
   const env = { ...process.env, ...computer.env, QV_DESKTOP_USERDATA: computer.profile };

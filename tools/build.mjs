@@ -69,6 +69,7 @@ export async function build() {
   cpSync(join(source, 'shell', 'host-app'), join(buildFolder, 'host-app'), { recursive: true });
   cpSync(join(root, 'app', 'assets', 'icon.png'), join(buildFolder, 'host-app', 'icon.png'));
   cpSync(join(root, 'app', 'assets'), join(buildFolder, 'assets'), { recursive: true });
+  cpSync(join(root, 'app', 'release-notes'), join(buildFolder, 'release-notes'), { recursive: true });
   const words = join(source, 'settings', 'i18n-main.generated.json');
   if (existsSync(words)) cpSync(words, join(buildFolder, 'i18n-main.generated.json'));
 }

@@ -10,6 +10,7 @@ import { registerChatChannels } from './channels/chat.ts';
 import { registerCommandChannels } from './channels/commands.ts';
 import { registerComposerListChannels } from './channels/composer-lists.ts';
 import { registerConnectionChannels } from './channels/connections.ts';
+import { registerCrashLogChannels } from './channels/crash-log.ts';
 import { registerMediaChannels } from './channels/media.ts';
 import { registerPassThroughChannels } from './channels/pass-through-rows/index.ts';
 import { registerRunChannels } from './channels/runs.ts';
@@ -19,9 +20,11 @@ import { registerScreenChannels } from './channels/screens.ts';
 import { registerSessionChannels } from './channels/session.ts';
 import { registerSettingsChannels } from './channels/settings.ts';
 import { registerTaskAndMailChannels } from './channels/tasks-and-mail.ts';
+import { registerUpdateChannels } from './channels/updates.ts';
 import { registerWindowChannels } from './channels/windows.ts';
 import { registerWorkPlaceChannels } from './channels/work-places.ts';
 import { outsideSignIns } from './connections/outside-sign-ins.ts';
+import { openCrashLog, recordCrash, recordProcessGone } from './foundation/crash-log.ts';
 import { serveFiles } from './foundation/serve-files.ts';
 import { stopActionService, wakeNow } from './local-actions/action-service.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
@@ -42,7 +45,7 @@ import { localActionService } from './session/local-action-service.ts';
 import { announcePolicyChanges } from './session/policy-news.ts';
 import { addSessionService, startServices } from './session/session-services.ts';
 import { cancelSignIn } from './session/sign-in-attempt.ts';
-import { openBuildIdentity } from './settings/build-identity.ts';
+import { openBuildIdentity, readBuildInfo } from './settings/build-identity.ts';
 import { openMainWords } from './settings/main-words.ts';
 import { loadSessionSecret, openSessionSecret } from './settings/session-secret.ts';
 import { openSettings } from './settings/settings-record.ts';
@@ -50,6 +53,7 @@ import { ownOrigin } from './shared/own-origin.ts';
 import { findBrowser } from './shell/browser/find-browser.mjs';
 import { ownPartition, shell, useShell } from './shell/index.ts';
 import { openShell } from './shell/open-shell.ts';
+import { openReleaseNotes } from './updates/release-notes.ts';
 import { relayActionEvents } from './windows/action-news.ts';
 import { approvalCorner } from './windows/approval-corner.ts';
 import { approvalHost } from './windows/approval-host.ts';
@@ -69,10 +73,6 @@ export interface AppOptions {
 
 /** Resolves once the windows are there; null when this profile's app runs already. */
 export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOptions) {
-  // until the crash log takes them
-  process.on('uncaughtException', (failure) => console.error(failure));
-  process.on('unhandledRejection', (failure) => console.error(failure));
-
   const browserProgram = findBrowser();
   if (!browserProgram) {
     console.error(
@@ -98,6 +98,16 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
     return null;
   }
 
+  openCrashLog({
+    profile: app.folder('profile'),
+    home: app.folder('home'),
+    sessionSecret: loadSessionSecret,
+    build: () => ({ ...readBuildInfo(), version }),
+  });
+  process.on('uncaughtException', (failure) => recordCrash('main_exception', failure));
+  process.on('unhandledRejection', (failure) => recordCrash('main_rejection', failure));
+  app.on('process-gone', recordProcessGone);
+
   defaultPlatform(); // a wrong address of this launch ends it here, with its reason
   openSettings(app.folder('profile'));
   openPolicy(app.folder('profile'));
@@ -113,6 +123,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
     policy: publicView,
     shellVersion: () => app.version,
   });
+  openReleaseNotes(join(buildFolder, 'release-notes'));
   await openPlatformClient();
 
   app.on('second-launch', showMain);
@@ -147,6 +158,8 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   registerComposerListChannels();
   registerTaskAndMailChannels();
   registerAppInfoChannels();
+  registerCrashLogChannels();
+  registerUpdateChannels();
   registerWindowChannels();
   registerChooser();
   registerApprovalChannels();
@@ -192,6 +205,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
       run();
     } catch (failure) {
       console.error(`Starting, ${name}:`, failure); // the steps after it still run
+      recordCrash('main_exception', failure, { where: `starting, ${name}` });
     }
   }
   return opened.browser;

@@ -1,4 +1,19 @@
 import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+
+/** All processes whose command line names this profile. */
+export function processesOn(profile: string): { pid: number; command: string }[] {
+  const commandOf = (pid: string) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+    } catch {
+      return ''; // no process, or one that has just ended
+    }
+  };
+  return readdirSync('/proc')
+    .map((pid) => ({ pid: Number(pid), command: commandOf(pid) }))
+    .filter(({ command }) => command.includes(profile));
+}
 
 /** Those of the processes named in a text, by their numbers, that still run. One that only waits to be collected doesn't. */
 export function stillRunning(text: unknown): number[] {

@@ -1,6 +1,7 @@
 /** The app itself and the computer it runs on. */
 import { hostname } from 'node:os';
 import { defaultPlatform } from '../platform/address.ts';
+import { diagnostics } from '../session/diagnostics.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { AnswerOf } from '../shared/channels.ts';
@@ -10,6 +11,7 @@ import { answer } from './registry.ts';
 
 export function registerAppInfoChannels() {
   answer('app:info', appInfo);
+  answer('app:diagnostics', diagnostics);
   answer('clipboard:copy', async (text = '') => {
     await shell.desktop.clipboard.writeText(text);
     return true;

@@ -86,7 +86,7 @@ describe('the corner window', () => {
     void ask(card);
     await drawCorner();
     const lost = corner();
-    lost.page.emit('gone', 'crashed');
+    lost.page.emit('gone', 'crashed', 11);
     await drawCorner();
     expect([lost.destroyed, corner().visible]).toEqual([true, true]);
   });

@@ -80,7 +80,8 @@ export function openShell(options: ShellOptions) {
     found = { connection, desktop, screens, services, secrets };
     void connection.ended.then((exitCode) => {
       if (isStopping) return;
-      emit('process-gone', { type: 'browser', reason: 'ended', exitCode, address: '' });
+      const reason = exitCode === 0 ? 'clean-exit' : 'abnormal';
+      emit('process-gone', { type: 'browser', reason, exitCode, address: '' });
     });
     for (const event of ['suspend', 'resume', 'unlock'] as const) desktop.power.on(event, () => emit(event));
     const [{ product }] = await Promise.all([
@@ -154,9 +155,11 @@ export function openShell(options: ShellOptions) {
       });
       windows.push(window);
       const { page } = window;
-      page.on('gone', (reason) => {
-        emit('process-gone', { type: 'page', reason, exitCode: null, address: page.address });
-      });
+      const tellGone = (reason: string, exitCode: number) => {
+        if (!isStopping) emit('process-gone', { type: 'page', reason, exitCode, address: page.address });
+      };
+      page.on('gone', tellGone);
+      window.on('gone', tellGone);
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));
       return window;
     },

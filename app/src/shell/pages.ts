@@ -3,6 +3,7 @@
 import { ownOrigin } from '../shared/own-origin.ts';
 import { receiveName, sendName, type FromPage, type ToPage } from '../shared/wire.ts';
 import type { Connection, Session } from './browser/pipe.ts';
+import { onProcessEnd } from './browser/process-end.ts';
 import { close, type Exchange } from './channels.ts';
 import { makeEmitter } from './emitter.ts';
 import type { PageEvents, PageGuard, PageInput, Sender, ShellPage } from './types.ts';
@@ -24,7 +25,7 @@ export interface Host {
   /** Messages that the window's page sends about one view. */
   onViewEvent(
     view: string,
-    listener: (event: { event: string; address?: string; reason?: string }) => void,
+    listener: (event: { event: string; address?: string }) => void,
   ): void;
 }
 
@@ -85,9 +86,8 @@ export function addView(
     const [{ targetInfo }] = await Promise.all([born, hostSession.call('addView', id, options)]);
     const { targetId } = targetInfo;
     const view = await connection.attach(targetId);
-    onViewEvent(id, ({ event, address: wanted = '', reason = '' }) => {
+    onViewEvent(id, ({ event, address: wanted = '' }) => {
       if (event === 'popup') guard?.wantsWindow(wanted);
-      if (event === 'gone') events.emit('gone', reason);
     });
     listen(view, targetId);
     await Promise.all([
@@ -148,7 +148,10 @@ export function addView(
     view.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
       events.emit('console-error', exceptionDetails.exception?.description ?? exceptionDetails.text);
     });
-    view.on('Inspector.targetCrashed', () => events.emit('gone', 'crashed'));
+    onProcessEnd(ground.connection, view, mainFrame, (reason, exitCode) => {
+      documentId = undefined;
+      events.emit('gone', reason, exitCode);
+    });
     view.on('Inspector.detached', () => events.emit('closed'));
     function toPage(message: ToPage) {
       if (documentId === undefined) return;

@@ -120,6 +120,8 @@ export interface WindowEvents {
   blurred: [];
   placed: [bounds: Bounds];
   closing: [event: Cancellable];
+  /** The process that drew the window itself has ended. It is closed next, with its page. */
+  gone: [reason: string, exitCode: number];
   closed: [];
 }
 
@@ -156,7 +158,8 @@ export interface PageEvents {
   loaded: [];
   failed: [failure: { address: string; reason: string }];
   'console-error': [message: string];
-  gone: [reason: string];
+  /** Its process has ended; `reload` gives it a new one. */
+  gone: [reason: string, exitCode: number];
   closed: [];
 }
 

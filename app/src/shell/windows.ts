@@ -9,6 +9,7 @@ import {
 } from './types.ts';
 import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
 import type { Session } from './browser/pipe.ts';
+import { onProcessEnd } from './browser/process-end.ts';
 import { makeEmitter } from './emitter.ts';
 import type { Display } from './desktop/x11.ts';
 import {
@@ -97,14 +98,18 @@ export function openWindow(
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== 'shellEvent') return;
       const report = JSON.parse(payload) as
-        PageReport | { event: 'resize' | 'displays' | 'popup' | 'gone'; view?: string };
+        PageReport | { event: 'resize' | 'displays' | 'popup'; view?: string };
       if ('view' in report && report.view) viewListeners.get(report.view)?.(report);
       else if (report.event === 'focus') noteFocus(report.focused);
       else if (report.event === 'resize') void readPlace();
       else if (report.event === 'displays') void ground.screens.readDisplays();
     });
     session.on('Inspector.detached', gone);
-    session.on('Inspector.targetCrashed', gone);
+    onProcessEnd(connection, session, targetId, (reason, exitCode) => {
+      events.emit('gone', reason, exitCode);
+      gone();
+      window.destroy(); // else its empty frame stays on the desktop
+    });
     guardClose(session);
     await Promise.all([
       session.send('Page.enable'),

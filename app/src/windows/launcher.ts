@@ -23,6 +23,7 @@ function createLauncher(): ShellWindow {
   });
   keepToOwnPages(window.page);
   window.on('blurred', () => window.hide());
+  window.page.on('gone', () => window.destroy()); // the next shortcut makes a new one
   window.on('closed', () => (launcher = undefined));
   window.page.load(ownPageAddress('launcher'));
   return window;

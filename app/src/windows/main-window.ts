@@ -1,11 +1,15 @@
 // The main window: made once, hidden by its close button, gone only when the app quits.
+import { allowance } from '../foundation/allowance.ts';
 import { windowMessages } from '../foundation/event-hub.ts';
+import { tm } from '../settings/main-words.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
 import { shell, type ShellWindow } from '../shell/index.ts';
 import { keepToOwnPages } from './own-pages.ts';
 
 let main: ShellWindow | undefined;
 let isQuiting = false;
+const mayRepair = allowance(3, 60_000);
+let repairLeft: (() => void) | undefined;
 
 /** From now on the close button closes for good. */
 export function beginQuitting() {
@@ -28,7 +32,7 @@ export function createWindow({ hidden }: { hidden: boolean }) {
     event.cancel();
     putAway(window);
   });
-  window.on('closed', () => (main = undefined));
+  window.on('closed', () => main === window && (main = undefined));
   reloadWhenGone(window);
   if (!hidden) {
     window.maximise();
@@ -47,15 +51,26 @@ function putAway(window: ShellWindow) {
   else window.minimise();
 }
 
-/** A page whose process ended is loaded again, but not for ever. */
+/** A window that went with its process is made anew, in sight only if it was. */
 function reloadWhenGone(window: ShellWindow) {
-  let lastTime = -Infinity;
-  window.page.on('gone', (reason) => {
-    console.error('The page of the main window is gone:', reason);
-    if (Date.now() - lastTime < 30_000) return;
-    lastTime = Date.now();
-    window.page.reload();
-  });
+  window.page.on('gone', () => window.isDestroyed() || repair(() => window.page.reload()));
+  window.on('gone', () => repair(() => createWindow({ hidden: !window.isVisible() && !window.isMinimised() })));
+}
+
+/** What ends again and again is left until the owner asks for the window. */
+function repair(bringBack: () => void) {
+  if (isQuiting) return;
+  const wasLeft = repairLeft !== undefined;
+  repairLeft = bringBack;
+  if (wasLeft) return;
+  if (mayRepair()) return repairNow();
+  void shell.desktop.notices.show({ title: 'Zevovozo', body: tm('notify_window_gone'), onClick: showMain });
+}
+
+function repairNow() {
+  const bringBack = repairLeft;
+  repairLeft = undefined;
+  bringBack?.();
 }
 
 /** Every message for the main window's page goes through here; without a window it is dropped. */
@@ -68,12 +83,13 @@ export function mainWindow(): ShellWindow | undefined {
 }
 
 export function showMain() {
+  repairNow();
   main?.show();
 }
 
 export function toggleWindow() {
   if (main?.isVisible() && main.isFocused()) putAway(main);
-  else main?.show();
+  else showMain();
 }
 
 /** Whether the owner is looking elsewhere. */

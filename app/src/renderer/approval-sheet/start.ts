@@ -1,10 +1,13 @@
 // The page of the corner window: the first card that waits for the owner.
 import '../look/base.css';
 import './approval-sheet.css';
+import { startErrorReports } from '../shared/error-reports.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { followLanguage } from '../words/language-choice.ts';
 import { askForHeight, keepHeightFitted } from './height.ts';
 import { denyShownCard, render } from './sheet.ts';
+
+startErrorReports();
 
 // The window appears with the first card that is measured, so words and faces come first.
 await Promise.all([

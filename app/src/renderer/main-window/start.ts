@@ -3,6 +3,7 @@ import '../look/base.css';
 import './window.css';
 
 import { startIcons } from '../look/icons.ts';
+import { startErrorReports } from '../shared/error-reports.ts';
 import { startSheets } from '../shared/sheets.ts';
 import { startTooltip } from '../shared/tooltip.ts';
 import { loadSidebar, startAgents } from './agents/index.ts';
@@ -16,6 +17,7 @@ import { startSettingsSheet } from './settings-sheet/index.ts';
 import { boot, startSignIn } from './sign-in/index.ts';
 import { startTranscript } from './transcript/index.ts';
 
+startErrorReports();
 startSheets();
 startSettingsSheet();
 startIcons();

@@ -1,5 +1,6 @@
 // Businesses, session, account and the app itself.
 import type { Reauthorized } from '../action-records.ts';
+import type { DiagnosticsRecord } from '../problem-records.ts';
 import type {
   AppInfo,
   Business,
@@ -42,7 +43,7 @@ export const requests = {
   openExternal: asks<[url: string], { ok: true } | { ok: false; error: string }>().on('shell:open'),
   copyText: asks<[text?: string], boolean>().on('clipboard:copy'),
   appInfo: asks<[], AppInfo>().on('app:info'),
-  diagnostics: asks().on('app:diagnostics'),
+  diagnostics: asks<[], DiagnosticsRecord>().on('app:diagnostics'),
   autostart: asks<[value?: boolean], boolean>().on('app:autostart'),
 };
 

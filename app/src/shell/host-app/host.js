@@ -34,7 +34,6 @@ globalThis.addView = (id, { partition, allow }) => {
     event.window.discard();
     report(id, 'popup', { address: event.targetUrl });
   });
-  frame.addEventListener('exit', (event) => report(id, 'gone', { reason: event.reason }));
   frame.src = `about:blank#${id}`; // the main process recognises the new view by this address
   document.body.append(frame);
   views.set(id, frame);

@@ -1,0 +1,127 @@
+/** What went wrong on this computer, one scrubbed line each. It stays small however often things fail. */
+import { randomInt } from 'node:crypto';
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  MAX_MESSAGE,
+  MAX_STACK,
+  MAX_WHERE,
+  type CrashEntry,
+  type CrashKind,
+  type WindowError,
+} from '../shared/problem-records.ts';
+import { allowance } from './allowance.ts';
+import { cut } from './cut.ts';
+import { errorCode } from './file-errors.ts';
+import { replaceFile } from './json-file.ts';
+import { scrub } from './scrub.ts';
+
+const MAX_ENTRIES = 200;
+const MAX_FILE_BYTES = 512 * 1024;
+const PER_MINUTE = 12;
+
+interface Surroundings {
+  profile: string;
+  home: string;
+  /** Both are asked for every entry: they are not known yet when the log opens. */
+  sessionSecret: () => string;
+  build: () => { version: string; build_sha: string };
+}
+
+let log: (Surroundings & { file: string; mayRecord: () => boolean }) | undefined;
+
+export function openCrashLog(surroundings: Surroundings) {
+  const file = join(surroundings.profile, 'crash-log.jsonl');
+  log = { ...surroundings, file, mayRecord: allowance(PER_MINUTE, 60_000) };
+}
+
+/** Null when the entry was not written. Never fails: that failure would arrive here again. */
+export function recordCrash(kind: CrashKind, failure: unknown, { where = '' } = {}): CrashEntry | null {
+  try {
+    if (!log?.mayRecord()) return null;
+    const entry = makeEntry(log, kind, failure, where);
+    replaceFile(log.file, asLines([...readEntries(log.file), entry].slice(-MAX_ENTRIES)));
+    return entry;
+  } catch {
+    return null;
+  }
+}
+
+export function recordRenderer(payload: Partial<WindowError> | undefined) {
+  const failure = { message: payload?.message || 'error', stack: payload?.stack };
+  return recordCrash('window_error', failure, { where: payload?.source });
+}
+
+/** A process that ended well is no problem, and neither is a helping one that somebody ended on purpose. */
+export function recordProcessGone(gone: {
+  type: string;
+  reason: string;
+  exitCode: number | null;
+  address: string;
+}) {
+  const { type, reason, exitCode, address } = gone;
+  if (reason === 'clean-exit') return;
+  const ending = `process ended: ${reason} (exit ${exitCode ?? 'unknown'})`;
+  if (type === 'page') recordCrash('window_gone', `the window ${ending}`, { where: pageName(address) });
+  else if (reason !== 'killed') recordCrash('process_gone', `${type} ${ending}`);
+}
+
+/** Newest first. Fails when the file is there and can't be read. */
+export function listCrashes(limit = 50): CrashEntry[] {
+  return log ? readEntries(log.file).reverse().slice(0, limit) : [];
+}
+
+export function clearCrashes() {
+  if (log) rmSync(log.file, { force: true });
+}
+
+function makeEntry(around: Surroundings, kind: CrashKind, failure: unknown, where: string): CrashEntry {
+  const { profile, home } = around;
+  const hidden = { profile, home, sessionSecret: around.sessionSecret() };
+  const clean = (text: unknown, most: number) => cut(scrub(String(text ?? ''), hidden), most);
+  const { message, reason, stack }: Record<string, unknown> = Object(failure);
+  const { version, build_sha } = around.build();
+  const now = new Date();
+  const random = randomInt(36 ** 6).toString(36).padStart(6, '0');
+  return {
+    id: `crash_${now.getTime().toString(36)}_${random}`,
+    at: now.toISOString(),
+    kind,
+    message: clean(message || reason || String(failure), MAX_MESSAGE),
+    stack: clean(stack, MAX_STACK),
+    where: clean(where, MAX_WHERE),
+    version,
+    build_sha: build_sha.slice(0, 12),
+  };
+}
+
+/** Every own page is an "index.html": only its folder tells them apart. */
+function pageName(address: string): string {
+  return URL.canParse(address) ? new URL(address).pathname.split('/').filter(Boolean).slice(-2).join('/') : '';
+}
+
+/** Oldest first, without the lines that are no entry. */
+function readEntries(file: string): CrashEntry[] {
+  try {
+    return readFileSync(file, 'utf8').split('\n').flatMap(readEntry);
+  } catch (failure) {
+    if (errorCode(failure) === 'ENOENT') return [];
+    throw failure;
+  }
+}
+
+function readEntry(line: string): CrashEntry[] {
+  try {
+    const entry = JSON.parse(line) as CrashEntry | null;
+    return typeof entry?.id === 'string' ? [entry] : [];
+  } catch {
+    return [];
+  }
+}
+
+/** Too much for the file: the oldest quarter goes, so that the next entries have room too. */
+function asLines(entries: CrashEntry[]): string {
+  const text = entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
+  const fits = entries.length < 2 || Buffer.byteLength(text) <= MAX_FILE_BYTES;
+  return fits ? text : asLines(entries.slice(Math.ceil(entries.length / 4)));
+}

@@ -1,0 +1,40 @@
+// Takes out of a text what must not leave this computer: the owner's folders, e-mail addresses and secrets.
+
+export interface Private {
+  profile: string;
+  home: string;
+  /** Empty when nobody is signed in. */
+  sessionSecret: string;
+}
+
+/** Anything shorter would be found in every text. */
+const SHORTEST = 4;
+
+/** In this order. Each takes time in step with the length of the text, whatever it holds. */
+const patterns: [found: RegExp, replacement: string][] = [
+  [/qve2_session=[^;\s"']*/gi, 'qve2_session=<redacted>'],
+  [
+    // also at the end of a longer name, as in "access_token"
+    /(?<![a-z\d])((?:bearer|token|secret|password|passwd|api[_-]?key|authorization)["']?\s*[:=]\s*["']?)(?:(?:bearer|basic)\s+)?[^\s"',;}]+/gi,
+    '$1<redacted>',
+  ],
+  [/\b(bearer +["']?)(?![:=])[^\s"',;}]+/gi, '$1<redacted>'],
+  [/(?<![\p{L}\d_.%+-])[\p{L}\d_.%+-]+@[\p{L}\d.-]+\.\p{L}{2,}/gu, '<email>'],
+  [/[\w-]{32,}/g, '<long-id>'],
+];
+
+export function scrub(text: string, { profile, home, sessionSecret }: Private): string {
+  let clean = sessionSecret.length < SHORTEST ? text : text.replaceAll(sessionSecret, '<redacted>');
+  clean = withoutFolder(clean, profile, '<profile>'); // first, since it usually lies inside the home folder
+  clean = withoutFolder(clean, home, '~');
+  return patterns.reduce((rest, [found, replacement]) => rest.replace(found, replacement), clean);
+}
+
+/** With either kind of slash, doubled as in JSON, in any letter case, and as the file addresses of a stack spell it. */
+function withoutFolder(text: string, folder: string, replacement: string): string {
+  if (folder.length < SHORTEST) return text;
+  const names = folder.split(/[\\/]/).map((name) => `(?:${literal(name)}|${literal(encodeURI(name))})`);
+  return text.replace(new RegExp(names.join(String.raw`(?:/|\\\\?)`), 'gi'), replacement);
+}
+
+const literal = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
