@@ -16,7 +16,8 @@ const problems = async ({ qv2 }: Journey) => (await qv2.crashList()).entries;
 const failInPage = ({ page }: Journey, messages: string[]) =>
   page.evaluate((all) => all.forEach((message) => void Promise.reject(new Error(message))), messages);
 
-const numbered = (name: string, count: number) => Array.from({ length: count }, (_, at) => `${name} ${at + 1}`);
+const numbered = (name: string, count: number) =>
+  Array.from({ length: count }, (_, at) => `${name} ${at + 1}`);
 
 test('errors of the page are noted without anything private, twelve a minute, and sent only when asked', async () => {
   const first = await openApp({ pageMayFail: true });
@@ -34,7 +35,12 @@ test('errors of the page are noted without anything private, twelve a minute, an
   await expect
     .poll(() => problems(first))
     .toMatchObject([
-      { kind: 'window_error', message: `Uncaught Error: ${clean}`, stack: expect.stringContaining(clean), version },
+      {
+        kind: 'window_error',
+        message: `Uncaught Error: ${clean}`,
+        stack: expect.stringContaining(clean),
+        version,
+      },
     ]);
 
   await failInPage(first, numbered('early', 11));
@@ -73,7 +79,10 @@ test('diagnostics, update state and release notes need no platform, and hold no 
   await expect.poll(async () => (await qv2.appInfo()).device_id).not.toBe('');
   const settings = join(computer.profile, 'config.json');
   const local_mcp_custom = [{ name: 'books', command: 'books', env: { BOOKS_KEY: 'key-of-the-books' } }];
-  writeFileSync(settings, JSON.stringify({ ...JSON.parse(readFileSync(settings, 'utf8')), local_mcp_custom }));
+  writeFileSync(
+    settings,
+    JSON.stringify({ ...JSON.parse(readFileSync(settings, 'utf8')), local_mcp_custom }),
+  );
   platform.answer('* /{everything*}', { never: true });
 
   const record = await qv2.diagnostics();
@@ -115,7 +124,9 @@ test.skipIf(!hasPracticeDesktop)(
     for (let time = 0; time < 3; time++) await pageStartsAfter(killPage);
     expect(desktop.notices.shown).toEqual([]);
     killPage();
-    await expect.poll(() => desktop.notices.shown).toMatchObject([{ body: expect.stringContaining("stopped working") }]);
+    await expect
+      .poll(() => desktop.notices.shown)
+      .toMatchObject([{ body: expect.stringContaining('stopped working') }]);
     await pageStartsAfter(desktop.notices.shown[0]!.click);
 
     const lines = readFileSync(join(computer.profile, 'crash-log.jsonl'), 'utf8').trim().split('\n');

@@ -82,7 +82,9 @@ function makeEntry(around: Surroundings, kind: CrashKind, failure: unknown, wher
   const { message, reason, stack }: Record<string, unknown> = Object(failure);
   const { version, build_sha } = around.build();
   const now = new Date();
-  const random = randomInt(36 ** 6).toString(36).padStart(6, '0');
+  const random = randomInt(36 ** 6)
+    .toString(36)
+    .padStart(6, '0');
   return {
     id: `crash_${now.getTime().toString(36)}_${random}`,
     at: now.toISOString(),
@@ -97,7 +99,9 @@ function makeEntry(around: Surroundings, kind: CrashKind, failure: unknown, wher
 
 /** Every own page is an "index.html": only its folder tells them apart. */
 function pageName(address: string): string {
-  return URL.canParse(address) ? new URL(address).pathname.split('/').filter(Boolean).slice(-2).join('/') : '';
+  return URL.canParse(address)
+    ? new URL(address).pathname.split('/').filter(Boolean).slice(-2).join('/')
+    : '';
 }
 
 /** Oldest first, without the lines that are no entry. */

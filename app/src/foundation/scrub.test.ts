@@ -29,6 +29,7 @@ test('a home folder like "/" and no session leave the text alone', () => {
 
 test('no long text holds the process up', () => {
   const before = process.cpuUsage();
-  for (const piece of ['a', 'a.', 'a@', '@.', ' ', 'token ', '\\']) scrub(`token${piece.repeat(200_000)}`, owner);
+  for (const piece of ['a', 'a.', 'a@', '@.', ' ', 'token ', '\\'])
+    scrub(`token${piece.repeat(200_000)}`, owner);
   expect(process.cpuUsage(before).user).toBeLessThan(2_000_000);
 });

@@ -45,7 +45,13 @@ export interface DiagnosticsRecord {
   api_base: string;
   /** The profile folder. */
   user_data: string;
-  device: { id: string; name: string; revoked: boolean; server_protocol_version: number; connected_at: string };
+  device: {
+    id: string;
+    name: string;
+    revoked: boolean;
+    server_protocol_version: number;
+    connected_at: string;
+  };
   session: { has_secret: boolean; secret_storage: SecretStorageMode };
   permissions: PublicPolicy;
   actions: ActionServiceView;

@@ -44,7 +44,7 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
     get version() {
       return version;
     },
-    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    locale: systemLocale(),
     folder(wanted) {
       if (wanted === 'profile') return profile;
       return wanted === 'assets' ? join(buildFolder, 'assets') : ownerFolder(wanted);
@@ -74,4 +74,11 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
   };
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.quit());
   return { app, emit: events.emit };
+}
+
+/** Node takes an empty `LC_ALL` for a language, "und"; the system goes on to `LANG`. */
+function systemLocale(): string {
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  if (locale !== 'und') return locale;
+  return /^[a-z]{2,3}(_[A-Z]{2})?/.exec(process.env['LANG'] ?? '')?.[0].replace('_', '-') ?? 'en-US';
 }

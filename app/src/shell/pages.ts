@@ -23,10 +23,7 @@ export interface PageGround {
 export interface Host {
   session: Session;
   /** Messages that the window's page sends about one view. */
-  onViewEvent(
-    view: string,
-    listener: (event: { event: string; address?: string }) => void,
-  ): void;
+  onViewEvent(view: string, listener: (event: { event: string; address?: string }) => void): void;
 }
 
 export interface ViewOptions {

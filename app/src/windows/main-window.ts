@@ -54,7 +54,9 @@ function putAway(window: ShellWindow) {
 /** A window that went with its process is made anew, in sight only if it was. */
 function reloadWhenGone(window: ShellWindow) {
   window.page.on('gone', () => window.isDestroyed() || repair(() => window.page.reload()));
-  window.on('gone', () => repair(() => createWindow({ hidden: !window.isVisible() && !window.isMinimised() })));
+  window.on('gone', () =>
+    repair(() => createWindow({ hidden: !window.isVisible() && !window.isMinimised() })),
+  );
 }
 
 /** What ends again and again is left until the owner asks for the window. */
