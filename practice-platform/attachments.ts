@@ -1,4 +1,5 @@
 // Files that are handed to an agent. The hosted platform reads them; this one only says what it was given.
+import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Accounts } from './accounts.ts';
 import { Refusal, type Routes } from './routes.ts';
@@ -15,7 +16,10 @@ export function attachments({ accountOf }: Accounts): Routes {
       if (file.name.startsWith('slow')) await pause(8000, undefined, { signal: call.gone });
       const what = purpose === 'screen' ? "A picture of the owner's screen" : `The file ${file.name}`;
       const text = `${what} (${file.type}, ${file.size} bytes).`;
-      return { body: { text, truncated: file.name.startsWith('long') } };
+      const kind = file.type.startsWith('image/') ? 'image' : 'document';
+      const image_ref =
+        kind === 'image' && purpose === 'message' ? `/api/uploads/${randomUUID()}.png` : undefined;
+      return { body: { kind, text, truncated: file.name.startsWith('long'), image_ref } };
     },
   };
 }

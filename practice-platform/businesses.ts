@@ -15,9 +15,17 @@ export interface Agent {
   role: string;
   script: Script;
   isManager?: boolean;
+  /** "active" when missing. */
+  status?: string;
+  persona?: string;
+  /** Whom it reports to: the business's manager when missing, nobody when null. */
+  superior?: Agent | null;
+  /** What the owner has switched. */
+  capabilities?: Record<string, boolean>;
+  tools?: Record<string, boolean>;
 }
 
-interface Business {
+export interface Business {
   id: string;
   name: string;
   owner: string;
@@ -88,13 +96,15 @@ export function openBusinesses({ accountOf }: Accounts) {
   }
 
   /** An empty header speaks of the whole account. */
-  const agentsOf = (call: Call) =>
+  const everyAgentOf = (call: Call) =>
     businessOf(call.headers) === ''
       ? ownBusinesses(call).flatMap(({ agents }) => agents)
       : openBusiness(call).agents;
 
-  function agentOf(call: Call) {
-    const agent = agentsOf(call).find(({ id }) => id === call.ids.agent);
+  const agentsOf = (call: Call) => everyAgentOf(call).filter(({ status }) => status !== 'archived');
+
+  function agentOf(call: Call, wanted: unknown = call.ids.agent) {
+    const agent = everyAgentOf(call).find(({ id }) => id === wanted);
     if (!agent) throw new Refusal(404, 'Agent not found');
     return agent;
   }
@@ -171,36 +181,46 @@ export function openBusinesses({ accountOf }: Accounts) {
       return { body: { ...matter, ...call.body } };
     },
 
-    'GET /api/agents': (call) => ({ body: { agents: agentsOf(call).map(agentRecord) } }),
+    'GET /api/agents': (call) => {
+      const agents = call.query.get('include_archived') === 'true' ? everyAgentOf(call) : agentsOf(call);
+      return { body: { agents: agents.map(agentRecord) } };
+    },
     'POST /api/agents/manager': (call) => {
       const { id, name, role } = managerOf(openBusiness(call));
       return { body: { agent_id: id, name, role } };
     },
   };
 
-  /** The manager of the agent's business; nobody for the manager itself. */
-  const superiorOf = (agent: Agent) =>
-    businesses
-      .find(({ agents }) => agents.includes(agent))
-      ?.agents.find((one) => one.isManager && one !== agent);
+  function superiorOf(agent: Agent) {
+    const colleagues = businesses.find(({ agents }) => agents.includes(agent))?.agents;
+    if (agent.superior !== undefined) return colleagues?.find((one) => one === agent.superior);
+    return colleagues?.find((one) => one.isManager && one !== agent);
+  }
 
   const agentRecord = (agent: Agent) => ({
     ...describe(agent),
     manager_agent_id: superiorOf(agent)?.id ?? '',
   });
 
-  return { routes, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord };
+  return { routes, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord, superiorOf };
 }
 
 const businessRecord = ({ id, name }: Business) => ({ id, name });
 
-const describe = ({ id, name, role, isManager = false }: Agent) => ({
+const describe = ({
   id,
   name,
   role,
-  status: 'active',
+  isManager = false,
+  status = 'active',
+  persona = 'Friendly, brief and exact.',
+}: Agent) => ({
+  id,
+  name,
+  role,
+  status,
   description: `${name} works in: ${role}.`,
-  persona: 'Friendly, brief and exact.',
+  persona,
   created_at: '2026-01-05T08:00:00.000',
   updated_at: '2026-01-05T08:00:00.000',
   metadata: { is_agent_manager: isManager },

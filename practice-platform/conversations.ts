@@ -4,7 +4,7 @@ import type { Script } from './agents/script.ts';
 import type { Agent, Businesses } from './businesses.ts';
 import type { Conversation, ConversationStore } from './conversation-store.ts';
 import type { LocalActions } from './local-actions.ts';
-import { asText, Refusal, type Call, type Routes } from './routes.ts';
+import { asText, limitOf, Refusal, type Call, type Routes } from './routes.ts';
 import { startRun, type Run, type RunEnd } from './runs.ts';
 import { sceneFor } from './scenes/index.ts';
 
@@ -195,6 +195,8 @@ export function openConversations(
 
   return {
     routes,
+    conversationOf,
+    summary,
     activeRuns: () =>
       [...liveRuns.values()].map(({ run, conversation, agent }) => ({
         id: run.id,
@@ -211,5 +213,3 @@ export function openConversations(
     },
   };
 }
-
-const limitOf = ({ query }: Call, usual: number) => Number(query.get('limit')) || usual;

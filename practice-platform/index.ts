@@ -6,6 +6,7 @@ import { attachments } from './attachments.ts';
 import { openBusinesses } from './businesses.ts';
 import { openConnections } from './connections.ts';
 import { controlPage } from './control-page.ts';
+import { conversationHistory } from './conversation-history.ts';
 import { openConversationStore } from './conversation-store.ts';
 import { openConversations } from './conversations.ts';
 import { crashReports } from './crash-reports.ts';
@@ -14,6 +15,7 @@ import { openLocalActions } from './local-actions.ts';
 import { privateMedia } from './media/index.ts';
 import { voiceRoutes } from './media/voice.ts';
 import { ownerSettings } from './owner-settings.ts';
+import { panelRoutes } from './panels/index.ts';
 import { conversationsAtStart } from './ready-conversations.ts';
 import { startServer } from './server.ts';
 import { openWaiting } from './waiting.ts';
@@ -52,6 +54,8 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...voiceRoutes(accounts),
     ...echoRoutes(accounts),
     ...conversations.routes,
+    ...conversationHistory(store, businesses, conversations),
+    ...panelRoutes(server, accounts, businesses, connections),
     ...approvalPage(server.address, accounts),
     ...controlPage(server, accounts, localActions, conversations, connections),
   });

@@ -58,6 +58,16 @@ export function matchRoute(route: string, method: string, path: string) {
   return ids;
 }
 
+/** Where two routes fit, a fixed word wins over a place: "/api/agents/skills" is not an agent's id. */
+export function inMatchingOrder(routes: Routes) {
+  const places = (route: string) =>
+    route
+      .split('/')
+      .map((part) => Number(part.startsWith('{')))
+      .join('');
+  return Object.entries(routes).sort(([one], [other]) => places(one).localeCompare(places(other)));
+}
+
 /** The session in the cookie, if one came. */
 export const sessionOf = (headers: IncomingHttpHeaders) =>
   /(?:^|;\s*)qve2_session=([^;]*)/.exec(headers.cookie ?? '')?.[1];
@@ -65,7 +75,10 @@ export const sessionOf = (headers: IncomingHttpHeaders) =>
 /** The business a call names: empty for the whole account, undefined without the header. */
 export const businessOf = (headers: IncomingHttpHeaders) => headers['x-business-id']?.toString();
 
+export const limitOf = ({ query }: Call, usual: number) => Number(query.get('limit')) || usual;
+
 export const asText = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** The platform writes its times in UTC and leaves the zone out. */
-export const timeNow = () => new Date().toISOString().slice(0, -1);
+export const timeIn = (hours: number) => new Date(Date.now() + hours * 3600_000).toISOString().slice(0, -1);
+export const timeNow = () => timeIn(0);

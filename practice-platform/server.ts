@@ -4,7 +4,16 @@ import { createServer, STATUS_CODES, type IncomingMessage, type ServerResponse }
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
-import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
+import {
+  businessOf,
+  inMatchingOrder,
+  matchRoute,
+  Refusal,
+  sessionOf,
+  type Call,
+  type Reply,
+  type Routes,
+} from './routes.ts';
 
 export interface ReceivedRequest {
   method: string;
@@ -48,7 +57,7 @@ export async function startServer(port: number) {
   const received: ReceivedRequest[] = [];
   const played = new Set<PlayedAnswer & { route: string }>();
   const outages = new Set<object>();
-  let routes: Routes = {};
+  let routes = inMatchingOrder({});
 
   function playedFor(method: string, path: string) {
     const answer = [...played].findLast(({ route }) => matchRoute(route, method, path));
@@ -58,7 +67,7 @@ export async function startServer(port: number) {
 
   async function ordinaryReply(call: Omit<Call, 'ids'>): Promise<Reply> {
     const { method, path } = call;
-    for (const [route, reply] of Object.entries(routes)) {
+    for (const [route, reply] of routes) {
       const ids = matchRoute(route, method, path);
       if (ids) return reply({ ...call, ids });
     }
@@ -116,7 +125,7 @@ export async function startServer(port: number) {
     /** The same server as another site. Cookies know no ports, so it is the name that differs. */
     secondAddress: `http://localhost:${taken}`,
     useRoutes(all: Routes) {
-      routes = all;
+      routes = inMatchingOrder(all);
     },
     /** Plays another answer on a route such as "GET /api/agents/{agent}"; the newest wins. Returns what takes it back. */
     answer(route: string, answer: PlayedAnswer) {

@@ -1,7 +1,7 @@
 // What waits for an owner on the platform: approvals, access requests and questions, and what agents said meanwhile.
 import { randomUUID } from 'node:crypto';
 import type { Businesses } from './businesses.ts';
-import { timeNow, type Call, type Routes } from './routes.ts';
+import { businessOf, Refusal, timeNow, type Call, type Routes } from './routes.ts';
 
 export interface NewWaiting {
   /** `said` waits for nobody; it is only told. */
@@ -55,6 +55,15 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
           _context: { agent: { id: agent_id, name: agent_name }, conversation: { id: conversation_id } },
         }));
       return { body: { approvals } };
+    },
+    'POST /api/agents/approvals/{id}/{decision}': (call) => {
+      const reached = businessOf(call.headers) === '' ? ownBusinesses(call) : [openBusiness(call)];
+      const approval = reached
+        .flatMap(itemsOf)
+        .find(({ id, type }) => id === call.ids.id && type === 'approval');
+      if (!approval) throw new Refusal(404, 'Approval not found');
+      items.delete(approval.id);
+      return { body: { id: approval.id, status: call.ids.decision === 'approve' ? 'approved' : 'rejected' } };
     },
     'GET /api/agents/attention': (call) => ({
       body: {

@@ -4,11 +4,24 @@ import type { Agent } from '../shared/records.ts';
 import { answer } from './registry.ts';
 
 export function registerAgentChannels() {
+  answer('agents:archived', async () => {
+    const agents = await listAgents('include_archived=true');
+    return {
+      agents: agents.filter(
+        ({ status, metadata }) => status === 'archived' && metadata?.is_agent_manager !== true,
+      ),
+    };
+  });
   answer('agents:marketing', async () => {
-    const { agents } = await api<{ agents?: Agent[] }>('GET', '/api/agents?ensure_marketing=true');
-    const found = agents?.find((agent) => agent.status !== 'archived' && doesMarketing(agent));
+    const agents = await listAgents('ensure_marketing=true');
+    const found = agents.find((agent) => agent.status !== 'archived' && doesMarketing(agent));
     return found ? { id: found.id, name: found.name ?? '' } : null;
   });
+}
+
+async function listAgents(query: string) {
+  const { agents } = await api<{ agents?: Agent[] }>('GET', `/api/agents?${query}`);
+  return agents ?? [];
 }
 
 const doesMarketing = ({ metadata, role }: Agent) =>

@@ -64,6 +64,75 @@ test('only the listed refusals are an older platform, and a time limit holds', a
   await expect(own.ask('sidebar:get')).rejects.toThrow('in time');
 });
 
+test('what a page leaves out or overdoes is put right before it leaves the computer', async () => {
+  play('* /api/{rest*}', {});
+  const sent = async (asking: Promise<unknown>) => asking.then(lastRequest);
+  const groups = Array.from({ length: 31 }, (_, at) => ({
+    id: `${at}`,
+    name: 'n'.repeat(100),
+    colour: 'red',
+  }));
+  const bodies: [ask: () => Promise<unknown>, body: unknown][] = [
+    [() => shell.ask('agents:manager'), undefined],
+    [() => shell.ask('triggers:run', 'a', 't'), {}],
+    [() => shell.ask('sidebar:save', null), { layout: {} }],
+    [
+      () => shell.ask('sidebar:set-groups', groups),
+      { groups: groups.slice(0, 30).map(({ id }) => ({ id, name: 'n'.repeat(60) })) },
+    ],
+    [() => shell.ask('composer:set-depth', 'a'), { depth: 'normal' }],
+    [() => shell.ask('wa:link-owner', 'a', ''), {}],
+    [() => shell.ask('skills:grants', 's'), { agent_ids: [] }],
+    [
+      () => shell.ask('agents:create', { name: ' Gil ', status: 'draft' } as { name: string }),
+      {
+        app_id: 'local',
+        name: 'Gil',
+        role: '',
+        persona: '',
+        status: 'active',
+        metadata: { created_from: 'desktop_app' },
+      },
+    ],
+    [() => shell.ask('budgets:set', 'agent', 'a', 0), { scope: 'agent', id: 'a', monthly_credits: null }],
+    [
+      () => shell.ask('budgets:set', 'agent', 'a', 9.6, 5),
+      { scope: 'agent', id: 'a', monthly_credits: 10, warn_pct: 10 },
+    ],
+    [
+      () => shell.ask('budgets:set', 'business', 'b', -3, 150),
+      { scope: 'business', id: 'b', monthly_credits: null, warn_pct: 99 },
+    ],
+  ];
+  for (const [ask, body] of bodies) expect((await sent(ask()))?.body, String(ask)).toEqual(body);
+
+  const words = 'a &'.repeat(66) + 'b';
+  expect((await sent(shell.ask('agents:search', 'a', `${words}😀 more`)))?.query).toEqual({
+    limit: '12',
+    q: words,
+  });
+  expect((await sent(shell.ask('approvals:list', '')))?.query).toEqual({ status: 'pending', limit: '30' });
+
+  const before = lastRequest();
+  await expect(shell.ask('goals:delete', 'a', '..')).rejects.toThrow('not an id');
+  for (const [scope, id, credits] of [
+    ['account', 'a', 1],
+    ['agent', 'a/b', 1],
+    ['agent', 'a', 'many'],
+  ]) {
+    const asked = shell.ask('budgets:set', scope as 'agent', id as string, credits as number);
+    await expect(asked).rejects.toThrow('Invalid budget');
+  }
+  expect(lastRequest()).toBe(before);
+});
+
+test('the archive holds the archived agents, but never the manager', async () => {
+  const gone = { id: 'gone', status: 'archived' };
+  const manager = { ...gone, id: 'lead', metadata: { is_agent_manager: true } };
+  play('GET /api/agents', { agents: [manager, gone, { id: 'here', status: 'active' }], total: 3 });
+  expect(await shell.ask('agents:archived')).toEqual({ agents: [gone] });
+});
+
 test('nothing but "approve" approves, in the open business or for the whole account', async () => {
   play('POST /api/agents/approvals/{id}/{action}', {});
   await shell.ask('approvals:decide', 'a1', 'Approve' as 'approve', undefined, false);

@@ -17,7 +17,7 @@ interface Call<Answer> extends Options<Answer> {
 
 interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs'> {
   /** The refusals of a platform that lacks the route, and what the page gets instead, marked `unsupported`. */
-  older?: { on: MissingRoute[]; answer: NoInfer<Answer> };
+  older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
 }
 
 /** The last is for routes whose 404 can also mean that the thing asked for is gone. */

@@ -14,6 +14,8 @@ import { ownPageAt } from '../windows/own-pages.ts';
 
 type Answer<Channel extends RequestChannel> = AnswerOf<Channel> | Promise<AnswerOf<Channel>>;
 
+const answered = new Set<string>();
+
 /** Serves a channel. Everything the handler starts keeps the business of its call. */
 export function answer<Channel extends RequestChannel>(
   channel: Channel,
@@ -28,6 +30,7 @@ export function answerFrom<Channel extends RequestChannel>(
   handler: (sender: Sender, ...values: SentTo<Channel>) => Answer<Channel>,
 ) {
   const askedBy = rules.get(channel);
+  answered.add(channel);
   shell.channels.answer(channel, async (sender, ...values) => {
     try {
       const page = sender.isMainFrame ? ownPageAt(sender.address) : undefined;
@@ -38,6 +41,11 @@ export function answerFrom<Channel extends RequestChannel>(
       throw marked(failure);
     }
   });
+}
+
+/** The channels that pages know and nobody serves. */
+export function unansweredChannels(): string[] {
+  return [...rules.keys()].filter((channel) => !answered.has(channel));
 }
 
 function refuse(refusal: AskedBy['refusal']): unknown {

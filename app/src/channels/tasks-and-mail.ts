@@ -1,6 +1,7 @@
 /** Acting on the agents' tasks, and their mailbox. */
 import { cut } from '../foundation/cut.ts';
 import { api, PlatformError } from '../platform/client.ts';
+import type { Reactivation, TaskRepair } from '../shared/panel-records.ts';
 import { route } from '../shared/platform-path.ts';
 import { GET, passThrough, PATCH, POST, PUT, type Rows } from './pass-through.ts';
 import { answer } from './registry.ts';
@@ -58,10 +59,10 @@ const rows: Rows = {
   },
 };
 
-async function reactivateTask(task: string, body?: object) {
+async function reactivateTask(task: string, body?: TaskRepair): Promise<Reactivation> {
   const changes = body && typeof body === 'object' ? body : undefined;
   try {
-    return await api('POST', route`/api/agents/tasks/${task}/reactivate`, changes);
+    return await api<Reactivation>('POST', route`/api/agents/tasks/${task}/reactivate`, changes);
   } catch (failure) {
     if (!(failure instanceof PlatformError) || failure.status !== 409) throw failure;
     return { ok: false, conflict: true, detail: failure.message };

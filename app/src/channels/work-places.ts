@@ -1,4 +1,5 @@
 /** The owner gives a conversation its place, sees what it changed there, and lets it work in a private copy. */
+import { asText } from '../foundation/outside-values.ts';
 import { policyChanged } from '../foundation/event-hub.ts';
 import { bringBack } from '../owner-files/bring-back.ts';
 import { changes, difference, undo } from '../owner-files/conversation-changes.ts';
@@ -79,5 +80,3 @@ function workCall<Values extends unknown[], Answer>(
     }
   };
 }
-
-const asText = (value: unknown) => String(value ?? '');

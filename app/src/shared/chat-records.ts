@@ -69,6 +69,72 @@ export interface ConversationSummary {
   archived?: boolean;
 }
 
+export interface ArchivedConversation extends ConversationSummary {
+  agent_id: string;
+  agent_name?: string;
+  archived_at?: string;
+}
+
+export interface ConversationSearchHit {
+  conversation_id: string;
+  conversation_title?: string;
+  title?: string;
+  /** The words around the match. */
+  snippet?: string;
+  created_at?: string;
+  agent_id?: string;
+  agent_name?: string;
+}
+
+export interface ConversationUsage {
+  messages?: number;
+  /** 1 is full. */
+  fill?: number;
+  credits?: number;
+  /** From this many messages on, the agent reads the older ones only as a summary. */
+  summarize_from?: number;
+  summarized_messages?: number;
+}
+
+/** A run of a conversation, with what it did. */
+export interface ActivityLogRun {
+  id?: string;
+  run_id?: string;
+  status?: string;
+  channel?: string;
+  model?: string;
+  created_at?: string;
+  finished_at?: string;
+  credits_burned?: number;
+  credits?: number;
+  /** The words that started it. */
+  trigger?: string;
+  reply?: string;
+  error?: string;
+  events?: {
+    type: string;
+    message?: string;
+    title?: string;
+    at?: string;
+    metadata?: Record<string, unknown>;
+  }[];
+  tools?: {
+    tool?: string;
+    status?: string;
+    inner_status?: string;
+    detail?: Record<string, unknown>;
+    error?: string;
+  }[];
+}
+
+/** What the platform read in a file. */
+export interface AttachResult {
+  kind?: string;
+  text?: string;
+  /** Of a picture that was uploaded for a message, and goes back with it. */
+  image_ref?: string;
+}
+
 export interface ConversationPatch {
   title?: string;
   pinned?: boolean;

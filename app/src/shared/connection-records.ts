@@ -126,3 +126,10 @@ export interface OAuthAttempt {
 export interface UnknownAttempt {
   status: 'unknown';
 }
+
+/** An entry of the secret library. Its value never comes back. */
+export interface CloudSecret {
+  id: string;
+  name: string;
+  agent_ids?: string[];
+}

@@ -26,6 +26,25 @@ export interface Account {
   plan_label?: string;
 }
 
+/** What the platform did not tell is empty or 0. */
+export interface AccountPlanSummary {
+  plan: string;
+  planLabel: string;
+  status: string;
+  /** When the paid period ends. */
+  renews: string;
+  balance: number;
+  included: number;
+  /** A payment needs the owner. */
+  attention: boolean;
+}
+
+export interface InviteCard {
+  link: string;
+  joined: number;
+  credits: number;
+}
+
 export type SessionState = SignedOut | SignedIn | NotConfirmed;
 
 /** No session is stored on this computer. */
@@ -92,6 +111,13 @@ export interface FeatureView {
   about: string;
   decided_by: 'environment' | 'owner' | 'default';
   locked: boolean;
+}
+
+/** Only protected runs tell more: whether this system has them and, when they are on, whether they work. */
+export interface ListedFeature extends FeatureView {
+  supported?: boolean;
+  available?: boolean;
+  unavailable_reason?: string;
 }
 
 export interface BuildView {

@@ -76,12 +76,13 @@ export function makeDesktop(computer: Computer) {
       pictures: async (form: PictureForm) =>
         computer.displays.map(({ id, bounds }) => ({ ...pretendPicture(bounds, form), displayId: id })),
     },
-    /** What the owner's browser was asked to open, oldest first. */
+    /** What the owner's browser or mail program was asked to open, oldest first. */
     openedAddresses: [] as string[],
     async openAddress(address: string) {
       if (!computer.opensAddresses) throw new Error('the system did not open the address');
       self.openedAddresses.push(address);
     },
+    beginMail: (address: string): Promise<void> => self.openAddress(address),
     openedPaths: [] as string[],
     async openPath(path: string) {
       if (computer.refusesPaths) throw new Error(computer.refusesPaths);

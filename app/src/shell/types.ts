@@ -231,6 +231,8 @@ export interface Desktop {
   screens: Screens;
   /** Opens a web address in the owner's browser; rejects when the system refuses it. */
   openAddress(address: string): Promise<void>;
+  /** Opens a "mailto:" address in the owner's mail program; rejects when the system refuses it. */
+  beginMail(address: string): Promise<void>;
   /** Opens a file or folder, named by its absolute path, with its program; rejects with the system's reason. */
   openPath(path: string): Promise<void>;
   /** Shows it selected in the file manager, or at least opens the folder that holds it. */

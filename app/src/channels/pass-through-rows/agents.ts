@@ -1,8 +1,46 @@
-// The agents of the open business.
+// The agents of the open business, and the sidebar that shows them.
+import { asText } from '../../foundation/outside-values.ts';
+import { cut } from '../../foundation/cut.ts';
 import { route } from '../../shared/platform-path.ts';
-import { GET, POST, type Rows } from '../pass-through.ts';
+import { GET, POST, PUT, type Rows } from '../pass-through.ts';
 
 export const agentRows: Rows = {
   'agents:operations': () => GET(route`/api/agents/operations`),
+  'agents:get': (agent) => GET(route`/api/agents/${agent}`),
   'agents:manager': () => POST(route`/api/agents/manager`),
+  'agents:create': ({ name, role, persona }) =>
+    POST(route`/api/agents`, {
+      app_id: 'local',
+      name: asText(name).trim(),
+      role: asText(role).trim(),
+      persona: asText(persona).trim(),
+      status: 'active',
+      metadata: { created_from: 'desktop_app' },
+    }),
+  'agents:generate': (prompt, answers) =>
+    POST(route`/api/agents/generate`, { prompt: asText(prompt), answers: answers ?? [] }),
+  'agents:identity': (agent) => GET(route`/api/agents/${agent}/identity`),
+  'agents:team': (agent) => GET(route`/api/agents/${agent}/team`),
+  'agents:capabilities': (agent) => GET(route`/api/agents/${agent}/capabilities`),
+  'agents:update': (agent, changes) => PUT(route`/api/agents/${agent}`, changes ?? {}),
+  'agents:set-manager': (agent, manager) =>
+    PUT(route`/api/agents/${agent}/manager`, { manager_agent_id: asText(manager) }),
+
+  'sidebar:get': () => GET(route`/api/agents/sidebar-layout`),
+  'sidebar:save': (layout) =>
+    PUT(route`/api/agents/sidebar-layout`, { layout: layout && typeof layout === 'object' ? layout : {} }),
+  'sidebar:groups': () =>
+    GET(route`/api/agents/sidebar-groups`, { older: { on: [404, 405], answer: { groups: [] } } }),
+  'sidebar:set-groups': (groups) =>
+    PUT(route`/api/agents/sidebar-groups`, {
+      groups: (Array.isArray(groups) ? groups : [])
+        .slice(0, 30)
+        .map((group) => ({ id: cut(group?.id, 40), name: cut(group?.name, 60) })),
+    }),
+  'delegations:live': () =>
+    GET(route`/api/agents/delegations/live?hours=24&limit=120`, {
+      older: { on: [404, 405], answer: { delegations: [] } },
+    }),
+  'attention:list': () =>
+    GET(route`/api/agents/attention`, { older: { on: [404], answer: { requests: [], questions: [] } } }),
 };

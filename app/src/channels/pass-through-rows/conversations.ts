@@ -1,8 +1,12 @@
 // Conversations, their messages and the runs that answer them.
+import { asText } from '../../foundation/outside-values.ts';
 import { cut } from '../../foundation/cut.ts';
 import type { ConversationPatch } from '../../shared/chat-records.ts';
 import { route } from '../../shared/platform-path.ts';
-import { GET, PATCH, POST, type Rows } from '../pass-through.ts';
+import { GET, PATCH, POST, PUT, type Rows } from '../pass-through.ts';
+
+/** A 404 with other words says that the conversation or the message is gone. */
+const turnsUnknown = { older: { on: [405, '404 Not Found'], answer: {} } } as const;
 
 export const conversationRows: Rows = {
   'agents:conversations': (agent) => GET(route`/api/agents/${agent}/conversations?limit=30`),
@@ -13,14 +17,65 @@ export const conversationRows: Rows = {
     }),
   'conversations:update': (agent, id, patch) =>
     PATCH(route`/api/agents/${agent}/conversations/${id}`, allowedChanges(patch ?? {})),
+  'conversations:archived': () =>
+    GET(route`/api/agents/conversations/archived?limit=200`, {
+      older: { on: [404, 405], answer: { conversations: [] } },
+    }),
+  'agents:activity-log': (agent, id) =>
+    GET(route`/api/agents/${agent}/conversations/${id}/activity-log?limit=40`),
+
+  'agents:search': (agent, words) =>
+    GET(route`/api/agents/${agent}/messages/search?limit=12&q=${cut(words, 200)}`, {
+      older: { on: [404], answer: { hits: [] } },
+    }),
+  'conversations:search-all': (words) =>
+    GET(route`/api/agents/conversations/search?limit=20&q=${cut(words, 200)}`, {
+      older: { on: [404, 405], answer: { hits: [] } },
+    }),
+
+  'conversations:branch': (agent, id, message) =>
+    POST(
+      route`/api/agents/${agent}/conversations/${id}/branch`,
+      { message_id: cut(message, 80) },
+      turnsUnknown,
+    ),
+  'conversations:rewind': (agent, id, message) =>
+    POST(
+      route`/api/agents/${agent}/conversations/${id}/rewind`,
+      { message_id: cut(message, 80) },
+      turnsUnknown,
+    ),
+  'conversations:restore': (agent, id, rewind) =>
+    POST(
+      route`/api/agents/${agent}/conversations/${id}/rewind/restore`,
+      { rewind_id: cut(rewind, 80) },
+      turnsUnknown,
+    ),
+
+  'composer:model': (agent) => GET(route`/api/agents/${agent}/model-choice`, { timeoutMs: 10_000 }),
+  'composer:set-model': (agent, model) =>
+    PUT(route`/api/agents/${agent}/model-choice`, { model: asText(model) }),
+  'composer:set-depth': (agent, depth) =>
+    PUT(route`/api/agents/${agent}/model-choice`, { depth: asText(depth) || 'normal' }),
+  'composer:usage': (agent, id) =>
+    GET(route`/api/agents/${agent}/conversations/${id}/usage`, { timeoutMs: 10_000 }),
+  'composer:continue-new': (agent, id) =>
+    POST(route`/api/agents/${agent}/conversations/${id}/continue-new`, {}, { timeoutMs: 90_000 }),
 
   'runs:steer': (agent, run, note) => POST(route`/api/agents/${agent}/runs/${run}/steer`, { note }),
   'runs:cancel': (agent, run) => POST(route`/api/agents/${agent}/runs/${run}/cancel`, {}),
+  'browser:takeover': (agent, on) => POST(route`/api/agents/${agent}/browser/takeover`, { on: Boolean(on) }),
+  'browser:input': (agent, action) => POST(route`/api/agents/${agent}/browser/input`, action ?? {}),
+
+  'approvals:list': (agent, lang) =>
+    GET(route`/api/agents/approvals?status=pending&limit=30&agent_id=${agent || undefined}`, {
+      headers: lang ? { 'X-Lang': lang } : {},
+    }),
   'approvals:decide'(id, decision, note, anyBusiness) {
     const execute = decision === 'approve';
     return POST(
       route`/api/agents/approvals/${id}/${execute ? 'approve' : 'reject'}`,
-      { execute, note: String(note ?? '') },
+      { execute, note: asText(note) },
       { headers: anyBusiness === true ? { 'X-Business-Id': '' } : {} },
     );
   },

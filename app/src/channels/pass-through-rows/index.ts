@@ -1,10 +1,11 @@
 import { passThrough } from '../pass-through.ts';
 import { accessRequestRows } from './access-requests.ts';
 import { agentRows } from './agents.ts';
+import { connectionRows } from './connections.ts';
 import { conversationRows } from './conversations.ts';
+import { panelRows } from './panels.ts';
 
 export function registerPassThroughChannels() {
-  passThrough(accessRequestRows);
-  passThrough(agentRows);
-  passThrough(conversationRows);
+  for (const rows of [agentRows, conversationRows, panelRows, connectionRows, accessRequestRows])
+    passThrough(rows);
 }

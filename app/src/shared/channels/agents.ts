@@ -1,28 +1,46 @@
 // Agents, their conversations and the sidebar.
 import type {
+  AgentCapabilities,
+  AgentChanges,
+  AgentIdentity,
+  AgentProposal,
+  AgentTeam,
+  ConversationGroup,
+  Delegation,
+  NewAgent,
+} from '../agent-records.ts';
+import type {
+  ActivityLogRun,
+  ArchivedConversation,
   ConversationMessages,
   ConversationPatch,
+  ConversationSearchHit,
   ConversationSummary,
   MessagePage,
 } from '../chat-records.ts';
 import type { Agent, AgentSummary, ManagerRef } from '../records.ts';
 import type { Attention, BusinessItem } from '../waiting-records.ts';
-import { asks, tells } from './row.ts';
+import { asks, tells, type OrUnsupported } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
+type Hits = OrUnsupported<{ hits?: ConversationSearchHit[] }>;
+/** The platform keeps whatever it was given: the sidebar makes sense of it. */
+type SavedLayout = { layout?: Record<string, unknown> };
 
 export const requests = {
   operations: asks<[], { agents?: AgentSummary[] }>().on('agents:operations'),
-  agentGet: asks<[agentId: string]>().on('agents:get'),
+  agentGet: asks<[agentId: string], Agent | { agent: Agent }>().on('agents:get'),
   archivedAgents: asks<[], { agents: Agent[] }>().on('agents:archived'),
   ensureManager: asks<[], ManagerRef>().on('agents:manager'),
   marketingAgent: asks<[], { id: string; name: string } | null>().on('agents:marketing'),
-  createAgent: asks<[payload: { name: string; role?: string; persona?: string }]>().on('agents:create'),
-  generateAgent: asks<[prompt: string, answers?: { q: string; a: string }[]]>().on('agents:generate'),
-  agentIdentity: asks<[agentId: string]>().on('agents:identity'),
-  agentTeam: asks<[agentId: string]>().on('agents:team'),
-  agentCapabilities: asks<[agentId: string]>().on('agents:capabilities'),
-  updateAgent: asks<[agentId: string, payload: object]>().on('agents:update'),
+  createAgent: asks<[payload: NewAgent], Agent>().on('agents:create'),
+  generateAgent: asks<[prompt: string, answers?: { q: string; a: string }[]], AgentProposal>().on(
+    'agents:generate',
+  ),
+  agentIdentity: asks<[agentId: string], AgentIdentity>().on('agents:identity'),
+  agentTeam: asks<[agentId: string], AgentTeam>().on('agents:team'),
+  agentCapabilities: asks<[agentId: string], AgentCapabilities>().on('agents:capabilities'),
+  updateAgent: asks<[agentId: string, payload: AgentChanges]>().on('agents:update'),
   setAgentManager: asks<[agentId: string, managerId?: string]>().on('agents:set-manager'),
 
   listConversations: asks<[agentId: string], { conversations?: ConversationSummary[] }>().on(
@@ -30,25 +48,37 @@ export const requests = {
   ),
   listMessages: asks<InConversation, ConversationMessages>().on('agents:messages'),
   olderMessages: asks<[...InConversation, beforeId?: string], MessagePage>().on('agents:messages-page'),
-  searchConversations: asks<[agentId: string, query: string]>().on('agents:search'),
-  searchAllConversations: asks<[query: string]>().on('conversations:search-all'),
+  searchConversations: asks<[agentId: string, query: string], Hits>().on('agents:search'),
+  searchAllConversations: asks<[query: string], Hits>().on('conversations:search-all'),
   updateConversation: asks<[...InConversation, patch: ConversationPatch], ConversationSummary>().on(
     'conversations:update',
   ),
-  branchConversation: asks<[...InConversation, messageId: string]>().on('conversations:branch'),
-  rewindConversation: asks<[...InConversation, messageId: string]>().on('conversations:rewind'),
-  restoreConversation: asks<[...InConversation, rewindId: string]>().on('conversations:restore'),
-  archivedConversations: asks().on('conversations:archived'),
-
-  sidebarLayout: asks().on('sidebar:get'),
-  sidebarSave: asks<[layout: object | null]>().on('sidebar:save'),
-  sidebarGroups: asks<[], { groups: { id: string; name: string }[]; unsupported?: true }>().on(
-    'sidebar:groups',
+  branchConversation: asks<
+    [...InConversation, messageId: string],
+    OrUnsupported<{ conversation?: { id?: string } }>
+  >().on('conversations:branch'),
+  rewindConversation: asks<
+    [...InConversation, messageId: string],
+    OrUnsupported<{ rewind_id?: string; hidden?: number }>
+  >().on('conversations:rewind'),
+  restoreConversation: asks<[...InConversation, rewindId: string], OrUnsupported<object>>().on(
+    'conversations:restore',
   ),
-  setSidebarGroups: asks<[groups: { id: string; name: string }[]]>().on('sidebar:set-groups'),
-  liveDelegations: asks().on('delegations:live'),
-  attention: asks().on('attention:list'),
-  activityLog: asks<InConversation>().on('agents:activity-log'),
+  archivedConversations: asks<[], OrUnsupported<{ conversations?: ArchivedConversation[] }>>().on(
+    'conversations:archived',
+  ),
+
+  sidebarLayout: asks<[], SavedLayout>().on('sidebar:get'),
+  sidebarSave: asks<[layout: object | null], SavedLayout>().on('sidebar:save'),
+  sidebarGroups: asks<[], OrUnsupported<{ groups: ConversationGroup[] }>>().on('sidebar:groups'),
+  setSidebarGroups: asks<[groups: ConversationGroup[]], { groups?: ConversationGroup[] }>().on(
+    'sidebar:set-groups',
+  ),
+  liveDelegations: asks<[], OrUnsupported<{ delegations?: Delegation[] }>>().on('delegations:live'),
+  attention: asks<[], OrUnsupported<Attention>>().on('attention:list'),
+  activityLog: asks<InConversation, { runs?: ActivityLogRun[]; delegations?: { status?: string }[] }>().on(
+    'agents:activity-log',
+  ),
 
   draftRead: asks<
     [account: string, agent: string, conversation?: string],

@@ -1,5 +1,12 @@
 // Messages to agents, the runs they start, the composer and what a run leaves behind.
-import type { ChatStartInput, ChatStartResult, SteerResult } from '../chat-records.ts';
+import type { BrowserInputAction, Depth, ModelChoice } from '../agent-records.ts';
+import type {
+  AttachResult,
+  ChatStartInput,
+  ChatStartResult,
+  ConversationUsage,
+  SteerResult,
+} from '../chat-records.ts';
 import type { ArtifactList, DownloadRequest, DownloadResult, MediaResult, Opened } from '../media-records.ts';
 import type {
   FollowedEvent,
@@ -18,7 +25,8 @@ type InConversation = [agentId: string, conversationId: string];
 export const requests = {
   sendChat: asks<[agentId: string, payload: ChatStartInput], ChatStartResult>().on('chat:send'),
   uploadAttachment: asks<
-    [agentId: string, filename: string, mime: string, buf: ArrayBuffer, options?: { forMessage?: unknown }]
+    [agentId: string, filename: string, mime: string, buf: ArrayBuffer, options?: { forMessage?: unknown }],
+    AttachResult
   >().on('attach:upload', {
     send: (agentId, filename, mime, buf, options) => [
       agentId,
@@ -38,7 +46,9 @@ export const requests = {
   activeRuns: asks<[], FollowView[]>().on('runs:active'),
   runningWork: asks<[agentIds: string[]], { runs: RunSummary[]; failed: string[] }>().on('runs:running'),
 
-  listApprovals: asks<[agentId?: string, lang?: string]>().on('approvals:list'),
+  listApprovals: asks<[agentId?: string, lang?: string], { approvals?: PendingApproval[] }>().on(
+    'approvals:list',
+  ),
   decideApproval: asks<
     [approvalId: string, decision: 'approve' | 'reject', note?: string, anyBusiness?: unknown],
     { live_run_id?: string }
@@ -63,11 +73,11 @@ export const requests = {
       contacts: { id: string; name: string; detail: string }[];
     }
   >().on('composer:mentions'),
-  composerModel: asks<[agentId: string]>().on('composer:model'),
-  composerSetModel: asks<[agentId: string, model?: string]>().on('composer:set-model'),
-  composerSetDepth: asks<[agentId: string, depth?: string]>().on('composer:set-depth'),
-  composerUsage: asks<InConversation>().on('composer:usage'),
-  composerContinueNew: asks<InConversation>().on('composer:continue-new'),
+  composerModel: asks<[agentId: string], ModelChoice>().on('composer:model'),
+  composerSetModel: asks<[agentId: string, model?: string], ModelChoice>().on('composer:set-model'),
+  composerSetDepth: asks<[agentId: string, depth?: Depth], ModelChoice>().on('composer:set-depth'),
+  composerUsage: asks<InConversation, ConversationUsage>().on('composer:usage'),
+  composerContinueNew: asks<InConversation, { conversation_id?: string }>().on('composer:continue-new'),
   composerSkills: asks<
     [agentId: string, lang: string],
     {
@@ -77,7 +87,7 @@ export const requests = {
   >().on('composer:skills'),
 
   browserTakeover: asks<[agentId: string, on: boolean]>().on('browser:takeover'),
-  browserInput: asks<[agentId: string, action: object]>().on('browser:input'),
+  browserInput: asks<[agentId: string, action: BrowserInputAction]>().on('browser:input'),
 
   mediaFetch: asks<[livePath: string, epoch?: unknown], MediaResult>().on('media:fetch'),
   listArtifacts: asks<[agentId: string, conversationId?: string], ArtifactList>().on('artifacts:list'),

@@ -1,7 +1,9 @@
 // Outside accounts, agents' requests for access to them, and the secret library.
 import type {
   ActionRequestView,
+  CloudSecret,
   ConnectionCatalog,
+  ConnectionInstance,
   InstanceGrants,
   McpConnected,
   McpRequest,
@@ -14,7 +16,10 @@ import { asks, tells } from './row.ts';
 
 export const requests = {
   listConnectors: asks<[], ConnectionCatalog>().on('conn:list'),
-  listInstances: asks().on('conn:instances'),
+  listInstances: asks<
+    [],
+    { instances?: ConnectionInstance[]; providers?: Record<string, { connected?: boolean }> }
+  >().on('conn:instances'),
   // Two members of one channel.
   connectOauth: asks<[provider: string, input?: string], OAuthAttempt>().on('oauth:start', {
     send: (provider, input): [payload: OAuthStart] => [{ provider, input }],
@@ -23,7 +28,10 @@ export const requests = {
   oauthCheck: asks<[attemptId: string], OAuthAttempt | UnknownAttempt>().on('oauth:check'),
   oauthCancel: asks<[attemptId: string], OAuthAttempt | UnknownAttempt>().on('oauth:cancel'),
   oauthList: asks<[], OAuthAttempt[]>().on('oauth:list'),
-  connectToken: asks<[provider: string, payload: object]>().on('conn:paste-token'),
+  connectToken:
+    asks<
+      [provider: string, payload: { token: string; name?: string; connect_fields?: Record<string, string> }]
+    >().on('conn:paste-token'),
   connectMcp: asks<[payload: McpRequest], McpConnected>().on('conn:mcp-connect'),
   deleteInstance: asks<[instanceId: string]>().on('conn:delete-instance'),
   disconnectProvider: asks<[provider: string]>().on('conn:disconnect'),
@@ -38,7 +46,7 @@ export const requests = {
   ),
   dismissRequest: asks<[agentId: string, reqId: string], RequestDecided>().on('requests:dismiss'),
 
-  listSecrets: asks().on('secrets:list'),
+  listSecrets: asks<[], { secrets?: CloudSecret[] }>().on('secrets:list'),
   saveSecret: asks<[name: string, value: string, description?: string]>().on('secrets:save'),
   deleteSecret: asks<[secretId: string]>().on('secrets:delete'),
   setSecretGrants: asks<[secretId: string, agentIds?: string[]]>().on('secrets:set-grants'),

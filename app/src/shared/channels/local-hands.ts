@@ -9,7 +9,7 @@ import type {
 import type { ActivityQuery, ListedActivity, UndoAnswer } from '../activity-records.ts';
 import type { AnswerReceipt, ApprovalState, OwnerAnswer, SignInCard } from '../approval-records.ts';
 import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../permission-records.ts';
-import type { FeatureView } from '../records.ts';
+import type { ListedFeature } from '../records.ts';
 import type { CheckpointSummary, RestorePreview, RestoreRefusal, RestoreResult } from '../restore-records.ts';
 import type {
   BroughtBack,
@@ -75,10 +75,7 @@ export const requests = {
   controlOptions: asks<[], ControlOptions>().on('control:options'),
   setControlOptions: asks<[next: { ui_automation?: boolean }], ControlOptions>().on('control:set-options'),
 
-  featuresList: asks<
-    [],
-    { features: (FeatureView & { supported?: boolean; available?: boolean; unavailable_reason?: string })[] }
-  >().on('features:list'),
+  featuresList: asks<[], { features: ListedFeature[] }>().on('features:list'),
   setFeature: asks<[name: string, value: boolean], void>().on('features:set'),
 
   checkpointList: asks<[], { points: CheckpointSummary[]; enabled: boolean }>().on('checkpoints:list'),

@@ -58,5 +58,8 @@ export function tells<Values extends unknown[] = []>() {
   };
 }
 
+/** An answer that an older platform, which lacks the route, gives too: empty and marked. */
+export type OrUnsupported<Answer> = Answer & { unsupported?: true };
+
 /** What an event carries that only says "now". */
 export type Nothing = Record<string, never>;

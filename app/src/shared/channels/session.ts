@@ -2,12 +2,14 @@
 import type { Reauthorized } from '../action-records.ts';
 import type { DiagnosticsRecord } from '../problem-records.ts';
 import type {
+  AccountPlanSummary,
   AppInfo,
   Business,
   BusinessList,
   BusinessOverview,
   ConnectOutcome,
   ConnectStarted,
+  InviteCard,
   PasswordOutcome,
   SessionEnded,
   SessionState,
@@ -35,8 +37,8 @@ export const requests = {
   reauthorizeDevice: asks<[], Reauthorized>().on('device:reauthorize'),
 
   setLanguage: asks<[lang: string]>().on('auth:set-language'),
-  accountPlan: asks().on('account:plan'),
-  accountReferral: asks<[], { link: string; joined: number; credits: number }>().on('account:referral'),
+  accountPlan: asks<[], AccountPlanSummary>().on('account:plan'),
+  accountReferral: asks<[], InviteCard>().on('account:referral'),
   openShare: asks<[target: string, text: string, link: string, subject?: string], boolean>().on(
     'app:open-share',
   ),

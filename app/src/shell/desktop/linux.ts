@@ -4,7 +4,7 @@ import type { Question } from '../types.ts';
 import { callBus, connectBus, type Bus, type Place } from './bus.ts';
 import { openWaylandScreens, openX11Screens } from './linux-screens.ts';
 import { openNotices } from './notices.ts';
-import { existingPath, openFile, openWebAddress } from './opener.ts';
+import { existingPath, openFile, openMailAddress, openWebAddress } from './opener.ts';
 import { openPortal } from './portal.ts';
 import { openPower } from './power.ts';
 import { moveToBin } from './recycle-bin.ts';
@@ -28,6 +28,7 @@ export async function openLinuxDesktop(app: DesktopApp): Promise<OpenedDesktop> 
       shortcuts: display ? await openShortcuts(display) : noShortcuts,
       notices: openNotices(session, app),
       openAddress: (address) => openWebAddress(address, 'xdg-open', [], openerSettings()),
+      beginMail: (address) => openMailAddress(address, 'xdg-open', [], openerSettings()),
       openPath,
       showInFolder: async (path) => showInFolder(await session, await existingPath(path)),
       trash: moveToBin,

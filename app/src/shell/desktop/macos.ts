@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { replaceFile } from '../../foundation/json-file.ts';
 import type { Choice } from '../../shared/chooser.ts';
 import type { Notice, NoticeOutcome, Question, ScreenDisplay } from '../types.ts';
-import { existingPath, openFile, openWebAddress } from './opener.ts';
+import { existingPath, openFile, openMailAddress, openWebAddress } from './opener.ts';
 import { noPower, noScreens, noShortcuts, noTray, type DesktopApp, type OpenedDesktop } from './services.ts';
 import { noWhenWithdrawn, readWritten, runProgram } from './system-program.ts';
 
@@ -20,6 +20,7 @@ export function openMacDesktop({ id, program }: DesktopApp): OpenedDesktop {
       shortcuts: noShortcuts,
       notices: { show: showNotice },
       openAddress: (address) => openWebAddress(address, opener),
+      beginMail: (address) => openMailAddress(address, opener),
       openPath: (path) => openFile(path, opener),
       showInFolder: async (path) => void (await runProgram(opener, ['-R', await existingPath(path)])),
       trash,

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { windowsProgram } from '../../foundation/find-program.ts';
 import type { Desktop } from '../types.ts';
 import { choose, openPath, question, shoot, showNotice, trash } from './microsoft-scripts.ts';
-import { existingPath, openWebAddress } from './opener.ts';
+import { existingPath, openMailAddress, openWebAddress } from './opener.ts';
 import { noPower, noScreens, noShortcuts, noTray, type DesktopApp, type OpenedDesktop } from './services.ts';
 import { runProgram } from './system-program.ts';
 
@@ -18,6 +18,8 @@ export function openMicrosoftDesktop(app: DesktopApp): OpenedDesktop {
       notices: { show: showNotice },
       openAddress: (address) =>
         openWebAddress(address, windowsProgram('System32/rundll32.exe'), ['url.dll,FileProtocolHandler']),
+      beginMail: (address) =>
+        openMailAddress(address, windowsProgram('System32/rundll32.exe'), ['url.dll,FileProtocolHandler']),
       openPath: async (path) => openPath(await existingPath(path)),
       showInFolder: async (path) => showInFolder(await existingPath(path)),
       trash,

@@ -18,6 +18,18 @@ export async function openWebAddress(
   if (!isTaken) throw new Error('No browser on this computer opened the address');
 }
 
+export async function openMailAddress(
+  address: string,
+  program: string,
+  args: string[] = [],
+  env = process.env,
+) {
+  const url = URL.canParse(address) ? new URL(address) : null;
+  if (url?.protocol !== 'mailto:') throw new Error('Only a mail address begins a mail');
+  const isTaken = await handOver(program, [...args, url.href], env);
+  if (!isTaken) throw new Error('No mail program on this computer opened the address');
+}
+
 export async function openFile(path: string, program: string, env = process.env) {
   const isTaken = await handOver(program, [await existingPath(path)], env);
   if (!isTaken) throw new Error(`No program on this computer opened ${path}`);

@@ -1,0 +1,41 @@
+/** What the composer hands to the platform before a message is sent: files, and the words typed so far. */
+import { cut } from '../foundation/cut.ts';
+import { api, apiUpload } from '../platform/client.ts';
+import type { AnswerOf, SentTo } from '../shared/channels.ts';
+import { route } from '../shared/platform-path.ts';
+import { answer } from './registry.ts';
+
+const MOST_ATTACHED_BYTES = 25 * 1024 * 1024;
+
+export function registerComposerChannels({ suggestionMs = 8000 } = {}) {
+  answer('attach:upload', (agent, filename, mime, bytes, options) => {
+    if (!(bytes instanceof Uint8Array) || bytes.length > MOST_ATTACHED_BYTES) {
+      throw new Error('file too large (max 25MB)');
+    }
+    return apiUpload(
+      route`/api/agents/${agent}/attach`,
+      filename || 'file',
+      bytes,
+      mime || 'application/octet-stream',
+      options?.forMessage === true ? { purpose: 'message' } : {},
+    );
+  });
+
+  answer('composer:suggest', (...typed) =>
+    api<AnswerOf<'composer:suggest'>>('POST', '/api/desktop/composer-suggest', suggestionRequest(...typed), {
+      timeoutMs: suggestionMs,
+    }).catch(() => ({ suggestions: [] })),
+  );
+}
+
+function suggestionRequest(...[agent, text, lang, recent, surface]: SentTo<'composer:suggest'>) {
+  return {
+    agent_id: cut(agent, 80),
+    text: cut(text, 1500),
+    lang: cut(lang, 16),
+    surface: surface === 'core' ? 'core' : '',
+    recent: (Array.isArray(recent) ? recent : [])
+      .slice(-8)
+      .map((message) => ({ role: cut(message?.role, 16), content: cut(message?.content, 1200) })),
+  };
+}

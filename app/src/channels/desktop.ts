@@ -1,0 +1,30 @@
+/** The owner's screen: a picture of it, and how computer control finds its targets there. */
+import { deviceChanged } from '../foundation/event-hub.ts';
+import { loadConfig, saveConfig } from '../settings/settings-record.ts';
+import { shell } from '../shell/index.ts';
+import { answer } from './registry.ts';
+
+export function registerDesktopChannels() {
+  answer('screen:capture', captureScreen);
+  answer('control:options', controlOptions);
+  answer('control:set-options', (next) => {
+    if (typeof next?.ui_automation === 'boolean') saveConfig({ ui_automation: next.ui_automation });
+    deviceChanged.tell();
+    return controlOptions();
+  });
+}
+
+/** Displays come in no order, so the first screen is the primary one. */
+async function captureScreen() {
+  const { screens } = shell.desktop;
+  const pictures = await screens.pictures({ maxWidth: 1920, maxHeight: 1200 });
+  const primary = screens.displays().find((display) => display.primary);
+  const picture = pictures.find(({ displayId }) => displayId === primary?.id) ?? pictures[0];
+  if (!picture) throw new Error('no screen available');
+  return `data:${picture.type};base64,${picture.bytes.toString('base64')}`;
+}
+
+const controlOptions = () => ({
+  supported: process.platform === 'win32',
+  ui_automation: loadConfig().ui_automation !== false,
+});

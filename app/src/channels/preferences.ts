@@ -1,0 +1,20 @@
+/** The owner's plan and invitations, and the capabilities they switch. */
+import { listCapabilities, switchCapability } from '../local-actions/capability-changes.ts';
+import { inviteCard, planSummary } from '../platform/account-cards.ts';
+import { shareAddress } from '../settings/share-targets.ts';
+import { shell } from '../shell/index.ts';
+import { answer } from './registry.ts';
+
+export function registerPreferenceChannels() {
+  answer('account:plan', planSummary);
+  answer('account:referral', inviteCard);
+  answer('app:open-share', async (target, text, link, subject) => {
+    const address = shareAddress(target, { text, link, subject });
+    if (!address) return false;
+    await (target === 'email' ? shell.desktop.beginMail(address) : shell.desktop.openAddress(address));
+    return true;
+  });
+
+  answer('features:list', async () => ({ features: await listCapabilities() }));
+  answer('features:set', switchCapability);
+}

@@ -1,0 +1,56 @@
+/** The owner's plan and their invitation, each put together from several answers of the platform. */
+import type { Credits } from '../shared/panel-records.ts';
+import type { Account, AccountPlanSummary, InviteCard } from '../shared/records.ts';
+import { api, apiBase } from './client.ts';
+
+interface Billing {
+  subscription_plan: string;
+  subscription_status: string;
+  current_period_end: string;
+  payment_attention: { needed?: boolean; required?: boolean } | null;
+}
+
+interface ReferralStats {
+  total_referrals: number;
+  referral_credits_earned: number;
+  share_credits_earned: number;
+}
+
+/** Never fails: what could not be read stays empty. */
+export async function planSummary(): Promise<AccountPlanSummary> {
+  const [credits, billing, me] = await Promise.all([
+    readOrEmpty<Credits>('/api/agents/credits'),
+    readOrEmpty<Billing>('/api/auth/billing/status'),
+    readOrEmpty<Account & { user: Account }>('/api/auth/me'),
+  ]);
+  const user = me.user ?? me;
+  return {
+    plan: user.plan || billing.subscription_plan || credits.plan || '',
+    planLabel: user.plan_label ?? '',
+    status: billing.subscription_status ?? '',
+    renews: billing.current_period_end ?? '',
+    balance: count(credits.balance),
+    included: count(credits.included),
+    attention: Boolean(billing.payment_attention?.needed || billing.payment_attention?.required),
+  };
+}
+
+export async function inviteCard(): Promise<InviteCard> {
+  const [{ code }, stats] = await Promise.all([
+    api<{ code?: string }>('GET', '/api/referral/my-code'),
+    readOrEmpty<ReferralStats>('/api/referral/my-stats'),
+  ]);
+  // a link without it would be shared, and earn the owner nothing
+  if (!code) throw new Error('the platform gave no referral code');
+  return {
+    link: `${apiBase()}/?ref=${encodeURIComponent(code)}`,
+    joined: count(stats.total_referrals),
+    credits: count(stats.referral_credits_earned) + count(stats.share_credits_earned),
+  };
+}
+
+async function readOrEmpty<Answer>(path: string): Promise<Partial<Answer>> {
+  return (await api<Answer | null>('GET', path).catch(() => null)) ?? {};
+}
+
+const count = (value: unknown) => Number(value) || 0;

@@ -1,0 +1,134 @@
+// Looking back in conversations: searching, the archive, what their runs did, and going on from an earlier message.
+import { randomUUID } from 'node:crypto';
+import type { ActivityLogRun, ConversationSearchHit } from '../app/src/shared/chat-records.ts';
+import type { Agent, Businesses } from './businesses.ts';
+import type { Conversation, ConversationStore, Message } from './conversation-store.ts';
+import type { Conversations } from './conversations.ts';
+import { limitOf, Refusal, type Call, type Routes } from './routes.ts';
+
+const SUMMARIZE_FROM = 200;
+const CREDITS_OF_A_RUN = 4;
+
+export function conversationHistory(
+  store: ConversationStore,
+  { agentsOf, agentOf }: Businesses,
+  { conversationOf, summary }: Conversations,
+): Routes {
+  const rewinds = new Map<string, { conversation: Conversation; hidden: Message[] }>();
+
+  const conversationsOf = (agents: Agent[]) =>
+    agents.flatMap(({ id, name }) =>
+      store.of(id).map((conversation) => ({ conversation, agent_id: id, agent_name: name })),
+    );
+
+  /** The newest message with these words, of each conversation that has one. */
+  function search(call: Call, agents: Agent[]) {
+    const words = (call.query.get('q') ?? '').toLowerCase();
+    const hits = conversationsOf(agents).flatMap(({ conversation, ...agent }): ConversationSearchHit[] => {
+      const found =
+        words && conversation.messages.findLast(({ content }) => content.toLowerCase().includes(words));
+      if (!found) return [];
+      const from = Math.max(0, found.content.toLowerCase().indexOf(words) - 40);
+      const snippet = found.content.slice(from, from + 140);
+      return [
+        {
+          ...agent,
+          conversation_id: conversation.id,
+          conversation_title: conversation.title,
+          snippet,
+          created_at: found.created_at,
+        },
+      ];
+    });
+    return { body: { hits: hits.slice(0, limitOf(call, 20)) } };
+  }
+
+  function atMessage(call: Call) {
+    const conversation = conversationOf(call);
+    const place = conversation.messages.findIndex(({ id }) => id === call.body.message_id);
+    if (place < 0) throw new Refusal(404, 'Message not found');
+    return { conversation, place };
+  }
+
+  return {
+    'GET /api/agents/{agent}/messages/search': (call) => search(call, [agentOf(call)]),
+    'GET /api/agents/conversations/search': (call) => search(call, agentsOf(call)),
+    'GET /api/agents/conversations/archived': (call) => {
+      const conversations = conversationsOf(agentsOf(call))
+        .filter(({ conversation }) => conversation.archived)
+        .map(({ conversation, ...agent }) => ({
+          ...summary(conversation),
+          ...agent,
+          archived_at: conversation.updated_at,
+        }));
+      return { body: { conversations } };
+    },
+
+    'POST /api/agents/{agent}/conversations/{conversation}/branch': (call) => {
+      const { conversation, place } = atMessage(call);
+      const kept = conversation.messages.slice(0, place + 1).map(({ id: _, ...message }) => message);
+      const branch = store.add(conversation.agent_id, conversation.title, kept);
+      return { body: { conversation: summary(branch), conversation_id: branch.id } };
+    },
+    'POST /api/agents/{agent}/conversations/{conversation}/rewind': (call) => {
+      const { conversation, place } = atMessage(call);
+      const [rewind_id, hidden] = [randomUUID(), conversation.messages.slice(place)];
+      rewinds.set(rewind_id, { conversation, hidden });
+      store.change(conversation, { messages: conversation.messages.slice(0, place) });
+      return { body: { rewind_id, hidden: hidden.length } };
+    },
+    'POST /api/agents/{agent}/conversations/{conversation}/rewind/restore': (call) => {
+      const [conversation, id] = [conversationOf(call), String(call.body.rewind_id)];
+      const rewind = rewinds.get(id);
+      if (rewind?.conversation !== conversation)
+        throw new Refusal(404, 'Nothing was taken back under this id');
+      rewinds.delete(id);
+      store.change(conversation, { messages: [...conversation.messages, ...rewind.hidden] });
+      return { body: { restored: rewind.hidden.length } };
+    },
+    'POST /api/agents/{agent}/conversations/{conversation}/continue-new': (call) => {
+      const { agent_id, title, messages } = conversationOf(call);
+      const content = `We go on from "${title}", where ${messages.length} messages were written.`;
+      return { body: { conversation_id: store.add(agent_id, title, [{ role: 'assistant', content }]).id } };
+    },
+
+    'GET /api/agents/{agent}/conversations/{conversation}/usage': (call) => {
+      const conversation = conversationOf(call);
+      const messages = conversation.messages.length;
+      return {
+        body: {
+          messages,
+          fill: Math.min(1, messages / SUMMARIZE_FROM),
+          credits: runsOf(conversation).length * CREDITS_OF_A_RUN,
+          summarize_from: SUMMARIZE_FROM,
+          summarized_messages: Math.max(0, messages - SUMMARIZE_FROM),
+        },
+      };
+    },
+    'GET /api/agents/{agent}/conversations/{conversation}/activity-log': (call) => ({
+      body: { runs: runsOf(conversationOf(call)).slice(0, limitOf(call, 40)), delegations: [] },
+    }),
+  };
+}
+
+/** One for each message of the owner that got a reply, newest first. */
+function runsOf({ messages }: Conversation): ActivityLogRun[] {
+  return messages
+    .flatMap((reply, place) => {
+      const asked = messages[place - 1];
+      if (reply.role !== 'assistant' || asked?.role !== 'user') return [];
+      return {
+        run_id: reply.run_id ?? `run-${reply.id}`,
+        status: 'completed',
+        channel: 'agent_chat',
+        created_at: asked.created_at,
+        finished_at: reply.created_at,
+        credits_burned: CREDITS_OF_A_RUN,
+        trigger: asked.content,
+        reply: reply.content,
+        events: [],
+        tools: [],
+      };
+    })
+    .reverse();
+}

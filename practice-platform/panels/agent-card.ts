@@ -1,0 +1,135 @@
+// One agent as its card shows and changes it, new agents, and the owner's arrangement of the sidebar.
+import { randomUUID } from 'node:crypto';
+import type { AgentCapabilities, AgentProposal } from '../../app/src/shared/agent-records.ts';
+import { fewSentences } from '../agents/few-sentences.ts';
+import type { Agent, Businesses } from '../businesses.ts';
+import { asText, Refusal, type Call, type Routes } from '../routes.ts';
+import { perBusiness } from './collection.ts';
+import { mailAddressOf } from './mailbox.ts';
+
+const capabilities: AgentCapabilities['capabilities'] = [
+  {
+    key: 'mail',
+    label_he: 'דוא״ל',
+    desc_he: 'קריאה ושליחה של דוא״ל בשם העסק',
+    risk: 'medium',
+    tools: ['mail.read', 'mail.send'],
+    tool_labels: { 'mail.read': 'קריאת דוא״ל', 'mail.send': 'שליחת דוא״ל' },
+  },
+  {
+    key: 'web',
+    label_he: 'אינטרנט',
+    desc_he: 'חיפוש וקריאה של דפים',
+    risk: 'low',
+    tools: ['web.search'],
+    tool_labels: { 'web.search': 'חיפוש' },
+  },
+  {
+    key: 'payments',
+    label_he: 'תשלומים',
+    desc_he: 'חיוב לקוחות',
+    risk: 'high',
+    tools: ['payments.charge'],
+    tool_labels: { 'payments.charge': 'חיוב' },
+  },
+];
+
+export function agentCardRoutes({
+  openBusiness,
+  agentsOf,
+  agentOf,
+  agentRecord,
+  superiorOf,
+}: Businesses): Routes {
+  return {
+    'POST /api/agents': (call) => {
+      const [name, role, persona] = [
+        asText(call.body.name),
+        asText(call.body.role),
+        asText(call.body.persona),
+      ];
+      if (!name) throw new Refusal(422, 'An agent needs a name');
+      const agent: Agent = { id: randomUUID(), name, role, persona, script: fewSentences };
+      openBusiness(call).agents.push(agent);
+      return { body: agentRecord(agent) };
+    },
+    'POST /api/agents/generate': (call) => {
+      openBusiness(call);
+      return { body: proposal(call) };
+    },
+    'GET /api/agents/{agent}': (call) => ({ body: agentRecord(agentOf(call)) }),
+    'PUT /api/agents/{agent}': (call) => {
+      const agent = agentOf(call);
+      for (const field of ['name', 'role', 'persona', 'status'] as const) {
+        if (field in call.body) agent[field] = asText(call.body[field]);
+      }
+      agent.capabilities = { ...agent.capabilities, ...Object(call.body.capabilities) };
+      agent.tools = { ...agent.tools, ...Object(call.body.tool_overrides) };
+      return { body: agentRecord(agent) };
+    },
+    'PUT /api/agents/{agent}/manager': (call) => {
+      const agent = agentOf(call);
+      const wanted = call.body.manager_agent_id;
+      const superior = wanted ? agentOf(call, wanted) : null;
+      for (let above = superior ?? undefined; above; above = superiorOf(above)) {
+        if (above === agent) throw new Refusal(400, 'An agent cannot report to somebody below it');
+      }
+      agent.superior = superior;
+      return { body: agentRecord(agent) };
+    },
+    'GET /api/agents/{agent}/identity': (call) => {
+      const agent = agentOf(call);
+      const address = mailAddressOf(agent.id);
+      const channels = [
+        { key: 'email', label: 'E-mail', connected: true, detail: address },
+        {
+          key: 'whatsapp',
+          label: 'WhatsApp',
+          connected: Boolean(agent.isManager),
+          detail: agent.isManager ? '+1 555 0100' : '',
+        },
+        { key: 'telegram', label: 'Telegram', connected: false },
+      ];
+      return { body: { agent: agentRecord(agent), email: { address, aliases: [] }, channels } };
+    },
+    'GET /api/agents/{agent}/team': (call) => {
+      const { id, manager_agent_id } = agentRecord(agentOf(call));
+      const all_agents = agentsOf(call).map(agentRecord);
+      return {
+        body: { manager_agent_id, team: all_agents.filter((one) => one.manager_agent_id === id), all_agents },
+      };
+    },
+    'GET /api/agents/{agent}/capabilities': (call) => {
+      const agent = agentOf(call);
+      const enabled = { mail: true, web: true, payments: false, ...agent.capabilities };
+      return { body: { capabilities, enabled, tool_states: agent.tools ?? {} } };
+    },
+  };
+}
+
+/** Asks once, then proposes. */
+function proposal({ body }: Call): AgentProposal {
+  if (!Array.isArray(body.answers) || !body.answers.length) {
+    return {
+      mode: 'questions',
+      questions: ['Whom will the agent talk to?', 'What must it never do without asking?'],
+    };
+  }
+  const [name, role = 'Helps wherever help is needed.'] = asText(body.prompt).split(': ');
+  return { mode: 'ready', agent: { name, role, description: role, persona: 'Friendly, brief and exact.' } };
+}
+
+export function sidebarRoutes(businesses: Businesses): Routes {
+  const savedOf = perBusiness(businesses, () => ({ layout: {} as unknown, groups: [] as unknown }));
+  const keeping = (path: string, name: 'layout' | 'groups'): Routes => ({
+    [`GET ${path}`]: (call) => ({ body: { [name]: savedOf(call)[name] } }),
+    [`PUT ${path}`]: (call) => {
+      savedOf(call)[name] = call.body[name];
+      return { body: { [name]: call.body[name] } };
+    },
+  });
+  return {
+    ...keeping('/api/agents/sidebar-layout', 'layout'),
+    ...keeping('/api/agents/sidebar-groups', 'groups'),
+  };
+}

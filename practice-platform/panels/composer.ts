@@ -1,0 +1,96 @@
+// What the composer asks for beside the conversation: the model, the next words, things to mention, an agent's abilities.
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ModelChoice } from '../../app/src/shared/agent-records.ts';
+import type { Agent, Businesses } from '../businesses.ts';
+import type { Connections } from '../connections.ts';
+import { asText, Refusal, type Call, type Routes } from '../routes.ts';
+
+const models = [
+  { model: 'practice-balanced', name: 'Balanced', note: 'For everyday work', provider: 'practice' },
+  { model: 'practice-quick', name: 'Quick', note: 'Short answers for few credits', provider: 'practice' },
+  { model: 'practice-thorough', name: 'Thorough', note: 'For hard questions', provider: 'practice' },
+];
+const sentences = [
+  'How did the week go?',
+  'How many orders are still open?',
+  'Write an offer for Eva Stern.',
+];
+const documents = [
+  { id: 'document-prices', title: 'Price list' },
+  { id: 'document-hours', title: 'Opening hours' },
+  { id: 'document-suppliers', filename: 'Suppliers.pdf' },
+];
+const contacts = [
+  { id: 'contact-eva', name: 'Eva Stern', email: 'eva@customers.example' },
+  { id: 'contact-yoav', name: 'יואב כהן', email: 'yoav@customers.example' },
+  { id: 'contact-priya', name: 'Priya Nair', phone: '+1 555 0142' },
+];
+const abilities = {
+  en: [
+    { label: 'Sum up the week', prompt: 'How did the week go?', icon: 'list' },
+    { label: 'Write an offer', prompt: 'Write an offer for ', icon: 'file' },
+  ],
+  he: [
+    { label: 'סיכום השבוע', prompt: 'איך עבר השבוע?', icon: 'list' },
+    { label: 'כתיבת הצעת מחיר', prompt: 'נא לכתוב הצעת מחיר עבור ', icon: 'file' },
+  ],
+};
+
+export function composerRoutes(
+  { openBusiness, agentsOf, agentOf }: Businesses,
+  { instancesOf }: Connections,
+): Routes {
+  const chosen = new Map<Agent, { model?: unknown; depth?: ModelChoice['depth'] }>();
+  const takenOver = new Set<Agent>();
+
+  function modelChoice(agent: Agent): ModelChoice {
+    const { model, depth = 'normal' } = chosen.get(agent) ?? {};
+    const own = models.find((one) => one.model === model);
+    return { current: { ...(own ?? models[0]), source: own ? 'owner_choice' : 'default' }, models, depth };
+  }
+
+  const inBusiness = (answer: (call: Call) => object) => (call: Call) => {
+    openBusiness(call);
+    return { body: answer(call) };
+  };
+
+  return {
+    'GET /api/agents/{agent}/model-choice': (call) => ({ body: modelChoice(agentOf(call)) }),
+    'PUT /api/agents/{agent}/model-choice': (call) => {
+      const agent = agentOf(call);
+      chosen.set(agent, { ...chosen.get(agent), ...call.body });
+      return { body: modelChoice(agent) };
+    },
+    // Words with "slow" in them are completed later than anybody waits.
+    'POST /api/desktop/composer-suggest': async (call) => {
+      openBusiness(call);
+      const typed = asText(call.body.text).toLowerCase();
+      if (typed.includes('slow')) await pause(9000, undefined, { signal: call.gone });
+      return { body: { suggestions: sentences.filter((one) => one.toLowerCase().startsWith(typed)) } };
+    },
+
+    'GET /api/agents/{agent}/notebooks': inBusiness(() => ({
+      available: [{ id: 'notebook-office', title: 'Office', app_id: 'local' }],
+    })),
+    'GET /api/kb/notebooks/{notebook}/documents': inBusiness(() => ({ documents })),
+    'GET /api/audience/contacts': inBusiness(({ query }) => ({
+      contacts: contacts.filter(({ name }) => name.toLowerCase().includes(query.get('search') ?? '')),
+    })),
+    'GET /api/agents/{agent}/common-actions': inBusiness(({ query }) => ({
+      items: abilities[query.get('lang') === 'he' ? 'he' : 'en'],
+    })),
+    'GET /api/agents/connections-overview': (call) => ({
+      body: { agents: agentsOf(call).map(({ id }) => ({ id, connections: instancesOf(call) })) },
+    }),
+
+    'POST /api/agents/{agent}/browser/takeover': (call) => {
+      if (call.body.on) takenOver.add(agentOf(call));
+      else takenOver.delete(agentOf(call));
+      return { body: { on: Boolean(call.body.on) } };
+    },
+    'POST /api/agents/{agent}/browser/input': (call) => {
+      if (!takenOver.has(agentOf(call))) throw new Refusal(409, 'The agent has its browser');
+      return { body: { ok: true } };
+    },
+  };
+}

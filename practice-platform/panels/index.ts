@@ -1,0 +1,38 @@
+// Everything the panels beside the chat ask for.
+import type { Accounts } from '../accounts.ts';
+import type { Businesses } from '../businesses.ts';
+import type { Connections } from '../connections.ts';
+import type { Routes } from '../routes.ts';
+import type { Server } from '../server.ts';
+import { agentCardRoutes, sidebarRoutes } from './agent-card.ts';
+import { appRoutes } from './apps.ts';
+import { composerRoutes } from './composer.ts';
+import { mailboxRoutes } from './mailbox.ts';
+import { secretRoutes } from './secrets.ts';
+import { spendingRoutes } from './spending.ts';
+import { flowRoutes, goalRoutes, skillRoutes, triggerRoutes } from './standing-work.ts';
+import { taskRoutes } from './tasks.ts';
+import { whatsAppRoutes } from './whatsapp.ts';
+
+export function panelRoutes(
+  server: Server,
+  accounts: Accounts,
+  businesses: Businesses,
+  connections: Connections,
+): Routes {
+  return {
+    ...agentCardRoutes(businesses),
+    ...sidebarRoutes(businesses),
+    ...composerRoutes(businesses, connections),
+    ...taskRoutes(businesses),
+    ...triggerRoutes(businesses),
+    ...goalRoutes(businesses),
+    ...skillRoutes(businesses),
+    ...flowRoutes(businesses),
+    ...mailboxRoutes(businesses),
+    ...secretRoutes(businesses),
+    ...spendingRoutes(accounts, businesses),
+    ...whatsAppRoutes(accounts, businesses),
+    ...appRoutes(accounts, server.secondAddress),
+  };
+}

@@ -1,0 +1,212 @@
+// What an owner sets up for agents once: triggers, goals, skills and flows.
+import { randomUUID } from 'node:crypto';
+import type { Flow, FlowStep, Goal, Skill, Trigger } from '../../app/src/shared/panel-records.ts';
+import type { Businesses } from '../businesses.ts';
+import { Refusal, type Call, type Routes } from '../routes.ts';
+import { collection, sentIds } from './collection.ts';
+
+/** Nothing really runs here. */
+const starting = (find: (call: Call) => unknown) => (call: Call) => {
+  find(call);
+  return { body: { ok: true, run_id: randomUUID() } };
+};
+
+export function triggerRoutes(businesses: Businesses): Routes {
+  const webhookOf = (id: string) => `https://hooks.practice.example/${id}`;
+  const triggers = collection<Trigger>(businesses, {
+    what: 'Trigger',
+    listed: 'triggers',
+    atStart: (first) => [
+      {
+        id: 'trigger-order',
+        ...first,
+        name: 'New order on the website',
+        trigger_type: 'webhook',
+        status: 'active',
+        instructions: 'Confirm the order and say when it will be ready.',
+        webhook_url: webhookOf('trigger-order'),
+      },
+      {
+        id: 'trigger-calendar',
+        ...first,
+        name: 'Calendar reminder',
+        trigger_type: 'watch',
+        status: 'active',
+        instructions: 'Remind me what the event is, when, and where.',
+      },
+    ],
+    fresh: (sent) => ({
+      ...sent,
+      ...(sent.trigger_type === 'webhook' && { webhook_url: webhookOf(sent.id) }),
+    }),
+  });
+  return {
+    ...triggers.routes('/api/agents/{agent}/triggers'),
+    'POST /api/agents/{agent}/triggers/{id}/run-now': starting(triggers.one),
+  };
+}
+
+export function goalRoutes(businesses: Businesses): Routes {
+  const kind = {
+    what: 'Goal',
+    listed: 'goals',
+    fresh: (sent: Goal) => ({ progress: 0, status: 'active', ...sent }),
+  };
+  const ofBusiness = collection<Goal>(businesses, {
+    ...kind,
+    atStart: () => [
+      {
+        id: 'goal-regulars',
+        title: 'Fifty more regular customers',
+        objective: 'By the end of the quarter.',
+        progress: 40,
+        status: 'active',
+      },
+      {
+        id: 'goal-costs',
+        title: 'Lower the cost of supplies',
+        objective: 'By five per cent, at the same quality.',
+        progress: 15,
+        status: 'active',
+      },
+    ],
+  });
+  const ofAgents = collection<Goal>(businesses, {
+    ...kind,
+    atStart: (first) => [
+      {
+        id: 'goal-answers',
+        ...first,
+        title: 'Answer every customer within a day',
+        objective: 'Mail and messages alike.',
+        progress: 70,
+        status: 'active',
+      },
+      {
+        id: 'goal-prices',
+        ...first,
+        title: 'Bring the price list up to date',
+        progress: 100,
+        status: 'done',
+      },
+    ],
+  });
+  return {
+    ...ofBusiness.routes('/api/agents/org-goals'),
+    ...ofAgents.routes('/api/agents/{agent}/goals'),
+    'POST /api/agents/{agent}/goals/{id}/run-now': starting(ofAgents.one),
+  };
+}
+
+const toolNames = {
+  en: {
+    tool_labels: { 'mail.send': 'Send an e-mail', 'documents.write': 'Write a document' },
+    generic_label: 'A tool',
+  },
+  he: { tool_labels: { 'mail.send': 'שליחת דוא״ל', 'documents.write': 'כתיבת מסמך' }, generic_label: 'כלי' },
+};
+
+export function skillRoutes(businesses: Businesses): Routes {
+  const blank = { inputs: [], recipe: [], usage_count: 0, visibility: 'private', granted_agent_ids: [] };
+  const skills = collection<Skill>(businesses, {
+    what: 'Skill',
+    listed: 'skills',
+    atStart: (first) => [
+      {
+        ...blank,
+        id: 'skill-offer',
+        title: 'Write an offer',
+        description: 'An offer from the price list, sent to the customer.',
+        instruction: 'Write an offer for the customer from the current price list and send it.',
+        inputs: [{ name: 'customer', description: 'Who the offer is for' }],
+        recipe: [{ tool: 'documents.write' }, { tool: 'mail.send' }],
+        usage_count: 12,
+        granted_agent_ids: [first.agent_id],
+      },
+      {
+        ...blank,
+        id: 'skill-thanks',
+        title: 'Thank a customer',
+        instruction: 'Write three warm sentences of thanks.',
+      },
+    ],
+    fresh: (sent) => ({ ...blank, ...sent }),
+  });
+  return {
+    ...skills.routes('/api/agents/skills'),
+    'GET /api/agents/skills': (call) => ({
+      body: { skills: skills.all(call), ...toolNames[call.query.get('lang') === 'he' ? 'he' : 'en'] },
+    }),
+    'PUT /api/agents/skills/{id}/grants': (call) =>
+      skills.change(call, { granted_agent_ids: sentIds(call, 'agent_ids') }),
+    'POST /api/agents/skills/{id}/run': starting((call) => {
+      businesses.agentOf(call, call.body.agent_id);
+      skills.change(call, { usage_count: (skills.one(call).usage_count ?? 0) + 1 });
+    }),
+  };
+}
+
+export function flowRoutes(businesses: Businesses): Routes {
+  const numbered = (steps: Partial<FlowStep>[] = []) =>
+    steps.map((step, idx) => ({ id: randomUUID(), status: 'pending', ...step, idx }));
+  const step = (id: string, title: string, status = 'pending') => ({
+    id,
+    title,
+    instructions: `${title}.`,
+    status,
+  });
+  const flows = collection<Flow>(businesses, {
+    what: 'Flow',
+    listed: 'flows',
+    atStart: (first, second) => [
+      {
+        id: 'flow-welcome',
+        ...first,
+        title: 'Welcome a new customer',
+        objective: 'Nobody orders once and never hears from us.',
+        status: 'active',
+        progress: 33,
+        steps: numbered([
+          step('step-greet', 'Send a greeting', 'done'),
+          step('step-ask', 'Ask how the first order was'),
+          step('step-offer', 'Offer the newsletter'),
+        ]),
+      },
+      {
+        id: 'flow-month',
+        ...second,
+        title: 'Close the month',
+        status: 'active',
+        progress: 0,
+        steps: numbered([step('step-receipts', 'Gather the receipts')]),
+      },
+    ],
+    fresh: (sent) => ({ status: 'active', progress: 0, ...sent, steps: numbered(sent.steps) }),
+  });
+
+  const stepsOf = (call: Call) => flows.one(call).steps ?? [];
+  const withSteps = (call: Call, steps: Partial<FlowStep>[]) =>
+    flows.change(call, { steps: numbered(steps) });
+  function stepWith(call: Call, id?: string) {
+    const found = stepsOf(call).find((one) => one.id === id);
+    if (!found) throw new Refusal(404, 'Step not found');
+    return found;
+  }
+
+  return {
+    ...flows.routes('/api/agents/flows'),
+    ...flows.routes('/api/agents/{agent}/flows'),
+    'POST /api/agents/flows/{id}/steps': (call) => withSteps(call, [...stepsOf(call), call.body]),
+    'DELETE /api/agents/flows/{id}/steps/{step}': (call) => {
+      const gone = stepWith(call, call.ids.step);
+      return withSteps(
+        call,
+        stepsOf(call).filter((one) => one !== gone),
+      );
+    },
+    'PUT /api/agents/flows/{id}/steps-order': (call) => {
+      const named = sentIds(call, 'step_ids').map((id) => stepWith(call, id));
+      return withSteps(call, [...new Set([...named, ...stepsOf(call)])]);
+    },
+  };
+}

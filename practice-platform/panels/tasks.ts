@@ -1,0 +1,92 @@
+// What agents do on a schedule, what they handed to each other, and the screens they made.
+import type { Delegation } from '../../app/src/shared/agent-records.ts';
+import type { AgentScreen, AgentTask } from '../../app/src/shared/panel-records.ts';
+import type { Businesses } from '../businesses.ts';
+import { Refusal, timeIn, type Call, type Routes } from '../routes.ts';
+import { collection } from './collection.ts';
+
+export function taskRoutes(businesses: Businesses): Routes {
+  const tasks = collection<AgentTask>(businesses, {
+    what: 'Task',
+    listed: 'tasks',
+    atStart: (first, second) => [
+      {
+        id: 'task-summary',
+        ...first,
+        title: 'Sum up the week',
+        status: 'active',
+        last_status: 'completed',
+        next_run_at: timeIn(20),
+      },
+      {
+        id: 'task-reminders',
+        ...first,
+        title: 'Remind customers of open invoices',
+        status: 'paused',
+        last_status: 'completed',
+      },
+      {
+        id: 'task-reviews',
+        ...second,
+        title: 'Answer new reviews',
+        status: 'failed',
+        last_status: 'failed',
+        last_failure_at: timeIn(-5),
+        last_error: 'The review site asked to sign in again.',
+        last_run_id: 'run-reviews',
+        dead_lettered: true,
+        owner_repair_action: { expected_last_run_id: 'run-reviews', expected_submission_id: 'submission-1' },
+      },
+    ],
+  });
+  const delegations = collection<Delegation>(businesses, {
+    what: 'Delegation',
+    listed: 'delegations',
+    atStart: (first, second) => [
+      {
+        id: 'delegation-hours',
+        parent_agent_id: first.agent_id,
+        delegate_agent_id: second.agent_id,
+        delegate_name: second.agent_name,
+        goal: 'Tell the regular customers about the holiday hours',
+        live_state: 'done',
+        finished_at: timeIn(-3),
+        updated_at: timeIn(-3),
+      },
+    ],
+  });
+  const screens = collection<AgentScreen>(businesses, {
+    what: 'Screen',
+    listed: 'screens',
+    atStart: () => [
+      { id: 'screen-orders', slug: 'orders', title: 'Orders of the week', updated_at: timeIn(-2) },
+      { id: 'screen-stock', slug: 'stock', title: 'What is in stock', updated_at: timeIn(-50) },
+    ],
+  });
+  const withStatus = (status: string) => (call: Call) => ({
+    body: { tasks: tasks.all(call).filter((task) => task.status === status) },
+  });
+
+  return {
+    ...tasks.routes('/api/agents/{agent}/tasks'),
+    'GET /api/agents/tasks/upcoming': withStatus('active'),
+    'GET /api/agents/tasks/failed': withStatus('failed'),
+    'POST /api/agents/{agent}/tasks/{id}/run-now': (call) => tasks.change(call, { last_status: 'running' }),
+    'POST /api/agents/{agent}/tasks/{id}/stop': (call) => tasks.change(call, { last_status: 'cancelled' }),
+    'POST /api/agents/tasks/{id}/reactivate': (call) => {
+      const { status, last_run_id } = tasks.one(call);
+      if (status !== 'failed' || (call.body.expected_last_run_id ?? last_run_id) !== last_run_id) {
+        throw new Refusal(409, 'The task has changed meanwhile');
+      }
+      tasks.change(call, {
+        status: 'active',
+        next_run_at: timeIn(1),
+        dead_lettered: false,
+        owner_repair_action: undefined,
+      });
+      return { body: { ok: true } };
+    },
+    ...delegations.routes('/api/agents/delegations/live'),
+    ...screens.routes('/api/agent-screens'),
+  };
+}
