@@ -25,9 +25,14 @@ export function actionExamples(platformAddress: string): Record<string, object> 
     search_text: { root: folder, query: 'bread' },
     download_file: { url: `${platformAddress}/practice/files/practice-invoice.pdf` },
     read_document: { path: join(folder, 'practice-invoice.pdf') },
-    view_page: { url: platformAddress, width: 1280 },
+    view_page: { url: `${platformAddress}/practice/website/shop/index.html`, width: 1280, look: true },
 
-    run_command: { command: 'echo Hello from the agent', cwd: folder, timeout_seconds: 30 },
+    run_command: {
+      command: 'echo Hello from the agent',
+      cwd: homedir(),
+      timeout_seconds: 30,
+      background: false,
+    },
     command_output: { job_id: '', wait_seconds: 5 },
     command_stop: { job_id: '' },
 

@@ -18,6 +18,7 @@ import { ownerSettings } from './owner-settings.ts';
 import { panelRoutes } from './panels/index.ts';
 import { conversationsAtStart } from './ready-conversations.ts';
 import { startServer } from './server.ts';
+import { smallWebsiteRoutes } from './small-website.ts';
 import { openWaiting } from './waiting.ts';
 
 export { practiceAccounts } from './accounts.ts';
@@ -49,6 +50,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...accessRequests(businesses, waiting, connections),
     ...localActions.routes,
     ...crashReports(accounts),
+    ...smallWebsiteRoutes,
     ...attachments(accounts),
     ...privateMedia(server, accounts),
     ...voiceRoutes(accounts),

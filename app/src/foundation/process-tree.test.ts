@@ -30,5 +30,5 @@ test('a flood of short lines arrives whole, in few pieces', async () => {
   const flood = 'i=0; while [ $i -lt 30000 ]; do echo $i; i=$((i+1)); done';
   await startCommandLine(flood, { onOutput: (text) => pieces.push(text) }).ended;
   expect(pieces.join('')).toBe(Array.from({ length: 30_000 }, (_, line) => `${line}\n`).join(''));
-  expect(pieces.length).toBeLessThan(100 + (performance.now() - started) / 4);
+  expect(pieces.length).toBeLessThan(250 + (performance.now() - started) / 4);
 });

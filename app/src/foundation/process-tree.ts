@@ -93,8 +93,8 @@ function startTree(
 }
 
 const PIECES_A_SECOND = 200;
-const BYTES_A_SECOND = 4 * 1024 * 1024;
-const BURST_MS = 250;
+const BYTES_A_SECOND = 1024 * 1024;
+const BURST_MS = 1000;
 
 /** A program that writes without pause is made to wait, so that neither this process nor a window drowns in it. */
 async function hear(child: ChildProcess, stream: 'stdout' | 'stderr', onOutput: TreeOptions['onOutput']) {

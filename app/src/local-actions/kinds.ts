@@ -9,6 +9,7 @@ import { findFiles } from './executors/find-files.ts';
 import { listFolder } from './executors/list-folder.ts';
 import { notice } from './executors/notice.ts';
 import { openPath, openUrl } from './executors/opening.ts';
+import { viewPage } from './executors/page-view.ts';
 import { readDocument } from './executors/read-document.ts';
 import { readFile } from './executors/read-file.ts';
 import { screenshot } from './executors/screenshot.ts';
@@ -34,6 +35,7 @@ const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow } = {
   search_text: searchText,
   command_output: commandOutput,
   command_stop: commandStop,
+  view_page: viewPage,
 };
 
 export function executedKinds(): string[] {

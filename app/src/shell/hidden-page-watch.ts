@@ -19,6 +19,7 @@ export async function watchHiddenPage(
   const refused = new Set<string | undefined>();
   const told = new Set<string>();
   let status = 0;
+  let mimeType = '';
 
   /** The browser asks for some things twice: once when it reads ahead, once when it gets there. */
   function onTrouble(trouble: PageTrouble) {
@@ -59,7 +60,7 @@ export async function watchHiddenPage(
     );
     session.on('Network.loadingFinished', ({ requestId }) => addresses.delete(requestId));
     session.on('Network.responseReceived', ({ requestId, response, type, frameId }) => {
-      if (type === 'Document' && frameId === mainFrame) ({ status } = response);
+      if (type === 'Document' && frameId === mainFrame) ({ status, mimeType } = response);
       if (response.status < 400) return;
       addresses.delete(requestId);
       onTrouble({ kind: 'status', address: response.url, status: response.status });
@@ -125,6 +126,7 @@ export async function watchHiddenPage(
   await Promise.all([watch(page), page.send('Page.enable')]);
 
   return {
+    contentType: () => mimeType,
     async load(url: string): Promise<LoadOutcome> {
       // the browser would open files, and its own pages, without asking anybody
       if (!/^https?:\/\//i.test(url)) return { loaded: false, reason: 'ERR_UNKNOWN_URL_SCHEME' };

@@ -1,6 +1,7 @@
 // Pages that nobody sees. They live in a second browser without a display, which runs only while it is needed: there
 // they are drawn whatever becomes of the app's windows, and share nothing with them.
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { LoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { whileUsed } from './browser/while-used.ts';
@@ -87,6 +88,14 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
     await session.send('Network.setCookie', { ...cookie, url });
   };
 
+  async function load(address: string) {
+    const outcome = await watch.load(address);
+    if (outcome.loaded && watch.contentType() === 'application/pdf') {
+      await documentDrawn(session, over.signal).catch(() => {}); // what can't be pictured yet has loaded all the same
+    }
+    return outcome;
+  }
+
   return {
     setCookie,
     async serve(answer) {
@@ -96,7 +105,7 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
       await setCookie(origin, cookie); // for this one host: the app's own pages stay closed
       return origin;
     },
-    load: (address) => unlessOver(over.signal, watch.load(address)),
+    load: (address) => unlessOver(over.signal, load(address)),
     run: (script) => unlessOver(over.signal, runApart(session, targetId, script)),
     resize,
     async picture() {
@@ -107,6 +116,19 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
       return Buffer.from(data, 'base64');
     },
   };
+}
+
+/**
+ * The PDF viewer counts as loaded seconds before it draws, and tells nobody when it has. Until then its middle looks
+ * just like its edge.
+ */
+async function documentDrawn(session: Session, signal: AbortSignal) {
+  const { clientWidth, clientHeight: height } = (await session.send('Page.getLayoutMetrics'))
+    .cssLayoutViewport;
+  const stripAt = async (x: number) =>
+    (await session.send('Page.captureScreenshot', { clip: { x, y: 0, width: 1, height, scale: 1 } })).data;
+  while ((await stripAt(0)) === (await stripAt(Math.floor(clientWidth / 2))))
+    await pause(200, undefined, { signal });
 }
 
 /** In a world of its own, so that the page's scripts can't have changed what the script calls. */

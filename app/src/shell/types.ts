@@ -190,7 +190,7 @@ export interface HiddenPage {
   /** Resolves with a new origin that is answered here, and only to this page: the place to guard what it may read. */
   serve(answer: (request: Request) => Response | Promise<Response>): Promise<string>;
   setCookie(origin: string, cookie: Cookie): Promise<void>;
-  /** Web addresses only. */
+  /** Web addresses only. A PDF has loaded once it is drawn. */
   load(address: string): Promise<LoadOutcome>;
   /** Sees the document, but nothing that the page's own scripts have defined or changed. */
   run(script: string): Promise<unknown>;

@@ -2,12 +2,11 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../foundation/cut.ts';
-import { apiUpload } from '../../platform/client.ts';
-import { segment } from '../../shared/platform-path.ts';
 import { shell } from '../../shell/index.ts';
 import { displayList, type Display } from '../display-list.ts';
 import { MAX_TEXT_RESULT, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
+import { describePicture } from './picture-description.ts';
 
 interface Target {
   /** None where the displays can't be listed. */
@@ -35,8 +34,13 @@ export const screenshot: KindRow = {
       observed_at: new Date().toISOString(),
     };
 
-    const description = action.agent_id && (await describe(jpeg, labelOf(target), action.agent_id, signal));
-    if (description) return { description, captured: true, ...facts };
+    const caption = `Screenshot of the owner's screen (${labelOf(target)}), taken by the desktop app at their approval.`;
+    const description = await describePicture(
+      action.agent_id,
+      { name: 'screenshot.jpg', jpeg, caption },
+      signal,
+    );
+    if (description) return { description: cut(description, MAX_TEXT_RESULT), captured: true, ...facts };
 
     signal.throwIfAborted();
     const saved_path = await saveInPictures(jpeg);
@@ -80,25 +84,6 @@ async function capture(target: Target): Promise<Buffer> {
       ? 'no screen available (capture returned nothing)'
       : `display ${target.asked} could not be captured`,
   );
-}
-
-/** Empty when the platform could not read it. */
-async function describe(jpeg: Buffer, label: string, agentId: string, signal: AbortSignal): Promise<string> {
-  const caption = `Screenshot of the owner's screen (${label}), taken by the desktop app at their approval.`;
-  try {
-    const { text } = await apiUpload<{ text?: string }>(
-      `/api/agents/${segment(agentId)}/attach`,
-      'screenshot.jpg',
-      new Uint8Array(jpeg),
-      'image/jpeg',
-      { caption, purpose: 'screen' },
-      { signal },
-    );
-    return cut(text, MAX_TEXT_RESULT);
-  } catch (failure) {
-    console.error(`screenshot upload failed: ${(failure as Error).message}`);
-    return '';
-  }
 }
 
 async function saveInPictures(jpeg: Buffer): Promise<string> {

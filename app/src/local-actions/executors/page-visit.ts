@@ -1,0 +1,153 @@
+/** One page is loaded where nobody sees it, read, pictured and forgotten. Every wait has its limit. */
+import { posix } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { cut } from '../../foundation/cut.ts';
+import {
+  shell,
+  type HiddenPage,
+  type LoadOutcome,
+  type PageRequest,
+  type PageTrouble,
+} from '../../shell/index.ts';
+import { readablePlace, serveFile, type ReadRule } from './page-files.ts';
+import { readPage, type PageReading } from './page-reading.ts';
+
+export interface Visit {
+  /** A file's, or a local web address. */
+  address: string;
+  width: number;
+  settleMs: number;
+  mayRead: ReadRule;
+  signal: AbortSignal;
+}
+
+/** Without the fields of a reading when the page could not be read. */
+export interface PageReport extends Partial<PageReading> {
+  opened: boolean;
+  address: string;
+  width?: number;
+  /** Why it didn't open. */
+  reason?: string;
+  errors: string[];
+  not_loaded?: string[];
+  not_loaded_note?: string;
+}
+
+const LIMITS = { loadMs: 20_000, readMs: 4000, resizeMs: 500, pictureMs: 5000 };
+const FIRST_HEIGHT = 900;
+const FULL_HEIGHT = 3200;
+const MOST_ERRORS = 30;
+const MOST_REFUSED = 10;
+const LOCAL_HOST = /^(localhost|127(\.\d+){3}|\[::1\]|[a-z\d-]+\.localhost)$/;
+/** So that the picture shows the document and not the bars of its viewer. */
+const BARE_DOCUMENT = '#toolbar=0&navpanes=0&view=FitH';
+
+export function isLocalAddress(address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const { protocol, hostname } = new URL(address);
+  return /^https?:$/.test(protocol) && LOCAL_HOST.test(hostname);
+}
+
+export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Buffer }> {
+  const { address, width, settleMs, mayRead, signal } = visit;
+  const troubles: PageTrouble[] = [];
+  /** Stands for "file://" in this one page. */
+  let filesOrigin: string | undefined;
+
+  function mayRequest({ address, kind }: PageRequest): boolean {
+    if (new URL(address).origin === filesOrigin)
+      return Boolean(readablePlace(address, kind === 'frame', mayRead));
+    return kind !== 'page' || isLocalAddress(address);
+  }
+
+  /** Judged once more: the requests of background workers don't pass `mayRequest`. */
+  async function serve(request: Request): Promise<Response> {
+    const answer = await serveFile(request, mayRead);
+    if (answer.status === 403) troubles.push({ kind: 'refused', address: request.url });
+    return answer;
+  }
+
+  async function load(page: HiddenPage): Promise<LoadOutcome> {
+    const { protocol, pathname } = new URL(address);
+    if (protocol !== 'file:') return page.load(address);
+    filesOrigin = await page.serve(serve);
+    const outcome = await page.load(filesOrigin + pathname + (/\.pdf$/i.test(pathname) ? BARE_DOCUMENT : ''));
+    const isMissing = !outcome.loaded && outcome.reason === 'ERR_HTTP_RESPONSE_CODE_FAILURE';
+    return isMissing ? { loaded: false, reason: 'ERR_FILE_NOT_FOUND' } : outcome;
+  }
+
+  /** A page that is still loading, or broke its own loading off, is looked at as it is. */
+  function failureOf(outcome: LoadOutcome | undefined): string | undefined {
+    if (!outcome || outcome.loaded) return undefined;
+    if (outcome.reason !== 'ERR_ABORTED') return outcome.reason;
+    return troubles.some(({ kind }) => kind === 'refused') ? 'ERR_BLOCKED_BY_CLIENT' : undefined;
+  }
+
+  const onTrouble = (trouble: PageTrouble) => troubles.push(trouble);
+  return shell.withHiddenPage(
+    { width, height: FIRST_HEIGHT, signal, mayRequest, onTrouble },
+    async (page) => {
+      const reason = failureOf(await inTime(LIMITS.loadMs, load(page)));
+      if (reason) return { report: { opened: false, address, reason, ...listed(troubles, filesOrigin) } };
+
+      await pause(settleMs, undefined, { signal });
+      const reading = await ifPossible(LIMITS.readMs, readPage(page));
+      if (reading && reading.page_height > FIRST_HEIGHT) {
+        const height = Math.min(reading.page_height, FULL_HEIGHT);
+        await Promise.all([
+          ifPossible(LIMITS.resizeMs, page.resize({ width, height })),
+          pause(LIMITS.resizeMs),
+        ]);
+      }
+      const jpeg = await pictureOf(page);
+      return { report: { opened: true, address, width, ...reading, ...listed(troubles, filesOrigin) }, jpeg };
+    },
+  );
+}
+
+async function pictureOf(page: HiddenPage): Promise<Buffer | undefined> {
+  const png = await ifPossible(LIMITS.pictureMs, page.picture());
+  const form = { maxWidth: 1280, jpegQuality: 78 };
+  return png && (await ifPossible(LIMITS.pictureMs, shell.fitPicture(png, form)))?.bytes;
+}
+
+/** The agent reads of files, never of the origin that served them. */
+function listed(troubles: PageTrouble[], filesOrigin: string | undefined) {
+  const named = (text: string) => (filesOrigin ? text.replaceAll(filesOrigin, 'file://') : text);
+  const errors = new Set<string>();
+  const refused = new Set<string>();
+  for (const trouble of troubles) {
+    if (trouble.kind === 'refused') refused.add(cut(named(trouble.address), 200));
+    else errors.add(cut(named(errorText(trouble, filesOrigin)), 300));
+  }
+  return {
+    errors: [...errors].slice(0, MOST_ERRORS),
+    ...(refused.size > 0 && {
+      not_loaded: [...refused].slice(0, MOST_REFUSED),
+      not_loaded_note: 'These are outside what may be opened here.',
+    }),
+  };
+}
+
+function errorText(
+  trouble: Exclude<PageTrouble, { kind: 'refused' }>,
+  filesOrigin: string | undefined,
+): string {
+  if (trouble.kind === 'console') {
+    const { message, source, line } = trouble;
+    return source ? `${message} (${posix.basename(source)}:${line})` : message;
+  }
+  if (trouble.kind === 'failed') return `${trouble.reason} ${trouble.address}`;
+  const isMissingFile = trouble.status === 404 && new URL(trouble.address).origin === filesOrigin;
+  return `${isMissingFile ? 'ERR_FILE_NOT_FOUND' : trouble.status} ${trouble.address}`;
+}
+
+/** Undefined when it takes longer. */
+function inTime<Result>(ms: number, work: Promise<Result>): Promise<Result | undefined> {
+  return Promise.race([work, pause(ms, undefined, { ref: false })]);
+}
+
+/** Undefined also when it fails: the page may be busy, or between two documents. */
+function ifPossible<Result>(ms: number, work: Promise<Result>): Promise<Result | undefined> {
+  return inTime(ms, work).catch(() => undefined);
+}
