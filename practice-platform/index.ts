@@ -68,6 +68,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     address,
     answer,
     requests,
+    unknownRoutes: server.unknownRoutes,
     secondAddress: server.secondAddress,
     goAway: server.goAway,
     sessionToken,

@@ -55,6 +55,7 @@ export async function startServer(port: number) {
   await once(server, 'listening');
 
   const received: ReceivedRequest[] = [];
+  const unknownRoutes: string[] = [];
   const played = new Set<PlayedAnswer & { route: string }>();
   const outages = new Set<object>();
   let routes = inMatchingOrder({});
@@ -71,6 +72,7 @@ export async function startServer(port: number) {
       const ids = matchRoute(route, method, path);
       if (ids) return reply({ ...call, ids });
     }
+    unknownRoutes.push(`${method} ${path}`);
     console.warn(`The practice platform has no ${method} ${path}`);
     return { status: 404 };
   }
@@ -147,6 +149,8 @@ export async function startServer(port: number) {
     /** Everything received so far, in order; with a route only its requests. */
     requests: (route?: string) =>
       received.filter(({ method, path }) => !route || matchRoute(route, method, path)),
+    /** What was asked for and isn't built here, such as "GET /api/nothing". */
+    unknownRoutes: () => [...unknownRoutes],
     async stop() {
       const closed = once(server, 'close');
       server.close();

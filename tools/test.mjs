@@ -36,6 +36,7 @@ if (files.length && !sum('passed') && !failures.length) {
   console.log(`\nNo test is in a file named like this: ${files.join(' ')}`);
   process.exit(1);
 }
+for (const told of results.flatMap((result) => result.told ?? [])) console.log(`\n${told}`);
 const skipped = sum('skipped') ? `, ${sum('skipped')} skipped` : '';
 console.log(`\n${sum('passed')} passed, ${failures.length} failed${skipped}`);
 process.exit(failures.length ? 1 : 0);

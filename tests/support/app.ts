@@ -6,7 +6,12 @@ import { ownPageAddress, type OwnPage } from '../../app/src/shared/own-origin.ts
 
 const program = join(process.cwd(), '.local', 'build', 'driven-app.mjs');
 
-export interface AppUnderTest {
+interface Ready {
+  /** The request channels that nobody serves. */
+  unanswered: string[];
+}
+
+export interface AppUnderTest extends Ready {
   /** The main window's page. */
   page: Page;
   context: BrowserContext;
@@ -40,8 +45,8 @@ export async function startApp({ platform, profile, args = [], env }: AppOptions
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += String(text)));
   const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));
 
-  await new Promise<void>((resolve, reject) => {
-    child.once('message', () => resolve());
+  const { unanswered } = await new Promise<Ready>((resolve, reject) => {
+    child.once('message', ({ params }: { params: Ready }) => resolve(params));
     void ended.then((code) =>
       reject(new Error(`The app ended with ${code} before its window stood:\n${output}`)),
     );
@@ -59,6 +64,7 @@ export async function startApp({ platform, profile, args = [], env }: AppOptions
     page: await pageOf('main-window'),
     context,
     process: child,
+    unanswered,
     output: () => output,
     pageOf,
     ended,

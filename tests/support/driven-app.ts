@@ -1,5 +1,6 @@
 // The real app, started so that its parent process can drive its pages: DevTools messages pass over Node's own channel
 // between the two. The app itself opens no door for this.
+import { unansweredChannels } from '../../app/src/channels/registry.ts';
 import { windowMessages } from '../../app/src/foundation/event-hub.ts';
 import { ask } from '../../app/src/local-actions/approval-sheet.ts';
 import { startApp } from '../../app/src/main.ts';
@@ -74,5 +75,5 @@ async function passOn({ browser, write, onMessage }: Connection) {
       write({ ...message, id: (message.id ?? 0) + firstId, sessionId: message.sessionId ?? root });
     },
   );
-  toParent({ method: 'ready' });
+  toParent({ method: 'ready', params: { unanswered: unansweredChannels() } });
 }

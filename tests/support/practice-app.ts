@@ -65,19 +65,26 @@ export async function startPracticeApp(options: PracticeOptions = {}) {
   };
 }
 
-/** The page's `qv2` for use from here. Only its request members work. */
-export function bridgeOf(page: Page): Qv2 {
-  const call = (names: string[], values: unknown[]) =>
-    page.evaluate(
-      ({ names, values }) => {
-        const member = names.reduce((group, name) => Reflect.get(group, name), globalThis as object);
-        return (member as (...values: unknown[]) => unknown)(...values);
-      },
-      { names, values },
-    );
-  const memberAt = (names: string[]): unknown =>
-    new Proxy((...values: unknown[]) => call(names, values), {
+type Around = (member: string, call: () => Promise<unknown>) => Promise<unknown>;
+
+/** The page's `qv2` for use from here. Only its request members work. Each call is made through `around`. */
+export function bridgeOf(page: Page, around: Around = (_member, call) => call()): Qv2 {
+  const memberAt = (names: string[]): unknown => {
+    const member = names.join('.');
+    return new Proxy((...values: unknown[]) => around(member, () => callMember(page, member, values)), {
       get: (_member, name) => (name === 'then' ? undefined : memberAt([...names, String(name)])),
     });
-  return memberAt(['qv2']) as Qv2;
+  };
+  return memberAt([]) as Qv2;
+}
+
+/** By its name, such as "listTasks" or "screen.api". */
+export function callMember(page: Page, member: string, values: unknown[]): Promise<unknown> {
+  return page.evaluate(
+    ({ names, values }) => {
+      const found = names.reduce((group, name) => Reflect.get(group, name), globalThis as object);
+      return (found as (...values: unknown[]) => unknown)(...values);
+    },
+    { names: ['qv2', ...member.split('.')], values },
+  );
 }

@@ -1,4 +1,5 @@
 /** The owner's plan and their invitation, each put together from several answers of the platform. */
+import { asNumber } from '../foundation/outside-values.ts';
 import type { Credits } from '../shared/panel-records.ts';
 import type { Account, AccountPlanSummary, InviteCard } from '../shared/records.ts';
 import { api, apiBase } from './client.ts';
@@ -29,8 +30,8 @@ export async function planSummary(): Promise<AccountPlanSummary> {
     planLabel: user.plan_label ?? '',
     status: billing.subscription_status ?? '',
     renews: billing.current_period_end ?? '',
-    balance: count(credits.balance),
-    included: count(credits.included),
+    balance: asNumber(credits.balance),
+    included: asNumber(credits.included),
     attention: Boolean(billing.payment_attention?.needed || billing.payment_attention?.required),
   };
 }
@@ -44,13 +45,11 @@ export async function inviteCard(): Promise<InviteCard> {
   if (!code) throw new Error('the platform gave no referral code');
   return {
     link: `${apiBase()}/?ref=${encodeURIComponent(code)}`,
-    joined: count(stats.total_referrals),
-    credits: count(stats.referral_credits_earned) + count(stats.share_credits_earned),
+    joined: asNumber(stats.total_referrals),
+    credits: asNumber(stats.referral_credits_earned) + asNumber(stats.share_credits_earned),
   };
 }
 
 async function readOrEmpty<Answer>(path: string): Promise<Partial<Answer>> {
   return (await api<Answer | null>('GET', path).catch(() => null)) ?? {};
 }
-
-const count = (value: unknown) => Number(value) || 0;

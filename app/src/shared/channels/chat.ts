@@ -32,7 +32,7 @@ export const requests = {
       agentId,
       filename,
       mime,
-      new Uint8Array(buf),
+      buf && new Uint8Array(buf), // missing bytes are not an empty file
       { forMessage: Boolean(options?.forMessage) },
     ],
   }),
