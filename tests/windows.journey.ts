@@ -37,9 +37,13 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     }
 
     desktop.tray.stop();
-    await expect
-      .poll(() => (desktop.pressCloseButton(id), desktop.windows()), { interval: 500 })
-      .toMatchObject([{ id, minimised: true }]);
+    const closeAgain = async () => {
+      // until the app has heard that the tray is gone, it still hides the window
+      if ((await desktop.windows()).length) desktop.pressCloseButton(id);
+      else await launchAgain(app);
+      return desktop.windows();
+    };
+    await expect.poll(closeAgain, { interval: 500 }).toMatchObject([{ id, minimised: true }]);
     await launchAgain(app);
     await expect.poll(desktop.windows).toMatchObject([{ id, minimised: false, focused: true }]);
     expect(await app.page.evaluate(() => 'isSamePage' in globalThis)).toBe(true);
