@@ -35,7 +35,7 @@ test('a long conversation opens on its end and grows upwards under a line that s
 
   // a settle keeps every row, also those that slide out of the newest 120
   const rows = await page.locator(storedRows).elementHandles();
-  await write(app, 'And today? #plan');
+  await write(app, 'And today?');
   await rowCount(app).toBe(242);
   expect(await page.locator('#messages .msg').count()).toBe(242);
   expect(await page.evaluate((rows) => rows.every((row) => row.isConnected), rows)).toBe(true);

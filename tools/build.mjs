@@ -52,14 +52,16 @@ export async function build() {
       outdir: buildFolder,
       outExtension: { '.js': '.mjs' },
     }),
-    bundle({
-      ...common,
-      entryPoints: pages.map((name) => ({ in: join(renderer, name, 'start.ts'), out: join(name, 'start') })),
-      outdir: join(buildFolder, 'pages'),
-      format: 'esm',
-      splitting: true,
-      publicPath: '/',
-    }),
+    // each page by itself: files that they shared would be asked for only once its own script has arrived
+    ...pages.map((name) =>
+      bundle({
+        ...common,
+        entryPoints: [join(renderer, name, 'start.ts')],
+        outdir: join(buildFolder, 'pages', name),
+        format: 'esm',
+        splitting: true,
+      }),
+    ),
     bundle({ ...script('bridge'), outdir: buildFolder }),
     bundle({ ...script('theme'), outdir: join(buildFolder, 'pages') }),
   ]);

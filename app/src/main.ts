@@ -53,6 +53,7 @@ import { openBuildIdentity, readBuildInfo } from './settings/build-identity.ts';
 import { openMainWords } from './settings/main-words.ts';
 import { loadSessionSecret, openSessionSecret } from './settings/session-secret.ts';
 import { openSettings } from './settings/settings-record.ts';
+import { messageOf } from './shared/error-mark.ts';
 import { ownOrigin } from './shared/own-origin.ts';
 import { findBrowser } from './shell/browser/find-browser.mjs';
 import { ownPartition, shell, useShell } from './shell/index.ts';
@@ -186,7 +187,7 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   try {
     await app.ready();
   } catch (failure) {
-    console.error(failure instanceof Error ? failure.message : failure);
+    console.error(messageOf(failure));
     app.exit(1);
     return null;
   }

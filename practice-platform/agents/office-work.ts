@@ -1,17 +1,20 @@
-import { homedir } from 'node:os';
 import { join, parse } from 'node:path';
 import type { Move, Outcome, OwnersComputer, Script } from './script.ts';
 
 const kinds = ['list_dir', 'read_document', 'write_file', 'run_command'];
 const documentEnding = /\.(pdf|docx|xlsx|pptx|csv|rtf|png|jpe?g|webp)$/i;
 
-/** Lists the folder in the message (else Downloads), reads a document there, sums it up beside it and runs a command. */
+/** Lists the folder in the message, reads a document there, sums it up beside it and runs a command. */
 export const officeWork: Script = async function* ({ message, computer }) {
   if (!kinds.every((kind) => computer.can(kind))) {
     yield { say: 'I would look through your folder, but the app on your computer cannot do that for me.' };
     return;
   }
-  const folder = folderIn(message) ?? join(homedir(), 'Downloads');
+  const folder = folderIn(message);
+  if (!folder) {
+    yield { say: 'Name a folder on your computer, with its whole path, and I will look through it.' };
+    return;
+  }
   yield { say: `I will look through \`${folder}\`.` };
 
   const listed = await computer.ask('list_dir', { path: folder });

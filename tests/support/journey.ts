@@ -1,13 +1,20 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import { startPracticeApp, type PracticeOptions } from './practice-app.ts';
 
-/** The running app for one test. It ends with the test, which fails when a script of the window failed unnoticed. */
+/** The running app for one test. It ends with the test, which fails when the window or the main process failed unnoticed. */
 export async function openApp(options: PracticeOptions & { pageMayFail?: boolean } = {}) {
   const app = await startPracticeApp(options);
   const failures: string[] = [];
   app.page.on('pageerror', (failure) => failures.push(failure.stack ?? failure.message));
   onTestFinished(async () => {
+    await app.quit();
+    const crashLog = join(app.computer.profile, 'crash-log.jsonl');
+    const entries = existsSync(crashLog) ? readFileSync(crashLog, 'utf8').split('\n') : [];
     await app.stop();
+    const ofMainProcess = entries.filter((entry) => entry.includes('"kind":"main_'));
+    expect(ofMainProcess, 'uncaught failures of the main process').toEqual([]);
     if (!options.pageMayFail) expect(failures, 'uncaught failures of the page').toEqual([]);
   });
   return {

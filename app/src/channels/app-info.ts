@@ -5,6 +5,7 @@ import { diagnostics } from '../session/diagnostics.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { AnswerOf } from '../shared/channels.ts';
+import { messageOf } from '../shared/error-mark.ts';
 import type { AppInfo } from '../shared/records.ts';
 import { shell } from '../shell/index.ts';
 import { answer } from './registry.ts';
@@ -25,7 +26,7 @@ async function openLink(url: string): Promise<AnswerOf<'shell:open'>> {
     await shell.desktop.openAddress(url);
     return { ok: true };
   } catch (failure) {
-    return { ok: false, error: failure instanceof Error ? failure.message : String(failure) };
+    return { ok: false, error: messageOf(failure) };
   }
 }
 

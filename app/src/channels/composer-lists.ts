@@ -1,8 +1,8 @@
 /** What the composer offers: documents and contacts to mention, an agent's abilities and services. A source that fails is not offered. */
-import { cut } from '../foundation/cut.ts';
 import { api } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { AnswerOf } from '../shared/channels.ts';
+import { cut } from '../shared/cut.ts';
 import { route, type Route } from '../shared/platform-path.ts';
 import { answer } from './registry.ts';
 

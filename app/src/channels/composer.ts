@@ -1,7 +1,7 @@
 /** What the composer hands to the platform before a message is sent: files, and the words typed so far. */
-import { cut } from '../foundation/cut.ts';
 import { api, apiUpload } from '../platform/client.ts';
 import type { AnswerOf, SentTo } from '../shared/channels.ts';
+import { cut } from '../shared/cut.ts';
 import { route } from '../shared/platform-path.ts';
 import { answer } from './registry.ts';
 

@@ -1,10 +1,10 @@
 /** The owner puts a work folder back the way it was before a run. */
-import { cut } from '../foundation/cut.ts';
 import { record } from '../owner-files/activity-log.ts';
 import { clearAll, list, preview, restore } from '../owner-files/restore-points.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActivityEntry } from '../shared/activity-records.ts';
+import { cut } from '../shared/cut.ts';
 import type { RestoreResult } from '../shared/restore-records.ts';
 import { answer } from './registry.ts';
 

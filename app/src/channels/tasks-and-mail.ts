@@ -1,6 +1,6 @@
 /** Acting on the agents' tasks, and their mailbox. */
-import { cut } from '../foundation/cut.ts';
 import { api, PlatformError } from '../platform/client.ts';
+import { cut } from '../shared/cut.ts';
 import type { Reactivation, TaskRepair } from '../shared/panel-records.ts';
 import { route } from '../shared/platform-path.ts';
 import { GET, passThrough, PATCH, POST, PUT, type Rows } from './pass-through.ts';

@@ -9,6 +9,7 @@ import { tellWindow } from '../foundation/event-hub.ts';
 import { asFields, asText } from '../foundation/outside-values.ts';
 import { api, type CallOptions } from '../platform/client.ts';
 import type { OAuthAttempt, OAuthStart, UnknownAttempt } from '../shared/connection-records.ts';
+import { messageOf } from '../shared/error-mark.ts';
 import { route } from '../shared/platform-path.ts';
 import { shell } from '../shell/index.ts';
 import { GMAIL, providerName, slugOf } from './providers.ts';
@@ -202,5 +203,3 @@ function newView(provider: string, request: Partial<OAuthStart>, untilDeadline: 
     deadline: now + untilDeadline,
   };
 }
-
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));

@@ -1,5 +1,4 @@
 /** The accounts that are connected: who may use one, removing one, and adding an MCP server, which needs no sign-in. */
-import { cut } from '../foundation/cut.ts';
 import { asFields, asRecords, asText } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import type {
@@ -8,6 +7,7 @@ import type {
   McpConnected,
   McpRequest,
 } from '../shared/connection-records.ts';
+import { cut } from '../shared/cut.ts';
 import { route } from '../shared/platform-path.ts';
 import { isMailbox, slugOf } from './providers.ts';
 

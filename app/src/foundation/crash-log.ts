@@ -2,6 +2,7 @@
 import { randomInt } from 'node:crypto';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { cut } from '../shared/cut.ts';
 import {
   MAX_MESSAGE,
   MAX_STACK,
@@ -11,7 +12,6 @@ import {
   type WindowError,
 } from '../shared/problem-records.ts';
 import { allowance } from './allowance.ts';
-import { cut } from './cut.ts';
 import { errorCode } from './file-errors.ts';
 import { replaceFile } from './json-file.ts';
 import { scrub } from './scrub.ts';

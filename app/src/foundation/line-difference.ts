@@ -1,6 +1,6 @@
 // Which lines two texts differ in: Myers's shortest edit script, bounded so that a wholesale rewrite holds nobody up.
+import { cut } from '../shared/cut.ts';
 import type { DiffHunk, DiffLine, LineDiff } from '../shared/line-diff.ts';
-import { cut } from './cut.ts';
 
 const MAX_EDITS = 800;
 

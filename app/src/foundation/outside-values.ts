@@ -18,3 +18,9 @@ export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? val
 /** The records of a list; whatever else stands in it is left out. */
 export const asRecords = (value: unknown): Fields[] =>
   asList(value).filter((entry): entry is Fields => asFields(entry) === entry);
+
+/** A payload's number of things, whole and from `least` to `most`; `usual` when it is missing, 0 or no number. */
+export function asCount(value: unknown, limits: { usual: number; least?: number; most?: number }): number {
+  const { usual, least = 1, most = Infinity } = limits;
+  return Math.min(Math.max(Math.floor(Number(asText(value))) || usual, least), most);
+}

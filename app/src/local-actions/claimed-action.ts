@@ -1,11 +1,12 @@
 /** One action's whole way: claim, verdict, the owner's answer, effect, report. Journal first, then the effect, then the report. */
-import { cut } from '../foundation/cut.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { decide } from '../permissions/decision.ts';
 import { api } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { ActionOrigin, ActionRow, ActionTrail, LocalFacts } from '../shared/action-records.ts';
 import type { ApprovalView } from '../shared/approval-records.ts';
+import { cut } from '../shared/cut.ts';
+import { messageOf } from '../shared/error-mark.ts';
 import type { PolicyRequest, PolicyVerdict } from '../shared/permission-records.ts';
 import { raise } from './action-events.ts';
 import { applyAnswer, askOwner, cardOf, ruleText, subjectOf } from './approval-card.ts';
@@ -187,7 +188,7 @@ async function execute(claim: Claim, row: KindRow, allowed: Allowed): Promise<Ou
 
 /** An effect that fails while the service stops may have done a part of its work. */
 function failed({ signal, hasStarted = false }: Claim, failure: unknown): Outcome {
-  const error = cut(failure instanceof Error ? failure.message : failure, 500);
+  const error = cut(messageOf(failure), 500);
   if (!signal.aborted) return { status: 'failed', result: null, error };
   const code = hasStarted ? 'outcome_unknown' : 'not_started';
   return { status: 'cancelled', result: { code, may_have_partial_effects: hasStarted }, error };

@@ -1,10 +1,11 @@
 /** All that differs between one kind of action and another. A row stands in its executor's file and is listed in `kinds.ts`. */
 import { resolve } from 'node:path';
+import { asText } from '../foundation/outside-values.ts';
 import { realPath } from '../foundation/real-path.ts';
 import type { LocalFacts } from '../shared/action-records.ts';
 import type { ApprovalView } from '../shared/approval-records.ts';
 import type { PolicyRequest } from '../shared/permission-records.ts';
-import { asText, type OutboxAction } from './outbox-action.ts';
+import type { OutboxAction } from './outbox-action.ts';
 import type { ResourceKey } from './resource-locks.ts';
 
 type Soon<Value> = Value | Promise<Value>;

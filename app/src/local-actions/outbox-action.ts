@@ -47,14 +47,6 @@ export function readAction(sent: unknown): OutboxAction {
   };
 }
 
-export { asText };
-
-/** A payload's number of things, whole and from `least` to `most`; `usual` when it is missing, 0 or no number. */
-export function asCount(value: unknown, limits: { usual: number; least?: number; most?: number }): number {
-  const { usual, least = 1, most = Infinity } = limits;
-  return Math.min(Math.max(Math.floor(Number(asText(value))) || usual, least), most);
-}
-
 export function originOf({ agent_id, agent_name, run_id, conversation_id }: OutboxAction): ActionOrigin {
   return { agent_id, agent_name, run_id, conversation_id };
 }

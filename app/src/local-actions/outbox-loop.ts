@@ -1,9 +1,9 @@
 /** One long poll after the other: new actions are handed on, and every failure becomes a phase and a wait. */
 import { setMaxListeners } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
-import { cut } from '../foundation/cut.ts';
 import { api, type PlatformError } from '../platform/client.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
+import { cut } from '../shared/cut.ts';
 import { raise } from './action-events.ts';
 import { entries, flushResults, reconcileOnBoot } from './journal.ts';
 import { readAction, type Handling, type OutboxAction } from './outbox-action.ts';

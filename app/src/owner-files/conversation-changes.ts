@@ -1,11 +1,11 @@
 /** What a conversation changed. Nothing is stored for it: the activity log knows its writes, a restore point its commands. */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { cut } from '../foundation/cut.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { diffLines } from '../foundation/line-difference.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { loadText } from '../foundation/text-file.ts';
+import { cut } from '../shared/cut.ts';
 import type { DiffHunk } from '../shared/line-diff.ts';
 import type { WorkChange, WorkChanges, WorkDifference, WorkUndone } from '../shared/work-records.ts';
 import * as log from './activity-log.ts';

@@ -6,8 +6,8 @@ import { execFile } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { cut } from '../foundation/cut.ts';
 import { findProgram } from '../foundation/find-program.ts';
+import { cut } from '../shared/cut.ts';
 
 const LIMITS = { timeout: 60_000, maxBuffer: 8 * 1024 * 1024 };
 

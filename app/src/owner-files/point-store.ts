@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { atomicWrite, copyWithTime } from '../foundation/atomic-write.ts';
-import { cut } from '../foundation/cut.ts';
 import { errorCode, isThere } from '../foundation/file-errors.ts';
+import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary } from '../shared/restore-records.ts';
 import { survey, type FolderSurvey } from './folder-survey.ts';
 

@@ -2,10 +2,10 @@
 import { existsSync, type Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { cut } from '../foundation/cut.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { loadText, MAX_TEXT_BYTES, type TextFile } from '../foundation/text-file.ts';
 import { decide } from '../permissions/decision.ts';
+import { cut } from '../shared/cut.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 
 /** Where agents keep what they learned about a folder, for the next conversation. */

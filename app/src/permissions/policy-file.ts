@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { policyChanged } from '../foundation/event-hub.ts';
 import { changeJson, readJson } from '../foundation/json-file.ts';
+import { asFields, asRecords, type Fields } from '../foundation/outside-values.ts';
 import {
   MODES,
   type PermissionMode,
@@ -71,8 +72,6 @@ export const isMode = (value: unknown): value is PermissionMode => MODES.some((m
 export const holdsFor = (entry: { agent_id: string }, agentId: string) =>
   entry.agent_id === EVERY_AGENT || entry.agent_id === agentId;
 
-type Fields = Record<string, unknown>;
-
 /** The file may have been edited by hand, or by a later version whose fields must survive. */
 function asPolicy(stored: unknown): PermissionPolicy {
   const fields = asFields(stored);
@@ -83,10 +82,10 @@ function asPolicy(stored: unknown): PermissionPolicy {
     previous_mode: isMode(fields.previous_mode) ? fields.previous_mode : 'ask',
     bypass_until: Number(fields.bypass_until) || 0,
     confine: stored === undefined || fields.confine === true,
-    folders: asList(fields.folders)
+    folders: asRecords(fields.folders)
       .filter(({ path }) => path)
       .map(asFolder),
-    rules: asList(fields.rules)
+    rules: asRecords(fields.rules)
       .filter(({ effect, kind }) => effect && kind)
       .map(asRule),
     agents: asFields(fields.agents) as PermissionPolicy['agents'],
@@ -103,8 +102,3 @@ function asRule(fields: Fields): PolicyRule {
 }
 
 const agentOf = ({ agent_id }: Fields) => String(agent_id || EVERY_AGENT);
-
-const asList = (value: unknown): Fields[] => (Array.isArray(value) ? value.map(asFields) : []);
-
-const asFields = (value: unknown): Fields =>
-  value && typeof value === 'object' && !Array.isArray(value) ? (value as Fields) : {};

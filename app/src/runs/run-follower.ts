@@ -1,8 +1,8 @@
 // Follows one run of one conversation. A stream that ends or breaks says nothing about the run: only an event that ends
 // it does, or the platform's canonical answer for the conversation.
 import { setTimeout as sleep } from 'node:timers/promises';
-import { cut } from '../foundation/cut.ts';
 import { api, PlatformError } from '../platform/client.ts';
+import { cut } from '../shared/cut.ts';
 import { marked } from '../shared/error-mark.ts';
 import { streamSSE } from '../platform/event-stream.ts';
 import type { ConversationMessages } from '../shared/chat-records.ts';

@@ -1,9 +1,10 @@
 /** The door for the screens that the app draws itself: any "/api/" route, in the business of the call. */
-import { cut } from '../foundation/cut.ts';
 import { api, apiBase, parsed, PlatformError, readData } from '../platform/client.ts';
 import { streamSSE } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
 import { abortable, isPlatformAddress, request } from '../platform/request.ts';
+import { cut } from '../shared/cut.ts';
+import { messageOf } from '../shared/error-mark.ts';
 import { checkedPath } from '../shared/platform-path.ts';
 import type {
   ChunkAnswer,
@@ -13,7 +14,7 @@ import type {
   ScreenUploadRequest,
 } from '../shared/screen-records.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
-import { failureText, headersNamed, methodName, METHODS, refusal, textEntries } from './door-rules.ts';
+import { headersNamed, methodName, METHODS, refusal, textEntries } from './door-rules.ts';
 import { relayedStreams } from './relayed-streams.ts';
 import { retriedWithBearer } from './session-bearer.ts';
 
@@ -76,7 +77,7 @@ export function startScreenStream(page: ShellPage, asked: { id: string; path: st
       await streamSSE(path, (event, data) => tell({ id, event, data }), { signal });
       tell({ id, done: true });
     } catch (failure) {
-      tell({ id, done: true, error: signal.aborted ? '' : failureText(failure) });
+      tell({ id, done: true, error: signal.aborted ? '' : messageOf(failure) });
     }
   });
   return { id };

@@ -27,7 +27,3 @@ export function headersNamed(names: string[], headers: HeaderValues | undefined)
 export function answerHeaders(names: string[], { headers }: Response): HeaderValues {
   return Object.fromEntries([...headers].filter(([name]) => names.includes(name)));
 }
-
-export function failureText(failure: unknown): string {
-  return failure instanceof Error ? failure.message : String(failure);
-}

@@ -1,9 +1,9 @@
 /** The door for the screens that make something: a fixed list of routes, with files, uploads and streamed answers. */
-import { cut } from '../foundation/cut.ts';
 import { api, apiDataUrl, parsed, PlatformError, readData } from '../platform/client.ts';
 import { readEvents, type StreamRules } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
 import { request, type RequestOptions } from '../platform/request.ts';
+import { cut } from '../shared/cut.ts';
 import type {
   FileAnswer,
   FormFields,

@@ -1,10 +1,10 @@
 /** The owner's settings on the platform, in shapes in which the window never has to guard against a missing field. */
-import { cut } from '../foundation/cut.ts';
 import { asFields, asList, asNumber, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { api } from '../platform/client.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
+import { cut } from '../shared/cut.ts';
 import {
   NOTIFY_CHANNELS,
   type AutoApproveKey,

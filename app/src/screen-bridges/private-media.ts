@@ -1,13 +1,13 @@
 /** Pictures, clips and files behind the session. A failure is a status that the window can show, never an empty answer. */
-import { cut } from '../foundation/cut.ts';
 import { dataAddress } from '../foundation/data-address.ts';
 import { errorCode } from '../foundation/file-errors.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { apiBase } from '../platform/client.ts';
 import { requestAddress } from '../platform/request.ts';
+import { cut } from '../shared/cut.ts';
+import { messageOf } from '../shared/error-mark.ts';
 import type { MediaResult, NotFetched, RefusedStatus } from '../shared/media-records.ts';
 import { checkedPath } from '../shared/platform-path.ts';
-import { failureText } from './door-rules.ts';
 
 const ALLOWED_PREFIXES = ['/api/uploads/', '/api/agent-media/', '/api/agents/files/'];
 const PLAYABLE_EXT = /\.(mp4|webm|mov|m4v|mp3|wav|m4a|ogg|aac|opus)$/i;
@@ -83,7 +83,7 @@ export async function fetchBytes(address: string, limit: number): Promise<Fetche
     };
   } catch (failure) {
     const status = errorCode(failure) === 'too_large' ? 'too_large' : 'offline';
-    return { status, reason: cut(failureText(failure), 160) };
+    return { status, reason: cut(messageOf(failure), 160) };
   }
 }
 

@@ -2,12 +2,12 @@
 import { lstat, mkdir, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, isAbsolute, join } from 'node:path';
 import { atomicWrite } from '../foundation/atomic-write.ts';
-import { cut } from '../foundation/cut.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
+import { cut } from '../shared/cut.ts';
+import { messageOf } from '../shared/error-mark.ts';
 import type { Opened } from '../shared/media-records.ts';
 import { opensWithItsProgram } from '../shared/openable-files.ts';
 import { shell } from '../shell/index.ts';
-import { failureText } from './door-rules.ts';
 
 const LONGEST_NAME = 160;
 /** What file systems take, less room for a number. Letters of most scripts count two or three times. */
@@ -79,6 +79,6 @@ async function withSavedFile(path: string, use: () => Promise<Opened>): Promise<
     const found = path && isAbsolute(path) ? await unlessMissing(stat(path)) : undefined;
     return found?.isFile() ? await use() : { ok: false, reason: 'file not found' };
   } catch (failure) {
-    return { ok: false, reason: failureText(failure) };
+    return { ok: false, reason: messageOf(failure) };
   }
 }

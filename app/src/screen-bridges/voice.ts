@@ -1,13 +1,14 @@
 /** What the voice screens cannot fetch themselves: speech, the ticket of the live socket, the realtime service's answer. */
-import { cut } from '../foundation/cut.ts';
 import { errorCode } from '../foundation/file-errors.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { platformAddress } from '../platform/address.ts';
 import { api, apiBase } from '../platform/client.ts';
 import { abortable, request, requestOutside } from '../platform/request.ts';
 import { loadConfig } from '../settings/settings-record.ts';
+import { cut } from '../shared/cut.ts';
+import { messageOf } from '../shared/error-mark.ts';
 import type { CoreLiveTicket, RealtimeRequest, SpokenAudio } from '../shared/screen-records.ts';
-import { failureText, refusal } from './door-rules.ts';
+import { refusal } from './door-rules.ts';
 
 const LONGEST_TEXT = 1400;
 const LARGEST_SPEECH = 8 * 1024 * 1024;
@@ -71,7 +72,7 @@ export async function realtimeSdp({ model, sdp, ephemeral }: RealtimeRequest): P
     try {
       return await offer(`${origin}${path}?model=${encodeURIComponent(model)}`, sdp, ephemeral);
     } catch (failure) {
-      lastFailure = failureText(failure);
+      lastFailure = messageOf(failure);
     }
   }
   throw refusal(`SDP exchange failed: ${cut(lastFailure, 200)}`, 502);

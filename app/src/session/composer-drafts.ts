@@ -3,12 +3,12 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { cut } from '../foundation/cut.ts';
 import { replaceFile } from '../foundation/json-file.ts';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import { apiBase } from '../platform/address.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
+import { cut } from '../shared/cut.ts';
 import { shell } from '../shell/index.ts';
 import type { SessionService } from './session-services.ts';
 

@@ -1,12 +1,12 @@
 /** The only way on which the crash log leaves this computer, taken when the owner asks for it. */
 import { release } from 'node:os';
 import { listCrashes } from '../foundation/crash-log.ts';
-import { cut } from '../foundation/cut.ts';
 import { api, type PlatformError } from '../platform/client.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
+import { cut } from '../shared/cut.ts';
 import type { CrashReportOutcome } from '../shared/problem-records.ts';
 import { updateStatus } from '../updates/update-state.ts';
 

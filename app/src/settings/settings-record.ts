@@ -1,6 +1,7 @@
 /** The settings record: plain values that many rooms read and a few write. It never holds a secret of ours. */
 import { join } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
+import { asFields } from '../foundation/outside-values.ts';
 
 /** A missing key means "not set"; every reader has its own default. */
 export interface Settings {
@@ -49,13 +50,13 @@ export function openSettings(profileFolder: string) {
 
 /** Read anew on every call, so a change is seen by the next reader. */
 export function loadConfig(): Settings {
-  return asRecord(readJson(file));
+  return asFields(readJson(file));
 }
 
 /** Sets the keys of `patch` whole and answers the new record. A key with the value undefined is removed. */
 export function saveConfig(patch: Settings): Settings {
   return changeJson(file, (current) => {
-    const merged = Object.entries({ ...asRecord(current), ...patch });
+    const merged = Object.entries({ ...asFields(current), ...patch });
     return Object.fromEntries(merged.filter(([, value]) => value !== undefined)) as Settings;
   });
 }
@@ -64,8 +65,4 @@ export function saveConfig(patch: Settings): Settings {
 export function configForPages(): Omit<Settings, 'local_mcp_custom'> {
   const { local_mcp_custom: _, ...config } = loadConfig();
   return config;
-}
-
-function asRecord(value: unknown): Settings {
-  return value && typeof value === 'object' && !Array.isArray(value) ? value : {};
 }

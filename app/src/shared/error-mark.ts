@@ -21,3 +21,6 @@ export function marked(thrown: unknown): Failure {
   if (code) failure.code = code;
   return failure;
 }
+
+/** What a failure says, whatever was thrown. */
+export const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));

@@ -1,4 +1,5 @@
 // The main process's end of the bridge: questions from pages are answered here, events go to one page each.
+import { messageOf } from '../shared/error-mark.ts';
 import { unpack, pack, type FromPage, type ToPage } from '../shared/wire.ts';
 import { leaveBytes, takeBytes } from './browser/long-bytes.ts';
 import type { Sender, ShellChannels } from './types.ts';
@@ -39,7 +40,7 @@ export function makeExchange(): Exchange {
         reply({
           kind: 'failure',
           call,
-          message: failure instanceof Error ? failure.message : String(failure),
+          message: messageOf(failure),
         });
       }
     },

@@ -1,9 +1,9 @@
 /** What is new in a version: one file for each, shipped with the app. A version may have none. */
 import { join } from 'node:path';
-import { cut } from '../foundation/cut.ts';
 import { readJson } from '../foundation/json-file.ts';
 import { appVersion } from '../settings/build-identity.ts';
 import { currentLang } from '../settings/main-words.ts';
+import { cut } from '../shared/cut.ts';
 import { appLanguage } from '../shared/languages.ts';
 import type { CurrentNotes, ReleaseNotes } from '../shared/update-records.ts';
 

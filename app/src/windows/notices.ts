@@ -1,5 +1,5 @@
 // System notices that lead back into the main window.
-import { cut } from '../foundation/cut.ts';
+import { cut } from '../shared/cut.ts';
 import { shell } from '../shell/index.ts';
 import { showMain } from './main-window.ts';
 

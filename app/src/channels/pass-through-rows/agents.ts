@@ -1,6 +1,6 @@
 // The agents of the open business, and the sidebar that shows them.
 import { asText } from '../../foundation/outside-values.ts';
-import { cut } from '../../foundation/cut.ts';
+import { cut } from '../../shared/cut.ts';
 import { route } from '../../shared/platform-path.ts';
 import { GET, POST, PUT, type Rows } from '../pass-through.ts';
 

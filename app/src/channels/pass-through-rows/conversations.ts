@@ -1,7 +1,7 @@
 // Conversations, their messages and the runs that answer them.
 import { asText } from '../../foundation/outside-values.ts';
-import { cut } from '../../foundation/cut.ts';
 import type { ConversationPatch } from '../../shared/chat-records.ts';
+import { cut } from '../../shared/cut.ts';
 import { route } from '../../shared/platform-path.ts';
 import { GET, PATCH, POST, PUT, type Rows } from '../pass-through.ts';
 

@@ -2,11 +2,12 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../../foundation/event-hub.ts';
+import { asCount, asText } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
 import type { BackgroundCommand } from '../../shared/action-records.ts';
 import { raise } from '../action-events.ts';
 import type { ActionResult, Asked, KindRow } from '../kind-row.ts';
-import { asCount, asText, type OutboxAction } from '../outbox-action.ts';
+import type { OutboxAction } from '../outbox-action.ts';
 import { endOf } from '../running-children.ts';
 import { lastOf, OUTPUT_CAP } from './command-result.ts';
 

@@ -1,7 +1,7 @@
-import { cut } from '../../foundation/cut.ts';
+import { asText } from '../../foundation/outside-values.ts';
+import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
 import { MAX_TEXT_RESULT, type KindRow } from '../kind-row.ts';
-import { asText } from '../outbox-action.ts';
 
 export const clipboardRead: KindRow = {
   keys: () => ['clipboard'],

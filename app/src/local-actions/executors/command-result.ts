@@ -1,5 +1,5 @@
 /** What the agent reads of a command that ran to its end, ordinary or protected. */
-import { cut } from '../../foundation/cut.ts';
+import { cut } from '../../shared/cut.ts';
 import type { ActionResult } from '../kind-row.ts';
 
 /** The most characters of one stream in an answer. */

@@ -1,9 +1,10 @@
 /** An agent's command line runs in the foreground, as a protected run, or as a job in the background. */
+import { asCount, asText } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
 import { inspectCommand } from '../../permissions/command-guard.ts';
 import { raise } from '../action-events.ts';
 import { absolutePath, type KindRow } from '../kind-row.ts';
-import { asCount, asText, type OutboxAction } from '../outbox-action.ts';
+import type { OutboxAction } from '../outbox-action.ts';
 import { endOf } from '../running-children.ts';
 import { startInBackground } from './background-jobs.ts';
 import { clip, type CommandResult } from './command-result.ts';

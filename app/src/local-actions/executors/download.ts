@@ -1,9 +1,9 @@
 /** A file from the web. Nothing is written before all of it has arrived. */
 import { errorCode } from '../../foundation/file-errors.ts';
 import { readBodyLimited } from '../../foundation/limited-body.ts';
+import { asText } from '../../foundation/outside-values.ts';
 import { requestOutside } from '../../platform/request.ts';
 import type { Asked, KindRow } from '../kind-row.ts';
-import { asText } from '../outbox-action.ts';
 import { downloadTarget } from './file-targets.ts';
 import { checkTarget, MAX_WRITE_BYTES, save, wantsOverwrite, writingTo } from './saving.ts';
 

@@ -1,10 +1,11 @@
 /** Which file an action means. Card, policy request, resource keys and effect all take it from here. */
 import { statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { cut } from '../../foundation/cut.ts';
+import { asText } from '../../foundation/outside-values.ts';
+import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
 import { absolutePath } from '../kind-row.ts';
-import { asText, type OutboxAction } from '../outbox-action.ts';
+import type { OutboxAction } from '../outbox-action.ts';
 
 type Payload = OutboxAction['payload'];
 

@@ -1,7 +1,8 @@
 /** Files by name and age. Their content is never read. */
 import { lstat, stat } from 'node:fs/promises';
+import { asCount, asText } from '../../foundation/outside-values.ts';
 import type { KindRow } from '../kind-row.ts';
-import { asCount, asText, type OutboxAction } from '../outbox-action.ts';
+import type { OutboxAction } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
 import { approvedWalk, entriesBelow, fileNamePattern, type Walk } from './folder-walk.ts';
 

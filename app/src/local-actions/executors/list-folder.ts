@@ -1,8 +1,8 @@
 import type { Dirent } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { asText } from '../../foundation/outside-values.ts';
 import { placeToOpen, type KindRow } from '../kind-row.ts';
-import { asText } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
 
 const MOST_LISTED = 500;

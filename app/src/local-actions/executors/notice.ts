@@ -1,8 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { cut } from '../../foundation/cut.ts';
+import { asText } from '../../foundation/outside-values.ts';
+import { cut } from '../../shared/cut.ts';
 import { shell, type NoticeOutcome } from '../../shell/index.ts';
 import type { KindRow } from '../kind-row.ts';
-import { asText, type OutboxAction } from '../outbox-action.ts';
+import type { OutboxAction } from '../outbox-action.ts';
 
 /** A desktop that has not refused a notice by then is taken to show it. */
 const VERDICT_LIMIT = 1000;

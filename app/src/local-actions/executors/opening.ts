@@ -1,7 +1,7 @@
 import { access } from 'node:fs/promises';
+import { asText } from '../../foundation/outside-values.ts';
 import { shell } from '../../shell/index.ts';
 import { absolutePath, placeToOpen, type KindRow } from '../kind-row.ts';
-import { asText } from '../outbox-action.ts';
 
 export const openUrl: KindRow = {
   keys: () => ['shell'],

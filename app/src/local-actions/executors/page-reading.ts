@@ -1,5 +1,5 @@
 /** What is read of a viewed page, by a script that changes nothing there. */
-import { cut } from '../../foundation/cut.ts';
+import { cut } from '../../shared/cut.ts';
 import type { HiddenPage } from '../../shell/index.ts';
 
 export interface PageReading {

@@ -1,9 +1,9 @@
 /** An agent looks at a page of this computer: a file, or an address that is served here. */
 import { pathToFileURL } from 'node:url';
-import { cut } from '../../foundation/cut.ts';
+import { asCount, asText } from '../../foundation/outside-values.ts';
+import { cut } from '../../shared/cut.ts';
 import { raise } from '../action-events.ts';
 import { absolutePath, type Asked, type KindRow } from '../kind-row.ts';
-import { asCount, asText } from '../outbox-action.ts';
 import { readRule } from './page-files.ts';
 import { isLocalAddress, visitPage } from './page-visit.ts';
 import { describePicture } from './picture-description.ts';

@@ -1,7 +1,7 @@
 /** One page is loaded where nobody sees it, read, pictured and forgotten. Every wait has its limit. */
 import { posix } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { cut } from '../../foundation/cut.ts';
+import { cut } from '../../shared/cut.ts';
 import {
   shell,
   type HiddenPage,

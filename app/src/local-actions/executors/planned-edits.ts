@@ -1,7 +1,7 @@
 /** What replacing exact passages would make of a file. Nothing here writes. */
 import { commonEnds } from '../../foundation/line-difference.ts';
+import { asText } from '../../foundation/outside-values.ts';
 import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
-import { asText } from '../outbox-action.ts';
 import { checkSize } from './saving.ts';
 
 export interface EditPlan {

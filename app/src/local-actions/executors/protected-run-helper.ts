@@ -1,9 +1,9 @@
 /** One request to the helper that runs commands protected: a process of its own, a JSON line in, a JSON line out. */
 import { accessSync } from 'node:fs';
 import { join } from 'node:path';
-import { cut } from '../../foundation/cut.ts';
 import { powerShell } from '../../foundation/find-program.ts';
 import { startProgram } from '../../foundation/process-tree.ts';
+import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
 import { endOf } from '../running-children.ts';
 

@@ -2,10 +2,10 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { cut } from '../../foundation/cut.ts';
+import { asText } from '../../foundation/outside-values.ts';
 import { enabled } from '../../settings/capability-switches.ts';
+import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
-import { asText } from '../outbox-action.ts';
 import { OUTPUT_CAP, type CommandResult } from './command-result.ts';
 import { askHelper, shippedHelper, type HelperAnswer } from './protected-run-helper.ts';
 

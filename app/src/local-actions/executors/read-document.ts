@@ -1,11 +1,11 @@
 /** A document or picture goes to the platform whole, and the agent gets what the platform read in it. */
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
-import { cut } from '../../foundation/cut.ts';
+import { asText } from '../../foundation/outside-values.ts';
 import { apiUpload, PlatformError } from '../../platform/client.ts';
+import { cut } from '../../shared/cut.ts';
 import { segment } from '../../shared/platform-path.ts';
 import { MAX_TEXT_RESULT, placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
-import { asText } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
 
 const MB = 1024 * 1024;

@@ -1,9 +1,10 @@
 /** A text file, whole or as a window of lines. */
 import { readFile as readBytes, stat } from 'node:fs/promises';
-import { cut } from '../../foundation/cut.ts';
+import { asCount } from '../../foundation/outside-values.ts';
 import { loadText, MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
+import { cut } from '../../shared/cut.ts';
 import { MAX_TEXT_RESULT, placeToOpen, type KindRow } from '../kind-row.ts';
-import { asCount, type OutboxAction } from '../outbox-action.ts';
+import type { OutboxAction } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
 
 export const readFile: KindRow = {

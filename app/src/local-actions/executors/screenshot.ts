@@ -1,7 +1,7 @@
 /** The platform looks at a display for the agent. A picture that nobody could read stays with the owner. */
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { cut } from '../../foundation/cut.ts';
+import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
 import { displayList, type Display } from '../display-list.ts';
 import { MAX_TEXT_RESULT, type KindRow } from '../kind-row.ts';

@@ -1,10 +1,11 @@
 /** The lines that hold a text or fit a pattern, in all files below a folder. */
 import { constants } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
-import { cut } from '../../foundation/cut.ts';
+import { asCount, asText } from '../../foundation/outside-values.ts';
 import { MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
+import { cut } from '../../shared/cut.ts';
 import type { KindRow } from '../kind-row.ts';
-import { asCount, asText, type OutboxAction } from '../outbox-action.ts';
+import type { OutboxAction } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
 import { approvedWalk, entriesBelow, fileNamePattern, type Walk } from './folder-walk.ts';
 import { lineSearch } from './line-search.ts';

@@ -1,8 +1,8 @@
 import { sha256 } from '../../foundation/file-digest.ts';
 import { diffLines } from '../../foundation/line-difference.ts';
+import { asText } from '../../foundation/outside-values.ts';
 import { loadText } from '../../foundation/text-file.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
-import { asText } from '../outbox-action.ts';
 import { targetPath } from './file-targets.ts';
 import {
   checkChangeWasShown,

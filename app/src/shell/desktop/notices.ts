@@ -1,4 +1,5 @@
 // Notices on Linux, through the desktop's notification service.
+import { messageOf } from '../../shared/error-mark.ts';
 import type { Notice, NoticeOutcome, Notices } from '../types.ts';
 import { callBus, hearBus, isAbsent, Variant, type Bus, type Place } from './bus.ts';
 import type { DesktopApp } from './services.ts';
@@ -43,7 +44,7 @@ export function openNotices(session: Promise<Bus | null>, app: DesktopApp): Noti
         return { shown: true };
       } catch (failure) {
         if (isAbsent(failure)) return unsupported;
-        const detail = failure instanceof Error ? failure.message : String(failure);
+        const detail = messageOf(failure);
         return { shown: false, reason: 'refused', detail };
       }
     },

@@ -1,5 +1,6 @@
 // The road of one message to the platform. The reply is the run feature's: only its settle ends the busy state.
 import type { ChatStarted, ChatStartInput } from '../../../shared/chat-records.ts';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
@@ -68,7 +69,7 @@ export async function sendText(
   } catch (failure) {
     if (here() && !intoLiveRun) endUnsent();
     if (here() && bubble) showFailure(bubble, failure);
-    return { ok: false, error: failure instanceof Error ? failure.message : String(failure) };
+    return { ok: false, error: messageOf(failure) };
   }
 }
 
