@@ -1,32 +1,7 @@
 // The life of the app: what starts, in which order, and how it ends.
 import { join } from 'node:path';
 import { version } from '../../package.json';
-import { registerActivityChannels } from './channels/activity.ts';
-import { registerAgentChannels } from './channels/agents.ts';
-import { registerAppInfoChannels } from './channels/app-info.ts';
-import { registerAppChannels } from './channels/apps.ts';
-import { registerApprovalChannels } from './channels/approvals.ts';
-import { registerBusinessChannels } from './channels/businesses.ts';
-import { registerChatChannels } from './channels/chat.ts';
-import { registerCommandChannels } from './channels/commands.ts';
-import { registerComposerListChannels } from './channels/composer-lists.ts';
-import { registerConnectionChannels } from './channels/connections.ts';
-import { registerCrashLogChannels } from './channels/crash-log.ts';
-import { registerMediaChannels } from './channels/media.ts';
-import { registerComposerChannels } from './channels/composer.ts';
-import { registerDesktopChannels } from './channels/desktop.ts';
-import { registerPassThroughChannels } from './channels/pass-through-rows/index.ts';
-import { registerRunChannels } from './channels/runs.ts';
-import { registerPermissionChannels } from './channels/permissions.ts';
-import { registerPreferenceChannels } from './channels/preferences.ts';
-import { registerRestorePointChannels } from './channels/restore-points.ts';
-import { registerScreenChannels } from './channels/screens.ts';
-import { registerSessionChannels } from './channels/session.ts';
-import { registerSettingsChannels } from './channels/settings.ts';
-import { registerTaskAndMailChannels } from './channels/tasks-and-mail.ts';
-import { registerUpdateChannels } from './channels/updates.ts';
-import { registerWindowChannels } from './channels/windows.ts';
-import { registerWorkPlaceChannels } from './channels/work-places.ts';
+import { registerChannels } from './channels/index.ts';
 import { outsideSignIns } from './connections/outside-sign-ins.ts';
 import { openCrashLog, recordCrash, recordProcessGone } from './foundation/crash-log.ts';
 import { serveFiles } from './foundation/serve-files.ts';
@@ -95,7 +70,6 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
   });
   useShell(opened.shell);
   const { app } = shell;
-  const hidden = process.argv.includes('--hidden');
   const movedProfile = process.env['QV_DESKTOP_USERDATA'];
   if (movedProfile) app.moveProfile(movedProfile);
   if (!(await app.claimInstance())) {
@@ -103,86 +77,15 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
     return null;
   }
 
-  openCrashLog({
-    profile: app.folder('profile'),
-    home: app.folder('home'),
-    sessionSecret: loadSessionSecret,
-    build: () => ({ ...readBuildInfo(), version }),
-  });
-  process.on('uncaughtException', (failure) => recordCrash('main_exception', failure));
-  process.on('unhandledRejection', (failure) => recordCrash('main_rejection', failure));
-  app.on('process-gone', recordProcessGone);
-
+  keepCrashLog();
   defaultPlatform(); // a wrong address of this launch ends it here, with its reason
-  openSettings(app.folder('profile'));
-  openPolicy(app.folder('profile'));
-  openJournal(app.folder('profile'));
-  openWorkPlaces(app.folder('profile'));
-  void openActivityLog(app.folder('profile'));
-  void openRestorePoints(app.folder('profile'));
-  openMainWords(() => app.locale);
-  openBuildIdentity({
-    appFolder: join(buildFolder, '..', '..'),
-    appVersion: version,
-    executors: executedKinds,
-    policy: publicView,
-    shellVersion: () => app.version,
-  });
-  openReleaseNotes(join(buildFolder, 'release-notes'));
+  openProfile(buildFolder);
   await openPlatformClient();
-
-  app.on('second-launch', showMain);
-  app.on('before-quit', () => {
-    beginQuitting();
-    cancelSignIn();
-    void stopActionService();
-    followedRuns.stopAll();
-    outsideSignIns.clearAll();
-  });
-  for (const awake of ['resume', 'unlock'] as const) {
-    app.on(awake, wakeNow);
-    app.on(awake, followedRuns.resumeAll);
-  }
-  app.on('will-quit', () => shell.desktop.shortcuts.unregisterAll());
-
-  registerBusinessChannels();
-  registerSessionChannels();
-  registerPassThroughChannels();
-  registerChatChannels({ brief, adopt });
-  registerRunChannels();
-  registerMediaChannels();
-  registerScreenChannels();
-  registerConnectionChannels();
-  registerSettingsChannels();
-  registerPermissionChannels();
-  registerCommandChannels();
-  registerActivityChannels();
-  registerRestorePointChannels();
-  registerWorkPlaceChannels();
-  registerAgentChannels();
-  registerComposerChannels();
-  registerComposerListChannels();
-  registerTaskAndMailChannels();
-  registerAppChannels();
-  registerPreferenceChannels();
-  registerDesktopChannels();
-  registerAppInfoChannels();
-  registerCrashLogChannels();
-  registerUpdateChannels();
-  registerWindowChannels();
+  registerChannels({ brief, adopt });
   registerChooser();
-  registerApprovalChannels();
-  deliverWindowMessages();
-  announceDeviceChanges();
-  announcePolicyChanges();
-  announceRunNews();
-  relayActionEvents();
-  connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
-  addSessionService(draftsService);
-  addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
-  addSessionService({ start: outsideSignIns.open, stop: outsideSignIns.clearAll });
-  addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
-  addSessionService(localActionService({ pickedPaths, refusal, restorePoint: saveWorkFolder, record })); // last: its stop waits for reports, and nothing else should run that long
+  connectRooms();
+  addSessionServices();
+  followDesktop();
 
   try {
     await app.ready();
@@ -196,6 +99,85 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
     console.error('The browser has ended, and every window with it.');
     app.exit(1);
   });
+  appear(buildFolder);
+  return opened.browser;
+}
+
+function keepCrashLog() {
+  const { app } = shell;
+  openCrashLog({
+    profile: app.folder('profile'),
+    home: app.folder('home'),
+    sessionSecret: loadSessionSecret,
+    build: () => ({ ...readBuildInfo(), version }),
+  });
+  process.on('uncaughtException', (failure) => recordCrash('main_exception', failure));
+  process.on('unhandledRejection', (failure) => recordCrash('main_rejection', failure));
+  app.on('process-gone', recordProcessGone);
+}
+
+function openProfile(buildFolder: string) {
+  const { app } = shell;
+  const profile = app.folder('profile');
+  openSettings(profile);
+  openPolicy(profile);
+  openJournal(profile);
+  openWorkPlaces(profile);
+  void openActivityLog(profile);
+  void openRestorePoints(profile);
+  openMainWords(() => app.locale);
+  openBuildIdentity({
+    appFolder: join(buildFolder, '..', '..'),
+    appVersion: version,
+    executors: executedKinds,
+    policy: publicView,
+    shellVersion: () => app.version,
+  });
+  openReleaseNotes(join(buildFolder, 'release-notes'));
+}
+
+/** Rooms that don't know each other hear of each other from here on. */
+function connectRooms() {
+  deliverWindowMessages();
+  announceDeviceChanges();
+  announcePolicyChanges();
+  announceRunNews();
+  relayActionEvents();
+  connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
+}
+
+/** What runs only while somebody is signed in, in the order in which it starts and stops. */
+function addSessionServices() {
+  addSessionService(draftsService);
+  addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
+  addSessionService({ start: outsideSignIns.open, stop: outsideSignIns.clearAll });
+  addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
+  // last: its stop waits for reports, and nothing else should run that long
+  addSessionService(localActionService({ pickedPaths, refusal, restorePoint: saveWorkFolder, record }));
+}
+
+/** A second launch, sleep and waking, quitting. */
+function followDesktop() {
+  const { app } = shell;
+  app.on('second-launch', showMain);
+  app.on('before-quit', () => {
+    beginQuitting();
+    cancelSignIn();
+    void stopActionService();
+    followedRuns.stopAll();
+    outsideSignIns.clearAll();
+  });
+  for (const awake of ['resume', 'unlock'] as const) {
+    app.on(awake, wakeNow);
+    app.on(awake, followedRuns.resumeAll);
+  }
+  app.on('will-quit', () => shell.desktop.shortcuts.unregisterAll());
+}
+
+/** One turn, so that no page is answered before all of it stands. */
+function appear(buildFolder: string) {
+  const { app } = shell;
+  const hidden = process.argv.includes('--hidden');
   const pages = shell.partition(ownPartition);
   const steps: [name: string, run: () => void][] = [
     ['pages', () => pages.serve(ownOrigin, serveFiles(join(buildFolder, 'pages'), pageHeaders))],
@@ -217,7 +199,6 @@ export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOp
       recordCrash('main_exception', failure, { where: `starting, ${name}` });
     }
   }
-  return opened.browser;
 }
 
 const hasNoDisplay = () => process.platform === 'linux' && !process.env['DISPLAY'];

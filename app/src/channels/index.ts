@@ -1,0 +1,56 @@
+// Every family of request channels. The order doesn't matter: the registry gives each the same frame.
+import { registerActivityChannels } from './activity.ts';
+import { registerAgentChannels } from './agents.ts';
+import { registerAppInfoChannels } from './app-info.ts';
+import { registerApprovalChannels } from './approvals.ts';
+import { registerAppChannels } from './apps.ts';
+import { registerBusinessChannels } from './businesses.ts';
+import { registerChatChannels } from './chat.ts';
+import { registerCommandChannels } from './commands.ts';
+import { registerComposerListChannels } from './composer-lists.ts';
+import { registerComposerChannels } from './composer.ts';
+import { registerConnectionChannels } from './connections.ts';
+import { registerCrashLogChannels } from './crash-log.ts';
+import { registerDesktopChannels } from './desktop.ts';
+import { registerMediaChannels } from './media.ts';
+import { registerPassThroughChannels } from './pass-through-rows/index.ts';
+import { registerPermissionChannels } from './permissions.ts';
+import { registerPreferenceChannels } from './preferences.ts';
+import { registerRestorePointChannels } from './restore-points.ts';
+import { registerRunChannels } from './runs.ts';
+import { registerScreenChannels } from './screens.ts';
+import { registerSessionChannels } from './session.ts';
+import { registerSettingsChannels } from './settings.ts';
+import { registerTaskAndMailChannels } from './tasks-and-mail.ts';
+import { registerUpdateChannels } from './updates.ts';
+import { registerWindowChannels } from './windows.ts';
+import { registerWorkPlaceChannels } from './work-places.ts';
+
+export function registerChannels(workPlaces: Parameters<typeof registerChatChannels>[0]) {
+  registerBusinessChannels();
+  registerSessionChannels();
+  registerPassThroughChannels();
+  registerChatChannels(workPlaces);
+  registerRunChannels();
+  registerMediaChannels();
+  registerScreenChannels();
+  registerConnectionChannels();
+  registerSettingsChannels();
+  registerPermissionChannels();
+  registerCommandChannels();
+  registerActivityChannels();
+  registerRestorePointChannels();
+  registerWorkPlaceChannels();
+  registerAgentChannels();
+  registerComposerChannels();
+  registerComposerListChannels();
+  registerTaskAndMailChannels();
+  registerAppChannels();
+  registerPreferenceChannels();
+  registerDesktopChannels();
+  registerAppInfoChannels();
+  registerCrashLogChannels();
+  registerUpdateChannels();
+  registerWindowChannels();
+  registerApprovalChannels();
+}
