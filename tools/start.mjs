@@ -18,6 +18,7 @@ const { build, buildFolder, localFolder } = await import('./build.mjs');
 const { claimInstance } = await import('../app/src/shell/instance-lock.ts');
 const { profileFolder } = await import('../app/src/shell/folders.ts');
 
+if (options.platform) await checkAddress(options.platform);
 const profile = options.platform ? profileFolder('zevovozo-desktop') : join(localFolder, 'profile');
 const release = await claimInstance(profile, [], () => {});
 if (!release) {
@@ -39,6 +40,18 @@ console.log('Ctrl+C ends the app.');
 const [code] = await once(app, 'exit');
 process.exit(code ?? 1);
 
+async function checkAddress(address) {
+  const { platformAddress } = await import('../app/src/platform/address.ts');
+  try {
+    platformAddress(address);
+  } catch {
+    console.error(
+      `A platform's address begins with https://, or is on this computer; "${address}" does neither.`,
+    );
+    process.exit(1);
+  }
+}
+
 function startInWindow() {
   const env = { ...process.env, QV_DESKTOP_PLATFORM: platform, QV_DESKTOP_USERDATA: profile };
   return spawn(process.execPath, [join(buildFolder, 'main.mjs')], { env, stdio: 'inherit' });
@@ -49,7 +62,9 @@ async function startUnseen() {
   const { startApp } = await import('../tests/support/app.ts');
   const { page, process: child } = await startApp({ platform, profile });
   child.stderr.pipe(process.stderr);
-  await page.locator('#agent-list > *, #auth-card').filter({ visible: true }).first().waitFor();
+  const firstView = '#input:enabled, #auth-card, #unreachable-box, .fail-note';
+  await page.locator(firstView).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
+  await page.waitForTimeout(500); // for the open conversation, which has no mark of being whole
   const picture = join(localFolder, 'window.png');
   await page.screenshot({ path: picture });
   console.log(`A picture of its window: ${picture}`);

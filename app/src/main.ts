@@ -52,7 +52,16 @@ export interface AppOptions {
 }
 
 /** Resolves once the windows are there; null when this profile's app runs already. */
-export async function startApp({ buildFolder, headless = hasNoDisplay() }: AppOptions) {
+export function startApp(options: AppOptions) {
+  return start(options).catch((failure: unknown) => {
+    // Left to the crash log alone, the process would go on without a window and keep every later launch out.
+    console.error(failure);
+    recordCrash('main_exception', failure, { where: 'starting' });
+    process.exit(1);
+  });
+}
+
+async function start({ buildFolder, headless = hasNoDisplay() }: AppOptions) {
   const browserProgram = findBrowser();
   if (!browserProgram) {
     console.error(
