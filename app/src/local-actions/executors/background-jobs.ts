@@ -96,6 +96,11 @@ export function ownerStop(id: string): boolean {
   return job ? stopJob(job) : false;
 }
 
+/** Their commands and output are one owner's: whoever signs in next finds none, and hears no last words of them. */
+export function forgetJobs() {
+  jobs.clear();
+}
+
 function startJob(action: OutboxAction, command: string, cwd: string): Job {
   const running = [...jobs.values()].filter(({ end }) => !end).map(({ id }) => id);
   if (running.length >= MOST_RUNNING) {
@@ -133,6 +138,7 @@ function append(job: Job, text: string) {
   job.seen += text.length;
   job.changed.tell();
   const { id, command, action, end } = job;
+  if (!jobs.has(id)) return;
   raise('command:output', {
     run_id: action.run_id,
     conversation_id: action.conversation_id,

@@ -126,8 +126,8 @@ test('of a job only the newest output is held, and one that cannot start says wh
   });
 });
 
-test('a ninth job has to wait for a stop, and the end of the service ends them all', async () => {
-  const { ask, resultOf, inBackground } = await openUnasked();
+test('a ninth job has to wait for a stop, and the end of the service ends and forgets them all', async () => {
+  const { ask, resultOf, inBackground, heard } = await openUnasked();
   const jobs = await Promise.all(Array.from({ length: 8 }, () => inBackground(twoSleepers)));
   const { error } = await ask('run_command', { command: 'true', background: true });
   expect(error).toMatch(/^8 commands already run in the background/);
@@ -137,9 +137,11 @@ test('a ninth job has to wait for a stop, and the end of the service ends them a
   expect(stopped).toMatchObject({ running: false, exit_code: -1, stopped: true });
   expect(await inBackground('true')).toHaveProperty('job_id');
 
+  const heardBefore = heard('command:output');
   await stopActionService();
-  await expect.poll(() => listJobs().filter(({ running }) => running)).toEqual([]);
+  expect(listJobs()).toEqual([]);
   await expect.poll(() => stillRunning(jobs.map(({ output }) => output))).toEqual([]);
+  expect(heard('command:output')).toEqual(heardBefore);
 });
 
 test('where commands run protected, only the owner’s choice on the card makes an ordinary run', async () => {
