@@ -10,6 +10,7 @@ test.each([
   [failure('again [qv:500:old]', { status: 409 }), 'again [qv:409:]'],
   [failure('odd', { code: `a b/c:d.${'x'.repeat(50)}` }), `odd [qv::abcd.${'x'.repeat(35)}]`],
   [failure('', { code: 7 }), 'Error [qv::7]'],
+  [new DOMException('too late', 'TimeoutError'), 'too late [qv::TimeoutError]'],
   ['just text', 'just text'],
   [undefined, 'error'],
 ])('%s crosses as "%s"', (thrown, message) => {

@@ -13,7 +13,8 @@ export function marked(thrown: unknown): Failure {
   const { message, status: givenStatus, code: givenCode } = Object(thrown) as Record<string, unknown>;
   const text = String(message || thrown || 'error').replace(MARK, '');
   const status = Number(givenStatus) || 0;
-  const code = String(givenCode ?? '')
+  // A time-out or an abort has a number for its code, which says nothing; its name does.
+  const code = String(thrown instanceof DOMException ? thrown.name : (givenCode ?? ''))
     .replace(/[^\w.-]/g, '')
     .slice(0, 40);
   const failure: Failure = new Error(status || code ? `${text} [qv:${status || ''}:${code}]` : text);
