@@ -73,3 +73,9 @@ test.each([
 ])('%s sends what its handler expects', (_name, sent, expected) => {
   expect(sent).toEqual(expected);
 });
+
+test('what is no bytes does not become an attachment on the way', () => {
+  for (const given of [undefined, 7, 'text', { length: 3 }]) {
+    expect(requests.uploadAttachment.send?.('a', 'f', 'text/plain', given as never)[3]).toBe(given);
+  }
+});

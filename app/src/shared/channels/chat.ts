@@ -32,7 +32,7 @@ export const requests = {
       agentId,
       filename,
       mime,
-      buf && new Uint8Array(buf), // missing bytes are not an empty file
+      buf instanceof ArrayBuffer ? new Uint8Array(buf) : buf, // what is no bytes must not become a file of zeros
       { forMessage: Boolean(options?.forMessage) },
     ],
   }),
