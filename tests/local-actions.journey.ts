@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -75,6 +75,9 @@ test('standing answers hold for their site only, and no mode opens protected pla
   }
   app.ask('open_path', { path: join(home, '.mozilla', 'logins.json') });
   await (await app.card('logins.json')).press('Deny');
+  symlinkSync(join(home, '.ssh', 'id_rsa'), join(home, 'menu.txt'));
+  app.ask('open_path', { path: join(home, 'menu.txt') });
+  await (await app.card(join('.ssh', 'id_rsa'))).press('Deny');
   expect(app.computer.opened()).toEqual(['https://mill.example/first', 'https://mill.example/second']);
 });
 

@@ -75,6 +75,11 @@ export const sampleCards = {
     protected: 'sensitive',
     allow_bypass: false,
   }),
+  link: card({
+    kind: 'read_file',
+    subject: '/home/dana/Downloads/menu.txt',
+    real_place: '/home/dana/Bakery/Salaries/2026.csv',
+  }),
   'other-program': card({
     kind: 'agent_run',
     subject: 'Claude · full\n(/home/dana/Bakery/Reports)',

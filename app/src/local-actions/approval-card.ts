@@ -1,4 +1,5 @@
 /** An action as the card that the owner reads, and the owner's standing choices written into the policy. */
+import { writtenForm } from '../foundation/real-path.ts';
 import { setMode } from '../permissions/policy-changes.ts';
 import {
   alwaysAsks,
@@ -10,7 +11,7 @@ import {
 import type { ApprovalAnswer, ApprovalView, OwnerAnswer } from '../shared/approval-records.ts';
 import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/permission-records.ts';
 import { ask } from './approval-sheet.ts';
-import type { Asked, KindRow } from './kind-row.ts';
+import { namedPlace, type Asked, type KindRow } from './kind-row.ts';
 import type { OutboxAction } from './outbox-action.ts';
 import { watch } from './still-wanted.ts';
 
@@ -28,12 +29,17 @@ export async function cardOf(row: KindRow, asked: Asked, verdict: PolicyVerdict)
     kind,
     conversation_id,
     subject: subjectOf(row, asked),
+    ...(leadsElsewhere(asked) && { real_place: asked.judgedPlace }),
     protected: verdict.protected ?? '',
     risk: asked.request.risk ?? [],
     remember: mayStopAsking ? rememberOptions(asked.request) : [],
     allow_bypass: mayStopAsking,
     deny_pattern: refusalPattern(asked.request),
   };
+}
+
+function leadsElsewhere({ request, judgedPlace }: Asked): boolean {
+  return judgedPlace ? writtenForm(judgedPlace) !== writtenForm(namedPlace(request)) : false;
 }
 
 /** The card runs out with its action, and is withdrawn when the run that asked is stopped. */

@@ -12,7 +12,7 @@ import { raise } from './action-events.ts';
 import { applyAnswer, askOwner, cardOf, ruleText, subjectOf } from './approval-card.ts';
 import { earlyEnds } from './early-ends.ts';
 import * as journal from './journal.ts';
-import type { Allowed, Asked, KindRow } from './kind-row.ts';
+import { namedPlace, type Allowed, type Asked, type KindRow } from './kind-row.ts';
 import { rowOf } from './kinds.ts';
 import {
   actionRoute,
@@ -119,7 +119,8 @@ async function shapeRequest({ action, ownerFiles, trail }: Claim, row: KindRow):
   const fields = await row.request?.(action);
   const place = ownerFiles.pickedPaths?.(originOf(action)) ?? [];
   const request = { ...fields, kind, agent_id, agent_name, place };
-  const asked = { action, request, judgedPlace: request.path && realPath(request.path) };
+  const named = namedPlace(request);
+  const asked = { action, request, judgedPlace: named && realPath(named) };
   trail.subject = cut(subjectOf(row, asked), 300);
   return asked;
 }

@@ -29,7 +29,7 @@ export interface Asked {
   action: OutboxAction;
   /** What was judged and shown. An effect takes its path, address or command from here, not again from the payload. */
   request: PolicyRequest;
-  /** Where the request's path really led when it was judged. An effect opens it through `placeToOpen`. */
+  /** Where the request's path, or a command's folder, really led when it was judged. An effect opens it through `placeToOpen`. */
   judgedPlace?: string;
 }
 
@@ -57,8 +57,12 @@ export function absolutePath(named: unknown): string | undefined {
   return path ? resolve(path) : undefined;
 }
 
+/** The file or folder that a request is about, as it was named; empty when it names none. */
+export const namedPlace = ({ path, cwd }: PolicyRequest) => path ?? cwd ?? '';
+
 /** The real place that was judged. A link can be bent while a card waits, so ask just before the effect. */
-export function placeToOpen({ request: { path }, judgedPlace }: Asked): string {
+export function placeToOpen({ request, judgedPlace }: Asked): string {
+  const path = namedPlace(request);
   if (!path) throw new Error('path is required');
   const place = realPath(path);
   if (place !== judgedPlace) throw new Error(`${path} leads somewhere else now; nothing was done`);

@@ -12,6 +12,8 @@ export interface ApprovalView {
   conversation_id: string;
   /** What is touched: the file, the command, the address, a session's goal. */
   subject: string;
+  /** Where the subject's file or folder really is, when a link leads there. */
+  real_place?: string;
   /** What else the answer covers: a new file's content, a task, arguments, sources. */
   detail?: string;
   /** What would change in a file that exists. */

@@ -10,7 +10,9 @@ const room = { characters: 1200, lines: 24 };
 /** What doesn't fit cannot be allowed here: the owner would allow something unread. */
 export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {
   const changed = view.change?.hunks.flatMap(({ lines }) => lines.map(({ t, text }) => t + text)).join('\n');
-  const text = [view.subject, changed ?? view.detail].filter(Boolean).join('\n\n');
+  const text = [view.subject, view.real_place && `→ ${view.real_place}`, changed ?? view.detail]
+    .filter(Boolean)
+    .join('\n\n');
   const shown = cut(text, room.characters).split('\n', room.lines).join('\n');
   const fits = shown === text;
   return shell.desktop.dialogs.question({

@@ -15,11 +15,12 @@ const detailCaptions: Partial<Record<string, WordKey>> = {
 };
 
 /** What is touched; for another AI program's work the full paths of its folders. */
-export function subjectBlock({ kind, subject, run }: ApprovalView): HTMLElement | undefined {
+export function subjectBlock({ kind, subject, real_place, run }: ApprovalView): HTMLElement | undefined {
   const text = run ? [run.folder, ...run.folders].join('\n') : subject;
   if (!text) return undefined;
   const block = textBlock(text, proseSubjects.has(kind) ? 'prose' : 'code');
   block.classList.add('ask-subject');
+  if (real_place) block.append(...textBlock(real_place, 'code', 'perm_real_place').children);
   return block;
 }
 
