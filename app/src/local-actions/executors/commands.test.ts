@@ -1,7 +1,7 @@
-import { writeFileSync } from 'node:fs';
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { makeFolder } from '../../../../tests/support/folders.ts';
+import { makeFolder, readFolder } from '../../../../tests/support/folders.ts';
 import { openActions } from '../../../../tests/support/practice-actions.ts';
 import { stillRunning, twoSleepers } from '../../../../tests/support/processes.ts';
 import { setMode } from '../../permissions/policy-changes.ts';
@@ -50,6 +50,31 @@ test('a command runs in its folder after the restore point, reads no input, and 
     status: 'failed',
     error: 'command is required',
   });
+});
+
+test('an answer covers the script and the folder that the card was made of', async () => {
+  const folder = makeFolder({ 'a/tidy.sh': 'echo tidy', 'a/build/x': '', 'b/': '', here: { link: 'a' } });
+  const { ask, card, answer } = await openActions();
+  const cwd = join(folder, 'here');
+  async function allowAfter(command: string, meanwhile: () => void) {
+    const report = ask('run_command', { command, cwd });
+    expect(await card()).toMatchObject({ risk: [], real_place: join(folder, 'a') });
+    meanwhile();
+    const before = readFolder(folder);
+    await answer({ choice: 'allow' });
+    const { error } = await report;
+    expect(readFolder(folder)).toEqual(before);
+    return error;
+  }
+  const rewrite = (text: string) => () => writeFileSync(join(cwd, 'tidy.sh'), text);
+  const bend = () => {
+    rmSync(cwd);
+    symlinkSync('b', cwd);
+  };
+
+  expect(await allowAfter('sh tidy.sh', rewrite('echo tidier'))).toBe('');
+  expect(await allowAfter('sh tidy.sh', rewrite('rm -rf build'))).toContain('changed after it was judged');
+  expect(await allowAfter('touch made', bend)).toContain('leads somewhere else now');
 });
 
 test('one that cannot start is an answer, not a failure', async () => {

@@ -1,9 +1,9 @@
 /** An agent's command line runs in the foreground, as a protected run, or as a job in the background. */
 import { asCount, asText } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
-import { inspectCommand } from '../../permissions/command-guard.ts';
+import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';
 import { raise } from '../action-events.ts';
-import { absolutePath, type KindRow } from '../kind-row.ts';
+import { absolutePath, placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { endOf } from '../running-children.ts';
 import { startInBackground } from './background-jobs.ts';
@@ -36,7 +36,10 @@ export const runCommand: KindRow = {
 
   changedFolder: ({ request }) => request.cwd,
 
-  async execute({ action, request: { command = '', cwd = '' }, signal, unprotected }) {
+  async execute(allowed) {
+    const { action, request, signal, unprotected } = allowed;
+    const { command = '', cwd = '' } = request;
+    checkStillAsJudged(allowed);
     const isProtected = !unprotected && protectedRuns.wanted();
     if (inBackground(action)) {
       if (!isProtected) return startInBackground(action, command, cwd, signal);
@@ -53,6 +56,18 @@ export const runCommand: KindRow = {
     );
   },
 };
+
+/** While a card waits, the agent's other actions can bend the folder's link or rewrite a script that the line names. */
+function checkStillAsJudged(asked: Asked) {
+  const { command = '', cwd, risk = [] } = asked.request;
+  if (cwd) placeToOpen(asked);
+  const unjudged = inspectCommand(command, cwd).filter(
+    ({ id, severity }) => !risk.some((judged) => judged.id === id && judged.severity === severity),
+  );
+  if (dangerous(unjudged)) {
+    throw new Error('a script of this command changed after it was judged; nothing was run. Ask again.');
+  }
+}
 
 /** Never fails: whatever becomes of the command is in the answer. */
 export async function runInForeground(
