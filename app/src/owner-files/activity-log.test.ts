@@ -91,6 +91,13 @@ test('without a sound previous version nothing is undone', async () => {
   expect(readFileSync(at('damaged'), 'utf8')).toBe('agent');
 });
 
+test('a file whose previous version cannot be kept is not overwritten', async () => {
+  const { profile, folder, write } = await setUp({ a: 'owner' });
+  fillFolder(profile, { backups: 'no folder can be made here' });
+  await expect(write('a')).rejects.toThrow('could not be kept (EEXIST), so nothing was written');
+  expect(readFolder(folder)).toEqual({ a: 'owner' });
+});
+
 test('backups age from when they were taken, and the oldest make room', async () => {
   const longName = '文'.repeat(84);
   const { profile, at, write } = await setUp({ [longName]: 'owner' });

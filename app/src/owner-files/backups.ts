@@ -4,7 +4,7 @@ import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { copyWithTime, flushFile } from '../foundation/atomic-write.ts';
 import { sha256File } from '../foundation/file-digest.ts';
-import { unlessMissing } from '../foundation/file-errors.ts';
+import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
 import type { KeptVersion } from '../shared/action-records.ts';
 
 const MB = 1024 * 1024;
@@ -19,20 +19,24 @@ export function openBackups(profileFolder: string) {
   folder = join(profileFolder, 'backups');
 }
 
-/** Empty when there is no plain file to keep, and when keeping it fails. Behind a link the real file is kept. */
+/** Empty when there is no plain file to keep. When keeping it fails, so does this: the file must then stay as it is. */
 export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
+  const found = await unlessMissing(stat(path));
+  if (!found?.isFile()) return {};
+  if (found.size > LARGEST_BACKUP) return { backup_skipped: 'larger than 50MB' };
+  const backup_path = join(folder, backupName(path));
   try {
-    const found = await unlessMissing(stat(path));
-    if (!found?.isFile()) return {};
-    if (found.size > LARGEST_BACKUP) return { backup_skipped: 'larger than 50MB' };
     await mkdir(folder, { recursive: true, mode: 0o700 });
-    const backup_path = join(folder, backupName(path));
     await copyWithTime(path, backup_path);
     await flushFile(backup_path); // in a moment it is the only copy
     return { backup_path, sha256_before: await sha256File(backup_path) };
   } catch (failure) {
-    console.error(`the previous version of a file was not kept: ${(failure as Error).message}`);
-    return {};
+    await rm(backup_path, { force: true }).catch(() => {}); // else the sweep takes it
+    // only the code: the system's message would tell the agent where the app keeps its data
+    const why = errorCode(failure);
+    throw new Error(`the previous version of ${path} could not be kept (${why}), so nothing was written`, {
+      cause: failure,
+    });
   }
 }
 
