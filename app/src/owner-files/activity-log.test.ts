@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, makeFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import type { ActivityEntry } from '../shared/activity-records.ts';
 import { list, openActivityLog, record, undo } from './activity-log.ts';
@@ -110,6 +110,15 @@ test('backups age from when they were taken, and the oldest make room', async ()
   expect(await sweepBackups({ largestTotal: 10 })).toEqual({ removed: 1 });
   expect(Object.values(readFolder(join(profile, 'backups'))).sort()).toEqual(['newer', 'owner']);
   expect(readFileSync(String(backup_path), 'utf8')).toBe('owner');
+});
+
+test('backups are swept also while the app keeps running', async () => {
+  const { profile, write } = await setUp({ a: 'first' });
+  await write('a', 'second');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * DAY });
+  onTestFinished(() => void vi.useRealTimers());
+  await write('a', 'third');
+  expect(Object.values(readFolder(join(profile, 'backups')))).toEqual(['second']);
 });
 
 test("another owner's rows never crowd out one's own, and a torn line costs no other", async () => {

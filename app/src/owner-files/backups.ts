@@ -10,10 +10,12 @@ import type { KeptVersion } from '../shared/action-records.ts';
 const MB = 1024 * 1024;
 export const LARGEST_BACKUP = 50 * MB;
 const LARGEST_TOTAL = 500 * MB;
-const KEPT_MS = 30 * 24 * 3600_000;
+const DAY_MS = 24 * 3600_000;
+const KEPT_MS = 30 * DAY_MS;
 const BACKUP_NAME = /^([0-9a-z]+)-[0-9a-f]{6}-/;
 
 let folder = '';
+let sweptAt = 0;
 
 export function openBackups(profileFolder: string) {
   folder = join(profileFolder, 'backups');
@@ -24,6 +26,7 @@ export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> 
   const found = await unlessMissing(stat(path));
   if (!found?.isFile()) return {};
   if (found.size > LARGEST_BACKUP) return { backup_skipped: 'larger than 50MB' };
+  if (Date.now() - sweptAt > DAY_MS) await sweepBackups(); // the app may run for months
   const backup_path = join(folder, backupName(path));
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -42,6 +45,7 @@ export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> 
 
 /** Deletes the oldest until age and total are within bounds. Where it can't see all of them it deletes none. */
 export async function sweepBackups({ now = Date.now(), largestTotal = LARGEST_TOTAL } = {}) {
+  sweptAt = now;
   const backups = await oldestFirst().catch(() => []);
   let total = backups.reduce((sum, { size }) => sum + size, 0);
   let removed = 0;
