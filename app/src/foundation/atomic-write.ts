@@ -22,11 +22,15 @@ export async function atomicWrite(target: string, data: string | Uint8Array, { o
   });
 }
 
-/** A copy with the source's mode and time takes the place of whatever has that name. A link there is replaced, never followed. */
-export async function atomicCopy(source: string, place: string) {
+/**
+ * A copy with the source's mode and time takes the place of whatever has that name. A link there is replaced, never
+ * followed. `whenReady` runs once the copy is whole, just before it does.
+ */
+export async function atomicCopy(source: string, place: string, whenReady?: () => Promise<void>) {
   await withFileBeside(place, async (temporary) => {
     await copyWithTime(source, temporary);
     await flushFile(temporary);
+    await whenReady?.();
     await rename(temporary, place);
   });
 }

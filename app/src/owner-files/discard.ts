@@ -1,14 +1,24 @@
 import { rm } from 'node:fs/promises';
+import { errorCode } from '../foundation/file-errors.ts';
 import type { Discarded } from '../shared/work-records.ts';
 import { shell } from '../shell/index.ts';
 
+const NO_ROOM = ['ENOSPC', 'EDQUOT'];
+
 /** Sends a file or folder to the recycle bin, and deletes it where there is none. One that is gone already is fine. */
 export async function discard(path: string): Promise<Discarded> {
+  if (await recycle(path)) return 'recycled';
+  await rm(path, { recursive: true, force: true });
+  return 'deleted';
+}
+
+/** False where no recycle bin takes it. A full disk fails instead: just then no other copy could be made either. */
+export async function recycle(path: string): Promise<boolean> {
   try {
     await shell.desktop.trash(path);
-    return 'recycled';
-  } catch {
-    await rm(path, { recursive: true, force: true });
-    return 'deleted';
+    return true;
+  } catch (failure) {
+    if (NO_ROOM.includes(errorCode(failure))) throw failure;
+    return false;
   }
 }

@@ -6,8 +6,7 @@ import { atomicCopy } from '../foundation/atomic-write.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
 import type { RestoreResult } from '../shared/restore-records.ts';
-import { shell } from '../shell/index.ts';
-import { discard } from './discard.ts';
+import { discard, recycle } from './discard.ts';
 import { savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
 import {
   compareBytes,
@@ -21,7 +20,6 @@ import {
 export async function putBack(target: Restorable): Promise<RestoreResult> {
   const { point, folder } = target;
   const undoPoint = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
-  const undoable = new Set(undoPoint?.manifest);
   const { remove, ...plan } = await planRemoval(target);
   const done = { restored: 0, removed: 0, recycled: 0 };
   const failed: string[] = [];
@@ -44,7 +42,7 @@ export async function putBack(target: Restorable): Promise<RestoreResult> {
     await removeEmptiedFolders(target, rel);
   });
   await forEachFile(point.manifest, async (rel) => {
-    await restoreFile(savedCopy(point.id, rel), join(folder, rel), undoable.has(rel));
+    await restoreFile(savedCopy(point.id, rel), join(folder, rel), undoPoint && savedCopy(undoPoint.id, rel));
     done.restored++;
   });
 
@@ -78,19 +76,23 @@ async function refuseLinks(folder: string, rel: string) {
 }
 
 /** A file that is as it was saved isn't touched: programs that have it open, and its hard links, notice nothing. */
-async function restoreFile(copy: string, path: string, isUndoable: boolean) {
+async function restoreFile(copy: string, path: string, undoCopy: string | undefined) {
   const saved = await stat(copy);
   const present = await unlessMissing(lstat(path));
-  if (present?.isFile()) {
-    const hasSameBytes = present.size === saved.size && (await compareBytes(path, copy)) === 'same';
-    if (hasSameBytes && looksAlike(present, saved)) return;
-    // No undo point holds this version (it has grown too large, say), so the recycle bin does, where there is one.
-    if (!hasSameBytes && !isUndoable)
-      await shell.desktop.trash(path).catch(tell('a replaced file was not kept'));
-  }
+  const hasSameBytes =
+    present?.isFile() && present.size === saved.size && (await compareBytes(path, copy)) === 'same';
+  if (present && hasSameBytes && looksAlike(present, saved)) return;
   if (present?.isDirectory()) await rmdir(path); // fails unless it is empty
   await mkdir(dirname(path), { recursive: true });
-  await atomicCopy(copy, path);
+  await atomicCopy(copy, path, hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy));
+}
+
+/** A version that the undo point lacks (it is too large, or was saved a moment ago) is kept by the recycle bin. */
+async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
+  const present = await unlessMissing(lstat(path));
+  if (!present?.isFile()) return;
+  const held = undoCopy ? await unlessMissing(stat(undoCopy)) : undefined;
+  if (held?.size !== present.size || !isSameTime(held, present)) await recycle(path);
 }
 
 const looksAlike = (a: Stats, b: Stats) => a.mode === b.mode && isSameTime(a, b);

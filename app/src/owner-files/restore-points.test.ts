@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { makeComputer } from '../permissions/test-computer.ts';
 import { set } from '../settings/capability-switches.ts';
@@ -43,7 +43,7 @@ async function setUp(files: FolderMap, { hasRecycleBin = true } = {}) {
     return 'reason' in result ? expect.unreachable(result.reason) : result;
   };
   const trashed = () => shell.desktop.trashed.map((path) => relative(folder, path)).sort();
-  return { computer, folder, at, makeOld, take, restore, trashed };
+  return { computer, shell, folder, at, makeOld, take, restore, trashed };
 }
 
 function letPass(ms: number) {
@@ -157,6 +157,31 @@ test('a folder that outgrew the bounds gets no point, and its restore removes no
   expect(result).toMatchObject({ ok: true, removed: 0, remove_skipped: 'folder_too_large_to_list' });
   expect(result).not.toHaveProperty('undo_point');
   expect([readFileSync(at('a'), 'utf8'), trashed()]).toEqual(['saved', ['a']]);
+});
+
+test('a restore on a full disk fails and leaves every file where it is', async () => {
+  const { shell, folder, take, restore } = await setUp({ a: 'saved' });
+  const { id } = await take();
+  const now = { a: "the owner's", new: "the owner's too" };
+  fillFolder(folder, now);
+  const full = Object.assign(new Error('no space left'), { code: 'ENOSPC' });
+  vi.mocked(copyFile).mockRejectedValue(full);
+  onTestFinished(() => void vi.mocked(copyFile).mockReset());
+  vi.spyOn(shell.desktop, 'trash').mockRejectedValueOnce(full);
+
+  expect(await restore(id)).toMatchObject({ ok: false, removed: 0, failed: ['new: ENOSPC', 'a: ENOSPC'] });
+  expect(readFolder(folder)).toEqual(now);
+});
+
+test('what the owner saves while a restore is under way is not lost', async () => {
+  const { folder, take, restore, trashed } = await setUp({ a: 'saved' });
+  const { id } = await take();
+  vi.mocked(copyFile).mockImplementationOnce(async (from, to) => {
+    await copyFile(from, to);
+    fillFolder(folder, { a: 'after the undo point' });
+  });
+  await restore(id);
+  expect([readFolder(folder), trashed()]).toEqual([{ a: 'saved' }, ['a']]);
 });
 
 test("a survey holds exactly its bound, and neither links nor the app's own data", async () => {
