@@ -5,7 +5,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
 import type { RemovalBlock, RestoreRefusal } from '../shared/restore-records.ts';
-import { COPY_BOUNDS, survey } from './folder-survey.ts';
+import { COPY_BOUNDS, survey, type SurveyedFile } from './folder-survey.ts';
 import { readPoint, savedCopy, type Checkpoint } from './point-store.ts';
 
 /** Some file systems keep times in steps of two seconds. */
@@ -49,7 +49,8 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 }
 
 /** What appeared since. In doubt a file stays: one that was moved in with its old time is probably the owner's. */
-export async function planRemoval({ point, folder }: Restorable): Promise<RemovalPlan> {
+export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
+  const { point, folder } = target;
   const now = await survey(folder, LISTING_BOUNDS);
   const listed = new Set(now.files.map(({ rel }) => rel));
   const isSaved = await amongNames(point.manifest, listed, folder);
@@ -60,10 +61,33 @@ export async function planRemoval({ point, folder }: Restorable): Promise<Remova
   }
   const wasTooLarge = await amongNames(point.excluded ?? [], listed, folder);
   const broughtBack = new Set(point.brought_back);
-  const remove = unsaved
-    .filter(({ rel, mtimeMs }) => !wasTooLarge(rel) && (isSince(point, mtimeMs) || broughtBack.has(rel)))
-    .map(({ rel }) => rel);
+  const candidates = unsaved.filter(({ rel }) => !wasTooLarge(rel));
+  const isNew = ({ rel, mtimeMs }: SurveyedFile) => isSince(point, mtimeMs) || broughtBack.has(rel);
+  const renamed = await renamedAmong(
+    candidates.filter((file) => !isNew(file)),
+    target,
+  );
+  const remove = candidates.filter((file) => isNew(file) || renamed.has(file)).map(({ rel }) => rel);
   return { remove, left_alone: unsaved.length - remove.length };
+}
+
+/** A renamed file keeps its old time too. It is known by the time and the bytes of a saved file that left its place. */
+async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<Set<SurveyedFile>> {
+  const { point, folder } = target;
+  const renamed = new Set<SurveyedFile>();
+  const digests = new Map<SurveyedFile, string>();
+  for (const rel of files.length ? point.manifest : []) {
+    const copy = savedCopy(point.id, rel);
+    const saved = await stat(copy).catch(() => undefined);
+    const alike = saved && files.filter((file) => file.size === saved.size && isSameTime(file, saved));
+    if (!alike?.length || !['missing', 'changed'].includes(await stateOf(target, rel))) continue;
+    const digest = await sha256File(copy);
+    for (const file of digest ? alike : []) {
+      if (!digests.has(file)) digests.set(file, await sha256File(join(folder, file.rel)));
+      if (digests.get(file) === digest) renamed.add(file);
+    }
+  }
+  return renamed;
 }
 
 export function isSince({ at_ms }: Checkpoint, time: number): boolean {

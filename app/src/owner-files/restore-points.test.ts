@@ -83,6 +83,23 @@ test('preview, changes and restore agree, and only what differs is touched', asy
   expect(await points.preview(id)).toMatchObject({ restore: 0, bring_back: 0, remove: 0 });
 });
 
+test('a renamed file goes back to its name, and one that only looks like it stays', async () => {
+  const saved = { a: 'aaaa', log: 'first', kept: 'kept' };
+  const { folder, at, makeOld, take, restore, trashed } = await setUp(saved);
+  const { id } = await take();
+  renameSync(at('a'), at('b'));
+  renameSync(at('log'), at('log.1'));
+  const movedIn = { 'same size': 'bbbb', twin: 'kept' };
+  fillFolder(folder, { ...movedIn, log: 'second' });
+  Object.keys(movedIn).forEach(makeOld);
+  const before = readFolder(folder);
+
+  const { undo_point } = await restore(id);
+  expect([readFolder(folder), trashed()]).toEqual([{ ...saved, ...movedIn }, ['b', 'log.1']]);
+  await restore(undo_point);
+  expect(readFolder(folder)).toEqual(before);
+});
+
 test('every restore can be taken back exactly, also that of an undo point', async () => {
   const { folder, at, take, restore } = await setUp({ a: 'first', b: 'b' }, { hasRecycleBin: false });
   const { id } = await take();
