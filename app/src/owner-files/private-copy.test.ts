@@ -215,3 +215,13 @@ test('a protected place inside the folder is neither copied nor written', async 
   fillFolder(path, { 'gcloud/planted': 'x' });
   expect(await bringBack(talk)).toMatchObject({ done: [], failed: ['gcloud/planted: protected'] });
 });
+
+test('a copy that outgrew the bounds closes only when it is given up', async () => {
+  await makePlace();
+  const { path } = await openCopy(talk);
+  for (let count = 0; count < 9; count++) {
+    truncateSync(join(fillFolder(path, { [count]: '' }), String(count)), LARGE - 1);
+  }
+  await expect(closeCopy(talk)).rejects.toThrow('too_large');
+  expect(await closeCopy(talk, { discard: true })).toEqual({ ok: true, discarded: 'recycled' });
+});

@@ -60,8 +60,8 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
     const { folder, copy } = place;
     let discarded: Discarded | undefined;
     if (await isCopyThere(copy)) {
-      const left = await compareCopy(copy, folder);
-      if (left.length && !givesUp) return { ok: false, reason: 'not_brought', ...asLists(left) };
+      const left = givesUp ? [] : await compareCopy(copy, folder); // one that outgrew the bounds can't be compared
+      if (left.length) return { ok: false, reason: 'not_brought', ...asLists(left) };
       discarded = await discard(copy.path);
     }
     if (copy.branch) await pruneWorkingTrees(folder).catch(() => {}); // git forgets it by itself in time
