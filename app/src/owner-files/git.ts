@@ -6,6 +6,7 @@ import { execFile } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { isThere } from '../foundation/file-errors.ts';
 import { findProgram } from '../foundation/find-program.ts';
 import { cut } from '../shared/cut.ts';
 
@@ -27,9 +28,12 @@ export async function addWorkingTree(folder: string, tree: string, branch: strin
   ]);
 }
 
-/** Makes the repository forget working trees that are gone. Their branches stay. */
-export async function pruneWorkingTrees(folder: string) {
-  await git(folder, ['worktree', 'prune']);
+/**
+ * Makes the repository forget a working tree that is gone; its branch stays. Pruning would also cut off the owner's
+ * own trees on a drive that is not plugged in.
+ */
+export async function forgetWorkingTree(folder: string, tree: string) {
+  if (!(await isThere(tree))) await git(folder, ['worktree', 'remove', tree]);
 }
 
 function withoutFilters(settingNames: string): string[] {

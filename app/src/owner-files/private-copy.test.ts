@@ -1,4 +1,4 @@
-import { appendFileSync, chmodSync, existsSync, readdirSync, rmSync, statSync, truncateSync } from 'node:fs';
+import { appendFileSync, chmodSync, existsSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
@@ -224,4 +224,15 @@ test('a copy that outgrew the bounds closes only when it is given up', async () 
   }
   await expect(closeCopy(talk)).rejects.toThrow('too_large');
   expect(await closeCopy(talk, { discard: true })).toEqual({ ok: true, discarded: 'recycled' });
+});
+
+test("closing a copy leaves the owner's own working tree on a drive that is away", async () => {
+  const { computer, folder } = await makePlace();
+  fillGitFolder(folder, { committed: { a: 'a' } });
+  git(folder, 'worktree', 'add', '-q', computer.at('stick'));
+  renameSync(computer.at('stick'), computer.at('away'));
+  await openCopy(talk);
+  await closeCopy(talk);
+  renameSync(computer.at('away'), computer.at('stick'));
+  expect(git(computer.at('stick'), 'worktree', 'list')).toHaveLength(2);
 });

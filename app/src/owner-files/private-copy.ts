@@ -11,7 +11,7 @@ import type { CopyClosed, CopyState, Discarded } from '../shared/work-records.ts
 import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { discard } from './discard.ts';
 import { survey, type FolderSurvey } from './folder-survey.ts';
-import { addWorkingTree, pruneWorkingTrees } from './git.ts';
+import { addWorkingTree, forgetWorkingTree } from './git.ts';
 import {
   changePlaces,
   inTurn,
@@ -64,7 +64,7 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
       if (left.length) return { ok: false, reason: 'not_brought', ...asLists(left) };
       discarded = await discard(copy.path);
     }
-    if (copy.branch) await pruneWorkingTrees(folder).catch(() => {}); // git forgets it by itself in time
+    if (copy.branch) await forgetWorkingTree(folder, copy.path).catch(() => {}); // git forgets it by itself in time
     changePlaces(({ places }) => void delete places[placeKey(whose)]?.copy);
     return { ok: true, ...(discarded && { discarded }) };
   });
