@@ -11,6 +11,7 @@ import { openJournal } from './local-actions/journal.ts';
 import { executedKinds } from './local-actions/kinds.ts';
 import { openActivityLog, record } from './owner-files/activity-log.ts';
 import { openWorkPlaces } from './owner-files/place-record.ts';
+import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
 import { openRestorePoints, saveWorkFolder } from './owner-files/restore-points.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
@@ -132,6 +133,7 @@ function openProfile(buildFolder: string) {
   openPolicy(profile);
   openJournal(profile);
   openWorkPlaces(profile);
+  void clearUnfinishedCopies();
   void openActivityLog(profile);
   void openRestorePoints(profile);
   openMainWords(() => app.locale);

@@ -36,6 +36,11 @@ export async function forgetWorkingTree(folder: string, tree: string) {
   if (!(await isThere(tree))) await git(folder, ['worktree', 'remove', tree]);
 }
 
+/** Git refuses when the branch holds a commit that the folder's own lacks. */
+export async function dropUnusedBranch(folder: string, branch: string) {
+  await git(folder, ['branch', '-q', '-d', branch]);
+}
+
 function withoutFilters(settingNames: string): string[] {
   const filters = new Set(settingNames.split('\0').flatMap((name) => /^filter\..*\./s.exec(name) ?? []));
   return [...filters].flatMap((filter) => {

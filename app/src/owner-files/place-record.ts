@@ -39,6 +39,8 @@ export interface PlaceRecord {
   places: Record<string, WorkPlace>;
   /** Newest first. */
   recent: { owner: string; folder: string }[];
+  /** The copies that are being made, each with its folder. What a crash leaves here is cleared at the next start. */
+  unfinished?: Record<string, string>;
 }
 
 let file = '';
@@ -92,11 +94,12 @@ function dropOldest({ places }: PlaceRecord) {
 }
 
 function asRecord(stored: unknown): PlaceRecord {
-  const { places, recent }: Partial<PlaceRecord> = Object(stored);
+  const { places, recent, unfinished }: Partial<PlaceRecord> = Object(stored);
   const whole = (place: WorkPlace) => ({ ...noPlace(), ...place });
   return {
     places: Object.fromEntries(Object.entries(places ?? {}).map(([key, place]) => [key, whole(place)])),
     recent: Array.isArray(recent) ? recent : [],
+    ...(unfinished && Object.keys(unfinished).length > 0 && { unfinished }),
   };
 }
 

@@ -1,4 +1,5 @@
 import { appendFileSync, chmodSync, existsSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
@@ -7,10 +8,11 @@ import { makePlace, talk } from '../../../tests/support/work-place.ts';
 import * as log from './activity-log.ts';
 import { bringBack } from './bring-back.ts';
 import { placeOf } from './place-record.ts';
-import { closeCopy, copyState, openCopy } from './private-copy.ts';
+import { clearUnfinishedCopies, closeCopy, copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
 import { choose } from './work-places.ts';
 
+vi.mock('node:fs/promises', { spy: true });
 vi.mock('./restore-points.ts', { spy: true });
 
 const LARGE = 25 * 1024 * 1024 + 1;
@@ -235,4 +237,30 @@ test("closing a copy leaves the owner's own working tree on a drive that is away
   await closeCopy(talk);
   renameSync(computer.at('away'), computer.at('stick'));
   expect(git(computer.at('stick'), 'worktree', 'list')).toHaveLength(2);
+});
+
+test('an opening that fails or is cut off leaves neither files nor a branch, and open copies stay', async () => {
+  const { computer, folder } = await makePlace();
+  fillGitFolder(folder, { committed: { a: 'a' } });
+  const traces = () => [
+    readdirSync(computer.at('Zevovozo/copies')),
+    git(folder, 'branch'),
+    git(folder, 'worktree', 'list'),
+  ];
+  await openCopy(talk);
+  const before = traces();
+  const other = { ...talk, conversation: 'other' };
+  await choose(other, folder);
+
+  vi.mocked(copyFile).mockRejectedValueOnce(new Error('disk full'));
+  await expect(openCopy(other)).rejects.toThrow('disk full');
+  expect(traces()).toEqual(before);
+
+  await new Promise((reached) => {
+    vi.mocked(copyFile).mockImplementationOnce(() => new Promise(reached));
+    void openCopy(other);
+  });
+  expect(traces()).not.toEqual(before);
+  await clearUnfinishedCopies();
+  expect(traces()).toEqual(before);
 });

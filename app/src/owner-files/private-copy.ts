@@ -11,12 +11,13 @@ import type { CopyClosed, CopyState, Discarded } from '../shared/work-records.ts
 import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { discard } from './discard.ts';
 import { survey, type FolderSurvey } from './folder-survey.ts';
-import { addWorkingTree, forgetWorkingTree } from './git.ts';
+import { addWorkingTree, dropUnusedBranch, forgetWorkingTree } from './git.ts';
 import {
   changePlaces,
   inTurn,
   placeKey,
   placeOf,
+  readPlaces,
   refuse,
   type Whose,
   type WorkCopy,
@@ -34,13 +35,27 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
     if (!content.complete) refuse('too_large');
 
     const path = await makeCopyFolder(folder);
-    const branch = (await isThere(join(folder, '.git'))) ? await checkOut(folder, path) : '';
-    if (branch) await makeWayFor(content, path);
-    await copyFiles(content, folder, path);
-    const copy = { path, branch, ...(await fingerprint(path)), at: Date.now() };
-    changePlaces(({ places }) => void (places[placeKey(whose)] = { ...place, copy }));
-    return copy;
+    try {
+      changePlaces((record) => void (record.unfinished = { ...record.unfinished, [path]: folder }));
+      const branch = (await isThere(join(folder, '.git'))) ? await checkOut(folder, path) : '';
+      if (branch) await makeWayFor(content, path);
+      await copyFiles(content, folder, path);
+      const copy = { path, branch, ...(await fingerprint(path)), at: Date.now() };
+      changePlaces(({ places, unfinished }) => {
+        places[placeKey(whose)] = { ...place, copy };
+        delete unfinished?.[path];
+      });
+      return copy;
+    } catch (failure) {
+      await clearUnfinished(path, folder);
+      throw failure;
+    }
   });
+}
+
+/** For the start of the app. Nobody was ever sent into such a copy, so it holds no work. */
+export async function clearUnfinishedCopies() {
+  for (const [path, folder] of Object.entries(readPlaces().unfinished ?? {})) await clearUnfinished(path, folder);
 }
 
 export function copyState(whose: Whose): Promise<CopyState | null> {
@@ -80,15 +95,35 @@ async function makeCopyFolder(folder: string): Promise<string> {
   return path;
 }
 
+/** What can't be cleared now stays noted for the next start. */
+async function clearUnfinished(path: string, folder: string) {
+  try {
+    await removeWithBranch(path, folder);
+    changePlaces(({ unfinished }) => void delete unfinished?.[path]);
+  } catch (failure) {
+    console.error(`an unfinished private copy stays for now: ${(failure as Error).message}`);
+  }
+}
+
+async function removeWithBranch(path: string, folder: string) {
+  await rm(path, { recursive: true, force: true });
+  // git may have got as far as both, one or neither
+  await forgetWorkingTree(folder, path).catch(() => {});
+  await dropUnusedBranch(folder, branchOf(path)).catch(() => {});
+}
+
+/** Without what git allows in no branch name. */
+const branchOf = (path: string) => `work/${basename(path).replace(/[\s~^[]|^\.|\.\.|@\{/g, '_')}`;
+
 /** Answers the copy's branch. Where git can't help (it is missing, or nothing is committed) the copy is a plain one. */
 async function checkOut(folder: string, path: string): Promise<string> {
-  const branch = `work/${basename(path).replace(/[\s~^[]|^\.|\.\.|@\{/g, '_')}`; // what git allows in no branch name
+  const branch = branchOf(path);
   try {
     await addWorkingTree(folder, path, branch);
     return branch;
   } catch (failure) {
     console.error(`a private copy is made without git: ${(failure as Error).message}`);
-    await rm(path, { recursive: true, force: true });
+    await removeWithBranch(path, folder);
     await mkdir(path, { mode: 0o700 });
     return '';
   }
