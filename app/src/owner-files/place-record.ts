@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
 import { makeTurns } from '../foundation/turns.ts';
+import { setPrivateCopies } from '../permissions/private-copies.ts';
 import type { WorkRefusal } from '../shared/work-records.ts';
 
 const MOST_PLACES = 400;
@@ -48,6 +49,7 @@ const turns = makeTurns();
 
 export function openWorkPlaces(profileFolder: string) {
   file = join(profileFolder, 'workspaces.json');
+  tellPolicy(readPlaces());
 }
 
 export function placeKey({ owner, agent, conversation }: Whose): string {
@@ -69,12 +71,13 @@ export function workingFolder(place: WorkPlace | undefined): string {
 
 /** `change` edits the record as it is on disk now. When it throws, nothing is written. */
 export function changePlaces(change: (record: PlaceRecord) => void) {
-  changeJson(file, (stored) => {
+  const written = changeJson(file, (stored) => {
     const record = asRecord(stored);
     change(record);
     dropOldest(record);
     return record;
   });
+  tellPolicy(written);
 }
 
 /** What changes one conversation's place runs one after the other: git and the recycle bin take their time. */
@@ -84,6 +87,10 @@ export function inTurn<Result>(whose: Whose, work: () => Result | Promise<Result
 
 export function refuse(reason: WorkRefusal): never {
   throw new Error(reason);
+}
+
+function tellPolicy({ places }: PlaceRecord) {
+  setPrivateCopies(Object.values(places).flatMap(({ folder, copy }) => (copy ? [{ path: copy.path, folder }] : [])));
 }
 
 /** A place with a copy always stays: nothing else knows where that work lies. */

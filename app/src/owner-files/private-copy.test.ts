@@ -5,9 +5,12 @@ import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, talk } from '../../../tests/support/work-place.ts';
+import { decide } from '../permissions/decision.ts';
+import { addRule } from '../permissions/policy-changes.ts';
+import { setPrivateCopies } from '../permissions/private-copies.ts';
 import * as log from './activity-log.ts';
 import { bringBack } from './bring-back.ts';
-import { placeOf } from './place-record.ts';
+import { openWorkPlaces, placeOf } from './place-record.ts';
 import { clearUnfinishedCopies, closeCopy, copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
 import { choose } from './work-places.ts';
@@ -263,4 +266,22 @@ test('an opening that fails or is cut off leaves neither files nor a branch, and
   expect(traces()).not.toEqual(before);
   await clearUnfinishedCopies();
   expect(traces()).toEqual(before);
+});
+
+test('rules that ask or refuse hold for the same files in the copy, also after a restart', async () => {
+  const { computer, at } = await makePlace({ 'staff/wages.csv': '', 'keys.txt': '', 'plan.md': '' });
+  addRule({ effect: 'deny', kind: '*', pattern: at('staff') });
+  addRule({ effect: 'ask', kind: 'read_file', pattern: at('*.txt') });
+  addRule({ effect: 'allow', kind: 'write_file', pattern: at('plan.md') });
+  const { path } = await openCopy(talk);
+  fillFolder(path, { link: { link: 'staff/wages.csv' } });
+  const judge = (kind: string, name: string) =>
+    decide({ kind, agent_id: talk.agent, place: [path], path: join(path, name) }).decision;
+  const readings = () => ['staff/wages.csv', 'link', 'keys.txt', 'plan.md'].map((name) => judge('read_file', name));
+
+  expect(readings()).toEqual(['deny', 'deny', 'ask', 'allow']);
+  expect(judge('write_file', 'plan.md')).toBe('ask');
+  setPrivateCopies([]);
+  openWorkPlaces(computer.at('profile'));
+  expect(readings()).toEqual(['deny', 'deny', 'ask', 'allow']);
 });

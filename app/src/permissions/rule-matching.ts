@@ -4,6 +4,7 @@ import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import type { PolicyRequest, PolicyRule } from '../shared/permission-records.ts';
 import { PATH_KINDS, SAME_AS, TARGET_KINDS, URL_KINDS } from './kind-groups.ts';
 import { holdsFor } from './policy-file.ts';
+import { originalOf } from './private-copies.ts';
 
 /** Anything by which a shell runs a second command or touches a file beside the first one. */
 const SHELL_CHAIN = /[&;|`<>\r\n]|\$\(/;
@@ -20,7 +21,7 @@ export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
   if (kind === 'control_session') return pattern === request.session_mode;
   if (TARGET_KINDS.has(kind)) return fitsWildcards(pattern, request.target ?? '', { starStopsAt: '/' });
   if (kind === 'run_command') return coversCommand(rule, (request.command ?? '').trim());
-  if (PATH_KINDS.has(kind) && path) return coversPath(pattern, path);
+  if (PATH_KINDS.has(kind) && path) return coversPath(pattern, path) || closesOriginal(rule, path);
   if (URL_KINDS.has(kind) && url) return coversAddress(pattern, url);
   return false;
 }
@@ -36,6 +37,12 @@ function coversPath(pattern: string, path: string): boolean {
   const slashed = pattern.replaceAll('\\', '/');
   if (!holdsWildcard(slashed)) return isInside(path, slashed);
   return fitsWildcards(slashed.replace(/(?<!\/)\/+$/, ''), comparedForm(path), { starStopsAt: '/' });
+}
+
+/** Rules that ask or refuse follow their files into a private copy. */
+function closesOriginal({ effect, pattern }: PolicyRule, path: string): boolean {
+  const original = effect === 'allow' ? undefined : originalOf(path);
+  return original !== undefined && coversPath(pattern, original);
 }
 
 /** Also as a browser reads it: a missing "/", the usual port or a user name don't make it another site. */
