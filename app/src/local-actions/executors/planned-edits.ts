@@ -11,6 +11,13 @@ export interface EditPlan {
   bytes: Buffer;
 }
 
+/** One edit, counted in line ends: of the old text, of the new one, and of each stretch that it left alone. */
+interface Replacement {
+  old: number;
+  written: number;
+  around: number[];
+}
+
 export class EditRefusal extends Error {
   /** The sentence gives away that the file holds a text which the agent named. */
   readonly confirmsText: boolean;
@@ -28,16 +35,17 @@ export async function planEdit(path: string, given: unknown): Promise<EditPlan> 
   if (!utf8) throw new Error('this file is not UTF-8 text, so changing it here would damage it');
 
   const before = withPlainEnds(body);
-  const after = applyEdits(before, edits);
-  const content = mixed ? withEndsOf(body, after) : crlf ? after.replaceAll('\n', '\r\n') : after;
+  const { after, replacements } = applyEdits(before, edits);
+  const content = mixed ? withEndsOf(body, after, replacements) : crlf ? after.replaceAll('\n', '\r\n') : after;
   const bytes = Buffer.from(bom ? BYTE_ORDER_MARK + content : content);
   checkSize(bytes.length);
   return { before, after, bytes };
 }
 
 /** In their order, each on what the ones before it made; all or none. */
-export function applyEdits(text: string, edits: readonly unknown[]): string {
+function applyEdits(text: string, edits: readonly unknown[]) {
   let edited = text;
+  const replacements: Replacement[] = [];
   for (const [index, edit] of edits.entries()) {
     const { old_text, new_text, all }: Record<string, unknown> = Object(edit);
     const [oldText, newText] = [withPlainEnds(asText(old_text)), withPlainEnds(asText(new_text))];
@@ -51,8 +59,9 @@ export function applyEdits(text: string, edits: readonly unknown[]): string {
     }
     checkSize(edited.length + count * (newText.length - oldText.length)); // before it fills the memory
     edited = around.join(newText);
+    replacements.push({ old: countEnds(oldText), written: countEnds(newText), around: around.map(countEnds) });
   }
-  return edited;
+  return { after: edited, replacements };
 }
 
 function objectionTo(oldText: string, newText: string, count: number, all: boolean): string | undefined {
@@ -67,10 +76,16 @@ function objectionTo(oldText: string, newText: string, count: number, all: boole
 
 const withPlainEnds = (text: string) => text.replaceAll('\r\n', '\n');
 
-/** In a file with both kinds of line end, the lines before and after the edits keep theirs; the rest gets the usual one. */
-function withEndsOf(original: string, edited: string): string {
+const countEnds = (text: string) => text.match(/\n/g)?.length ?? 0;
+
+/**
+ * In a file with both kinds of line end, the lines before, between and after the edits keep theirs; what the edits
+ * wrote gets the usual one. A spreadsheet's export tells its rows from the breaks in a cell by them.
+ */
+function withEndsOf(original: string, edited: string, replacements: Replacement[]): string {
   const ends = original.match(/\r?\n/g) ?? [];
   const usual = ends.filter((end) => end === '\r\n').length * 2 >= ends.length ? '\r\n' : '\n';
+  const untouched = replacements.reduce(endsAfter, ends);
   const lines = edited.split('\n');
   const { head, tail } = commonEnds(original.split(/\r?\n/), lines);
 
@@ -78,7 +93,17 @@ function withEndsOf(original: string, edited: string): string {
     const fromLast = lines.length - 1 - index;
     if (fromLast === 0) return '';
     if (index < head) return ends[index];
-    return fromLast <= tail ? ends[ends.length - fromLast] : undefined;
+    return fromLast <= tail ? ends[ends.length - fromLast] : untouched[index];
   }
   return lines.map((line, index) => line + (endOf(index) ?? usual)).join('');
+}
+
+/** Undefined stands for an end that an edit wrote. */
+function endsAfter(ends: (string | undefined)[], { old, written, around }: Replacement) {
+  let next = 0;
+  return around.flatMap((count, index) => {
+    const kept = ends.slice(next, next + count);
+    next += count + old;
+    return index ? Array<string | undefined>(written).fill(undefined).concat(kept) : kept;
+  });
 }

@@ -61,6 +61,11 @@ test('an edit keeps the mark and the line ends of its file', async () => {
     ['a\nb\n', [replace('a\r\nb', '$&\r\nc'), null, replace('c', 'd')], '$&\nd\n'],
     ['a\r\nb\nc\nd\r\n', [replace('b', 'x\ny')], 'a\r\nx\r\ny\nc\nd\r\n'],
     ['a\r\nb\nc', [replace('c', 'c\nd')], 'a\r\nb\nc\r\nd'],
+    [
+      'old\r\n"a\nb"\r\nc\r\n"d\ne"\r\nold\r\n',
+      [{ ...replace('old', 'x\ny'), all: true }, replace('c\n', '')],
+      'x\r\ny\r\n"a\nb"\r\n"d\ne"\r\nx\r\ny\r\n',
+    ],
     ['aaa aaa', [{ ...replace('aa', 'b'), all: true }], 'ba ba'],
   ] as const;
   const { ask, at } = await openFiles();
