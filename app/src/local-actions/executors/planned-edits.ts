@@ -4,6 +4,9 @@ import { asText } from '../../foundation/outside-values.ts';
 import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
 import { checkSize } from './saving.ts';
 
+/** It would fit one half of an emoji, and the other half cannot be written alone. */
+const HALF_A_CHARACTER = /\p{Surrogate}/u;
+
 export interface EditPlan {
   before: string;
   after: string;
@@ -49,7 +52,7 @@ function applyEdits(text: string, edits: readonly unknown[]) {
   for (const [index, edit] of edits.entries()) {
     const { old_text, new_text, all }: Record<string, unknown> = Object(edit);
     const [oldText, newText] = [withPlainEnds(asText(old_text)), withPlainEnds(asText(new_text))];
-    const around = oldText ? edited.split(oldText) : [edited];
+    const around = oldText && !HALF_A_CHARACTER.test(oldText) ? edited.split(oldText) : [edited];
     const count = around.length - 1;
 
     const objection = objectionTo(oldText, newText, count, all === true);

@@ -84,7 +84,7 @@ test('an edit keeps the mark and the line ends of its file', async () => {
 });
 
 test('an edit that cannot be made changes nothing, and nobody is asked', async () => {
-  const files = { text: 'one two two', latin: Buffer.from('caf\xe9', 'latin1'), many: 'x'.repeat(100_000) };
+  const files = { text: 'one two two 😀', latin: Buffer.from('caf\xe9', 'latin1'), many: 'x'.repeat(100_000) };
   const { ask, at, folder } = await openFiles(files, 'ask');
   const before = readFolder(folder);
   addFolder(folder, { access: 'write' });
@@ -94,6 +94,7 @@ test('an edit that cannot be made changes nothing, and nobody is asked', async (
     ['text', [replace('one', 'one')], /^old_text and new_text are the same/],
     ['text', [replace('two', '2')], /^old_text appears 2 times/],
     ['text', [replace('one', '1'), replace('one', '2')], /^edit 2: old_text was not found/],
+    ['text', [replace('\ude00', 'x')], /^old_text was not found/],
     ['latin', [replace('caf', 'bar')], /^this file is not UTF-8 text/],
     ['many', [{ ...replace('x', 'y'.repeat(100_000)), all: true }], /^content larger than 50MB/],
   ] as const) {
