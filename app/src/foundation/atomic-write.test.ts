@@ -1,4 +1,4 @@
-import { chmodSync, statSync, utimesSync } from 'node:fs';
+import { chmodSync, chownSync, statSync, utimesSync } from 'node:fs';
 import { link } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -39,4 +39,16 @@ test('a copy replaces a link instead of following it, with the mode and time of 
   await atomicCopy(join(folder, 'saved'), join(folder, 'place'));
   expect(readFolder(folder)).toEqual({ saved: 'saved', other: 'other', place: 'saved' });
   expect(statSync(join(folder, 'place'))).toMatchObject({ mtimeMs: 1_000_000, mode: 0o100500 });
+});
+
+const otherGroup =
+  process.getuid?.() === 0 ? 50 : process.getgroups?.().find((id) => id !== process.getgid?.());
+
+test.skipIf(otherGroup === undefined)('a replaced file stays with its group', async () => {
+  const folder = makeFolder({ shared: 'first', saved: 'saved' });
+  const place = join(folder, 'shared');
+  chownSync(place, -1, otherGroup ?? -1);
+  await atomicWrite(place, 'second', { overwrite: true });
+  await atomicCopy(join(folder, 'saved'), place);
+  expect(statSync(place).gid).toBe(otherGroup);
 });

@@ -1,7 +1,7 @@
 // Complete bytes take a file's place in one step, or the file stays as it was.
 import { randomBytes } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
-import { copyFile, link, open, rename, rm, stat, utimes } from 'node:fs/promises';
+import { copyFile, lchown, link, lstat, open, rename, rm, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { realPath } from './real-path.ts';
@@ -29,6 +29,8 @@ export async function atomicWrite(target: string, data: string | Uint8Array, { o
 export async function atomicCopy(source: string, place: string, whenReady?: () => Promise<void>) {
   await withFileBeside(place, async (temporary) => {
     await copyWithTime(source, temporary);
+    const replaced = await unlessMissing(lstat(place));
+    if (replaced?.isFile()) await ownLike(replaced, (uid, gid) => lchown(temporary, uid, gid));
     await flushFile(temporary);
     await whenReady?.();
     await rename(temporary, place);
@@ -60,13 +62,20 @@ async function writeNew(path: string, data: string | Uint8Array, like: Stats | u
   try {
     await file.writeFile(data);
     if (like) {
-      await file.chown(like.uid, like.gid).catch(whereUnsupported);
+      await ownLike(like, (uid, gid) => file.chown(uid, gid));
       await file.chmod(like.mode & 0o777).catch(whereUnsupported);
     }
     await file.sync().catch(whereUnsupported);
   } finally {
     await file.close();
   }
+}
+
+/** A colleague's file can't be given back to them, but it can stay with the group through which they open it. */
+async function ownLike({ uid, gid }: Stats, change: (uid: number, gid: number) => Promise<void>) {
+  await change(uid, gid)
+    .catch(() => change(-1, gid))
+    .catch(whereUnsupported);
 }
 
 async function placeAsNew(temporary: string, place: string) {

@@ -90,7 +90,9 @@ export function refuse(reason: WorkRefusal): never {
 }
 
 function tellPolicy({ places }: PlaceRecord) {
-  setPrivateCopies(Object.values(places).flatMap(({ folder, copy }) => (copy ? [{ path: copy.path, folder }] : [])));
+  setPrivateCopies(
+    Object.values(places).flatMap(({ folder, copy }) => (copy ? [{ path: copy.path, folder }] : [])),
+  );
 }
 
 /** A place with a copy always stays: nothing else knows where that work lies. */

@@ -1,4 +1,13 @@
-import { appendFileSync, chmodSync, existsSync, readdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+} from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -277,7 +286,8 @@ test('rules that ask or refuse hold for the same files in the copy, also after a
   fillFolder(path, { link: { link: 'staff/wages.csv' } });
   const judge = (kind: string, name: string) =>
     decide({ kind, agent_id: talk.agent, place: [path], path: join(path, name) }).decision;
-  const readings = () => ['staff/wages.csv', 'link', 'keys.txt', 'plan.md'].map((name) => judge('read_file', name));
+  const readings = () =>
+    ['staff/wages.csv', 'link', 'keys.txt', 'plan.md'].map((name) => judge('read_file', name));
 
   expect(readings()).toEqual(['deny', 'deny', 'ask', 'allow']);
   expect(judge('write_file', 'plan.md')).toBe('ask');

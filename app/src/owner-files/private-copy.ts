@@ -55,7 +55,8 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
 
 /** For the start of the app. Nobody was ever sent into such a copy, so it holds no work. */
 export async function clearUnfinishedCopies() {
-  for (const [path, folder] of Object.entries(readPlaces().unfinished ?? {})) await clearUnfinished(path, folder);
+  for (const [path, folder] of Object.entries(readPlaces().unfinished ?? {}))
+    await clearUnfinished(path, folder);
 }
 
 export function copyState(whose: Whose): Promise<CopyState | null> {

@@ -39,7 +39,11 @@ export async function planEdit(path: string, given: unknown): Promise<EditPlan> 
 
   const before = withPlainEnds(body);
   const { after, replacements } = applyEdits(before, edits);
-  const content = mixed ? withEndsOf(body, after, replacements) : crlf ? after.replaceAll('\n', '\r\n') : after;
+  const content = mixed
+    ? withEndsOf(body, after, replacements)
+    : crlf
+      ? after.replaceAll('\n', '\r\n')
+      : after;
   const bytes = Buffer.from(bom ? BYTE_ORDER_MARK + content : content);
   checkSize(bytes.length);
   return { before, after, bytes };
@@ -62,7 +66,11 @@ function applyEdits(text: string, edits: readonly unknown[]) {
     }
     checkSize(edited.length + count * (newText.length - oldText.length)); // before it fills the memory
     edited = around.join(newText);
-    replacements.push({ old: countEnds(oldText), written: countEnds(newText), around: around.map(countEnds) });
+    replacements.push({
+      old: countEnds(oldText),
+      written: countEnds(newText),
+      around: around.map(countEnds),
+    });
   }
   return { after: edited, replacements };
 }

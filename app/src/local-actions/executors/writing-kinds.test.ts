@@ -84,7 +84,11 @@ test('an edit keeps the mark and the line ends of its file', async () => {
 });
 
 test('an edit that cannot be made changes nothing, and nobody is asked', async () => {
-  const files = { text: 'one two two 😀', latin: Buffer.from('caf\xe9', 'latin1'), many: 'x'.repeat(100_000) };
+  const files = {
+    text: 'one two two 😀',
+    latin: Buffer.from('caf\xe9', 'latin1'),
+    many: 'x'.repeat(100_000),
+  };
   const { ask, at, folder } = await openFiles(files, 'ask');
   const before = readFolder(folder);
   addFolder(folder, { access: 'write' });
