@@ -107,6 +107,20 @@ describe('app screens', () => {
     for (const range of ['bytes=0-1/6', 'bytes 0-1/*']) await expect(put(range)).rejects.toThrow('bad range');
   });
 
+  test('what is no bytes is neither a file nor a piece of one', async () => {
+    const { ask, platform } = await openDoors();
+    for (const data of [[1, 2], { length: 3 }, 7] as never[]) {
+      const sent = { path: ECHO, headers: {} };
+      await expect(ask('screen:upload', { ...sent, files: [{ data }], fields: {} })).rejects.toThrow(
+        'bad data',
+      );
+      await expect(ask('screen:put-chunk', { ...sent, data, range: 'bytes 0-1/2' })).rejects.toThrow(
+        'bad data',
+      );
+    }
+    expect(platform.requests().filter(({ path }) => path === ECHO)).toEqual([]);
+  });
+
   test("a stream's id is its page's own, and its last message says how it ended", async () => {
     const { askFrom, page, other, platform } = await withPages();
     const stream = (from: typeof page, id: string, kind: string) =>

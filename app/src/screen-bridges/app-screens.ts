@@ -44,7 +44,7 @@ export async function screenApi(asked: ScreenApiRequest): Promise<unknown> {
 
 export async function screenUpload({ path, files, fields, headers }: ScreenUploadRequest): Promise<unknown> {
   const fileParts = (files ?? []).map(({ field, name, type, data }): FormPart => {
-    return [field || 'file', { name: cut(name, 240), type, data }];
+    return [field || 'file', { name: cut(name, 240), type, data: safeBytes(data) }];
   });
   const form = [...textEntries(fields), ...fileParts];
   const answer = await request(safePath(path), { method: 'POST', form, headers: safeHeaders(headers) });
@@ -63,7 +63,7 @@ export async function putChunk({ data, range, ...asked }: ChunkRequest): Promise
     'Content-Range': range,
   };
   return abortable({ timeoutMs: LONGEST_WAIT }, async (signal) => {
-    const answer = await request(path, { method: 'PUT', body: data, headers, signal });
+    const answer = await request(path, { method: 'PUT', body: safeBytes(data), headers, signal });
     return { status: answer.status, data: parsed(await answer.text(), {}) };
   });
 }
@@ -102,6 +102,13 @@ function safePath(given: unknown): string {
   if (!bare?.startsWith('/api/') || bare.includes('//') || path.length > LONGEST_PATH)
     throw refusal('bad path', 400);
   return path;
+}
+
+/** Missing bytes are empty. Anything else would be stored as its description, or never finish sending. */
+function safeBytes(given: unknown): Uint8Array {
+  const data = given ?? new Uint8Array();
+  if (!(data instanceof Uint8Array)) throw refusal('bad data', 400);
+  return data;
 }
 
 function safeHeaders(headers: HeaderValues | undefined): HeaderValues {
