@@ -53,12 +53,12 @@ export async function askOwner(card: ApprovalView, action: OutboxAction): Promis
 }
 
 /**
- * A grant is written as the card showed it: worked out anew, a link could have moved it to another folder.
+ * A grant or a refusal is written as the card showed it: worked out anew, a link could have moved it to another folder.
  * Answers what the activity log says of the choice; empty when the policy stays as it is.
  */
 export function applyAnswer(answer: OwnerAnswer, card: ApprovalView, request: PolicyRequest): string {
   if (answer.choice === 'deny')
-    return answer.remember ? `deny rule: ${ruleText(refuseForGood(request))}` : '';
+    return answer.remember ? `deny rule: ${ruleText(refuseForGood(request, card.deny_pattern))}` : '';
 
   const offer = card.remember.find(({ id }) => id === answer.remember);
   if (offer) remember(offer, request);

@@ -1,6 +1,7 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { makeFolder } from '../../../tests/support/folders.ts';
 import { openActions, openPracticeDevice } from '../../../tests/support/practice-actions.ts';
 import { setMode } from '../permissions/policy-changes.ts';
 import { policyView } from '../permissions/policy-file.ts';
@@ -129,6 +130,18 @@ test('an action waits behind the card of its resource, and is judged by what tha
     'allowed (bypass for 8h)',
   ]);
   expect(policyView()).toMatchObject({ effective_mode: 'bypass', rules: { length: 2 } });
+});
+
+test('"never allow" closes the folder that the card showed, wherever its link leads by then', async () => {
+  const folder = makeFolder({ 'private/': '', 'other/': '', link: { link: 'private' } });
+  const { ask, answer, card } = await openActions();
+  const report = ask('list_dir', { path: join(folder, 'link') });
+  await card();
+  rmSync(join(folder, 'link'));
+  symlinkSync('other', join(folder, 'link'));
+  await answer({ choice: 'deny', remember: 'deny_rule' });
+  await report;
+  expect(policyView().rules).toMatchObject([{ effect: 'deny', pattern: join(folder, 'private') }]);
 });
 
 test('a stop ends children and cards, and waits for every report', async () => {

@@ -53,9 +53,8 @@ export function remember(option: RememberOption, { agent_id }: Pick<PolicyReques
 }
 
 /** "Never allow": refuses the agent what the first offer would have allowed, without one the whole kind. */
-export function refuseForGood(request: PolicyRequest): { kind: string; pattern: string } {
+export function refuseForGood(request: PolicyRequest, pattern = refusalPattern(request)) {
   const { kind, agent_id } = request;
-  const pattern = refusalPattern(request);
   addRule({ effect: 'deny', kind, pattern, agent_id });
   return { kind, pattern };
 }
