@@ -5,11 +5,18 @@ const views = new Map();
 const report = (view, event, detail = {}) =>
   globalThis.shellEvent?.(JSON.stringify({ view, event, ...detail }));
 
+function wearTheme(theme) {
+  document.documentElement.dataset.hostTheme = theme;
+  // the browser draws a border of this colour around a window that isn't maximised
+  const edge = getComputedStyle(document.documentElement).getPropertyValue('--edge');
+  document.querySelector('meta[name=theme-color]').content = edge;
+}
+
 // shown until the view's first paint, so that a window in the light theme doesn't open dark
-document.documentElement.dataset.hostTheme = localStorage.getItem('theme') ?? 'dark';
+wearTheme(localStorage.getItem('theme') ?? 'dark');
 
 globalThis.rememberTheme = (theme) => {
-  document.documentElement.dataset.hostTheme = theme;
+  wearTheme(theme);
   localStorage.setItem('theme', theme);
 };
 
