@@ -20,7 +20,9 @@ export function announceRunNews() {
 function noticeFor([channel, told]: RunMessage): string | undefined {
   if (channel === 'run:event' && !told.replay) return noticeOfNeed(told.event, told.conversationId);
   if (channel !== 'run:settled' || told.kind !== 'terminal') return undefined;
-  return told.messages?.findLast(({ role }) => role !== 'user')?.content;
+  // a run that failed or was stopped may have said nothing, and the answer before it is no news
+  const brokeOff = told.terminal_type && told.terminal_type !== 'run_completed';
+  return told.messages?.slice(brokeOff ? -1 : 0).findLast(({ role }) => role !== 'user')?.content;
 }
 
 /** Also notes it as told, so that the watcher keeps quiet about it. */

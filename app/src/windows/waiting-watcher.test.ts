@@ -137,6 +137,7 @@ test('a followed run and the watcher announce the same thing once, whoever sees 
     { role: 'user', content: 'Thanks' },
   ];
   sendRunNews('run:settled', { ...run, kind: 'terminal', messages });
+  sendRunNews('run:settled', { ...run, kind: 'terminal', terminal_type: 'run_failed', messages });
 
   expect(notices()).toEqual([
     'Zevovozo: by the run',
