@@ -181,9 +181,11 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     await desktop.tray.click();
     await app.texts(rows).toEqual(['#slow 3', pieces(3)]);
 
+    await app.page.locator('#input').pressSequentially(', and its end');
     await app.quit();
+    expect(app.output()).toBe('');
     const again = await talkToBen({ env: desktop.env, platform: app.platform, computer: app.computer });
     await again.texts(rows).toEqual(['#slow 3', pieces(3)]);
-    await boxOf(again).toBe('Half a thought');
+    await boxOf(again).toBe('Half a thought, and its end');
   });
 });

@@ -107,6 +107,7 @@ export function openShell(options: ShellOptions) {
     isStopping = true;
     if (!found) return;
     const { connection, desktop } = found;
+    await Promise.all(windows.map((window) => window.lastWords()));
     await Promise.all([connection.close(), hiddenPages.stop()]);
     desktop.stop();
     server.close();

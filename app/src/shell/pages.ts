@@ -1,5 +1,6 @@
 // A page: a real top-level page view laid inside a window, with a DevTools session of its own. It starts blank, is
 // prepared (cookie, scripts, bridge) and only then goes to its first address.
+import { setTimeout as sleep } from 'node:timers/promises';
 import { ownOrigin } from '../shared/own-origin.ts';
 import { receiveName, sendName, type FromPage, type ToPage } from '../shared/wire.ts';
 import type { Connection, Session } from './browser/pipe.ts';
@@ -38,10 +39,15 @@ export interface View extends ShellPage {
   readonly targetId: Promise<string>;
   focus(): void;
   remove(): void;
+  /** Tells the page that it is about to end. What it asks in return is heard by the time this resolves. */
+  announceEnd(): Promise<void>;
 }
 
 /** What every document tells of itself. */
 export type PageReport = { event: 'focus'; focused: boolean } | { event: 'theme'; theme: string };
+
+/** A page that hangs doesn't hold up its window's end for longer. */
+const lastWordsMs = 500;
 
 let lastView = 0;
 
@@ -195,6 +201,12 @@ export function addView(
     guard: (next) => void (guard = next),
     focus: () => unheard(act(() => inHost('focusView'))),
     remove: () => unheard(act(() => inHost('removeView'))),
+    async announceEnd() {
+      if (documentId === undefined) return;
+      // the browser's own `pagehide` comes too late to be heard
+      const told = page.run(`dispatchEvent(new PageTransitionEvent('pagehide'))`).catch(() => {});
+      await Promise.race([told, sleep(lastWordsMs, undefined, { ref: false })]);
+    },
     on: events.on,
   };
   return page;

@@ -38,6 +38,8 @@ export interface OpenWindow extends ShellWindow {
   systemNumber(): number | undefined;
   /** The focus has gone to another window. */
   lostFocus(): void;
+  /** Of a window that is closing: resolves once its page has had the chance to save. */
+  lastWords(): Promise<void> | undefined;
 }
 
 type State = 'normal' | 'maximized' | 'minimized';
@@ -171,6 +173,7 @@ export function openWindow(
     });
   }
   let isClosing = false;
+  let ending: Promise<void> | undefined;
 
   function gone() {
     if (isGone) return;
@@ -269,8 +272,13 @@ export function openWindow(
     destroy() {
       isClosing = true;
       isVisible = false;
-      act(({ targetId }) => browser.send('Target.closeTarget', { targetId }));
+      ending ??= page.announceEnd();
+      act(async ({ targetId }) => {
+        await ending;
+        await browser.send('Target.closeTarget', { targetId });
+      });
     },
+    lastWords: () => ending,
     lostFocus() {
       clearTimeout(blurTimer);
       if (!isFocused) return;

@@ -103,6 +103,8 @@ export function launchBrowser(program: string, args: string[], env: NodeJS.Proce
   const child = spawn(program, ['--remote-debugging-pipe', ...args], {
     stdio: ['ignore', 'ignore', process.env['QV_BROWSER_LOG'] ? 'inherit' : 'ignore', 'pipe', 'pipe'],
     env,
+    // Ctrl+C reaches the terminal's whole group, and would end the pages before they could save
+    detached: process.platform !== 'win32',
   });
   return connect(child);
 }

@@ -22,6 +22,6 @@ export function startDrafts() {
   onPlace('entered', () => drafts.enter(place));
   onPlace('named', () => drafts.named(place.conversationId));
   beforeSignOut(drafts.saveNow);
-  // a closing window may not get to say goodbye, so losing the focus saves as well
+  // a page that is killed doesn't get to say goodbye, so losing the focus saves as well
   for (const event of ['blur', 'pagehide']) window.addEventListener(event, () => void drafts.saveNow());
 }
