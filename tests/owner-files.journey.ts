@@ -37,7 +37,7 @@ test('a report is saved in Downloads as the card showed it; a link is edited at 
   chmodSync(join(folder, 'backup'), 0o750);
   const edits = [{ old_text: 'daily', new_text: 'weekly' }];
   const edited = app.ask('edit_file', { path: join(folder, 'backup'), edits });
-  await (await app.card(folder)).press('Allow once');
+  await (await app.card(join(folder, 'tools/backup.sh'))).press('Allow once');
   await edited.outcome;
   expect(readFolder(folder)).toEqual({ 'tools/backup.sh': 'echo weekly\n', backup: link });
   expect(statSync(join(folder, 'backup')).mode & 0o777).toBe(0o750);
