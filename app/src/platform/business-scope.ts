@@ -13,8 +13,11 @@ export function withBusiness<Result>(id: string | undefined, work: () => Result)
   return scope.run(id ?? '', work);
 }
 
+/** The business that the present work runs for, whichever is open by now. */
+export const businessOfWork = () => scope.getStore() ?? '';
+
 export function businessHeader(): Record<string, string> {
-  const id = scope.getStore();
+  const id = businessOfWork();
   return id ? { 'X-Business-Id': id } : {};
 }
 

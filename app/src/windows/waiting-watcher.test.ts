@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
 import type { NewWaiting } from '../../../practice-platform/waiting.ts';
+import { withBusiness } from '../platform/business-scope.ts';
 import * as client from '../platform/client.ts';
 import { sendRunNews } from '../runs/run-news.ts';
 import { selectBusiness } from '../session/open-business.ts';
@@ -146,6 +147,22 @@ test('a followed run and the watcher announce the same thing once, whoever sees 
     'Maya: And when?',
     'Zevovozo: Booked.',
   ]);
+});
+
+test('the notice of an answer leads into the business of its run, whichever is open by then', async () => {
+  const place = { agentId: 'agent-maya', conversationId: 'talk-1' };
+  const messages = [{ role: 'assistant', content: 'Booked.' }];
+  main().blur();
+  withBusiness('business-bakery', () =>
+    sendRunNews('run:settled', { ...place, runId: 'run-1', kind: 'terminal', messages }),
+  );
+  const [notice] = shell.desktop.notices.shown;
+
+  notice?.onClick?.();
+  expect(lastHeard('open-conversation')).toEqual(place);
+  await selectBusiness('business-garden');
+  notice?.onClick?.();
+  expect(lastHeard('open-in-business')).toMatchObject({ ...place, businessId: 'business-bakery' });
 });
 
 test.each([
