@@ -105,7 +105,7 @@ export function startRun({ id, script, message, computer, goAway, said, planned,
   }
 
   async function ask(kind: string, payload: Record<string, unknown>) {
-    startStep(`Asking your computer: ${kind}`, { kind, subject: '' });
+    startStep('Waiting for your computer', { kind, subject: '' });
     const outcome = await computer.ask(kind, payload);
     endStep(outcome.status !== 'completed');
     return outcome;

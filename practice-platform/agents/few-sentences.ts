@@ -1,10 +1,10 @@
-import type { Script } from './script.ts';
+import { quoted, type Script } from './script.ts';
 
 /** Answers at once, in the language of the message. */
 export const fewSentences: Script = async function* ({ message }) {
   yield {
     say: /\p{Script=Hebrew}/u.test(message)
-      ? `ההודעה שהתקבלה: "${message}". זו סביבת תרגול, ולכן שום דבר לא השתנה בעסק. אפשר להמשיך לכתוב כאן.`
-      : `You wrote: "${message}". I am a practice agent, so nothing in your business has changed. Write to me whenever you like.`,
+      ? `ההודעה שהתקבלה: ${quoted(message)}. זו סביבת תרגול, ולכן שום דבר לא השתנה בעסק. אפשר להמשיך לכתוב כאן.`
+      : `You wrote: ${quoted(message)}. I am a practice agent, so nothing in your business has changed. Write to me whenever you like.`,
   };
 };

@@ -52,3 +52,6 @@ export interface Outcome {
   result?: unknown;
   error?: string;
 }
+
+/** A message as a reply repeats it. A pasted page would take an hour to say again. */
+export const quoted = (message: string) => `"${message.length > 300 ? `${message.slice(0, 300)}…` : message}"`;

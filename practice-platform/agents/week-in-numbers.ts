@@ -1,10 +1,10 @@
-import type { Script } from './script.ts';
+import { quoted, type Script } from './script.ts';
 
 /** Answers at once, with a list and a table. */
 export const weekInNumbers: Script = async function* ({ message }) {
   yield { step: 'Reading the orders of this week' };
   yield {
-    say: `You wrote: "${message}". I am a practice agent, so here is the same week as always.
+    say: `You wrote: ${quoted(message)}. I am a practice agent, so here is the same week as always.
 
 - Saturday was the best day.
 - Two customers asked for an invoice.
