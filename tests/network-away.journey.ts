@@ -35,6 +35,20 @@ test('a message sent without a network comes back into the box, and goes once th
   expect(await page.locator('#notice-bar').isVisible()).toBe(false);
 });
 
+test('a notice waits behind an older one, and shows once that is dealt with', async () => {
+  const app = await openApp();
+  await openAgent(app, 'agent-ben');
+  await expect.poll(() => app.platform.requests('GET /api/desktop/actions/pending')).not.toEqual([]);
+  app.platform.forgetDevice();
+  await app.text('#notice-bar').toContain('Authorize again');
+
+  app.platform.answer('POST /api/agents/{agent}/chat/start', { status: 503 });
+  await write(app, 'Order flour');
+  await app.page.locator('#messages [role=alert]').waitFor();
+  await app.page.getByRole('button', { name: 'Authorize again' }).click();
+  await app.text('#notice-bar').toContain('Delivery was not confirmed');
+});
+
 test('when the conversation can’t be read after the run, the reply stays and the owner hears why', async () => {
   const app = await openApp();
   await openAgent(app, 'agent-ben');
