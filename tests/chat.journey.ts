@@ -167,6 +167,18 @@ test('what is typed while an agent still opens stays in the box; without a keyri
   await app.text('#activity').toBe('This draft is kept for this session only.');
 });
 
+test('"undo" brings nothing from another conversation into the box', async () => {
+  const app = await talkToBen();
+  const { keyboard } = app.page;
+  await keyboard.type('For Ben only');
+  await keyboard.press('ControlOrMeta+a');
+  await keyboard.press('Backspace');
+  await openAgent(app, 'agent-iris');
+  await keyboard.press('ControlOrMeta+z');
+  await keyboard.type('For Iris');
+  await boxOf(app).toBe('For Iris');
+});
+
 describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
   test('an answer arrives in a closed window; conversation and draft outlive the app', async () => {
     const desktop = await startPracticeDesktop();

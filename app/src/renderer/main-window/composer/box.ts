@@ -26,6 +26,14 @@ export function showInBox(draft: Draft) {
   for (const paint of painters) paint();
 }
 
+/** So that "undo" can't bring words of one conversation into another. The browser forgets a field that left the page. */
+export function forgetEdits() {
+  const field = box();
+  const hadFocus = document.activeElement === field;
+  field.parentNode?.insertBefore(field, field.nextSibling);
+  if (hadFocus) field.focus();
+}
+
 export function onBoxEdited(listener: () => void) {
   box().addEventListener('input', listener);
 }

@@ -5,7 +5,7 @@ import { onPlace, place } from '../place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { beforeSignOut } from '../sign-in/index.ts';
 import { state } from '../window-state.ts';
-import { boxDraft, onBoxEdited, showInBox } from './box.ts';
+import { boxDraft, forgetEdits, onBoxEdited, showInBox } from './box.ts';
 import { makeDraftKeeper } from './draft-keeper.ts';
 
 const account = () => state.user?.id ?? '';
@@ -19,6 +19,7 @@ export const drafts = makeDraftKeeper({
 
 export function startDrafts() {
   onBoxEdited(() => drafts.changed(boxDraft()));
+  onPlace('left', forgetEdits);
   onPlace('entered', () => drafts.enter(place));
   onPlace('named', () => drafts.named(place.conversationId));
   beforeSignOut(drafts.saveNow);
