@@ -155,6 +155,16 @@ test('coming back in the middle of a reply shows it from its first word, and the
   expect(await page.locator('#activity').isVisible()).toBe(false);
 });
 
+test('a first message that is still on its way when the owner comes back shows with its reply', async () => {
+  const app = await talkToBen();
+  app.platform.answer(start, { delay: 2000, times: 1 });
+  await write(app, '#slow 2');
+  await openAgent(app, 'agent-iris');
+  await openAgent(app, 'agent-ben');
+  await answered(app);
+  await app.texts(rows).toEqual(['#slow 2', pieces(2)]);
+});
+
 test('what is typed while an agent still opens stays in the box; without a keyring it lasts for this session', async () => {
   const app = await openApp();
   await app.page.locator('#messages :is(.msg, .start)').first().waitFor();

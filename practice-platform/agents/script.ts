@@ -54,4 +54,5 @@ export interface Outcome {
 }
 
 /** A message as a reply repeats it. A pasted page would take an hour to say again. */
-export const quoted = (message: string) => `"${message.length > 300 ? `${message.slice(0, 300)}…` : message}"`;
+export const quoted = (message: string) =>
+  `"${message.length > 300 ? `${message.slice(0, 300)}…` : message}"`;

@@ -35,11 +35,14 @@ export async function sendText(
   displayText = '',
   options: SendOptions = {},
 ): Promise<SendResult> {
-  const { agentId } = place;
+  const { agentId, conversationId: sentIn } = place;
   if (!message || !agentId) return { ok: false, error: 'nothing to send' };
   if (state.run.busy && !options.answering) return { ok: false, error: 'busy' };
 
   const here = stillHere('conversation');
+  const withAgent = stillHere('agent');
+  /** The agent was opened again before its first conversation existed. Who only began another one stays in that. */
+  const isBackAtStart = () => !sentIn && !withAgent() && isOpen(agentId, '');
   const showOwnWords = () => transcript().append({ role: 'user', content: displayText || message });
   for (const row of lastFailure().splice(0)) row.remove();
   const intoLiveRun = state.run.busy;
@@ -62,8 +65,13 @@ export async function sendText(
       // once more: the settle of the run that asked may have come in between
       followStartedRun(runId);
       setActivity(() => t('thinking'));
-    } else if (conversationId && isOpen(agentId, conversationId) && !state.run.busy) {
-      restoreActiveRun({ id: runId }); // the owner came back before the platform knew of the run
+    } else if (conversationId && !state.run.busy) {
+      // the owner may have come back before the platform knew of the run
+      if (isBackAtStart()) {
+        nameConversation(conversationId);
+        showOwnWords();
+      }
+      if (isOpen(agentId, conversationId)) restoreActiveRun({ id: runId });
     }
     return { ok: true, run_id: runId };
   } catch (failure) {
