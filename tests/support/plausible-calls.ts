@@ -59,7 +59,7 @@ async function conversations(qv2: Qv2, { platform }: PracticeApp) {
   const { rewind_id = '' } = await qv2.rewindConversation(omar, campaign, `${campaign}-3`);
   await qv2.restoreConversation(omar, campaign, rewind_id);
 
-  await qv2.uploadAttachment(omar, 'order.txt', 'text/plain', bytes.buffer, { forMessage: true });
+  await qv2.uploadAttachment(omar, 'order.txt', 'text/plain', bytes, { forMessage: true });
   await qv2.composerSuggest(omar, 'How', 'en', [{ role: 'user', content: 'Hello' }]);
   await qv2.composerModel(omar);
   await qv2.composerSetModel(omar, 'practice-quick');

@@ -25,7 +25,13 @@ type InConversation = [agentId: string, conversationId: string];
 export const requests = {
   sendChat: asks<[agentId: string, payload: ChatStartInput], ChatStartResult>().on('chat:send'),
   uploadAttachment: asks<
-    [agentId: string, filename: string, mime: string, buf: ArrayBuffer, options?: { forMessage?: unknown }],
+    [
+      agentId: string,
+      filename: string,
+      mime: string,
+      buf: ArrayBuffer | Uint8Array,
+      options?: { forMessage?: unknown },
+    ],
     AttachResult
   >().on('attach:upload', {
     send: (agentId, filename, mime, buf, options) => [
