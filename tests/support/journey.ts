@@ -14,7 +14,7 @@ export async function openApp(options: PracticeOptions & { pageMayFail?: boolean
     const entries = existsSync(crashLog) ? readFileSync(crashLog, 'utf8').split('\n') : [];
     await app.stop();
     const ofMainProcess = entries.filter((entry) => entry.includes('"kind":"main_'));
-    expect(ofMainProcess, 'uncaught failures of the main process').toEqual([]);
+    expect(ofMainProcess.join('\n'), 'uncaught failures of the main process').toBe('');
     if (!options.pageMayFail) expect(failures, 'uncaught failures of the page').toEqual([]);
   });
   return {

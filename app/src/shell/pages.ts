@@ -36,7 +36,6 @@ export interface ViewOptions {
 export interface View extends ShellPage {
   /** Resolves when the page can be sent somewhere. */
   readonly session: Promise<Session>;
-  readonly targetId: Promise<string>;
   focus(): void;
   remove(): void;
   /** Tells the page that it is about to end. What it asks in return is heard by the time this resolves. */
@@ -65,12 +64,11 @@ export function addView(
   let documentId: number | undefined; // the script context of the own page that stands there
   let held: ToPage[] | undefined = []; // events for a page that is still loading
 
-  const made = create();
-  made.catch((error: unknown) => events.emit('failed', { address, reason: String(error) }));
-  const session = made.then(({ view }) => view);
+  const session = create();
+  session.catch((error: unknown) => events.emit('failed', { address, reason: String(error) }));
 
   /** Actions run in the order in which they were called. */
-  let last: Promise<unknown> = made;
+  let last: Promise<unknown> = session;
   function act<Result>(action: (view: Session) => Promise<Result>): Promise<Result> {
     const result = last.then(() => session).then(action);
     last = result.catch(() => {});
@@ -101,7 +99,7 @@ export function addView(
       view.send('Runtime.addBinding', { name: 'shellEvent', executionContextName: guardWorld }),
       addScripts(connection, view, ground),
     ]);
-    return { view, targetId };
+    return view;
   }
 
   function listen(view: Session, mainFrame: string) {
@@ -171,7 +169,6 @@ export function addView(
 
   const page: View = {
     session,
-    targetId: made.then(({ targetId }) => targetId),
     get address() {
       return address;
     },

@@ -29,7 +29,7 @@ export const requests = {
       agentId: string,
       filename: string,
       mime: string,
-      buf: ArrayBuffer | Uint8Array,
+      buf: ArrayBuffer | Uint8Array<ArrayBuffer>,
       options?: { forMessage?: unknown },
     ],
     AttachResult
