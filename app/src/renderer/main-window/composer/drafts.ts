@@ -2,7 +2,7 @@
 import { qv2 } from '../../shared/qv2.ts';
 import { t } from '../../words/lookup.ts';
 import { onPlace, place } from '../place/index.ts';
-import { sayAside } from '../run/index.ts';
+import { sayAsideInTurn } from '../run/index.ts';
 import { beforeSignOut } from '../sign-in/index.ts';
 import { state } from '../window-state.ts';
 import { boxDraft, forgetEdits, onBoxEdited, showInBox } from './box.ts';
@@ -14,7 +14,7 @@ export const drafts = makeDraftKeeper({
   read: ({ agentId, conversationId }) => qv2.draftRead(account(), agentId, conversationId),
   write: ({ agentId, conversationId }, text) => qv2.draftWrite(account(), agentId, conversationId, text),
   show: showInBox,
-  warn: (trouble) => sayAside(() => t(trouble)),
+  warn: (trouble) => sayAsideInTurn(() => t(trouble)),
 });
 
 export function startDrafts() {

@@ -12,7 +12,7 @@ type Words = string | (() => string);
 const asideLasts = 5000;
 
 let standing: Words = '';
-let aside: { words: Words; timer: ReturnType<typeof setTimeout> } | undefined;
+let aside: { words: Words; timer: ReturnType<typeof setTimeout>; next?: Words } | undefined;
 let stopTicking: (() => void) | undefined;
 
 export function startActivityLine() {
@@ -36,8 +36,20 @@ export function sayProgress(words: Words) {
 /** For what the owner did or must know meanwhile: after a moment the line goes back to what it said before. */
 export function sayAside(words: Words) {
   clearTimeout(aside?.timer);
-  aside = { words, timer: setTimeout(endAside, asideLasts) };
+  aside = { words, timer: setTimeout(nextAside, asideLasts), next: aside?.next };
   paint();
+}
+
+/** For what comes unasked: it lets the answer to something the owner just did be read first. */
+export function sayAsideInTurn(words: Words) {
+  if (aside) aside.next = words;
+  else sayAside(words);
+}
+
+function nextAside() {
+  const next = aside?.next;
+  endAside();
+  if (next) sayAside(next);
 }
 
 /** The words that stand, whatever is said aside just now. */
