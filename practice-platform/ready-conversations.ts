@@ -1,5 +1,6 @@
 // The conversations that are there before anybody has written. All other agents start without any.
 import type { Conversation, NewMessage } from './conversation-store.ts';
+import { timeAt } from './routes.ts';
 
 /** The messages of each have the ids `<conversationId>-1`, `-2`, …, and in the long ones begin "Question 1", "Answer 2", … */
 export const readyConversations = {
@@ -39,8 +40,7 @@ function conversation(
   day: string,
   written: NewMessage[],
 ): Conversation {
-  const timeOf = (index: number) =>
-    new Date(Date.parse(`${day}T07:00Z`) + index * 60_000).toISOString().slice(0, -1);
+  const timeOf = (index: number) => timeAt(Date.parse(`${day}T07:00Z`) + index * 60_000);
   return {
     id: conversationId,
     agent_id: agentId,

@@ -80,5 +80,7 @@ export const limitOf = ({ query }: Call, usual: number) => Number(query.get('lim
 export const asText = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** The platform writes its times in UTC and leaves the zone out. */
-export const timeIn = (hours: number) => new Date(Date.now() + hours * 3600_000).toISOString().slice(0, -1);
+export const timeIn = (hours: number) => timeAt(Date.now() + hours * 3600_000);
+
+export const timeAt = (ms: number) => new Date(ms).toISOString().slice(0, -1);
 export const timeNow = () => timeIn(0);

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { changeJson } from '../app/src/foundation/json-file.ts';
 import { friendlyError } from '../app/src/renderer/words/failure-sentences.ts';
 import { requests, type Qv2 } from '../app/src/shared/channels.ts';
 import { readyConversations } from '../practice-platform/index.ts';
@@ -54,8 +53,7 @@ test('every answered member can be called, and each that is passed on makes one 
   const firstBeats = [await app.listen('onAttentionChanged'), await app.listen('onBusinessesWaiting')];
   await signIn(watching());
   for (const heard of firstBeats) await expect.poll<Promise<unknown[]>>(heard).not.toEqual([]);
-  const config = join(app.computer.profile, 'config.json');
-  changeJson(config, (settings) => ({ ...Object(settings), realtime_origin: platform.address }));
+  app.computer.changeSettings({ realtime_origin: platform.address });
 
   await callThosePassedOn(
     watching((member, made) => expect(made, member).toHaveLength(1)),

@@ -1,16 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { openApp, type Journey } from './support/journey.ts';
+import { openSettledApp, type Journey } from './support/journey.ts';
 
 const READ = 'GET /api/connections/instances';
 /** A little longer than from one look at the accounts to the next. */
 const ONE_POLL = 3500;
-
-async function openSettledApp() {
-  const app = await openApp();
-  await app.mainView();
-  return app;
-}
 
 /** Presses the button on the practice platform's own page. */
 async function finishSignIn({ platform }: Journey, provider: string, label: string) {

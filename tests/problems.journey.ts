@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { CrashEntry } from '../app/src/shared/problem-records.ts';
@@ -77,12 +77,8 @@ test('diagnostics, update state and release notes need no platform, and hold no 
   const { platform, computer, qv2 } = app;
   await app.mainView();
   await expect.poll(async () => (await qv2.appInfo()).device_id).not.toBe('');
-  const settings = join(computer.profile, 'config.json');
   const local_mcp_custom = [{ name: 'books', command: 'books', env: { BOOKS_KEY: 'key-of-the-books' } }];
-  writeFileSync(
-    settings,
-    JSON.stringify({ ...JSON.parse(readFileSync(settings, 'utf8')), local_mcp_custom }),
-  );
+  computer.changeSettings({ local_mcp_custom });
   platform.answer('* /{everything*}', { never: true });
 
   const record = await qv2.diagnostics();

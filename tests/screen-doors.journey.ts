@@ -3,18 +3,11 @@ import { expect, test } from 'vitest';
 import type { Qv2 } from '../app/src/shared/channels.ts';
 import type { ScreenStreamEvent } from '../app/src/shared/screen-records.ts';
 import { practiceAccounts } from '../practice-platform/index.ts';
-import { openApp, type Journey } from './support/journey.ts';
+import { openSettledApp, type Journey } from './support/journey.ts';
 
 declare const qv2: Qv2;
 
 const ECHO = '/api/contracts/echo';
-
-/** With a business open. */
-async function openSettledApp() {
-  const app = await openApp();
-  await app.mainView();
-  return app;
-}
 
 /** All that the page's origin keeps, the cookies that scripts cannot read included. */
 async function keptByPage({ page, context }: Journey) {

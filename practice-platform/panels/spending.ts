@@ -2,7 +2,7 @@
 import type { Budgets, BudgetScope, SpendLog } from '../../app/src/shared/panel-records.ts';
 import type { Accounts } from '../accounts.ts';
 import type { Businesses } from '../businesses.ts';
-import { asText, Refusal, timeIn, type Call, type Routes } from '../routes.ts';
+import { asText, Refusal, timeAt, timeIn, type Call, type Routes } from '../routes.ts';
 import { staff } from './collection.ts';
 
 const credits = { balance: 3480, included: 5000, plan: 'business' };
@@ -62,7 +62,7 @@ export function spendingRoutes({ accountOf }: Accounts, businesses: Businesses):
       warn_pct: warnings.get(accountOf(call).id) ?? 80,
       businesses: own.flatMap(({ id, agents }) => budgetOf('business', id, agents.length * sum(runsOfEach))),
       agents: own.flatMap(({ agents }) => agents).flatMap(({ id }) => budgetOf('agent', id, sum(runsOfEach))),
-      resets_at: new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1)).toISOString().slice(0, -1),
+      resets_at: timeAt(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1)),
     };
   }
 

@@ -26,4 +26,11 @@ export async function openApp(options: PracticeOptions & { pageMayFail?: boolean
   };
 }
 
+/** With a business open. */
+export async function openSettledApp() {
+  const app = await openApp();
+  await app.mainView();
+  return app;
+}
+
 export type Journey = Awaited<ReturnType<typeof openApp>>;

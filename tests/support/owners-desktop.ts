@@ -1,7 +1,7 @@
 // All parts of the practice desktop together, for journeys that need real windows, a tray or a keyring.
 import { existsSync } from 'node:fs';
 import { onTestFinished, vi } from 'vitest';
-import { connectDisplay, readNumbers, readProperty } from '../../app/src/shell/desktop/x11.ts';
+import { ask, connectDisplay, readNumbers, readProperty } from '../../app/src/shell/desktop/x11.ts';
 import {
   pressKeys,
   startPracticeBus,
@@ -38,12 +38,9 @@ export async function startPracticeDesktop() {
   });
 
   const { X, root, atoms } = display;
-  const minimised = await new Promise<number>((resolve) =>
-    X.InternAtom(false, '_NET_WM_STATE_HIDDEN', (_failure, atom) => resolve(atom)),
-  );
-  const closeRequest = await new Promise<number>((resolve) =>
-    X.InternAtom(false, '_NET_CLOSE_WINDOW', (_failure, atom) => resolve(atom)),
-  );
+  const atomOf = (name: string) => ask<number>((answer) => X.InternAtom(false, name, answer));
+  const minimised = await atomOf('_NET_WM_STATE_HIDDEN');
+  const closeRequest = await atomOf('_NET_CLOSE_WINDOW');
 
   async function describe(id: number, focused: number | undefined) {
     const states = await readNumbers(display!, id, atoms._NET_WM_STATE);

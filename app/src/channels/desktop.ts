@@ -1,4 +1,5 @@
 /** The owner's screen: a picture of it, and how computer control finds its targets there. */
+import { dataAddress } from '../foundation/data-address.ts';
 import { deviceChanged } from '../foundation/event-hub.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { shell } from '../shell/index.ts';
@@ -21,7 +22,7 @@ async function captureScreen() {
   const primary = screens.displays().find((display) => display.primary);
   const picture = pictures.find(({ displayId }) => displayId === primary?.id) ?? pictures[0];
   if (!picture) throw new Error('no screen available');
-  return `data:${picture.type};base64,${picture.bytes.toString('base64')}`;
+  return dataAddress(picture.type, picture.bytes);
 }
 
 const controlOptions = () => ({

@@ -1,5 +1,5 @@
 /** The owner gives a conversation its place, sees what it changed there, and lets it work in a private copy. */
-import { asText } from '../foundation/outside-values.ts';
+import { asList, asText } from '../foundation/outside-values.ts';
 import { policyChanged } from '../foundation/event-hub.ts';
 import { bringBack } from '../owner-files/bring-back.ts';
 import { changes, difference, undo } from '../owner-files/conversation-changes.ts';
@@ -37,7 +37,7 @@ export function registerWorkPlaceChannels() {
   answer('work:copy-state', workCall(copyState));
   answer(
     'work:copy-bring',
-    workCall((whose, take) => bringBack(whose, { take: Array.isArray(take) ? take.map(asText) : [] })),
+    workCall((whose, take) => bringBack(whose, { take: asList(take).map(asText) })),
   );
   answer(
     'work:copy-close',

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 
 /** The system's code of a failure, such as "ENOENT"; empty when it has none. */
@@ -18,4 +19,13 @@ export async function unlessMissing<Value>(call: Promise<Value>): Promise<Value 
 /** Whether anything has that name, a link that leads nowhere too. False also where there is no telling. */
 export function isThere(path: string): Promise<boolean> {
   return lstat(path).then(Boolean, () => false);
+}
+
+/** Also through a link. False where there is no telling. */
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
 }

@@ -1,6 +1,7 @@
 // Files are written whole beside their place and renamed, so a crash leaves the old file or the new one.
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { errorCode } from './file-errors.ts';
 
 /** The file's value; undefined when it is missing or can't be read. Before writing use `changeJson`. */
 export function readJson(file: string): unknown {
@@ -38,7 +39,7 @@ function currentValue(file: string): unknown {
   try {
     text = readFileSync(file, 'utf8');
   } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    if (errorCode(failure) === 'ENOENT') return undefined;
     throw failure;
   }
   try {

@@ -1,6 +1,7 @@
 // Where a path really leads, and whether that lies inside a folder.
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
+import { errorCode } from './file-errors.ts';
 
 /** More than any system follows: a path that needs more can't be opened either. */
 const MOST_LINKS = 64;
@@ -85,8 +86,7 @@ function entryAt(path: string, name: string) {
     return lstatSync(path, { throwIfNoEntry: false });
   } catch (failure) {
     // Through links the system still reaches what lies this deep, and what it finds there may be another link.
-    const tooDeep =
-      (failure as NodeJS.ErrnoException).code === 'ENAMETOOLONG' && Buffer.byteLength(name) <= LONGEST_NAME;
+    const tooDeep = errorCode(failure) === 'ENAMETOOLONG' && Buffer.byteLength(name) <= LONGEST_NAME;
     if (tooDeep) throw new Error(UNTRACEABLE, { cause: failure });
     return undefined;
   }

@@ -1,6 +1,7 @@
 /** One long poll after the other: new actions are handed on, and every failure becomes a phase and a wait. */
 import { setMaxListeners } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
+import { asList } from '../foundation/outside-values.ts';
 import { api, type PlatformError } from '../platform/client.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
@@ -182,7 +183,7 @@ async function listPending(device_id: string, signal: AbortSignal): Promise<Outb
     signal,
     timeoutMs: POLL_LIMIT,
   });
-  return Array.isArray(pending) ? pending.map(readAction) : [];
+  return asList(pending).map(readAction);
 }
 
 function revoke(reason: string) {

@@ -149,9 +149,11 @@ async function copyFiles({ files }: FolderSurvey, folder: string, path: string) 
   const isOpen = new Map<string, boolean>();
   for (const { rel } of files) {
     const parent = dirname(rel);
-    if (!isOpen.has(parent)) isOpen.set(parent, !protectionOf(join(folder, parent)));
+    if (!isOpen.has(parent)) {
+      isOpen.set(parent, !protectionOf(join(folder, parent)));
+      if (isOpen.get(parent)) await mkdir(join(path, parent), { recursive: true });
+    }
     if (!isOpen.get(parent)) continue;
-    await mkdir(join(path, parent), { recursive: true });
     await copyWithTime(join(folder, rel), join(path, rel));
   }
 }

@@ -1,6 +1,6 @@
 // Every way in which the policy changes. A refused change fails with its sentence and writes nothing.
 import { randomUUID } from 'node:crypto';
-import { statSync } from 'node:fs';
+import { isFolder } from '../foundation/file-errors.ts';
 import { comparedForm, realPath } from '../foundation/real-path.ts';
 import type { FolderAccess, NewRule, PolicyRule, WorkFolder } from '../shared/permission-records.ts';
 import { changePolicy, effectiveMode, EVERY_AGENT, isMode, loadPolicy } from './policy-file.ts';
@@ -100,11 +100,3 @@ export function removeRule(id: string) {
 const newId = (prefix: string) => `${prefix}_${randomUUID().slice(0, 8)}`;
 
 const knownAccess = (access: unknown): FolderAccess => (access === 'write' ? 'write' : 'read');
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
-}

@@ -1,4 +1,5 @@
 /** The owner's apps and their pictures. The list takes a short-lived token, which never leaves this file. */
+import { dataAddress } from '../foundation/data-address.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { AppRecord, AppThumbnail } from '../shared/panel-records.ts';
@@ -46,7 +47,7 @@ async function readPicture(appId: string, signal: AbortSignal): Promise<AppThumb
   }
   const bytes = await readBodyLimited(answer, MOST_PICTURE_BYTES);
   if (!bytes.length) return { status: 'unavailable' };
-  return { status: 'ok', data_url: `data:${type};base64,${bytes.toString('base64')}` };
+  return { status: 'ok', data_url: await dataAddress(type, bytes) };
 }
 
 const sessionChanged = () => new Error('App session changed. Try again.');

@@ -1,4 +1,5 @@
 // The road of every chat message: the platform starts a run for it, and the run is followed.
+import { asList } from '../foundation/outside-values.ts';
 import type { Whose } from '../owner-files/place-record.ts';
 import { api, PlatformError } from '../platform/client.ts';
 import { appVersion, PROTOCOL_VERSION, readBuildInfo } from '../settings/build-identity.ts';
@@ -73,8 +74,7 @@ async function handPlaceOver({ adopt }: WorkPlaces, whose: Whose) {
 }
 
 function pictureReferences(given: unknown): string[] {
-  const all: unknown[] = Array.isArray(given) ? given : [];
-  return all
+  return asList(given)
     .filter((one): one is string => typeof one === 'string' && one !== '' && one.length <= 2048)
     .slice(0, 10);
 }

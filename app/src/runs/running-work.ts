@@ -1,4 +1,5 @@
 // The work that goes on at this moment, across agents. The platform tells it only agent by agent.
+import { asList } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import { route } from '../shared/platform-path.ts';
 import type { RunSummary } from '../shared/run-events.ts';
@@ -9,7 +10,7 @@ const AT_ONCE = 5;
 
 /** Newest first; `failed` names the agents that could not be asked. */
 export async function runningWork(agentIds: unknown): Promise<{ runs: RunSummary[]; failed: string[] }> {
-  const given = (Array.isArray(agentIds) ? agentIds : []).map((id) => String(id ?? ''));
+  const given = asList(agentIds).map((id) => String(id ?? ''));
   const ids = [...new Set(given.filter(Boolean))].slice(0, MOST_AGENTS);
   const runs: RunSummary[] = [];
   const failed: string[] = [];

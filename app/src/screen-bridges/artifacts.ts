@@ -1,4 +1,5 @@
 /** What agents made: listed, read and saved. It may lie on the platform or anywhere else; a download is never a sign-in. */
+import { asList } from '../foundation/outside-values.ts';
 import { api, apiBase, PlatformError } from '../platform/client.ts';
 import { isPlatformAddress } from '../platform/request.ts';
 import type {
@@ -18,7 +19,7 @@ export async function listArtifacts(agentId: string, conversationId?: string): P
   const path = route`/api/agent-artifacts?agent_id=${agentId ?? ''}&conversation_id=${conversationId || undefined}&limit=200`;
   try {
     const { artifacts } = Object(await api('GET', path)) as { artifacts?: unknown };
-    return { enabled: true, artifacts: Array.isArray(artifacts) ? artifacts.map(normalizeArtifact) : [] };
+    return { enabled: true, artifacts: asList(artifacts).map(normalizeArtifact) };
   } catch (failure) {
     // the platform has the feature switched off
     if (failure instanceof PlatformError && failure.status === 404) return { enabled: false, artifacts: [] };

@@ -1,8 +1,8 @@
 // What the owner typed and has not sent: one draft for each agent and conversation. Drafts reach the disk only
 // encrypted, in one file for each account; on a computer that cannot encrypt they last for this launch.
-import { createHash } from 'node:crypto';
 import { readFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { sha256 } from '../foundation/file-digest.ts';
 import { replaceFile } from '../foundation/json-file.ts';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import { apiBase } from '../platform/address.ts';
@@ -47,7 +47,7 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
 
   function load(owner: string) {
     if (!owner) throw new Error('sign_in_required');
-    const file = join(folder, `${createHash('sha256').update(owner).digest('hex')}.bin`);
+    const file = join(folder, `${sha256(owner)}.bin`);
     const held = owners.get(file) ?? { file, drafts: new Map(), persistent: false };
     // A keyring can be unlocked late: what was typed until then joins the stored drafts instead of replacing them.
     if (!held.persistent && secrets.available()) {

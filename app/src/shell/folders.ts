@@ -5,11 +5,14 @@ import { join } from 'node:path';
 import type { Folder } from './types.ts';
 
 export function profileFolder(name: string): string {
-  const { APPDATA, XDG_CONFIG_HOME } = process.env;
+  const { APPDATA } = process.env;
   if (process.platform === 'win32') return join(APPDATA ?? join(homedir(), 'AppData', 'Roaming'), name);
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support', name);
-  return join(XDG_CONFIG_HOME || join(homedir(), '.config'), name);
+  return join(configFolder(), name);
 }
+
+/** Where programs on Linux keep their settings. */
+export const configFolder = () => process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config');
 
 const usualNames = { documents: 'Documents', downloads: 'Downloads', pictures: 'Pictures', videos: 'Videos' };
 const xdgNames = { documents: 'DOCUMENTS', downloads: 'DOWNLOAD', pictures: 'PICTURES', videos: 'VIDEOS' };
@@ -23,10 +26,9 @@ export function ownerFolder(name: Exclude<Folder, 'profile' | 'assets'>): string
 
 /** On Linux these folders carry names in the owner's language. */
 function translatedFolder(xdgName: string): string | undefined {
-  const config = process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config');
   try {
     const line = new RegExp(`^XDG_${xdgName}_DIR="(.+)"`, 'm').exec(
-      readFileSync(join(config, 'user-dirs.dirs'), 'utf8'),
+      readFileSync(join(configFolder(), 'user-dirs.dirs'), 'utf8'),
     );
     return line?.[1]?.replace('$HOME', homedir());
   } catch {

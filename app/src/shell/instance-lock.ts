@@ -1,9 +1,9 @@
 // A second launch on the same profile finds the first by a local socket in the profile folder.
-import { createHash } from 'node:crypto';
 import { mkdirSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { sha256 } from '../foundation/file-digest.ts';
 
 /**
  * Resolves with a function that gives the profile free again, or with null when its app runs already: that one has then
@@ -36,7 +36,7 @@ export async function claimInstance(
 }
 
 function socketPath(profile: string) {
-  const mark = createHash('sha256').update(profile).digest('hex').slice(0, 16);
+  const mark = sha256(profile).slice(0, 16);
   if (process.platform === 'win32') return `\\\\.\\pipe\\zevovozo-${mark}`;
   const path = join(profile, 'instance');
   return path.length < 100 ? path : join(tmpdir(), `zevovozo-${process.getuid?.()}-${mark}`); // sockets have short names

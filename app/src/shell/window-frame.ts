@@ -21,7 +21,7 @@ export async function findFrame(
   const id = await hints.findWindow(display, setTitle);
   return {
     id,
-    addTitleBar: () => hints.setTitleBar(display, id, true),
+    addTitleBar: () => hints.addTitleBar(display, id),
     setSmallestSize: (width, height) => hints.setSmallestSize(display, id, width, height),
     hideAfresh: ({ isPanel }) => hints.hideWindow(display, id, isPanel ? hints.panelStates : []),
     hide: () => hints.hideWindow(display, id),

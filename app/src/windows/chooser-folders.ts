@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import { access, mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { errorCode } from '../foundation/file-errors.ts';
 import type { ChooserDoor, ChooserRefusal } from '../shared/chooser.ts';
 
 export const isFolder = (path: string) =>
@@ -69,5 +70,5 @@ const refusals: Record<string, ChooserRefusal['refusal']> = {
 };
 
 function refusalFor(failure: unknown): ChooserRefusal {
-  return { refusal: refusals[(failure as NodeJS.ErrnoException).code ?? ''] ?? 'failed' };
+  return { refusal: refusals[errorCode(failure)] ?? 'failed' };
 }

@@ -6,6 +6,7 @@ import { accountApi } from '../session/open-business.ts';
 import { tm } from '../settings/main-words.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
+import { route } from '../shared/platform-path.ts';
 import type { Attention, BusinessItem, PendingApproval, WaitingRequest } from '../shared/waiting-records.ts';
 import { forgetAnnounced, isNews, takeLiveMark, type Need } from './announced.ts';
 import { windowHidden } from './main-window.ts';
@@ -67,7 +68,7 @@ async function watchOpenBusiness(run: Watch) {
   const isWanted = () => isSameOwner() && businessSelection() === business;
 
   const { ui_language: language } = loadConfig();
-  const path = `/api/agents/approvals?status=pending&limit=100${language ? `&lang=${encodeURIComponent(language)}` : ''}`;
+  const path = route`/api/agents/approvals?status=pending&limit=100&lang=${language || undefined}`;
   const { approvals = [] } = await api<{ approvals?: PendingApproval[] }>('GET', path);
   if (!isWanted()) return;
   for (const approval of approvals) {
@@ -113,7 +114,7 @@ function announceNeed(run: Watch, need: Need, item: WaitingRequest, body: string
 async function watchOtherBusinesses(run: Watch) {
   if (run.elsewhereBusy || !loadSessionSecret()) return;
   const isWanted = whileSameOwner(run);
-  const path = `/api/agents/businesses/waiting?lang=${encodeURIComponent(loadConfig().ui_language || 'en')}`;
+  const path = route`/api/agents/businesses/waiting?lang=${loadConfig().ui_language || 'en'}`;
   run.elsewhereBusy = true;
   const { waiting = [], said = [] } = await accountApi<{ waiting?: BusinessItem[]; said?: BusinessItem[] }>(
     'GET',

@@ -1,6 +1,6 @@
 /** Which file an action means. Card, policy request, resource keys and effect all take it from here. */
-import { statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { isFolder } from '../../foundation/file-errors.ts';
 import { asText } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
@@ -27,7 +27,7 @@ export function targetPath(payload: Payload): string {
 /** As `targetPath`, but the path may also name the folder to download into. */
 export function downloadTarget(payload: Payload): string {
   const path = asText(payload.path).trim();
-  const namesFolder = /[\\/]$/.test(path) || isFolder(path);
+  const namesFolder = /[\\/]$/.test(path) || (path !== '' && isFolder(resolve(path)));
   return namesFolder ? resolve(path.replace(/\\$/, '/'), fileName(payload)) : targetPath(payload);
 }
 
@@ -50,12 +50,4 @@ export function nameFromUrl(url: string): string {
 
 function fileName({ filename, url }: Payload): string {
   return safeName(asText(filename) || nameFromUrl(asText(url)));
-}
-
-function isFolder(path: string): boolean {
-  try {
-    return Boolean(path) && statSync(resolve(path)).isDirectory();
-  } catch {
-    return false;
-  }
 }

@@ -1,6 +1,6 @@
 /** What replacing exact passages would make of a file. Nothing here writes. */
 import { commonEnds } from '../../foundation/line-difference.ts';
-import { asText } from '../../foundation/outside-values.ts';
+import { asList, asText } from '../../foundation/outside-values.ts';
 import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
 import { checkSize } from './saving.ts';
 
@@ -32,7 +32,7 @@ export class EditRefusal extends Error {
 }
 
 export async function planEdit(path: string, given: unknown): Promise<EditPlan> {
-  const edits = Array.isArray(given) ? given.filter(Boolean) : [];
+  const edits = asList(given).filter(Boolean);
   if (!edits.length) throw new Error('edits is required: [{old_text, new_text}]');
   const { utf8, body, bom, crlf, mixed } = await loadText(path);
   if (!utf8) throw new Error('this file is not UTF-8 text, so changing it here would damage it');

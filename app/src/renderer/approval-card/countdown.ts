@@ -1,5 +1,6 @@
 import { el } from '../shared/element.ts';
 import { localize } from '../shared/localized-nodes.ts';
+import { minutesAndSeconds } from '../shared/platform-time.ts';
 import { t } from '../words/lookup.ts';
 
 /** The time until a card runs out; empty for one that never does. It stops by itself once it has left the page. */
@@ -8,14 +9,8 @@ export function countdown(expiresAt: number): HTMLElement {
   if (!expiresAt) return clock;
   clock.role = 'timer';
   localize(clock, () => t('perm_time_left'), 'ariaLabel');
-  const paint = () => (clock.textContent = timeLeft(expiresAt - Date.now()));
+  const paint = () => (clock.textContent = minutesAndSeconds(expiresAt - Date.now()));
   const timer = setInterval(() => (clock.isConnected ? paint() : clearInterval(timer)), 1000);
   paint();
   return clock;
-}
-
-/** "4:05" */
-export function timeLeft(milliseconds: number): string {
-  const seconds = Math.max(0, Math.round(milliseconds / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }

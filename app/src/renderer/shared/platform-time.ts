@@ -14,3 +14,9 @@ export function serverDate(value: PlatformTime): Date {
   if (!/^\d{4}-\d\d/.test(text)) return new Date(NaN);
   return new Date(withClock.test(text) && !withZone.test(text) ? `${text}Z` : text);
 }
+
+/** 0:07, 2:05, 75:03 */
+export function minutesAndSeconds(ms: number): string {
+  const seconds = Math.max(0, Math.round(ms / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}

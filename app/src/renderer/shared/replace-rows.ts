@@ -25,3 +25,12 @@ export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string)
   const successor = next.find((row) => keyOf(row) === keyOf(focused));
   (successor as HTMLElement | undefined)?.focus({ preventScroll: true });
 }
+
+/** Marks the row whose data attribute `key` names what is open, and no other. */
+export function markOpenRow(rows: Iterable<HTMLElement>, key: string, openId: string) {
+  for (const row of rows) {
+    const isOpen = row.dataset[key] === openId;
+    row.classList.toggle('active', isOpen);
+    row.ariaCurrent = isOpen ? 'true' : null;
+  }
+}

@@ -2,6 +2,7 @@
 import { lstat, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
+import { errorCode, isThere } from '../../foundation/file-errors.ts';
 
 export async function moveToBin(given: string) {
   const path = join(await realpath(dirname(resolve(given))), basename(resolve(given))); // a link goes itself
@@ -45,12 +46,12 @@ async function reserve(bin: string, ownName: string, text: string) {
   for (let count = 1; ; count++) {
     const name = count === 1 ? stem : `${count}-${stem}`;
     const [place, note] = [join(bin, 'files', name), join(bin, 'info', `${name}.trashinfo`)];
-    if (await lstat(place).catch(() => null)) continue;
+    if (await isThere(place)) continue;
     try {
       await writeFile(note, text, { flag: 'wx', mode: 0o600 });
       return { place, note };
     } catch (failure) {
-      if ((failure as NodeJS.ErrnoException).code !== 'EEXIST') throw failure;
+      if (errorCode(failure) !== 'EEXIST') throw failure;
     }
   }
 }

@@ -1,15 +1,14 @@
 // Start at login on Linux: a file in the folder that every desktop reads. The owner, or a tool of the desktop, may remove
 // it or switch it off, so the file alone tells the state.
 import { readFileSync, rmSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { replaceFile } from '../../foundation/json-file.ts';
+import { configFolder } from '../folders.ts';
 import type { Desktop } from '../types.ts';
 import type { DesktopApp } from './services.ts';
 
 export function openStartAtLogin({ id, title, program }: DesktopApp): Desktop['startAtLogin'] {
-  const folder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
-  const file = join(folder, 'autostart', `${id}.desktop`);
+  const file = join(configFolder(), 'autostart', `${id}.desktop`);
 
   return {
     isOn() {

@@ -35,11 +35,11 @@ export function flashWindow({ X, root, atoms }: Display, id: number) {
   ]);
 }
 
-/** Gives an unframed window the title bar of the desktop, or takes it away. */
-export function setTitleBar({ X, atoms }: Display, id: number, on: boolean) {
+/** Gives an unframed window the title bar of the desktop. */
+export function addTitleBar({ X, atoms }: Display, id: number) {
   const onlyDecorations = 2;
   const hints = atoms._MOTIF_WM_HINTS; // the property's type is its own name
-  X.ChangeProperty(0, id, hints, hints, 32, [onlyDecorations, 0, on ? 1 : 0, 0, 0]);
+  X.ChangeProperty(0, id, hints, hints, 32, [onlyDecorations, 0, 1, 0, 0]);
 }
 
 /** The desktop then lets nobody make the window smaller; the page inside would not fit. */

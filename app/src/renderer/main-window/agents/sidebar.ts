@@ -3,7 +3,7 @@ import type { AgentSummary, ManagerRef } from '../../../shared/records.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { $, el } from '../../shared/element.ts';
 import { isComposing } from '../../shared/keys.ts';
-import { replaceRows } from '../../shared/replace-rows.ts';
+import { markOpenRow, replaceRows } from '../../shared/replace-rows.ts';
 import { loadingNote } from '../../words/load-notes.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
 import { onPlace, place } from '../place/index.ts';
@@ -80,11 +80,7 @@ function findsManager({ name }: ManagerRef, query: string) {
 }
 
 function markOpenAgent(rows: Iterable<HTMLElement>) {
-  for (const row of rows) {
-    const isOpen = row.dataset.agent === place.agentId;
-    row.classList.toggle('active', isOpen);
-    row.ariaCurrent = isOpen ? 'true' : null;
-  }
+  markOpenRow(rows, 'agent', place.agentId);
 }
 
 function runningChip(count: number) {

@@ -3,7 +3,7 @@ import type { ConversationSummary } from '../../../shared/chat-records.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { $, el } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
-import { replaceRows } from '../../shared/replace-rows.ts';
+import { markOpenRow, replaceRows } from '../../shared/replace-rows.ts';
 import { failedNote, loadingNote } from '../../words/load-notes.ts';
 import { t } from '../../words/lookup.ts';
 import { relTime } from '../../words/relative-time.ts';
@@ -99,9 +99,5 @@ function conversationItem({ id, title, updated_at, created_at }: ConversationSum
 }
 
 function markOpenConversation(rows: Iterable<HTMLElement>) {
-  for (const row of rows) {
-    const isOpen = row.dataset.conversationId === place.conversationId;
-    row.classList.toggle('active', isOpen);
-    row.ariaCurrent = isOpen ? 'true' : null;
-  }
+  markOpenRow(rows, 'conversationId', place.conversationId);
 }

@@ -1,9 +1,10 @@
 // The line under the transcript: what happens now and, while the agent works, for how long.
 import { $ } from '../../shared/element.ts';
+import { minutesAndSeconds } from '../../shared/platform-time.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { onPlace } from '../place/index.ts';
 import { state } from '../window-state.ts';
-import { everySecond, stepsElapsed } from './clock.ts';
+import { everySecond } from './clock.ts';
 import { onRunChanged } from './run-state.ts';
 
 /** Given as a function, they follow the window's language. */
@@ -79,9 +80,9 @@ function paintWorking() {
   $('activity').classList.toggle('working', working);
   const time = $('activity-time');
   const startedAt = Date.now();
-  time.textContent = working ? stepsElapsed(0) : '';
+  time.textContent = working ? minutesAndSeconds(0) : '';
   stopTicking?.();
   stopTicking = working
-    ? everySecond(() => (time.textContent = stepsElapsed(Date.now() - startedAt)))
+    ? everySecond(() => (time.textContent = minutesAndSeconds(Date.now() - startedAt)))
     : undefined;
 }

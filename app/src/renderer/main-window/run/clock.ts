@@ -14,9 +14,3 @@ export function everySecond(tick: () => void): () => void {
     timer = undefined;
   };
 }
-
-/** 0:07, 2:05, 75:03 */
-export function stepsElapsed(ms: number): string {
-  const seconds = Math.max(0, Math.round(ms / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
-}

@@ -8,7 +8,7 @@ import { startSettling } from './run-settled.ts';
 import { startSteerBar, type KeepNote } from './steer-bar.ts';
 
 export { activityText, sayAside, sayAsideInTurn, setActivity } from './activity-line.ts';
-export { everySecond, stepsElapsed } from './clock.ts';
+export { everySecond } from './clock.ts';
 export { followApprovedRun, followStartedRun, restoreActiveRun } from './follow-run.ts';
 export { renderPlan } from './plan.ts';
 export { makeReplyStream } from './reply-stream.ts';
