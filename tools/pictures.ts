@@ -1,7 +1,7 @@
 // Saves every scene in two languages, two themes and two sizes, with one page that shows them side by side.
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { scenes, type Scene } from '../tests/scenes.ts';
+import type { Scene } from '../tests/scenes/scene.ts';
 import { startPracticeApp } from '../tests/support/practice-app.ts';
 
 const languages = ['en', 'he'];
@@ -16,11 +16,21 @@ export async function savePictures(folder: string, names: string[]) {
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
   const pictures = [];
+  const scenes = await allScenes();
   const wanted = scenes.filter(({ name }) => !names.length || names.some((part) => name.includes(part)));
   for (const scene of wanted) pictures.push({ scene, files: await play(scene, folder) });
   const page = join(folder, 'index.html');
   writeFileSync(page, sideBySide(pictures));
   return page;
+}
+
+async function allScenes() {
+  const folder = new URL('../tests/scenes/', import.meta.url);
+  const scenes: Scene[] = [];
+  for (const file of readdirSync(folder).filter((name) => name.endsWith('.scenes.ts'))) {
+    scenes.push(...((await import(new URL(file, folder).href)) as { scenes: Scene[] }).scenes);
+  }
+  return scenes;
 }
 
 async function play(scene: Scene, folder: string) {

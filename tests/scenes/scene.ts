@@ -1,0 +1,12 @@
+import type { Page } from 'playwright-core';
+import type { PracticeApp } from '../support/practice-app.ts';
+
+/** A view of the app for `npm run pictures`. It begins in the practice owner's main view, or signed out. */
+export interface Scene {
+  name: string;
+  signedOut?: boolean;
+  /** Brings the view on screen. */
+  prepare(app: PracticeApp): Promise<unknown>;
+  /** For a view in another window than the main one; it is pictured at its own size. */
+  window?(app: PracticeApp): Promise<Page>;
+}
