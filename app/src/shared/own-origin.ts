@@ -1,6 +1,9 @@
 /** The app's own pages live here. The name never changes, so what pages store survives a new port. */
 export const ownOrigin = 'http://app.zevovozo.localhost';
 
+/** The team canvas lives here, and below its "/api/" the platform's private files. */
+export const teamOrigin = 'http://team.zevovozo.localhost';
+
 /** The windows whose pages are ours, each a folder below `ownOrigin`. */
 export const ownPages = ['main-window', 'launcher', 'approval-sheet', 'control-banner', 'chooser'] as const;
 export type OwnPage = (typeof ownPages)[number];

@@ -1,31 +1,15 @@
 // The launcher, places of the main window to open, and pages placed inside it.
+import type { PageRect } from '../page-rect.ts';
+import type { PreviewAction, PreviewState } from '../preview-records.ts';
 import type { WebScreenFetchRequest, WebScreenFetchResponse } from '../screen-records.ts';
 import { asks, tells, type Nothing } from './row.ts';
-
-/** In the page's own pixels. */
-interface PlaceOnPage {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-  radius?: number;
-}
-
-interface PreviewState {
-  url: string;
-  title: string;
-  loading: boolean;
-  ready: boolean;
-  back: boolean;
-  forward: boolean;
-}
 
 export const requests = {
   /** Answers the text size, a level from -3 to 5. */
   zoom: asks<[action: 'in' | 'out' | 'reset' | 'get'], number>().on('app:zoom'),
 
-  embedShow: asks<[name: string, bounds?: PlaceOnPage], boolean>().on('embed:show'),
-  embedPlace: asks<[bounds?: PlaceOnPage], void>().on('embed:place'),
+  embedShow: asks<[name: string, bounds?: PageRect], boolean>().on('embed:show'),
+  embedPlace: asks<[bounds?: PageRect], void>().on('embed:place'),
   embedHide: asks<[], void>().on('embed:hide'),
   embedReload: asks<[], void>().on('embed:reload'),
   embedBrowser: asks<[], void>().on('embed:browser'),
@@ -33,11 +17,9 @@ export const requests = {
   embedBounds: asks().on('embed:bounds'),
 
   previewOpen: asks<[url: string], PreviewState>().on('preview:open'),
-  previewPlace: asks<[bounds?: PlaceOnPage], void>().on('preview:place'),
+  previewPlace: asks<[bounds?: PageRect], void>().on('preview:place'),
   previewHide: asks<[], void>().on('preview:hide'),
-  previewGo: asks<[action: 'back' | 'forward' | 'reload' | 'stop' | 'browser'], PreviewState>().on(
-    'preview:go',
-  ),
+  previewGo: asks<[action: PreviewAction], PreviewState>().on('preview:go'),
   previewDoc: asks<[url: string]>().on('preview:doc'),
   pageThumb: asks<[url: string, age?: number], { src: string; title: string } | null>().on('preview:thumb'),
 
