@@ -39,6 +39,7 @@ export const whenOpened = paintOrder<ConversationMessages | null>()(
 
 /** A run of the open conversation ended or paused. */
 export const whenSettled = paintOrder<RunSettled>()(
+  'runLog',
   'liveView',
   'takeSteps',
   'messages',

@@ -4,6 +4,7 @@ import { startActivityLine } from './activity-line.ts';
 import { startFollowing } from './follow-run.ts';
 import { startLiveReplies } from './live-replies.ts';
 import { startPlan } from './plan.ts';
+import { startRunLog } from './run-log.ts';
 import { startSettling } from './run-settled.ts';
 import { startSteerBar, type KeepNote } from './steer-bar.ts';
 
@@ -13,6 +14,7 @@ export { followApprovedRun, followStartedRun, restoreActiveRun } from './follow-
 export { renderPlan } from './plan.ts';
 export { makeReplyStream } from './reply-stream.ts';
 export { alsoOnRunEvent, eventKey, onRunEvent, onStep, unknownEvents } from './run-event-table.ts';
+export { forgetRunLog, readArtifacts, readLoggedRuns, type LoggedRun } from './run-log.ts';
 export { changeRun, onRunChanged } from './run-state.ts';
 export { steerRun, stopRun } from './steer-and-stop.ts';
 export { localStepLabel, quietStepLabel } from './step-labels.ts';
@@ -22,6 +24,7 @@ export function startRun({ keepNote }: { keepNote: KeepNote }) {
   startFollowing();
   startLiveReplies();
   startPlan();
+  startRunLog();
   startSettling();
   startSteerBar(keepNote);
 }
