@@ -9,6 +9,7 @@ import chevronRight from 'lucide-static/icons/chevron-right.svg';
 import clock from 'lucide-static/icons/clock.svg';
 import copy from 'lucide-static/icons/copy.svg';
 import creditCard from 'lucide-static/icons/credit-card.svg';
+import ellipsis from 'lucide-static/icons/ellipsis.svg';
 import externalLink from 'lucide-static/icons/external-link.svg';
 import file from 'lucide-static/icons/file.svg';
 import folder from 'lucide-static/icons/folder.svg';
@@ -61,6 +62,7 @@ const drawings = {
   layers: inner(layers),
   panel: '<rect x="3" y="3" width="18" height="18" rx="2"/><path d="M14 3v18M17 8h1M17 12h1"/>',
   list: inner(list),
+  more: inner(ellipsis),
   bell: inner(bell),
   clock: inner(clock),
   chart: inner(chartColumn),

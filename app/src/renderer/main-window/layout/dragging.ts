@@ -1,0 +1,61 @@
+// Rows dragged onto other rows. A drag carries one id under a type of its own, and the type alone decides who takes it.
+import { hold } from './held-rows.ts';
+
+let letGo: (() => void) | undefined;
+
+/** The row has the class "dragging" while it is dragged. */
+export function dragAs(row: HTMLElement, type: string, id: string) {
+  row.draggable = true;
+  row.addEventListener('dragstart', (event) => {
+    if (!event.dataTransfer || !row.draggable) return;
+    event.stopPropagation();
+    event.dataTransfer.clearData();
+    event.dataTransfer.setData(type, id);
+    event.dataTransfer.effectAllowed = 'move';
+    endDrag();
+    const release = hold(row);
+    row.classList.add('dragging');
+    letGo = () => {
+      row.classList.remove('dragging');
+      release();
+    };
+  });
+  row.addEventListener('dragend', endDrag);
+}
+
+/** `zone` has the class "drop" while a drag it accepts is over it. Any other drag, a file too, passes on to the window. */
+export function takeDrops(
+  zone: HTMLElement,
+  type: string,
+  onDrop: (id: string) => void,
+  accepts = () => true,
+) {
+  const carried = ({ dataTransfer }: DragEvent) =>
+    dataTransfer?.types.includes(type) && accepts() ? dataTransfer : undefined;
+  const accept = (event: DragEvent) => {
+    const data = carried(event);
+    if (!data) return;
+    event.preventDefault();
+    data.dropEffect = 'move';
+    zone.classList.add('drop');
+  };
+  zone.addEventListener('dragenter', accept);
+  zone.addEventListener('dragover', accept);
+  zone.addEventListener('dragleave', ({ relatedTarget }) => {
+    if (!zone.contains(relatedTarget as Node | null)) zone.classList.remove('drop');
+  });
+  zone.addEventListener('drop', (event) => {
+    const id = carried(event)?.getData(type);
+    if (!id) return;
+    event.preventDefault();
+    event.stopPropagation();
+    endDrag();
+    onDrop(id);
+  });
+}
+
+function endDrag() {
+  letGo?.();
+  letGo = undefined;
+  for (const zone of document.querySelectorAll('.drop')) zone.classList.remove('drop');
+}
