@@ -59,9 +59,10 @@ export function conversationHistory(
         .map(({ conversation, ...agent }) => ({
           ...summary(conversation),
           ...agent,
-          archived_at: conversation.updated_at,
-        }));
-      return { body: { conversations } };
+          archived_at: conversation.archived_at ?? conversation.updated_at,
+        }))
+        .sort((one, other) => other.archived_at.localeCompare(one.archived_at));
+      return { body: { conversations: conversations.slice(0, limitOf(call, 200)) } };
     },
 
     'POST /api/agents/{agent}/conversations/{conversation}/branch': (call) => {

@@ -25,8 +25,13 @@ export interface Conversation {
   title: string;
   pinned?: boolean;
   archived?: boolean;
+  archived_at?: string;
   unread?: boolean;
   group?: string;
+  /** Where it began; the app's own chat when missing. */
+  channel?: string;
+  /** What its last run left behind. A run that lives says more. */
+  outcome?: 'done' | 'failed' | 'waiting' | '';
   plan?: Plan;
   messages: Message[];
   created_at: string;

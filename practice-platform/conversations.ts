@@ -4,7 +4,7 @@ import type { Script } from './agents/script.ts';
 import type { Agent, Businesses } from './businesses.ts';
 import type { Conversation, ConversationStore } from './conversation-store.ts';
 import type { LocalActions } from './local-actions.ts';
-import { asText, limitOf, Refusal, type Call, type Routes } from './routes.ts';
+import { asText, limitOf, Refusal, timeNow, type Call, type Routes } from './routes.ts';
 import { startRun, type Run, type RunEnd } from './runs.ts';
 import { sceneFor } from './scenes/index.ts';
 
@@ -15,6 +15,8 @@ interface Turn {
   message: string;
   deviceId: string;
 }
+
+const outcomes: Record<string, Conversation['outcome']> = { completed: 'done', failed: 'failed' };
 
 export type Conversations = ReturnType<typeof openConversations>;
 
@@ -52,6 +54,7 @@ export function openConversations(
       planned: (plan) => store.change(conversation, { plan }),
       ended(followUp) {
         liveRuns.delete(conversation);
+        store.change(conversation, { outcome: outcomes[run.status()] ?? '' });
         localActions.withdraw(id);
         if (followUp) answer(turn, followUp);
       },
@@ -75,9 +78,9 @@ export function openConversations(
 
   function summary(conversation: Conversation) {
     const { id, title, pinned = false, archived = false, unread = false, group = '' } = conversation;
-    const { created_at, updated_at } = conversation;
+    const { channel = 'agent_chat', outcome = '', created_at, updated_at } = conversation;
     const status = liveRuns.get(conversation)?.run.status();
-    const live_state = !status ? '' : status === 'pending' ? 'waiting' : 'working';
+    const live_state = !status ? outcome : status === 'pending' ? 'waiting' : 'working';
     return {
       id,
       title,
@@ -86,7 +89,7 @@ export function openConversations(
       unread,
       group,
       live_state,
-      channel: 'agent_chat',
+      channel,
       created_at,
       updated_at,
     };
@@ -117,7 +120,7 @@ export function openConversations(
       store.change(conversation, {
         ...(typeof title === 'string' && { title }),
         ...(typeof pinned === 'boolean' && { pinned }),
-        ...(typeof archived === 'boolean' && { archived }),
+        ...(typeof archived === 'boolean' && { archived, archived_at: timeNow() }),
         ...(typeof group === 'string' && { group }),
         ...(read === true && { unread: false }),
       });

@@ -6,6 +6,7 @@ import { attachments } from './attachments.ts';
 import { openBusinesses } from './businesses.ts';
 import { openConnections } from './connections.ts';
 import { controlPage } from './control-page.ts';
+import { conversationGroupRoutes, groupedConversationsAtStart } from './conversation-groups.ts';
 import { conversationHistory } from './conversation-history.ts';
 import { openConversationStore } from './conversation-store.ts';
 import { openConversations } from './conversations.ts';
@@ -22,6 +23,7 @@ import { smallWebsiteRoutes } from './small-website.ts';
 import { openWaiting } from './waiting.ts';
 
 export { practiceAccounts } from './accounts.ts';
+export { readyGroups } from './conversation-groups.ts';
 export { readyConversations } from './ready-conversations.ts';
 export type { Echo } from './echo.ts';
 export type { PlayedAnswer, ReceivedRequest } from './server.ts';
@@ -39,7 +41,10 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const waiting = openWaiting(businesses);
   const connections = openConnections(accounts);
   const localActions = openLocalActions(accounts);
-  const store = openConversationStore(folder, conversationsAtStart);
+  const store = openConversationStore(folder, () => [
+    ...conversationsAtStart(),
+    ...groupedConversationsAtStart(),
+  ]);
   const conversations = openConversations(store, businesses, localActions, server.goAway);
   server.useRoutes({
     ...accounts.routes,
@@ -56,6 +61,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...voiceRoutes(accounts),
     ...echoRoutes(accounts),
     ...conversations.routes,
+    ...conversationGroupRoutes(businesses),
     ...conversationHistory(store, businesses, conversations),
     ...panelRoutes(server, accounts, businesses, connections),
     ...approvalPage(server.address, accounts),

@@ -72,7 +72,7 @@ export function agentCardRoutes({
       const wanted = call.body.manager_agent_id;
       const superior = wanted ? agentOf(call, wanted) : null;
       for (let above = superior ?? undefined; above; above = superiorOf(above)) {
-        if (above === agent) throw new Refusal(400, 'An agent cannot report to somebody below it');
+        if (above === agent) throw new Refusal(409, 'An agent cannot report to somebody below it');
       }
       agent.superior = superior;
       return { body: agentRecord(agent) };
@@ -130,6 +130,5 @@ export function sidebarRoutes(businesses: Businesses): Routes {
   });
   return {
     ...keeping('/api/agents/sidebar-layout', 'layout'),
-    ...keeping('/api/agents/sidebar-groups', 'groups'),
   };
 }
