@@ -7,6 +7,7 @@ import type { LocalActions } from './local-actions.ts';
 import { html, onPress, page } from './page.ts';
 import type { Routes } from './routes.ts';
 import type { Server } from './server.ts';
+import { timeClock } from './time-clock.ts';
 
 const shownRequests = 30;
 
@@ -18,19 +19,22 @@ export function controlPage(
   connections: Connections,
 ): Routes {
   const computer = computerControls(server.address, localActions);
+  const clock = timeClock(accounts);
   return {
     'GET /': () =>
       page(
         'Practice platform',
         html`
           <p>It stands in for the hosted platform. Everything in it starts anew with the next launch.</p>
-          ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${answers()} ${requests()}
+          ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${clock.section()} ${answers()}
+          ${requests()}
         `,
       ),
     'POST /control/expire-code': onPress(({ code = '' }) => accounts.expireCode(code)),
     'POST /control/expire-session': onPress(() => accounts.expireSession()),
     'POST /control/forget-device': onPress(() => localActions.forgetDevice()),
     ...computer.routes,
+    ...clock.routes,
     'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
     'POST /control/add-account': onPress(({ provider = '', label }) => {
       connections.addAccount(provider, label || undefined);

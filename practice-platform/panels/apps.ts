@@ -2,9 +2,10 @@
 import type { AppRecord } from '../../app/src/shared/panel-records.ts';
 import type { Accounts } from '../accounts.ts';
 import { sampleFile } from '../media/sample-files.ts';
-import { timeIn, type Routes } from '../routes.ts';
+import { html, page } from '../page.ts';
+import { businessOf, Refusal, timeIn, type Call, type Routes } from '../routes.ts';
 
-const appsOf = (owner_id: string): AppRecord[] => [
+const bakeryApps = (owner_id: string): AppRecord[] => [
   {
     id: 'app-orders',
     name: 'Order ahead',
@@ -40,10 +41,46 @@ const appsOf = (owner_id: string): AppRecord[] => [
   },
 ];
 
+const gardenApps = (owner_id: string): AppRecord[] =>
+  [
+    'Planting plan',
+    'Quote',
+    'Watering log',
+    'יומן גינה',
+    'Before and after, a gallery for the customer',
+  ].flatMap((kind, row) =>
+    Array.from({ length: 12 }, (_, index) => ({
+      id: `app-garden-${row * 12 + index + 1}`,
+      name: `${kind} ${index + 1}`,
+      tagline: `For garden number ${index + 1}.`,
+      published: index % 3 === 0,
+      access_role: 'owner',
+      owner_id,
+      updated_date: timeIn(-24 * (index * 5 + row + 1)),
+    })),
+  );
+
+/** The bakery has three apps, the garden sixty, every other business none. */
+function appsOf(ownerId: string, businessId = 'default'): AppRecord[] {
+  if (ownerId !== 'owner-dana') return [];
+  if (businessId === 'business-garden') return gardenApps(ownerId);
+  return ['', 'default', 'business-bakery'].includes(businessId) ? bakeryApps(ownerId) : [];
+}
+
 /** An app's id says how its picture is served, as a sample file's name does ("4mib", "elsewhere", "stalled"); "drawing" is an SVG. */
 export function appRoutes({ accountOf, bearerAccountOf }: Accounts, elsewhere: string): Routes {
+  function preview(call: Call) {
+    const { id: ownerId } = accountOf(call);
+    const app = [...appsOf(ownerId), ...appsOf(ownerId, 'business-garden')].find(
+      ({ id }) => id === call.ids.app,
+    );
+    if (!app) throw new Refusal(404, 'App not found');
+    return page(app.name ?? app.id, html`<p>${app.tagline ?? app.description ?? ''}</p>`);
+  }
+
   return {
-    'GET /api/apps': (call) => ({ body: appsOf(bearerAccountOf(call).id) }),
+    'GET /api/apps': (call) => ({ body: appsOf(bearerAccountOf(call).id, businessOf(call.headers)) }),
+    'GET /apps/{app}/preview': preview,
     'GET /api/apps/{app}/thumbnail.png': (call) => {
       accountOf(call);
       if (call.ids.app !== 'drawing') return sampleFile(`${call.ids.app}.png`, elsewhere);

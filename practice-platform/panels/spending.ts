@@ -99,6 +99,5 @@ export function spendingRoutes({ accountOf }: Accounts, businesses: Businesses):
       referral_credits_earned: 400,
       share_credits_earned: 50,
     }),
-    'GET /api/time-clock/access': toOwner({ enabled: true }),
   };
 }
