@@ -1,5 +1,8 @@
 import { localize } from './localized-nodes.ts';
 
+/** A text; given as a function it follows the window's language. */
+export type Words = string | (() => string);
+
 /** The element with this id. One that the page may lack is asked for with `document.getElementById`. */
 export function $<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
   const element = document.getElementById(id);
@@ -7,15 +10,26 @@ export function $<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
   return element as Kind;
 }
 
-/** A new element. A text given as a function follows the window's language. */
 export function el<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   className = '',
-  text?: string | (() => string),
+  text?: Words,
 ): HTMLElementTagNameMap[Tag] {
   const element = document.createElement(tag);
   if (className) element.className = className;
   if (typeof text === 'function') localize(element, text);
   else if (text !== undefined) element.textContent = text;
   return element;
+}
+
+/** A button that never sends a form. */
+export function button(
+  className: string,
+  text: Words | undefined,
+  onClick: () => unknown,
+): HTMLButtonElement {
+  const made = el('button', className, text);
+  made.type = 'button';
+  made.onclick = () => void onClick();
+  return made;
 }

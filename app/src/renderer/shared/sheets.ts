@@ -1,7 +1,12 @@
 // The modal sheets of the page. A sheet is open while it lacks the class "hidden"; all else follows from that.
 
+import { listeners } from './listeners.ts';
+
 const fields = 'input, textarea, select';
 const controls = `button, ${fields}, [tabindex="0"]`;
+const toggled = listeners<{ sheet: HTMLElement; open: boolean }>();
+
+export const onSheet = toggled.add;
 
 /** Gives a sheet its close button, its accessible name and the way of the focus. `closeControl` is what closes it. */
 export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
@@ -21,6 +26,7 @@ export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
   new MutationObserver(() => {
     if (open === isOpen(sheet)) return;
     open = !open;
+    toggled.tell({ sheet, open });
     if (open) {
       before = document.activeElement;
       (usable(content, fields)[0] ?? closeButton).focus();
@@ -46,8 +52,8 @@ export function startSheets() {
     'keydown',
     (event) => {
       const sheet = topSheet();
-      // a native dialog above the sheets looks after its own keys
-      if (!sheet || document.querySelector('dialog:modal')) return;
+      // a dialog or a menu above the sheets looks after its own keys
+      if (!sheet || document.querySelector('dialog:modal, :popover-open:not([role=tooltip])')) return;
       if (event.key === 'Escape') closeByKey(event, sheet);
       if (event.key === 'Tab') keepFocusWithin(event, sheet);
     },

@@ -11,7 +11,7 @@ export function startChatHead() {
 }
 
 export function paintChatHead() {
-  $('chat').classList.toggle('no-agent', !place.agentId);
+  $('chat-pane').classList.toggle('no-agent', !place.agentId);
   localize($('chat-title'), () => currentAgent()?.name ?? '');
   localize($('chat-sub'), () => roleLabel(currentAgent()?.role));
   const avatar = makeAvatar(currentAgent(), isManager(place.agentId) ? 'manager' : '');

@@ -1,8 +1,8 @@
 // The agents of the open business: the sidebar's list of them, and who is open in the chat.
 import './agents.css';
 import { qv2 } from '../../shared/qv2.ts';
-import { selectAgent } from '../conversations/index.ts';
-import { isOpen, nameAgentsBy, place } from '../place/index.ts';
+import { goToConversation, selectAgent } from '../conversations/index.ts';
+import { nameAgentsBy } from '../place/index.ts';
 import { state } from '../window-state.ts';
 import { agentById } from './agent-names.ts';
 import { startChatHead } from './chat-head.ts';
@@ -22,8 +22,6 @@ export function startAgents() {
     if (state.user && agentId) void selectAgent(agentId);
   });
   qv2.onOpenConversation(({ agentId, conversationId }) => {
-    const agent = agentId || place.agentId;
-    const isThere = isOpen(agent, conversationId || place.conversationId);
-    if (state.user && agent && !isThere) void selectAgent(agent, conversationId);
+    if (state.user) void goToConversation(agentId, conversationId);
   });
 }

@@ -4,7 +4,7 @@ import { $ } from '../../shared/element.ts';
 import { startConversationList } from './conversation-list.ts';
 import { newConversation, openConversation } from './open-conversation.ts';
 
-export { newConversation, openConversation, selectAgent } from './open-conversation.ts';
+export { goToConversation, newConversation, openConversation, selectAgent } from './open-conversation.ts';
 
 export function startConversations() {
   startConversationList({ onOpen: openConversation });

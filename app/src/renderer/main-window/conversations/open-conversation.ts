@@ -1,7 +1,8 @@
 // The one way into a conversation. A later opening always wins over one that still waits for the platform.
 import { qv2 } from '../../shared/qv2.ts';
 import { drafts } from '../composer/index.ts';
-import { moveTo, place, stillHere, whenOpened } from '../place/index.ts';
+import { showChat } from '../layout/index.ts';
+import { isOpen, moveTo, place, stillHere, whenOpened } from '../place/index.ts';
 import { renderChatFailure, renderChatLoading, renderStart } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
 import { hideConversationPanel, readConversations } from './conversation-list.ts';
@@ -12,6 +13,7 @@ import { hideConversationPanel, readConversations } from './conversation-list.ts
  */
 export async function selectAgent(agentId: string, conversationId = ''): Promise<void> {
   const isOtherAgent = agentId !== place.agentId;
+  showChat();
   hideConversationPanel();
   moveTo(agentId, conversationId);
   renderChatLoading();
@@ -26,8 +28,17 @@ export function openConversation(conversationId: string): Promise<void> {
   return selectAgent(place.agentId, conversationId);
 }
 
+/** The way in from elsewhere: what is open already stays as it is. An empty id names the open one. */
+export async function goToConversation(agentId: string, conversationId = ''): Promise<void> {
+  showChat();
+  const agent = agentId || place.agentId;
+  if (agent && !isOpen(agent, conversationId || place.conversationId))
+    await selectAgent(agent, conversationId);
+}
+
 /** The next message begins a conversation. */
 export function newConversation() {
+  showChat();
   moveTo(place.agentId);
   paintStart();
 }

@@ -1,17 +1,36 @@
+// The frame of the main view, and the few facts that features share about it. It knows no feature.
 import './floating-menu.css';
 import './notices.css';
+import './panes.css';
+import { startLinks } from './links.ts';
+import { startOverlays } from './overlays.ts';
+import { startSidebarFold } from './sidebar-fold.ts';
+import { startWorkspace } from './workspace-pane.ts';
 
-export { dragAs, takeDrops } from './dragging.ts';
-export {
-  closeMenu,
-  menuButton,
-  offerMenu,
-  openMenu,
-  type MenuEntry,
-  type MenuItem,
-} from './floating-menu.ts';
-export { isHeld, unlessHeld } from './held-rows.ts';
-export { previewLinksWith, startLinks } from './links.ts';
+export { destinationIds, type DestinationId } from './destination-ids.ts';
+export { destinations } from './destinations.ts';
 export { askName } from './name-field.ts';
+export { makeGrip, resetGrips, type Grip } from './grip.ts';
+export { previewLinksWith } from './links.ts';
+export { giveMainArea, isChatShown, mainArea, onMainArea, showChat, type MainArea } from './main-area.ts';
 export { hideNotice, showNotice, type Notice } from './notices.ts';
+export { isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
+export { sidePane, type SideTab } from './side-pane.ts';
+export { sideFold } from './sidebar-fold.ts';
 export { stayAtEnd, type StayAtEnd } from './stay-at-end.ts';
+export {
+  VIEW_REFRESH,
+  closeWorkspace,
+  currentView,
+  onPanel,
+  onPanelLeave,
+  openPanel,
+  refreshPanel,
+} from './workspace-pane.ts';
+
+export function startLayout() {
+  startOverlays();
+  startLinks();
+  startSidebarFold();
+  startWorkspace();
+}

@@ -1,11 +1,9 @@
 // The bar above the conversation. It shows the oldest notice; the others wait until that one is hidden.
-import { $, el } from '../../shared/element.ts';
+import { whileBusy } from '../../shared/busy-button.ts';
+import { $, el, type Words } from '../../shared/element.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { t } from '../../words/lookup.ts';
-
-/** A function follows the window's language. */
-type Words = string | (() => string);
 
 export interface Notice {
   title?: Words;
@@ -55,17 +53,14 @@ function paintNotices() {
 
 function actionButton(label: Words, action: NonNullable<Notice['action']>, text: HTMLElement) {
   const button = el('button', 'primary', label);
-  button.addEventListener('click', async () => {
-    if (button.ariaBusy) return;
-    button.ariaBusy = 'true'; // not disabled, which would drop the focus
-    text.querySelector('.failure')?.remove();
-    try {
-      await action(button);
-    } catch (failure) {
-      text.append(el('div', 'failure', () => friendlyError(failure)));
-    } finally {
-      button.ariaBusy = null;
-    }
-  });
+  button.onclick = () =>
+    whileBusy(button, async () => {
+      text.querySelector('.failure')?.remove();
+      try {
+        await action(button);
+      } catch (failure) {
+        text.append(el('div', 'failure', () => friendlyError(failure)));
+      }
+    });
   return button;
 }

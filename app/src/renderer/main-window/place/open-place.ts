@@ -1,42 +1,26 @@
 // Where the owner is: the open business, agent and conversation. Every move is a new visit, also one back to the same
 // conversation, and whatever was started in an earlier visit can tell that it came too late.
+import { listeners } from '../../shared/listeners.ts';
 
 export type Scope = 'business' | 'agent' | 'conversation';
 
-interface PlaceEvents {
-  /** Before a move: the place that is being left is still the open one. */
-  left: void;
-  /** After a move. */
-  entered: void;
-  /** A new conversation has received its id; the visit goes on. */
-  named: void;
-  business: void;
-}
-
 const visits = { business: 0, agent: 0, conversation: 0 };
 const open = { agentId: '', conversationId: '' };
-const listeners: { [Name in keyof PlaceEvents]: Set<() => void> } = {
-  left: new Set(),
-  entered: new Set(),
-  named: new Set(),
-  business: new Set(),
+const events = {
+  /** Before a move: the place that is being left is still the open one. */
+  left: listeners(),
+  /** After a move. */
+  entered: listeners(),
+  /** A new conversation has received its id; the visit goes on. */
+  named: listeners(),
+  business: listeners(),
 };
 
 /** The open agent and conversation. Empty: none is open, or the conversation is new. */
 export const place: Readonly<typeof open> = open;
 
-export function onPlace(event: keyof PlaceEvents, listener: () => void) {
-  listeners[event].add(listener);
-}
-
-function tell(event: keyof PlaceEvents) {
-  for (const listener of listeners[event]) {
-    try {
-      listener();
-    } catch (failure) {
-      reportError(failure); // the others still hear it
-    }
-  }
+export function onPlace(event: keyof typeof events, listener: () => void) {
+  events[event].add(listener);
 }
 
 /** Call it before a wait; afterwards it answers whether the owner is still in the same visit. */
@@ -51,28 +35,28 @@ export function isOpen(agentId: string, conversationId: string): boolean {
 }
 
 export function moveTo(agentId: string, conversationId = '') {
-  tell('left');
+  events.left.tell();
   if (agentId !== open.agentId) visits.agent++;
   visits.conversation++;
   Object.assign(open, { agentId, conversationId });
-  tell('entered');
+  events.entered.tell();
 }
 
 export function nameConversation(conversationId: string) {
   if (open.conversationId === conversationId) return;
   open.conversationId = conversationId;
-  tell('named');
+  events.named.tell();
 }
 
 /** Another business opens: no agent of it is open yet. */
 export function moveToBusiness() {
-  tell('left');
+  events.left.tell();
   visits.business++;
   visits.agent++;
   visits.conversation++;
   Object.assign(open, { agentId: '', conversationId: '' });
-  tell('business');
-  tell('entered');
+  events.business.tell();
+  events.entered.tell();
 }
 
 /** Grows with every move that ends the scope. */

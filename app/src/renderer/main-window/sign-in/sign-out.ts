@@ -1,7 +1,8 @@
 import { endAccount } from '../../shared/account.ts';
-import { $, el } from '../../shared/element.ts';
+import { $ } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { localize } from '../../words/bound-texts.ts';
+import { confirmDialog } from '../../words/dialogs.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { t } from '../../words/lookup.ts';
 
@@ -35,34 +36,10 @@ async function signOut() {
 }
 
 function confirmDisconnect(): Promise<boolean> {
-  const dialog = el('dialog', 'command-dialog confirm-dialog');
-  const title = el('h2', '', () => t('disconnect_confirm_title'));
-  title.id = 'disconnect-title';
-  dialog.setAttribute('aria-labelledby', title.id);
-  const signOut = el('button', 'danger', () => t('disconnect'));
-  const cancel = el('button', '', () => t('cancel'));
-  const actions = el('div', 'modal-actions');
-  actions.append(signOut, cancel);
-  dialog.append(
-    title,
-    el('p', 'muted', () => t('disconnect_confirm_body')),
-    actions,
-  );
-  document.body.append(dialog);
-
-  return new Promise((resolve) => {
-    let confirmed = false;
-    signOut.type = cancel.type = 'button';
-    signOut.onclick = () => {
-      confirmed = true;
-      dialog.close();
-    };
-    cancel.onclick = () => dialog.close();
-    dialog.onclose = () => {
-      dialog.remove();
-      resolve(confirmed);
-    };
-    dialog.showModal();
-    cancel.focus();
+  return confirmDialog({
+    title: () => t('disconnect_confirm_title'),
+    body: () => t('disconnect_confirm_body'),
+    confirm: () => t('disconnect'),
+    danger: true,
   });
 }

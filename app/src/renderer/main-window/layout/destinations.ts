@@ -1,0 +1,31 @@
+// The places and commands that one feature offers and any other may lead to. Nothing is shown that leads nowhere: a row,
+// a link or a shortcut exists once its destination is offered.
+import { listeners } from '../../shared/listeners.ts';
+import type { DestinationId } from './destination-ids.ts';
+
+const offers = new Map<DestinationId, () => unknown>();
+const offered = listeners<DestinationId>();
+
+export const destinations = {
+  /** A button of the page that has this id shows from now on, and its click leads there too. */
+  offer(id: DestinationId, open: () => unknown) {
+    if (offers.has(id)) throw new Error(`The destination "${id}" is offered twice`);
+    offers.set(id, open);
+    const button = document.getElementById(id);
+    if (button) {
+      button.hidden = false;
+      button.onclick = () => destinations.go(id);
+    }
+    offered.tell(id);
+  },
+
+  has: (id: DestinationId) => offers.has(id),
+
+  /** Nothing happens when it isn't offered. */
+  go(id: DestinationId) {
+    void offers.get(id)?.();
+  },
+
+  /** For what is built before everything has been offered. */
+  onOffered: offered.add,
+};

@@ -1,0 +1,46 @@
+// What lies over the window: dialogs, sheets and menus, the top one last. They are seen by what they are (a native
+// dialog, a prepared sheet, a popover), so none has to announce itself. Close one before taking it out of the page.
+import { listeners } from '../../shared/listeners.ts';
+import { onSheet } from '../../shared/sheets.ts';
+
+const changed = listeners();
+let open: HTMLElement[] = [];
+
+/** Told before the page is painted with the change. */
+export const onOverlays = changed.add;
+
+export const topOverlay = (): HTMLElement | undefined => standing().at(-1);
+
+/** A dialog, a sheet or a menu. */
+export const isOverlayOpen = () => standing().length > 0;
+
+/** A dialog or a sheet; menus don't count. */
+export const isDialogOpen = () => standing().some((overlay) => !overlay.popover);
+
+export function startOverlays() {
+  onSheet(({ sheet, open }) => note(sheet, open));
+  document.addEventListener(
+    'beforetoggle',
+    ({ target, newState }) => {
+      if (target instanceof HTMLElement && target.role !== 'tooltip') note(target, newState === 'open');
+    },
+    { capture: true },
+  );
+}
+
+/** One that is taken out while open says nothing, so the page is watched for as long as any is open. */
+let removals: MutationObserver | undefined;
+
+function note(overlay: HTMLElement, isOpen: boolean) {
+  open = standing().filter((other) => other !== overlay);
+  if (isOpen) open.push(overlay);
+  removals ??= new MutationObserver(() => {
+    const gone = open.find((one) => !one.isConnected);
+    if (gone) note(gone, false);
+  });
+  if (open.length) removals.observe(document.body, { childList: true, subtree: true });
+  else removals.disconnect();
+  queueMicrotask(() => changed.tell());
+}
+
+const standing = () => open.filter((overlay) => overlay.isConnected);

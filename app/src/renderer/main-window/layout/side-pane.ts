@@ -1,0 +1,179 @@
+// A column beside the conversation: what was made, the agent's browser, and the tabs that features open.
+import { iconButton } from '../../look/icon-button.ts';
+import { iconEl } from '../../look/icons.ts';
+import { $, button, el, type Words } from '../../shared/element.ts';
+import { listeners } from '../../shared/listeners.ts';
+import { localize } from '../../shared/localized-nodes.ts';
+import { t } from '../../words/lookup.ts';
+import { makeGrip, type Grip } from './grip.ts';
+import { onPanelLeave } from './workspace-pane.ts';
+
+export interface SideTab {
+  id: string;
+  /** Title and icon of a tab's first opening stay. */
+  title: Words;
+  icon?: string;
+}
+
+const MIN = 300;
+const MAX = 960;
+const CHAT_MIN = 380;
+const WIDTH_KEY = 'qv.sidePane.width';
+const builtIn = ['made', 'browser'];
+
+const tabs = new Map<string, { button: HTMLElement; body: HTMLElement }>();
+const changed = listeners();
+let built: { pane: HTMLElement; strip: HTMLElement; grip: Grip; browserNote: HTMLElement } | undefined;
+let current = 'made';
+let isOpen = false;
+
+export const sidePane = {
+  isOpen: () => isOpen,
+  /** Also while the pane is closed. */
+  tab: () => current,
+  /** The pane is open on this tab. */
+  shows: (id: string) => isOpen && current === id,
+  /** The body of a tab that exists, without opening anything. */
+  bodyOf: (id: string): HTMLElement | undefined => tabs.get(id)?.body,
+  /** The pane opened or closed, or another tab came forward. */
+  onChange: changed.add,
+  show,
+  hide,
+
+  /** Opens a feature's own tab or brings it forward, and answers its body, emptied. */
+  open({ id, title, icon }: SideTab): HTMLElement {
+    if (!id.trim() || builtIn.includes(id)) throw new Error('sidePane.open needs its own id');
+    build();
+    const { body } = tabs.get(id) ?? addTab({ id, title, icon });
+    body.replaceChildren();
+    show(id);
+    return body;
+  },
+
+  closeTab(id: string) {
+    const tab = tabs.get(id);
+    if (!tab || builtIn.includes(id)) return;
+    tab.button.remove();
+    tab.body.remove();
+    tabs.delete(id);
+    if (current !== id) return;
+    if (isOpen) show('made');
+    else current = 'made';
+  },
+
+  /** Opens the pane on what was made and answers that body, emptied. */
+  madeBody(): HTMLElement {
+    const body = show('made')!;
+    body.replaceChildren();
+    return body;
+  },
+
+  /** The live view of the agent's browser calls it at each of its changes: shown it comes forward, hidden it goes. */
+  adoptLive(view: HTMLElement) {
+    const { browserNote } = build();
+    const visible = !view.classList.contains('hidden');
+    browserNote.classList.toggle('hidden', visible);
+    if (view.parentNode !== browserNote.parentNode) browserNote.after(view);
+    if (visible) show('browser');
+    else if (sidePane.shows('browser')) hide();
+  },
+};
+
+function show(id = current): HTMLElement | undefined {
+  const { pane, grip } = build();
+  if (sidePane.shows(id)) return sidePane.bodyOf(id);
+  current = id;
+  isOpen = true;
+  pane.classList.remove('hidden');
+  $('view-main').classList.add('side-on');
+  grip.paint();
+  for (const [tabId, { button, body }] of tabs) {
+    const on = tabId === id;
+    button.classList.toggle('on', on);
+    button.ariaSelected = String(on);
+    button.tabIndex = on ? 0 : -1;
+    body.classList.toggle('hidden', !on);
+    if (on) button.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }
+  changed.tell();
+  return sidePane.bodyOf(id);
+}
+
+function hide() {
+  if (!built || !isOpen) return;
+  isOpen = false;
+  if (built.pane.contains(document.activeElement)) $('input').focus();
+  built.pane.classList.add('hidden');
+  $('view-main').classList.remove('side-on');
+  changed.tell();
+}
+
+function build() {
+  if (built) return built;
+  const pane = el('section', 'side-pane hidden');
+  pane.id = 'side-pane';
+  const grip = makeGrip({
+    sized: pane,
+    edge: 'start',
+    name: () => t('side_resize'),
+    storedAs: WIDTH_KEY,
+    limits: () => ({ min: MIN, max: Math.min(MAX, room()) }),
+    usual: 440,
+    apply: (width) => (pane.style.inlineSize = `${width}px`),
+    onDrag: (dragging) => pane.classList.toggle('resizing', dragging),
+  });
+  const strip = el('div', 'side-tabs');
+  strip.role = 'tablist';
+  strip.onkeydown = walkTabs;
+  const head = el('header', 'side-head');
+  head.append(
+    strip,
+    iconButton('close', () => t('side_close'), hide, 15),
+  );
+  pane.append(grip.element, head);
+  pane.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape' && !event.defaultPrevented) $('input').focus();
+  });
+  $('chat-pane').after(pane);
+
+  built = { pane, strip, grip, browserNote: el('p', 'empty', () => t('side_browser_empty')) };
+  addTab({ id: 'made', title: () => t('side_made'), icon: 'image' }).body.append(
+    el('p', 'empty', () => t('side_made_empty')),
+  );
+  addTab({ id: 'browser', title: () => t('side_browser'), icon: 'globe' }).body.append(built.browserNote);
+  window.addEventListener('resize', () => isOpen && grip.paint());
+  onPanelLeave(() => sidePane.shows('made') && hide());
+  return built;
+}
+
+function room() {
+  return Math.min(innerWidth * 0.6, innerWidth - $('sidebar').offsetWidth - CHAT_MIN);
+}
+
+function addTab({ id, title, icon = 'file' }: SideTab) {
+  const { pane, strip } = build();
+  const tab = {
+    button: button('ghost side-tab', undefined, () => show(id)),
+    body: el('div', 'side-body hidden'),
+  };
+  tab.button.append(iconEl(icon, 14), el('span', '', title));
+  localize(tab.button, typeof title === 'string' ? () => title : title, 'tip');
+  Object.assign(tab.button, { role: 'tab', tabIndex: -1, ariaControlsElements: [tab.body] });
+  Object.assign(tab.body, { role: 'tabpanel', ariaLabelledByElements: [tab.button] });
+  tab.button.dataset.tab = tab.body.dataset.tab = id;
+  strip.append(tab.button);
+  pane.append(tab.body);
+  tabs.set(id, tab);
+  return tab;
+}
+
+function walkTabs(event: KeyboardEvent) {
+  const ids = [...tabs.keys()];
+  const at = ids.indexOf(current);
+  const forward = getComputedStyle(event.target as Element).direction === 'rtl' ? -1 : 1;
+  const next = { ArrowRight: at + forward, ArrowLeft: at - forward, Home: 0, End: -1 }[event.key];
+  if (next === undefined) return;
+  event.preventDefault();
+  show(ids.at(next % ids.length));
+  tabs.get(current)?.button.focus();
+}
