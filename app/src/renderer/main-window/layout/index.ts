@@ -9,6 +9,16 @@ import { startWorkspace } from './workspace-pane.ts';
 
 export { destinationIds, type DestinationId } from './destination-ids.ts';
 export { destinations } from './destinations.ts';
+export { dragAs, takeDrops } from './dragging.ts';
+export {
+  closeMenu,
+  menuButton,
+  offerMenu,
+  openMenu,
+  type MenuEntry,
+  type MenuItem,
+} from './floating-menu.ts';
+export { isHeld, unlessHeld } from './held-rows.ts';
 export { askName } from './name-field.ts';
 export { makeGrip, resetGrips, type Grip } from './grip.ts';
 export { previewLinksWith } from './links.ts';
