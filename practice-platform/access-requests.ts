@@ -18,10 +18,10 @@ export function accessRequests({ agentOf }: Businesses, waiting: Waiting, connec
     return request;
   }
 
-  function decide(id: string) {
+  function decide(id: string, granted: boolean) {
     decided.add(id);
-    waiting.endWaiting(id);
-    return { body: { continuation: { queued: false, followup: false, run_id: '' } } };
+    const run_id = waiting.decide(id, granted);
+    return { body: { continuation: { queued: run_id !== '', followup: run_id !== '', run_id } } };
   }
 
   return {
@@ -45,8 +45,9 @@ export function accessRequests({ agentOf }: Businesses, waiting: Waiting, connec
       const { id, agent_id } = openRequest(call);
       const instanceId = asText(call.body.instance_id);
       if (instanceId) connections.share(call, instanceId, agent_id);
-      return decide(id);
+      return decide(id, true);
     },
-    'POST /api/agents/{agent}/action-requests/{request}/dismiss': (call) => decide(openRequest(call).id),
+    'POST /api/agents/{agent}/action-requests/{request}/dismiss': (call) =>
+      decide(openRequest(call).id, false),
   };
 }

@@ -69,6 +69,7 @@ export type Connections = ReturnType<typeof openConnections>;
 export function openConnections({ accountOf }: Accounts) {
   let saved = atStart();
   let openSignIns: OpenSignIn[] = [];
+  const finishing = new Map<string, { ms: number; label: string }>();
   const ownersWithFlag = new Set<string>();
 
   function savedOf(call: Call) {
@@ -96,8 +97,24 @@ export function openConnections({ accountOf }: Accounts) {
 
   /** A sign-in's address has to be https, so it leads nowhere: `addAccount` stands for what happens there. */
   function beginSignIn(call: Call, provider: string) {
-    openSignIns.push({ owner: accountOf(call).id, provider });
+    const signIn = { owner: accountOf(call).id, provider };
+    openSignIns.push(signIn);
+    const end = finishing.get(provider);
+    if (end)
+      setTimeout(() => openSignIns.includes(signIn) && addAccount(provider, end.label), end.ms).unref();
     return `https://sign-in.practice.example/${encodeURIComponent(provider)}`;
+  }
+
+  /**
+   * As when the owner who began it last has finished a sign-in in the browser. Answers the new instance's id, which
+   * is empty for a provider of the whole account.
+   */
+  function addAccount(provider: string, label = 'New account'): string {
+    const owner = openSignIns.findLast((one) => one.provider === provider)?.owner ?? practiceAccounts[0]!.id;
+    openSignIns = openSignIns.filter((one) => one.provider !== provider);
+    if (provider !== wholeAccountProvider) return save(owner, provider, label).id;
+    ownersWithFlag.add(owner);
+    return '';
   }
 
   const grantRoutes = (path: string, families: string[]): Routes => ({
@@ -178,18 +195,10 @@ export function openConnections({ accountOf }: Accounts) {
     },
     /** The providers at which somebody is signing in. */
     openSignIns: () => [...new Set(openSignIns.map(({ provider }) => provider))],
-    /**
-     * As when the owner who began it last has finished a sign-in in the browser. Answers the new instance's id, which
-     * is empty for a provider of the whole account.
-     */
-    addAccount(provider: string, label = 'New account'): string {
-      const owner =
-        openSignIns.findLast((one) => one.provider === provider)?.owner ?? practiceAccounts[0]!.id;
-      openSignIns = openSignIns.filter((one) => one.provider !== provider);
-      if (provider !== wholeAccountProvider) return save(owner, provider, label).id;
-      ownersWithFlag.add(owner);
-      return '';
-    },
+    addAccount,
+    /** From now on a sign-in at this provider needs nobody to finish it. */
+    finishSignInsAfter: (ms: number, provider: string, label: string) =>
+      void finishing.set(provider, { ms, label }),
   };
 }
 

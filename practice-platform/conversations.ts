@@ -4,6 +4,7 @@ import type { Script } from './agents/script.ts';
 import type { Agent, Businesses } from './businesses.ts';
 import type { Conversation, ConversationStore } from './conversation-store.ts';
 import type { LocalActions } from './local-actions.ts';
+import type { Needs } from './needs.ts';
 import { asText, limitOf, Refusal, timeNow, type Call, type Routes } from './routes.ts';
 import { startRun, type Run, type RunEnd } from './runs.ts';
 import { sceneFor } from './scenes/index.ts';
@@ -14,6 +15,7 @@ interface Turn {
   conversation: Conversation;
   message: string;
   deviceId: string;
+  call: Call;
 }
 
 const outcomes: Record<string, Conversation['outcome']> = { completed: 'done', failed: 'failed' };
@@ -24,14 +26,17 @@ export function openConversations(
   store: ConversationStore,
   { agentsOf, agentOf, agentRecord }: Businesses,
   localActions: LocalActions,
+  needs: Needs,
   goAway: (ms: number) => void,
 ) {
   const runs = new Map<string, Turn & { run: Run }>();
   const liveRuns = new Map<Conversation, Turn & { run: Run }>();
 
   function answer(turn: Turn, script: Script): Run {
-    const { agent, conversation, message, deviceId } = turn;
+    const { agent, conversation, message, deviceId, call } = turn;
     const id = randomUUID();
+    /** A run that is still at work hears of the decision by itself. */
+    const goOn = (next: Script) => (liveRuns.get(conversation)?.run ?? answer(turn, next)).id;
     const run = startRun({
       id,
       script,
@@ -52,6 +57,7 @@ export function openConversations(
       },
       said: (content) => store.write(conversation, { role: 'assistant', content, run_id: id }),
       planned: (plan) => store.change(conversation, { plan }),
+      raise: (need) => needs.raise(need, { call, agentId: agent.id, conversation, runId: id, goOn }),
       ended(followUp) {
         liveRuns.delete(conversation);
         store.change(conversation, { outcome: outcomes[run.status()] ?? '' });
@@ -149,15 +155,19 @@ export function openConversations(
       const { device_id, team_mission_input_request_id: question } = Object(call.body.metadata);
       const known = call.body.conversation_id ? conversationOf(call, call.body.conversation_id) : undefined;
       const live = known && liveRuns.get(known)?.run;
-      if (question && live?.status() !== 'pending') throw new Refusal(409, 'The question no longer waits');
+      const asked = known && needs.questionIn(known);
+      if (question && question !== asked?.id && live?.status() !== 'pending')
+        throw new Refusal(409, 'The question no longer waits');
       if (live?.status() === 'running') throw new Refusal(409, 'The agent still works on the last message');
 
       live?.end('run_completed'); // the message is what the paused run waited for
       const conversation = known ?? store.add(agent.id, message.slice(0, 60));
       store.change(conversation, { plan: undefined });
-      store.write(conversation, { role: 'user', content: message });
-      const turn = { agent, conversation, message, deviceId: asText(device_id) };
-      const { id } = answer(turn, sceneFor(message) ?? agent.script);
+      if (asked) needs.closeQuestion(conversation, asked.id);
+      const metadata = asked ? { reply_to_team_mission_input_request_id: asked.id } : {};
+      store.write(conversation, { role: 'user', content: message, metadata });
+      const turn = { agent, conversation, message, deviceId: asText(device_id), call };
+      const { id } = answer(turn, sceneFor(message) ?? asked?.then ?? agent.script);
       const started = live ? { run_id: live.id, followup_run_id: id } : { run_id: id };
       return { body: { conversation: { id: conversation.id }, ...started } };
     },

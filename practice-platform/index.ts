@@ -15,7 +15,8 @@ import { echoRoutes } from './echo.ts';
 import { openLocalActions } from './local-actions.ts';
 import { privateMedia } from './media/index.ts';
 import { voiceRoutes } from './media/voice.ts';
-import { ownerSettings } from './owner-settings.ts';
+import { openNeeds } from './needs.ts';
+import { openOwnerSettings } from './owner-settings.ts';
 import { panelRoutes } from './panels/index.ts';
 import { conversationsAtStart } from './ready-conversations.ts';
 import { startServer } from './server.ts';
@@ -45,10 +46,12 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...conversationsAtStart(),
     ...groupedConversationsAtStart(),
   ]);
-  const conversations = openConversations(store, businesses, localActions, server.goAway);
+  const settings = openOwnerSettings(accounts, businesses);
+  const needs = openNeeds(store, waiting, connections, settings.isAlwaysApproved);
+  const conversations = openConversations(store, businesses, localActions, needs, server.goAway);
   server.useRoutes({
     ...accounts.routes,
-    ...ownerSettings(accounts, businesses),
+    ...settings.routes,
     ...businesses.routes,
     ...waiting.routes,
     ...connections.routes,

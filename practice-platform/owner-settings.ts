@@ -5,6 +5,7 @@ import { asText, Refusal, timeNow, type Call, type Routes } from './routes.ts';
 
 const toolLabels: Record<string, { en: string; he: string }> = {
   'calendar.add': { en: 'Add an appointment', he: 'הוספת פגישה' },
+  'offers.send': { en: 'Send an offer', he: 'שליחת הצעת מחיר' },
   'email.send': { en: 'Send an e-mail', he: 'שליחת דוא״ל' },
 };
 const alwaysAsked = ['payments.charge'];
@@ -21,10 +22,7 @@ const atStart = ({ id }: Account) => ({
   exports: [] as { status: string; requested_at: string; expires_at: string | null }[],
 });
 
-export function ownerSettings(
-  { accountOf, nameOf, rename }: Accounts,
-  { ownBusinesses }: Businesses,
-): Routes {
+export function openOwnerSettings({ accountOf, nameOf, rename }: Accounts, { ownBusinesses }: Businesses) {
   const kept = new Map<Account, ReturnType<typeof atStart>>();
 
   function settingsOf(call: Call) {
@@ -83,7 +81,7 @@ export function ownerSettings(
     return rule;
   }
 
-  return {
+  const routes: Routes = {
     'GET /api/auth/profile': profile,
     'PUT /api/auth/profile': (call) => {
       rename(accountOf(call), asText(call.body.full_name));
@@ -134,6 +132,12 @@ export function ownerSettings(
       settingsOf(call).exports.unshift(queued);
       return { body: queued };
     },
+  };
+
+  return {
+    routes,
+    isAlwaysApproved: (call: Call, tool: string, agentId: string) =>
+      settingsOf(call).rules.some((rule) => rule.tool === tool && [agentId, ''].includes(rule.agent)),
   };
 }
 

@@ -3,7 +3,14 @@ import { makeBell } from './bell.ts';
 import { timeNow } from './routes.ts';
 
 /** A stream closes right after one of these. */
-const LAST_OF_A_STREAM = new Set(['run_completed', 'run_failed', 'run_cancelled', 'run_pending']);
+const LAST_OF_A_STREAM = new Set([
+  'run_completed',
+  'run_failed',
+  'run_cancelled',
+  'run_pending',
+  'awaiting_approval',
+  'awaiting_user_input',
+]);
 
 export function openRunLog(runId: string) {
   const events: Record<string, unknown>[] = [];

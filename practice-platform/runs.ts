@@ -1,7 +1,8 @@
 // One run: an agent's script at work on one message, told as the events that the app follows.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Move, OwnersComputer, Plan, Script, Speech } from './agents/script.ts';
+import type { Move, Need, OwnersComputer, Plan, Script, Speech } from './agents/script.ts';
+import type { Raised } from './needs.ts';
 import { timeNow } from './routes.ts';
 import { openRunLog } from './run-log.ts';
 
@@ -20,11 +21,12 @@ interface Work {
   /** A whole message of the agent. */
   said: (content: string) => void;
   planned: (plan: Plan) => void;
+  raise: (need: Need) => Raised;
   /** Called before the last event, so that nobody who hears it still finds the run alive. */
   ended: (followUp?: Script) => void;
 }
 
-export function startRun({ id, script, message, computer, goAway, said, planned, ended }: Work) {
+export function startRun({ id, script, message, computer, goAway, said, planned, raise, ended }: Work) {
   const log = openRunLog(id);
   const stopped = new AbortController();
   const pause = (ms: number) => sleep(ms, undefined, { signal: stopped.signal });
@@ -50,6 +52,7 @@ export function startRun({ id, script, message, computer, goAway, said, planned,
     else if ('pauseFor' in move) await stayPending(move.pauseFor);
     else if ('followUp' in move) end('run_completed', '', move.followUp);
     else if ('failure' in move) end('run_failed', move.failure);
+    else if ('needs' in move) turnToOwner(move.needs);
     else if ('cutFor' in move) await cutNetwork(move.cutFor);
     else if ('streamsLast' in move) log.limitStreams(move.streamsLast);
     else log.add(move.oddEvent, move.twice ? 2 : 1);
@@ -116,6 +119,14 @@ export function startRun({ id, script, message, computer, goAway, said, planned,
     log.tell('execution_plan', '', { plan });
   }
 
+  function turnToOwner(need: Need) {
+    endStep();
+    endSpeech();
+    const { events, awaits } = raise(need);
+    for (const event of events) log.add(event);
+    if (awaits) end(awaits);
+  }
+
   async function stayPending(ms: number) {
     endStep();
     endSpeech();
@@ -132,9 +143,9 @@ export function startRun({ id, script, message, computer, goAway, said, planned,
     goAway(ms);
   }
 
-  function end(type: RunEnd, words = '', followUp?: Script) {
+  function end(type: RunEnd | NonNullable<Raised['awaits']>, words = '', followUp?: Script) {
     if (status !== 'running' && status !== 'pending') return;
-    status = type === 'run_completed' ? 'completed' : type === 'run_failed' ? 'failed' : 'cancelled';
+    status = type === 'run_cancelled' ? 'cancelled' : type === 'run_failed' ? 'failed' : 'completed';
     stopped.abort();
     endStep();
     endSpeech();

@@ -11,6 +11,10 @@ export interface NewWaiting {
   text: string;
   id?: string;
   conversationId?: string;
+  /** Further fields of its record. */
+  more?: Record<string, unknown>;
+  /** The owner said yes or no. Answers the run in which the work goes on, if it does. */
+  decided?(yes: boolean): string;
 }
 
 export type Waiting = ReturnType<typeof openWaiting>;
@@ -20,7 +24,7 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
 
   /** An item belongs to the business in which its agent works now. */
   function itemsOf(business: ReturnType<Businesses['openBusiness']>) {
-    return [...items.values()].flatMap(({ id, type, agentId, text, conversationId = '', createdAt }) =>
+    return [...items.values()].flatMap(({ id, type, agentId, text, conversationId = '', createdAt, more }) =>
       business.agents
         .filter((agent) => agent.id === agentId)
         .map((agent) => ({
@@ -33,13 +37,20 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
           agent_name: agent.name,
           conversation_id: conversationId,
           created_at: createdAt,
+          ...more,
         })),
     );
   }
   const openOnes = (call: Call, wanted: NewWaiting['type']) =>
     itemsOf(openBusiness(call)).filter(({ type }) => type === wanted);
   const accessRequests = (call: Call) =>
-    openOnes(call, 'access').map((item) => ({ ...item, label: item.text, target: item.text.toLowerCase() }));
+    openOnes(call, 'access').map((item) => ({ label: item.text, target: item.text.toLowerCase(), ...item }));
+
+  function decide(id: string, yes: boolean) {
+    const item = items.get(id);
+    items.delete(id);
+    return item?.decided?.(yes) ?? '';
+  }
 
   const routes: Routes = {
     'GET /api/agents/approvals': (call) => {
@@ -48,6 +59,7 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
         .filter(({ agent_id }) => !ofAgent || agent_id === ofAgent)
         .slice(0, Number(call.query.get('limit')) || undefined)
         .map(({ id, text, agent_id, agent_name, conversation_id, created_at }) => ({
+          ...items.get(id)?.more,
           id,
           agent_id,
           created_at,
@@ -62,8 +74,9 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
         .flatMap(itemsOf)
         .find(({ id, type }) => id === call.ids.id && type === 'approval');
       if (!approval) throw new Refusal(404, 'Approval not found');
-      items.delete(approval.id);
-      return { body: { id: approval.id, status: call.ids.decision === 'approve' ? 'approved' : 'rejected' } };
+      const yes = call.ids.decision === 'approve';
+      const live_run_id = decide(approval.id, yes) || undefined;
+      return { body: { id: approval.id, status: yes ? 'approved' : 'rejected', live_run_id } };
     },
     'GET /api/agents/attention': (call) => ({
       body: {
@@ -85,6 +98,8 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
   return {
     routes,
     accessRequests,
+    decide,
+    isWaiting: (id: string) => items.has(id),
     /** Answers its id. */
     addWaiting({ id = randomUUID(), ...item }: NewWaiting): string {
       items.set(id, { ...item, id, createdAt: timeNow() });

@@ -11,6 +11,8 @@ export type Move =
   /** The run ends, and another one does this. */
   | { followUp: Script }
   | { failure: string }
+  /** A question ends the run, and so does an approval that no standing rule spares. */
+  | { needs: Need }
   /** The network is away for so many milliseconds, once everything said so far has gone out. */
   | { cutFor: number }
   /** From now on every stream of the run is closed after so many milliseconds. */
@@ -31,6 +33,36 @@ export interface Speech {
 export interface Plan {
   title: string;
   steps: { title: string; status: 'pending' | 'in_progress' | 'completed' }[];
+}
+
+export type Need = QuestionNeed | ApprovalNeed | AccessNeed;
+
+export interface QuestionNeed {
+  question: string;
+  bottom_line?: string;
+  options?: { label: string; value?: string; description?: string; recommended?: boolean }[];
+  /** Its message is the owner's answer. */
+  then: Script;
+}
+
+export interface ApprovalNeed {
+  tool: string;
+  title: string;
+  summary: string;
+  /** The action, once it is approved. */
+  then: Script;
+}
+
+export interface AccessNeed {
+  /** The provider. */
+  target: string;
+  label: string;
+  reason: string;
+  /** The owner has these already. Without any, a sign-in succeeds by itself after a moment. */
+  accounts?: string[];
+  /** The agent that asks, when it is not the conversation's own. */
+  colleagueId?: string;
+  then(granted: boolean): Script;
 }
 
 export interface Task {

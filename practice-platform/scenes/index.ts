@@ -1,13 +1,30 @@
 // A word in the message, such as "#slow" or "#long 5000", orders a scene from any agent: people, tests and the
 // benchmark all see the same.
 import type { Script } from '../agents/script.ts';
+import { access, approval, ask, question } from './decisions.ts';
 import { backlog, long, slow } from './long-replies.ts';
 import { cut, deadline, fail, strange } from './trouble.ts';
 import { followup, pause, plan, steps } from './work.ts';
 
 /** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `cut`, `deadline` and `pause`. */
 const scenes = new Map<string, (amount?: number) => Script>(
-  Object.entries({ long, backlog, slow, steps, plan, cut, deadline, fail, pause, followup, strange }),
+  Object.entries({
+    question,
+    ask,
+    approval,
+    access,
+    long,
+    backlog,
+    slow,
+    steps,
+    plan,
+    cut,
+    deadline,
+    fail,
+    pause,
+    followup,
+    strange,
+  }),
 );
 
 export function sceneFor(message: string): Script | undefined {

@@ -1,0 +1,93 @@
+// Runs that need the owner: for an answer, an approval or an account.
+import { quoted, type AccessNeed, type Script } from '../agents/script.ts';
+
+const STEP_MS = 400;
+
+const takeAnswer: Script = async function* ({ message }) {
+  yield { say: `Thank you. I go on with ${quoted(message)}.` };
+};
+
+export const question = (): Script =>
+  async function* () {
+    yield {
+      needs: {
+        bottom_line: 'Which mill shall I order the flour from?',
+        question: 'The flour lasts until Thursday. Three mills can deliver 200 kg this week.',
+        options: [
+          { label: 'Valley mill', description: 'The usual flour, here on Tuesday.', recommended: true },
+          { label: 'North mill', description: '8% cheaper, here on Thursday morning.' },
+          { label: 'Stone mill', value: 'Stone mill, organic', description: 'Organic, 15% dearer.' },
+        ],
+        then: takeAnswer,
+      },
+    };
+  };
+
+export const ask = (): Script =>
+  async function* () {
+    yield { needs: { question: 'What shall the sign in the window say this week?', then: takeAnswer } };
+  };
+
+const offerLines = Array.from(
+  { length: 32 },
+  (_, index) =>
+    `Week ${index + 1}: 120 sourdough loaves and 300 rolls, delivered to your kitchen door by six each morning.`,
+);
+const offer = ['Dear Ms Levin,', 'here is our offer for your breakfast room.', ...offerLines, 'Yours, Dana'];
+
+const sendOffer: Script = async function* ({ pause }) {
+  yield { step: 'Sending the offer' };
+  await pause(STEP_MS);
+  yield {
+    async *followUp({ pause }) {
+      await pause(STEP_MS);
+      yield { say: 'The offer has gone out to the Harbour Hotel. I will tell you when they answer.' };
+    },
+  };
+};
+
+export const approval = (): Script =>
+  async function* (task) {
+    yield { say: 'I have written the offer for the Harbour Hotel.' };
+    yield {
+      needs: {
+        tool: 'offers.send',
+        title: 'Send the offer to the Harbour Hotel',
+        summary: offer.join('\n'),
+        then: sendOffer,
+      },
+    };
+    yield* sendOffer(task);
+  };
+
+const accessTo = (need: Omit<AccessNeed, 'then'>): AccessNeed => ({
+  ...need,
+  then: (granted) =>
+    async function* () {
+      yield { say: granted ? `${need.label} is open to us now. I go on.` : `I go on without ${need.label}.` };
+    },
+});
+
+/** One to choose an account for, one to connect first, and one of a colleague. */
+export const access = (): Script =>
+  async function* () {
+    yield { say: 'For the weekly plan we need three of your accounts.' };
+    yield {
+      needs: accessTo({
+        target: 'imap',
+        label: 'Mailbox',
+        reason: 'To read this week’s orders.',
+        accounts: ['orders@practice.example', 'hello@practice.example'],
+      }),
+    };
+    yield { needs: accessTo({ target: 'composio:boards', label: 'Boards', reason: 'To put up the plan.' }) };
+    yield {
+      needs: accessTo({
+        target: 'calendar',
+        label: 'Calendar',
+        reason: 'To enter the deliveries.',
+        accounts: ['Bakery calendar'],
+        colleagueId: 'agent-iris',
+      }),
+    };
+  };
