@@ -12,9 +12,12 @@ const CREDITS_OF_A_RUN = 4;
 export function conversationHistory(
   store: ConversationStore,
   { agentsOf, agentOf }: Businesses,
-  { conversationOf, summary }: Conversations,
+  { conversationOf, summary, loggedRuns }: Conversations,
 ): Routes {
-  const rewinds = new Map<string, { conversation: Conversation; hidden: Message[] }>();
+  const rewinds = new Map<
+    string,
+    { conversation: Conversation; hidden: Message[]; runs: ActivityLogRun[] }
+  >();
 
   const conversationsOf = (agents: Agent[]) =>
     agents.flatMap(({ id, name }) =>
@@ -50,6 +53,27 @@ export function conversationHistory(
     return { conversation, place };
   }
 
+  function refuseWhileWorking(conversation: Conversation) {
+    if (summary(conversation).live_state === 'working') throw new Refusal(409, 'run_in_progress');
+  }
+
+  /** Newest first. A reply that no run here wrote gets one without steps. */
+  function runsOf(conversation: Conversation): ActivityLogRun[] {
+    const logged = loggedRuns(conversation);
+    const others = runsBehindReplies(conversation).filter(
+      (run) => !logged.some(({ run_id }) => run_id === run.run_id),
+    );
+    return [...others, ...logged]
+      .sort(byTime)
+      .reverse()
+      .map((run) => ({
+        channel: 'agent_chat',
+        credits_burned: CREDITS_OF_A_RUN,
+        reply: conversation.messages.findLast(({ run_id }) => run_id === run.run_id)?.content,
+        ...run,
+      }));
+  }
+
   return {
     'GET /api/agents/{agent}/messages/search': (call) => search(call, [agentOf(call)]),
     'GET /api/agents/conversations/search': (call) => search(call, agentsOf(call)),
@@ -74,8 +98,14 @@ export function conversationHistory(
     'POST /api/agents/{agent}/conversations/{conversation}/rewind': (call) => {
       const { conversation, place } = atMessage(call);
       const [rewind_id, hidden] = [randomUUID(), conversation.messages.slice(place)];
-      rewinds.set(rewind_id, { conversation, hidden });
-      store.change(conversation, { messages: conversation.messages.slice(0, place) });
+      refuseWhileWorking(conversation);
+      const { runs = [], messages } = conversation;
+      const isHidden = ({ created_at = '' }: ActivityLogRun) => created_at >= (hidden[0]?.created_at ?? '');
+      rewinds.set(rewind_id, { conversation, hidden, runs: runs.filter(isHidden) });
+      store.change(conversation, {
+        messages: messages.slice(0, place),
+        runs: runs.filter((run) => !isHidden(run)),
+      });
       return { body: { rewind_id, hidden: hidden.length } };
     },
     'POST /api/agents/{agent}/conversations/{conversation}/rewind/restore': (call) => {
@@ -83,8 +113,12 @@ export function conversationHistory(
       const rewind = rewinds.get(id);
       if (rewind?.conversation !== conversation)
         throw new Refusal(404, 'Nothing was taken back under this id');
+      refuseWhileWorking(conversation);
       rewinds.delete(id);
-      store.change(conversation, { messages: [...conversation.messages, ...rewind.hidden] });
+      store.change(conversation, {
+        messages: [...conversation.messages, ...rewind.hidden].sort(byTime),
+        runs: [...(conversation.runs ?? []), ...rewind.runs].sort(byTime),
+      });
       return { body: { restored: rewind.hidden.length } };
     },
     'POST /api/agents/{agent}/conversations/{conversation}/continue-new': (call) => {
@@ -112,24 +146,23 @@ export function conversationHistory(
   };
 }
 
-/** One for each message of the owner that got a reply, newest first. */
-function runsOf({ messages }: Conversation): ActivityLogRun[] {
-  return messages
-    .flatMap((reply, place) => {
-      const asked = messages[place - 1];
-      if (reply.role !== 'assistant' || asked?.role !== 'user') return [];
-      return {
-        run_id: reply.run_id ?? `run-${reply.id}`,
-        status: 'completed',
-        channel: 'agent_chat',
-        created_at: asked.created_at,
-        finished_at: reply.created_at,
-        credits_burned: CREDITS_OF_A_RUN,
-        trigger: asked.content,
-        reply: reply.content,
-        events: [],
-        tools: [],
-      };
-    })
-    .reverse();
+const byTime = (one: { created_at?: string }, other: { created_at?: string }) =>
+  (one.created_at ?? '').localeCompare(other.created_at ?? '');
+
+/** One for each message of the owner that got a reply. */
+function runsBehindReplies({ messages }: Conversation): ActivityLogRun[] {
+  return messages.flatMap((reply, place) => {
+    const asked = messages[place - 1];
+    if (reply.role !== 'assistant' || asked?.role !== 'user') return [];
+    return {
+      run_id: reply.run_id ?? `run-${reply.id}`,
+      status: 'completed',
+      created_at: asked.created_at,
+      finished_at: reply.created_at,
+      trigger: asked.content,
+      reply: reply.content,
+      events: [],
+      tools: [],
+    };
+  });
 }

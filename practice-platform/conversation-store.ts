@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { changeJson, readJson } from '../app/src/foundation/json-file.ts';
+import type { ActivityLogRun } from '../app/src/shared/chat-records.ts';
 import type { Plan } from './agents/script.ts';
 import { timeNow } from './routes.ts';
 
@@ -34,6 +35,8 @@ export interface Conversation {
   outcome?: 'done' | 'failed' | 'waiting' | '';
   plan?: Plan;
   messages: Message[];
+  /** Those that have ended, oldest first. */
+  runs?: ActivityLogRun[];
   created_at: string;
   updated_at: string;
 }

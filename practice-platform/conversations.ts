@@ -1,5 +1,6 @@
 // The routes of the chat: conversations and their messages, and the runs in which agents answer.
 import { randomUUID } from 'node:crypto';
+import type { ActivityLogRun, NextStep } from '../app/src/shared/chat-records.ts';
 import type { Script } from './agents/script.ts';
 import type { Agent, Businesses } from './businesses.ts';
 import type { Conversation, ConversationStore } from './conversation-store.ts';
@@ -31,13 +32,15 @@ export function openConversations(
 ) {
   const runs = new Map<string, Turn & { run: Run }>();
   const liveRuns = new Map<Conversation, Turn & { run: Run }>();
+  const timers = new Set<NodeJS.Timeout>();
+  const after = (ms: number, act: () => unknown) => void timers.add(setTimeout(act, ms));
 
   function answer(turn: Turn, script: Script): Run {
     const { agent, conversation, message, deviceId, call } = turn;
     const id = randomUUID();
     /** A run that is still at work hears of the decision by itself. */
     const goOn = (next: Script) => (liveRuns.get(conversation)?.run ?? answer(turn, next)).id;
-    const run = startRun({
+    const run: Run = startRun({
       id,
       script,
       message,
@@ -58,7 +61,14 @@ export function openConversations(
       said: (content) => store.write(conversation, { role: 'assistant', content, run_id: id }),
       planned: (plan) => store.change(conversation, { plan }),
       raise: (need) => needs.raise(need, { call, agentId: agent.id, conversation, runId: id, goOn }),
+      aftermath: {
+        close: (step, afterMs) => closeTurn(conversation, step, afterMs),
+        startLater: (later, afterMs) =>
+          after(afterMs, () => liveRuns.has(conversation) || answer(turn, later)),
+      },
       ended(followUp) {
+        const logged = { ...loggedRun({ ...turn, run }), finished_at: timeNow() };
+        store.change(conversation, { runs: [...(conversation.runs ?? []), logged] });
         liveRuns.delete(conversation);
         store.change(conversation, { outcome: outcomes[run.status()] ?? '' });
         localActions.withdraw(id);
@@ -68,6 +78,26 @@ export function openConversations(
     runs.set(id, { ...turn, run });
     liveRuns.set(conversation, { ...turn, run });
     return run;
+  }
+
+  function closeTurn(conversation: Conversation, next_step: NextStep, afterMs = 0) {
+    const reply = conversation.messages.findLast(({ role }) => role === 'assistant');
+    const keep = () => {
+      if (reply) reply.metadata = { ...reply.metadata, next_step };
+      store.change(conversation, {});
+    };
+    if (afterMs) after(afterMs, keep);
+    else keep();
+    return reply?.id;
+  }
+
+  function loggedRun({ run, message }: Turn & { run: Run }): ActivityLogRun {
+    const events = run.work();
+    const tools = events
+      .filter(({ type }) => type === 'tool_error')
+      .map((failed) => ({ tool: 'practice_tool', status: 'failed', error: failed.message }));
+    const { id: run_id, created_at } = run;
+    return { run_id, status: run.status(), created_at, trigger: message, events, tools };
   }
 
   function conversationOf(call: Call, id: unknown = call.ids.conversation) {
@@ -210,6 +240,11 @@ export function openConversations(
     routes,
     conversationOf,
     summary,
+    /** Oldest first, the live one included. */
+    loggedRuns(conversation: Conversation) {
+      const live = liveRuns.get(conversation);
+      return [...(conversation.runs ?? []), ...(live ? [loggedRun(live)] : [])];
+    },
     activeRuns: () =>
       [...liveRuns.values()].map(({ run, conversation, agent }) => ({
         id: run.id,
@@ -222,6 +257,7 @@ export function openConversations(
       found.run.end(as);
     },
     endAllRuns() {
+      timers.forEach(clearTimeout);
       for (const { run } of runs.values()) run.end('run_cancelled');
     },
   };

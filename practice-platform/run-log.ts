@@ -1,6 +1,7 @@
 // The events of one run, and the streams that read them.
+import type { LoggedEvent } from '../app/src/shared/chat-records.ts';
 import { makeBell } from './bell.ts';
-import { timeNow } from './routes.ts';
+import { asText, timeNow } from './routes.ts';
 
 /** A stream closes right after one of these. */
 const LAST_OF_A_STREAM = new Set([
@@ -38,6 +39,17 @@ export function openRunLog(runId: string) {
     /** Nothing more will be added. */
     close: () => void (isClosed = true),
     limitStreams: (ms: number) => void (longestStream = ms),
+    /** As the activity log keeps it: everything but the pieces of speech. */
+    work: (): LoggedEvent[] =>
+      events
+        .filter(({ event_type }) => !asText(event_type).startsWith('assistant_stream'))
+        .map(({ event_type, message, title, created_at, metadata }) => ({
+          type: asText(event_type),
+          message: asText(message),
+          title: asText(title),
+          at: asText(created_at),
+          metadata: Object(metadata),
+        })),
     isAllRead: () => furthestRead === events.length,
 
     /** What happened after the event `afterId`, then what happens, until the run pauses or ends or the time is over. */

@@ -1,6 +1,7 @@
 // One run: an agent's script at work on one message, told as the events that the app follows.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { ChangeSummary, NextStep } from '../app/src/shared/chat-records.ts';
 import type { Move, Need, OwnersComputer, Plan, Script, Speech } from './agents/script.ts';
 import type { Raised } from './needs.ts';
 import { timeNow } from './routes.ts';
@@ -21,19 +22,42 @@ interface Work {
   /** A whole message of the agent. */
   said: (content: string) => void;
   planned: (plan: Plan) => void;
+  aftermath: {
+    /** Answers the id of the reply that it closes. */
+    close(step: NextStep, afterMs?: number): string | undefined;
+    startLater(script: Script, afterMs: number): void;
+  };
   raise: (need: Need) => Raised;
   /** Called before the last event, so that nobody who hears it still finds the run alive. */
   ended: (followUp?: Script) => void;
 }
 
-export function startRun({ id, script, message, computer, goAway, said, planned, raise, ended }: Work) {
+interface Step {
+  text: string;
+  metadata: Record<string, unknown>;
+  fails: boolean;
+  change?: ChangeSummary;
+}
+
+export function startRun({
+  id,
+  script,
+  message,
+  computer,
+  goAway,
+  said,
+  planned,
+  raise,
+  aftermath,
+  ended,
+}: Work) {
   const log = openRunLog(id);
   const stopped = new AbortController();
   const pause = (ms: number) => sleep(ms, undefined, { signal: stopped.signal });
   const notes: string[] = [];
   let status: 'running' | 'pending' | 'completed' | 'failed' | 'cancelled' = 'running';
   let speech: { text: string; pieces: number; passing: boolean } | undefined;
-  let openStep: { text: string; metadata: Record<string, unknown>; fails: boolean } | undefined;
+  let openStep: Step | undefined;
 
   async function work() {
     for await (const move of script({ message, pause, computer: { can: computer.can, ask } })) {
@@ -47,7 +71,11 @@ export function startRun({ id, script, message, computer, goAway, said, planned,
 
   async function make(move: Move) {
     if ('say' in move) await say(move);
-    else if ('step' in move) startStep(move.step, move.local, move.fails);
+    else if ('step' in move) startStep(move.step, move.local, move.fails, move.change);
+    else if ('stepNote' in move) tellBetweenSteps('step_note', move.stepNote);
+    else if ('thought' in move) tellBetweenSteps('model_thinking', move.thought, { duration_ms: move.ms });
+    else if ('nextStep' in move) closeTurn(move.nextStep, move.afterMs);
+    else if ('later' in move) aftermath.startLater(move.later, move.afterMs);
     else if ('plan' in move) showPlan(move.plan);
     else if ('pauseFor' in move) await stayPending(move.pauseFor);
     else if ('followUp' in move) end('run_completed', '', move.followUp);
@@ -91,20 +119,43 @@ export function startRun({ id, script, message, computer, goAway, said, planned,
     log.tell('assistant_stream_end');
   }
 
-  function startStep(text: string, local_step?: { kind: string; subject: string }, fails = false) {
+  function startStep(
+    text: string,
+    local_step?: { kind: string; subject: string },
+    fails = false,
+    change?: ChangeSummary,
+  ) {
     endSpeech();
     endStep();
-    openStep = { text, metadata: { local_step, tool_call_id: randomUUID() }, fails };
+    openStep = { text, metadata: { local_step, tool_call_id: randomUUID() }, fails, change };
     tellStep('tool_started', openStep);
   }
 
   function endStep(fails = openStep?.fails) {
-    if (openStep) tellStep(fails ? 'tool_error' : 'tool_completed', openStep);
+    if (openStep) tellStep(fails ? 'tool_error' : 'tool_completed', openStep, openStep.change);
     openStep = undefined;
   }
 
-  function tellStep(event_type: string, { text, metadata }: NonNullable<typeof openStep>) {
-    log.add({ event_type, message: text, title: text, tool: 'practice_tool', metadata });
+  function tellStep(event_type: string, { text, metadata }: Step, change?: ChangeSummary) {
+    log.add({
+      event_type,
+      message: text,
+      title: text,
+      tool: 'practice_tool',
+      metadata: { ...metadata, change },
+    });
+  }
+
+  function tellBetweenSteps(type: string, text: string, metadata?: Record<string, unknown>) {
+    endSpeech();
+    endStep();
+    log.tell(type, text, metadata);
+  }
+
+  function closeTurn(next_step: NextStep, afterMs?: number) {
+    endSpeech();
+    const message_id = aftermath.close(next_step, afterMs);
+    if (!afterMs) log.tell('turn_next_step', '', { message_id, next_step });
   }
 
   async function ask(kind: string, payload: Record<string, unknown>) {
@@ -165,6 +216,7 @@ export function startRun({ id, script, message, computer, goAway, said, planned,
     created_at: timeNow(),
     status: () => status,
     follow: log.follow,
+    work: log.work,
     end: (type: RunEnd) => end(type),
     /** False when it is too late for a note. */
     steer(note: string) {

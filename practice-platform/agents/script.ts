@@ -1,10 +1,19 @@
+import type { ChangeSummary, NextStep } from '../../app/src/shared/chat-records.ts';
+
 /** How an agent works: given a message it yields, one after the other, words of its reply and steps of its work. */
 export type Script = (task: Task) => AsyncGenerator<Move>;
 
 export type Move =
   | Speech
   /** Lasts until the next move. */
-  | { step: string; local?: { kind: string; subject: string }; fails?: boolean }
+  | { step: string; local?: { kind: string; subject: string }; fails?: boolean; change?: ChangeSummary }
+  /** Names the steps that follow. */
+  | { stepNote: string }
+  | { thought: string; ms: number }
+  /** Closes the turn. With `afterMs` no event tells of it: it appears in the stored reply that much later. */
+  | { nextStep: NextStep; afterMs?: number }
+  /** That much later the platform starts a run of its own in the conversation. */
+  | { later: Script; afterMs: number }
   | { plan: Plan }
   /** The run pauses for so many milliseconds and stays the conversation's live one. */
   | { pauseFor: number }

@@ -4,9 +4,10 @@ import type { Script } from '../agents/script.ts';
 import { access, approval, ask, question } from './decisions.ts';
 import { backlog, long, slow } from './long-replies.ts';
 import { cut, deadline, fail, strange } from './trouble.ts';
+import { chapters, later, thinks } from './turns.ts';
 import { followup, pause, plan, steps } from './work.ts';
 
-/** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `cut`, `deadline` and `pause`. */
+/** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `chapters`, `later`, `cut`, `deadline` and `pause`. */
 const scenes = new Map<string, (amount?: number) => Script>(
   Object.entries({
     question,
@@ -17,7 +18,10 @@ const scenes = new Map<string, (amount?: number) => Script>(
     backlog,
     slow,
     steps,
+    thinks,
     plan,
+    chapters,
+    later,
     cut,
     deadline,
     fail,

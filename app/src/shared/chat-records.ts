@@ -111,13 +111,7 @@ export interface ActivityLogRun {
   trigger?: string;
   reply?: string;
   error?: string;
-  events?: {
-    type: string;
-    message?: string;
-    title?: string;
-    at?: string;
-    metadata?: Record<string, unknown>;
-  }[];
+  events?: LoggedEvent[];
   tools?: {
     tool?: string;
     status?: string;
@@ -125,6 +119,39 @@ export interface ActivityLogRun {
     detail?: Record<string, unknown>;
     error?: string;
   }[];
+}
+
+export interface LoggedEvent {
+  type: string;
+  message?: string;
+  title?: string;
+  at?: string;
+  metadata?: Record<string, unknown>;
+}
+
+/** What a step changed, as the platform recorded it. */
+export interface ChangeSummary {
+  /** `file`, `record`, `records` or `settings`. */
+  kind?: string;
+  target?: string;
+  /** Of records. */
+  count?: number;
+  items: { field?: string; before?: string | number; after?: string | number }[];
+  whole_file?: boolean;
+  /** The platform cut its record short. */
+  truncated?: boolean;
+}
+
+/** How the platform closed a turn. */
+export interface NextStep {
+  recap: string;
+  question?: string;
+  /** Prepared answers to the question. */
+  options?: { label?: string; message?: string }[];
+  new_chapter?: boolean;
+  topic?: string;
+  /** The checklist as the turn left it. */
+  plan?: RunPlan;
 }
 
 /** What the platform read in a file. */
