@@ -11,6 +11,7 @@ import { conversationHistory } from './conversation-history.ts';
 import { openConversationStore } from './conversation-store.ts';
 import { openConversations } from './conversations.ts';
 import { crashReports } from './crash-reports.ts';
+import { documentRoutes } from './documents/index.ts';
 import { echoRoutes } from './echo.ts';
 import { openLocalActions } from './local-actions.ts';
 import { privateMedia } from './media/index.ts';
@@ -61,6 +62,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...smallWebsiteRoutes,
     ...attachments(accounts),
     ...privateMedia(server, accounts),
+    ...documentRoutes(accounts),
     ...voiceRoutes(accounts),
     ...echoRoutes(accounts),
     ...conversations.routes,

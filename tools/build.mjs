@@ -52,6 +52,13 @@ export async function build() {
       outdir: buildFolder,
       outExtension: { '.js': '.mjs' },
     }),
+    // by itself, so that the main process is not split into more files for what the two share
+    bundle({
+      ...nodePrograms,
+      entryPoints: [join(source, 'pages', 'documents', 'document-worker.ts')],
+      outdir: buildFolder,
+      outExtension: { '.js': '.mjs' },
+    }),
     // each page by itself: files that they shared would be asked for only once its own script has arrived
     ...pages.map((name) =>
       bundle({

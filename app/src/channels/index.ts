@@ -12,6 +12,7 @@ import { registerComposerChannels } from './composer.ts';
 import { registerConnectionChannels } from './connections.ts';
 import { registerCrashLogChannels } from './crash-log.ts';
 import { registerDesktopChannels } from './desktop.ts';
+import { registerDocumentChannels } from './documents.ts';
 import { registerMediaChannels } from './media.ts';
 import { registerPassThroughChannels } from './pass-through-rows/index.ts';
 import { registerPermissionChannels } from './permissions.ts';
@@ -33,6 +34,7 @@ export function registerChannels(workPlaces: Parameters<typeof registerChatChann
   registerChatChannels(workPlaces);
   registerRunChannels();
   registerMediaChannels();
+  registerDocumentChannels();
   registerScreenChannels();
   registerConnectionChannels();
   registerSettingsChannels();

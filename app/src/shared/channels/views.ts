@@ -1,4 +1,5 @@
 // The launcher, places of the main window to open, and pages placed inside it.
+import type { DocumentBlocks } from '../document-blocks.ts';
 import type { PageRect } from '../page-rect.ts';
 import type { PreviewAction, PreviewState } from '../preview-records.ts';
 import type { WebScreenFetchRequest, WebScreenFetchResponse } from '../screen-records.ts';
@@ -20,7 +21,8 @@ export const requests = {
   previewPlace: asks<[bounds?: PageRect], void>().on('preview:place'),
   previewHide: asks<[], void>().on('preview:hide'),
   previewGo: asks<[action: PreviewAction], PreviewState>().on('preview:go'),
-  previewDoc: asks<[url: string]>().on('preview:doc'),
+  /** `name` is that of a download, for an address that doesn't tell the kind of its file. */
+  previewDoc: asks<[url: string, name?: string], DocumentBlocks>().on('preview:doc'),
   pageThumb: asks<[url: string, age?: number], { src: string; title: string } | null>().on('preview:thumb'),
 
   openAuthed: asks<[urlPath: string], boolean>().on('web:open-authed'),

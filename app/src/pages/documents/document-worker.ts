@@ -1,0 +1,7 @@
+// The thread that reads one document and ends. It is built as a program of its own, so the app's start never loads it.
+import { parentPort, workerData } from 'node:worker_threads';
+import { parse } from './parse.ts';
+import type { Reading } from './read-document.ts';
+
+const { bytes, extension } = workerData as Reading;
+parentPort?.postMessage(parse(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), extension));

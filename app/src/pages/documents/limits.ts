@@ -1,0 +1,25 @@
+// How much of a document is read. Anybody may have made the file, so everything in it that can grow has an end.
+
+const MIB = 1024 * 1024;
+
+/** One entry of an archive, unpacked. */
+export const MAX_PART = 40 * MIB;
+/** All entries that are read. */
+export const MAX_UNPACKED = 200 * MIB;
+/** One picture. */
+export const MAX_PICTURE = 6 * MIB - 1;
+/** All pictures, each as often as it is shown. */
+export const MAX_PICTURES = 32 * MIB;
+
+/** Of a body or of one slide; the lines of a text. */
+export const MAX_BLOCKS = 1500;
+export const MAX_ROWS = 300;
+export const MAX_COLS = 40;
+export const MAX_SLIDES = 80;
+/** The characters of a text file. */
+export const MAX_TEXT = 200_000;
+
+/** What the window can draw and still answer. A piece is a run or a cell. */
+export const MAX_DRAWN = { characters: 4_000_000, pieces: 250_000 };
+/** A block is laid out in one go. */
+export const MAX_DRAWN_AT_ONCE = { characters: 1_000_000, pieces: 20_000 };

@@ -1,0 +1,37 @@
+// From a file's bytes to its blocks.
+import { cut } from '../../shared/cut.ts';
+import type { Block, DocumentContent, DrawnEnding } from '../../shared/document-blocks.ts';
+import { csv } from './csv.ts';
+import { drawable } from './drawable.ts';
+import { MAX_BLOCKS, MAX_TEXT } from './limits.ts';
+import { slides, wordBody } from './word-and-slides.ts';
+import { sheets } from './workbook.ts';
+import { unzip } from './zip.ts';
+
+const readers: Record<DrawnEnding, (bytes: Buffer) => DocumentContent> = {
+  docx: (bytes) => ({ kind: 'doc', blocks: wordBody(unzip(bytes)) }),
+  xlsx: (bytes) => ({ kind: 'sheet', blocks: sheets(unzip(bytes)) }),
+  pptx: (bytes) => ({ kind: 'slides', blocks: slides(unzip(bytes)) }),
+  csv: (bytes) => ({ kind: 'sheet', blocks: [{ t: 'sheet', name: '', rows: csv(textOf(bytes)) }] }),
+  txt: (bytes) => ({ kind: 'doc', ...lines(bytes) }),
+  md: (bytes) => ({ kind: 'md', ...lines(bytes) }),
+};
+
+/** Fails for a file that is broken, or unpacks to more than a document may. */
+export function parse(bytes: Buffer, extension: DrawnEnding): DocumentContent {
+  const content = readers[extension](bytes);
+  return { ...content, blocks: drawable(content.blocks) };
+}
+
+function lines(bytes: Buffer) {
+  const text = cut(textOf(bytes), MAX_TEXT);
+  const blocks = text
+    .split(/\r?\n/)
+    .filter((line) => line.trim())
+    .slice(0, MAX_BLOCKS)
+    .map((x): Block => ({ t: 'p', runs: [{ x }] }));
+  return { blocks, text };
+}
+
+/** Without a byte-order mark. */
+const textOf = (bytes: Buffer) => new TextDecoder().decode(bytes);

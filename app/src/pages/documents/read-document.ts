@@ -1,0 +1,68 @@
+// A document's address becomes blocks. The file is read in a thread with limits, so no file can hold up or end the app.
+import { Worker } from 'node:worker_threads';
+import { makeTurns } from '../../foundation/turns.ts';
+import { cut } from '../../shared/cut.ts';
+import {
+  fileEnding,
+  isDrawn,
+  type DocumentBlocks,
+  type DocumentContent,
+  type DrawnEnding,
+} from '../../shared/document-blocks.ts';
+import { messageOf } from '../../shared/error-mark.ts';
+import type { NotFetched } from '../../shared/media-records.ts';
+
+type ReadFile = (url: string) => Promise<{ ok: true; body: Buffer } | ({ ok: false } & NotFetched)>;
+
+/** What the thread is given. */
+export interface Reading {
+  bytes: Uint8Array;
+  extension: DrawnEnding;
+}
+
+const usualThread = {
+  /** Beside the built main process. */
+  program: new URL('document-worker.mjs', import.meta.url),
+  memoryMb: 512,
+  timeMs: 20_000,
+};
+
+export function documentReader(readFile: ReadFile, thread = usualThread) {
+  const turns = makeTurns();
+  return {
+    /** `name` is that of a download, for an address that doesn't tell the kind of its file. */
+    async open(url: string, name = ''): Promise<DocumentBlocks> {
+      const extension = fileEnding(url, name);
+      if (!isDrawn(extension)) return { ok: false, status: 'no_view' };
+      const file = await readFile(url);
+      if (!file.ok) return file;
+      try {
+        // one at a time, or the limit of memory would be none
+        const content = await turns.take(['thread'], () => inThread({ bytes: file.body, extension }, thread));
+        return content.blocks.length ? { ok: true, ...content } : { ok: false, status: 'no_view' };
+      } catch (failure) {
+        return { ok: false, status: 'no_view', reason: cut(messageOf(failure), 160) };
+      }
+    },
+  };
+}
+
+async function inThread(reading: Reading, { program, memoryMb, timeMs }: typeof usualThread) {
+  const { buffer, length } = reading.bytes;
+  const worker = new Worker(program, {
+    workerData: reading,
+    // handed over without a copy, unless other small buffers live in the same memory
+    transferList: buffer instanceof ArrayBuffer && buffer.byteLength === length ? [buffer] : [],
+    resourceLimits: { maxOldGenerationSizeMb: memoryMb },
+  });
+  let deadline: NodeJS.Timeout | undefined;
+  try {
+    return await new Promise<DocumentContent>((resolve, reject) => {
+      deadline = setTimeout(() => reject(new Error('reading took too long')), timeMs);
+      worker.on('message', resolve).on('error', reject);
+    });
+  } finally {
+    clearTimeout(deadline);
+    await worker.terminate();
+  }
+}

@@ -1,0 +1,65 @@
+// The entries of a zip archive, unpacked only when asked for. The sizes that an archive claims are never believed.
+import { inflateRawSync } from 'node:zlib';
+import { errorCode } from '../../foundation/file-errors.ts';
+import { MAX_PART, MAX_UNPACKED } from './limits.ts';
+
+export interface Archive {
+  names: string[];
+  /** A missing entry is empty. Null when it holds more than `most` bytes, or more than the archive may still unpack. */
+  read(name: string, most?: number): Buffer | null;
+}
+
+interface Entry {
+  stored: boolean;
+  packedSize: number;
+  headerAt: number;
+}
+
+const END_RECORD = Buffer.from('PK\x05\x06', 'latin1');
+const END_RECORD_SIZE = 22;
+const DIRECTORY_HEADER = 0x02014b50;
+
+export function unzip(file: Buffer): Archive {
+  const entries = readDirectory(file);
+  let left = MAX_UNPACKED;
+  return {
+    names: [...entries.keys()],
+    read(name, most = MAX_PART) {
+      const entry = entries.get(name);
+      if (!entry) return Buffer.alloc(0);
+      const limit = Math.min(most, left);
+      const bytes = limit > 0 ? unpack(file, entry, limit) : null;
+      left -= bytes?.length ?? limit; // the work of finding it too large counts as well
+      return bytes;
+    },
+  };
+}
+
+function readDirectory(file: Buffer): Map<string, Entry> {
+  const end = file.length < END_RECORD_SIZE ? -1 : file.lastIndexOf(END_RECORD, -END_RECORD_SIZE);
+  if (end < 0) throw new Error('not a zip');
+  const entries = new Map<string, Entry>();
+  let at = file.readUInt32LE(end + 16);
+  for (let left = file.readUInt16LE(end + 10); left && file.readUInt32LE(at) === DIRECTORY_HEADER; left--) {
+    const nameEnd = at + 46 + file.readUInt16LE(at + 28);
+    entries.set(file.toString('utf8', at + 46, nameEnd), {
+      stored: file.readUInt16LE(at + 10) === 0,
+      packedSize: file.readUInt32LE(at + 20),
+      headerAt: file.readUInt32LE(at + 42),
+    });
+    at = nameEnd + file.readUInt16LE(at + 30) + file.readUInt16LE(at + 32);
+  }
+  return entries;
+}
+
+function unpack(file: Buffer, { stored, packedSize, headerAt }: Entry, limit: number): Buffer | null {
+  const start = headerAt + 30 + file.readUInt16LE(headerAt + 26) + file.readUInt16LE(headerAt + 28);
+  const packed = file.subarray(start, start + packedSize);
+  if (stored) return packed.length > limit ? null : packed;
+  try {
+    return inflateRawSync(packed, { maxOutputLength: limit });
+  } catch (failure) {
+    if (errorCode(failure) === 'ERR_BUFFER_TOO_LARGE') return null;
+    throw failure;
+  }
+}

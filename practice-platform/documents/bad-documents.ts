@@ -1,0 +1,42 @@
+// Files that are broken, or made to exhaust whoever reads them. None is larger than about 2 MB.
+import { constants, deflateRawSync } from 'node:zlib';
+import { chartPicture } from './chart-picture.ts';
+import { numbers, word, zip } from './office-files.ts';
+
+const MIB = 1024 * 1024;
+
+export const badDocuments = {
+  'Broken.docx': () => 'This is no archive at all.',
+  'Encrypted.docx': () => zipOfPacked({ 'word/document.xml': Buffer.alloc(512, 0xff) }),
+  /** One part of 2 GiB. */
+  'Endless.docx': () => zipOfPacked({ 'word/document.xml': packedBlanks(2048) }),
+  /** 60 parts, each just small enough. */
+  'Endless.pptx'() {
+    const part = packedBlanks(39);
+    return zipOfPacked(Object.fromEntries(numbers(60).map((at) => [`ppt/slides/slide${at}.xml`, part])));
+  },
+  /** One picture of 5 MiB, 1,500 times. */
+  'Same picture.docx': () =>
+    word.file([word.paragraph('Again and again', 'Title'), word.runs(word.picture('a.png')).repeat(1500)], {
+      'a.png': Buffer.concat([chartPicture()], 5 * MIB),
+    }),
+};
+
+/** Packed without ever being there: a block that refers to nothing before it can be repeated. */
+function packedBlanks(mebibytes: number): Buffer {
+  const block = deflateRawSync(Buffer.alloc(MIB, ' '), { finishFlush: constants.Z_FULL_FLUSH });
+  return Buffer.concat([...Array<Buffer>(mebibytes).fill(block), deflateRawSync('')]);
+}
+
+/** An archive whose entries are packed already, and which understates their size. */
+function zipOfPacked(entries: Record<string, Buffer>): Buffer {
+  const archive = zip(entries, 0);
+  let at = archive.readUInt32LE(archive.length - 6);
+  for (const name of Object.keys(entries)) {
+    const deflated = 8;
+    archive.writeUInt16LE(deflated, at + 10);
+    archive.writeUInt16LE(deflated, archive.readUInt32LE(at + 42) + 8);
+    at += 46 + name.length;
+  }
+  return archive;
+}

@@ -1,0 +1,31 @@
+// Documents among the agents' files. Each is made when it is first asked for.
+import type { Accounts } from '../accounts.ts';
+import type { Routes } from '../routes.ts';
+import { badDocuments } from './bad-documents.ts';
+import { goodDocuments } from './good-documents.ts';
+
+const builders = { ...goodDocuments, ...badDocuments };
+const made = new Map<DocumentName, Buffer>();
+
+export type DocumentName = keyof typeof builders;
+
+export const documentNames = Object.keys(builders) as DocumentName[];
+
+export const documentPath = (name: DocumentName) => `/api/agents/files/documents/${encodeURIComponent(name)}`;
+
+export function practiceDocument(name: DocumentName): Buffer {
+  const bytes = made.get(name) ?? Buffer.from(builders[name]());
+  made.set(name, bytes);
+  return bytes;
+}
+
+export function documentRoutes({ accountOf }: Accounts): Routes {
+  return {
+    'GET /api/agents/files/documents/{name}': (call) => {
+      accountOf(call);
+      const name = documentNames.find((one) => one === call.ids.name);
+      if (!name) return { status: 404 };
+      return { headers: { 'content-type': 'application/octet-stream' }, body: practiceDocument(name) };
+    },
+  };
+}

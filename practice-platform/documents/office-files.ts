@@ -1,0 +1,94 @@
+// Small builders of word-processing files, workbooks and presentations: just the parts that a reader looks at.
+import { zipSync } from 'fflate';
+
+export type Entries = Record<string, string | Uint8Array>;
+
+/** Level 0 stores the entries as they are. */
+export function zip(entries: Entries, level: 0 | 1 = 1): Buffer {
+  const files = Object.entries(entries).map(([name, content]) => [name, Buffer.from(content)] as const);
+  return Buffer.from(zipSync(Object.fromEntries(files), { level }));
+}
+
+const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+
+export const each = <Item>(items: Item[], write: (item: Item, at: number) => string) =>
+  items.map(write).join('');
+
+export const numbers = (count: number) => Array.from({ length: count }, (_, at) => at + 1);
+
+/** Each target is its own id. */
+export const relationships = (targets: string[]) =>
+  `<Relationships>${each(targets, (target) => `<Relationship Id="${target}" Target="${target}"/>`)}</Relationships>`;
+
+const table = (prefix: string, rows: string[][], cell: (text: string) => string) =>
+  `<${prefix}:tbl>${each(
+    rows,
+    (row) =>
+      `<${prefix}:tr>${each(row, (text) => `<${prefix}:tc>${cell(text)}</${prefix}:tc>`)}</${prefix}:tr>`,
+  )}</${prefix}:tbl>`;
+
+export const word = {
+  run: (text: string, properties = '') =>
+    `<w:r><w:rPr>${properties}</w:rPr><w:t>${escaped(text)}</w:t></w:r>`,
+  runs: (...runs: string[]) => `<w:p>${runs.join('')}</w:p>`,
+  paragraph: (text: string, style = 'Normal'): string =>
+    word.runs(`<w:pPr><w:pStyle w:val="${style}"/></w:pPr>`, word.run(text)),
+  table: (rows: string[][]): string => table('w', rows, (text) => word.paragraph(text)),
+  picture: (name: string) => `<w:r><w:drawing><a:blip r:embed="media/${name}"/></w:drawing></w:r>`,
+  file: (body: string[], pictures: Entries = {}) =>
+    zip({
+      'word/document.xml': `<?xml version="1.0"?><w:document><w:body>${body.join('')}</w:body></w:document>`,
+      'word/_rels/document.xml.rels': relationships(Object.keys(pictures).map((name) => `media/${name}`)),
+      ...inFolder('word/media', pictures),
+    }),
+};
+
+export const slide = {
+  paragraph: (text: string) => `<a:p><a:r><a:t>${escaped(text)}</a:t></a:r></a:p>`,
+  shape: (placeholder: string, ...lines: string[]): string =>
+    `<p:sp><p:ph type="${placeholder}"/><p:txBody>${each(lines, slide.paragraph)}</p:txBody></p:sp>`,
+  table: (rows: string[][]): string => table('a', rows, slide.paragraph),
+  picture: (name: string) => `<p:pic><a:blip r:embed="../media/${name}"/></p:pic>`,
+  file(slides: string[], pictures: Entries = {}) {
+    const entries = inFolder('ppt/media', pictures);
+    const targets = relationships(Object.keys(pictures).map((name) => `../media/${name}`));
+    for (const [at, shapes] of slides.entries()) {
+      entries[`ppt/slides/slide${at + 1}.xml`] = `<p:sld>${shapes}</p:sld>`;
+      entries[`ppt/slides/_rels/slide${at + 1}.xml.rels`] = targets;
+    }
+    return zip(entries);
+  },
+};
+
+export const workbook = {
+  rows: (rows: (string | number)[][]) =>
+    each(rows, (row) => {
+      const cells = each(row, (value) =>
+        typeof value === 'number'
+          ? `<c t="n"><v>${value}</v></c>`
+          : `<c t="inlineStr"><is><t>${escaped(value)}</t></is></c>`,
+      );
+      return `<row>${cells}</row>`;
+    }),
+  /** `sheets` are the rows by the sheet's name, `strings` what stands inside each shared string. */
+  file(sheets: Record<string, string>, strings: string[] = [], level: 0 | 1 = 1) {
+    const all = Object.entries(sheets).map(([name, rows], at) => ({
+      name,
+      rows,
+      part: `worksheets/sheet${at + 1}.xml`,
+    }));
+    const list = each(all, ({ name, part }) => `<sheet name="${escaped(name)}" r:id="${part}"/>`);
+    const entries: Entries = {
+      'xl/workbook.xml': `<workbook><sheets>${list}</sheets></workbook>`,
+      'xl/_rels/workbook.xml.rels': relationships(all.map(({ part }) => part)),
+      'xl/sharedStrings.xml': `<sst>${each(strings, (string) => `<si>${string}</si>`)}</sst>`,
+    };
+    for (const { part, rows } of all) {
+      entries[`xl/${part}`] = `<worksheet><sheetData>${rows}</sheetData></worksheet>`;
+    }
+    return zip(entries, level);
+  },
+};
+
+const inFolder = (folder: string, entries: Entries): Entries =>
+  Object.fromEntries(Object.entries(entries).map(([name, content]) => [`${folder}/${name}`, content]));
