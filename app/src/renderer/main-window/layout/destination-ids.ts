@@ -1,6 +1,8 @@
 /** Everything that can be offered. Each is named like the button that leads there, whether or not the page has one. */
 export const destinationIds = [
   // panels and screens
+  'btn-core',
+  'btn-team-live',
   'btn-inbox',
   'btn-tasks',
   'btn-time-clock',
@@ -48,8 +50,19 @@ export const destinationIds = [
   'btn-page-workspace',
   'btn-page-profile',
   'btn-settings',
+  'btn-diagnostics',
   'btn-page-help',
   'btn-page-feature-request',
+
+  // the sidebar, the palette, the shortcuts
+  'btn-agents-home',
+  'btn-apps-home',
+  'btn-search-agents',
+  'btn-commands',
+  'btn-shortcuts',
+  'btn-split',
+  'btn-build-system',
+  'btn-create-image',
 
   // commands
   'btn-new-chat',

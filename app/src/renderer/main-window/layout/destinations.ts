@@ -14,17 +14,15 @@ export const destinations = {
     const button = document.getElementById(id);
     if (button) {
       button.hidden = false;
-      button.onclick = () => destinations.go(id);
+      button.onclick = () => void destinations.go(id);
     }
     offered.tell(id);
   },
 
   has: (id: DestinationId) => offers.has(id),
 
-  /** Nothing happens when it isn't offered. */
-  go(id: DestinationId) {
-    void offers.get(id)?.();
-  },
+  /** Nothing happens when it isn't offered. The answer is for whoever wants to wait, or to tell a failure. */
+  go: (id: DestinationId): unknown => offers.get(id)?.(),
 
   /** For what is built before everything has been offered. */
   onOffered: offered.add,

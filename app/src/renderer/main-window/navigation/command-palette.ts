@@ -1,0 +1,130 @@
+// Quick actions: the conversations, agents, businesses and commands in one searched list.
+import type { Agent } from '../../../shared/records.ts';
+import { iconEl } from '../../look/icons.ts';
+import { walkByArrows } from '../../shared/arrow-keys.ts';
+import { makeAvatar } from '../../shared/avatar.ts';
+import { $, button, el } from '../../shared/element.ts';
+import { isComposing } from '../../shared/keys.ts';
+import { localize } from '../../words/bound-texts.ts';
+import { showDialog } from '../../words/dialogs.ts';
+import { t } from '../../words/lookup.ts';
+import { managerDisplayName, roleLabel } from '../agents/index.ts';
+import { businessDisplayName, businesses, switchBusiness } from '../businesses/index.ts';
+import { goToConversation, selectAgent } from '../conversations/index.ts';
+import { destinations, isDialogOpen } from '../layout/index.ts';
+import { place } from '../place/index.ts';
+import { state } from '../window-state.ts';
+import { listDialog } from './list-dialog.ts';
+import { COMMANDS, NEW_CONVERSATION, findEntries, type PaletteEntry } from './palette-entries.ts';
+import { runChoice } from './run-choice.ts';
+import { joinFieldAndRows, searchField } from './searched-rows.ts';
+
+const listedConversations = 8;
+
+export function startCommandPalette() {
+  destinations.offer('btn-commands', openCommandPalette);
+  localize($('btn-commands'), () => t('commands_title'), 'ariaLabel');
+  localize($('btn-commands'), () => `${t('commands_title')} · Ctrl+K`, 'tip');
+}
+
+function openCommandPalette() {
+  if (isDialogOpen()) return;
+  const entries = gatherEntries();
+  const { dialog } = listDialog('commands_title', 'command-palette');
+  const search = searchField('commands_search');
+  const list = el('div', 'palette-rows');
+  const status = el('p', 'palette-status');
+  status.role = 'status';
+  dialog.append(search, list, status);
+
+  // closing gives the focus back, so the choice finds the window as the owner left it
+  const choose = ({ choice }: PaletteEntry) => {
+    dialog.close();
+    return runChoice(choice);
+  };
+  const paint = () => {
+    const found = findEntries(entries, search.value);
+    list.replaceChildren(...drawEntries(found, choose));
+    localize(status, () => (found.length ? '' : t('myApps.noResults')));
+  };
+  search.oninput = () => {
+    paint();
+    list.scrollTop = 0;
+  };
+  joinFieldAndRows(search, list, '.palette-row');
+  walkByArrows(list, '.palette-row');
+  // the field would use its first Escape to empty itself
+  search.onkeydown = (event) => {
+    if (event.key !== 'Escape' || isComposing(event)) return;
+    event.preventDefault();
+    dialog.close();
+  };
+  paint();
+  void showDialog(dialog);
+}
+
+function drawEntries(entries: PaletteEntry[], choose: (entry: PaletteEntry) => unknown) {
+  return entries.flatMap((entry, index) => {
+    const { label, picture, group } = entry;
+    const row = button('list-row palette-row', undefined, () => choose(entry));
+    row.tabIndex = -1;
+    row.classList.toggle('first', index === 0);
+    row.append(typeof picture === 'string' ? iconEl(picture, 16) : makeAvatar(picture), el('bdi', 'row-words', label));
+    if (group === entries[index - 1]?.group) return [row];
+    return [group ? el('h3', 'rows-heading', () => t(group)) : el('hr'), row];
+  });
+}
+
+function gatherEntries(): PaletteEntry[] {
+  const entries = [
+    NEW_CONVERSATION,
+    ...conversationEntries(),
+    ...agentEntries(),
+    ...businessEntries(),
+    ...COMMANDS,
+  ];
+  return entries.filter(({ choice }) => typeof choice === 'function' || destinations.has(choice));
+}
+
+function conversationEntries() {
+  const { agentId } = place;
+  return state.openAgent.conversations.slice(0, listedConversations).map(
+    ({ id, title }): PaletteEntry => ({
+      label: () => title?.trim() || t('no_title'),
+      picture: 'message',
+      aliases: 'conversation',
+      group: 'nav_conversations',
+      choice: () => goToConversation(agentId, id),
+    }),
+  );
+}
+
+function agentEntries() {
+  const { manager, agents } = state.roster;
+  const entry = (agent: Agent, label: () => string, aliases: string): PaletteEntry => ({
+    label,
+    picture: agent,
+    aliases,
+    group: 'nav_agents',
+    choice: () => selectAgent(agent.id),
+  });
+  const entries = agents
+    .filter(({ agent }) => agent.id)
+    .map(({ agent }) => entry(agent, () => [agent.name, roleLabel(agent.role)].filter(Boolean).join(' · '), 'agent'));
+  if (!manager) return entries;
+  return [entry({ id: manager.agent_id, name: manager.name }, managerDisplayName, 'manager agent'), ...entries];
+}
+
+function businessEntries() {
+  return businesses.items
+    .filter(({ id }) => id !== businesses.selected)
+    .map(
+      (business): PaletteEntry => ({
+        label: () => businessDisplayName(business),
+        picture: 'layers',
+        aliases: 'business',
+        group: 'nav_businesses',
+        choice: () => switchBusiness(business.id),
+      }),
+    );
+}
