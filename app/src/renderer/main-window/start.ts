@@ -12,7 +12,7 @@ import { startBusinesses } from './businesses/index.ts';
 import { boxDraft, drafts, editBox, startComposer } from './composer/index.ts';
 import { startConversations } from './conversations/index.ts';
 import { startDevice } from './device/index.ts';
-import { startLayout } from './layout/index.ts';
+import { destinations, startLayout } from './layout/index.ts';
 import { startNavigation } from './navigation/index.ts';
 import { startPolicy } from './policy/index.ts';
 import { sayAside, startRun } from './run/index.ts';
@@ -38,3 +38,6 @@ startConversations();
 startAgents();
 startDevice();
 void boot();
+
+// for journeys and pictures, which ask what is offered and stand in for what isn't
+Object.assign(window, { destinations });

@@ -5,7 +5,9 @@ export function findApps(apps: AppRecord[], searchText: string): AppRecord[] {
   const query = searchText.trim().toLowerCase();
   const changed = (app: AppRecord) => app.updated_date || app.updated_at || '';
   return apps
-    .filter(({ name, tagline, description }) => [name, tagline, description].join(' ').toLowerCase().includes(query))
+    .filter(({ name, tagline, description }) =>
+      [name, tagline, description].join(' ').toLowerCase().includes(query),
+    )
     .sort((one, other) => changed(other).localeCompare(changed(one)));
 }
 

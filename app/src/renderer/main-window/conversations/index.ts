@@ -1,6 +1,6 @@
 // The open agent's conversations: opening one, beginning one, and the list that leads to the older ones.
 import './conversations.css';
-import { $ } from '../../shared/element.ts';
+import { destinations } from '../layout/index.ts';
 import { startConversationList } from './conversation-list.ts';
 import { newConversation, openConversation } from './open-conversation.ts';
 
@@ -8,5 +8,5 @@ export { goToConversation, newConversation, openConversation, selectAgent } from
 
 export function startConversations() {
   startConversationList({ onOpen: openConversation });
-  $('btn-new-chat').onclick = newConversation;
+  destinations.offer('btn-new-chat', newConversation);
 }

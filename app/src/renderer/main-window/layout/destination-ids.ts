@@ -63,6 +63,11 @@ export const destinationIds = [
   'btn-split',
   'btn-build-system',
   'btn-create-image',
+  'btn-attach',
+  'btn-region',
+  'btn-new-agent',
+  'btn-search-conversations',
+  'btn-conversation-archive',
 
   // commands
   'btn-new-chat',

@@ -69,7 +69,10 @@ function drawEntries(entries: PaletteEntry[], choose: (entry: PaletteEntry) => u
     const row = button('list-row palette-row', undefined, () => choose(entry));
     row.tabIndex = -1;
     row.classList.toggle('first', index === 0);
-    row.append(typeof picture === 'string' ? iconEl(picture, 16) : makeAvatar(picture), el('bdi', 'row-words', label));
+    row.append(
+      typeof picture === 'string' ? iconEl(picture, 16) : makeAvatar(picture),
+      el('bdi', 'row-words', label),
+    );
     if (group === entries[index - 1]?.group) return [row];
     return [group ? el('h3', 'rows-heading', () => t(group)) : el('hr'), row];
   });
@@ -88,15 +91,13 @@ function gatherEntries(): PaletteEntry[] {
 
 function conversationEntries() {
   const { agentId } = place;
-  return state.openAgent.conversations.slice(0, listedConversations).map(
-    ({ id, title }): PaletteEntry => ({
-      label: () => title?.trim() || t('no_title'),
-      picture: 'message',
-      aliases: 'conversation',
-      group: 'nav_conversations',
-      choice: () => goToConversation(agentId, id),
-    }),
-  );
+  return state.openAgent.conversations.slice(0, listedConversations).map(({ id, title }): PaletteEntry => ({
+    label: () => title?.trim() || t('no_title'),
+    picture: 'message',
+    aliases: 'conversation',
+    group: 'nav_conversations',
+    choice: () => goToConversation(agentId, id),
+  }));
 }
 
 function agentEntries() {
@@ -110,21 +111,24 @@ function agentEntries() {
   });
   const entries = agents
     .filter(({ agent }) => agent.id)
-    .map(({ agent }) => entry(agent, () => [agent.name, roleLabel(agent.role)].filter(Boolean).join(' · '), 'agent'));
+    .map(({ agent }) =>
+      entry(agent, () => [agent.name, roleLabel(agent.role)].filter(Boolean).join(' · '), 'agent'),
+    );
   if (!manager) return entries;
-  return [entry({ id: manager.agent_id, name: manager.name }, managerDisplayName, 'manager agent'), ...entries];
+  return [
+    entry({ id: manager.agent_id, name: manager.name }, managerDisplayName, 'manager agent'),
+    ...entries,
+  ];
 }
 
 function businessEntries() {
   return businesses.items
     .filter(({ id }) => id !== businesses.selected)
-    .map(
-      (business): PaletteEntry => ({
-        label: () => businessDisplayName(business),
-        picture: 'layers',
-        aliases: 'business',
-        group: 'nav_businesses',
-        choice: () => switchBusiness(business.id),
-      }),
-    );
+    .map((business): PaletteEntry => ({
+      label: () => businessDisplayName(business),
+      picture: 'layers',
+      aliases: 'business',
+      group: 'nav_businesses',
+      choice: () => switchBusiness(business.id),
+    }));
 }

@@ -22,6 +22,8 @@ const tools = (): MenuItem[] => [
   tool('btn-create-image', 'image', 'create_image'),
   tool('btn-connections', 'plug', 'plugins_title'),
   'divider',
+  tool('btn-attach', 'file', 'attach'),
+  tool('btn-region', 'camera', 'region_title'),
 ];
 
 function tool(id: DestinationId, icon: string, label: WordKey): MenuItem {

@@ -81,7 +81,10 @@ function paintRows() {
   const focused = list.querySelector<HTMLElement>(':focus')?.dataset.row;
   const { groups, advanced } = findRows(query, isUsable);
 
-  const parts = groups.flatMap(({ heading, rows }) => [el('h3', 'rows-heading', () => t(heading)), grid(rows)]);
+  const parts = groups.flatMap(({ heading, rows }) => [
+    el('h3', 'rows-heading', () => t(heading)),
+    grid(rows),
+  ]);
   const unfolded = navAdvancedOpen || query !== '';
   if (advanced.length) parts.push(advancedHeading(unfolded), ...(unfolded ? [grid(advanced)] : []));
   if (!parts.length) parts.push(nothingFound());
@@ -105,7 +108,10 @@ function navRow({ id, icon, label, description }: DestinationRow) {
     return runChoice(id);
   });
   row.dataset.row = id;
-  row.append(iconEl(icon, 16), el('span', 'row-words', () => t(label)));
+  row.append(
+    iconEl(icon, 16),
+    el('span', 'row-words', () => t(label)),
+  );
   if (id === 'btn-inbox') row.append(menuCount());
   // the page's own tooltip would cover the next row at every step of the arrows
   return localize(row, () => t(description), 'title');
@@ -119,7 +125,10 @@ function advancedHeading(unfolded: boolean) {
   });
   heading.dataset.row = 'advanced';
   heading.ariaExpanded = String(unfolded);
-  heading.append(el('span', '', () => t('nav_advanced')), iconEl('chevron', 12));
+  heading.append(
+    el('span', '', () => t('nav_advanced')),
+    iconEl('chevron', 12),
+  );
   return heading;
 }
 
@@ -138,14 +147,21 @@ function onMenuKey(event: KeyboardEvent) {
     return closeNavMenu();
   }
   if (!(event.target instanceof HTMLButtonElement)) return;
-  const next = stepInGrid(drawnLines(), event.target, event.key, getComputedStyle(menu()).direction === 'rtl');
+  const next = stepInGrid(
+    drawnLines(),
+    event.target,
+    event.key,
+    getComputedStyle(menu()).direction === 'rtl',
+  );
   if (!next) return;
   event.preventDefault();
   next.focus();
 }
 
 function drawnLines() {
-  return [...Map.groupBy(menu().querySelectorAll('button'), ({ offsetTop }) => offsetTop).values()];
+  const rows = [...menu().querySelectorAll('button')];
+  const tops = new Set(rows.map(({ offsetTop }) => offsetTop));
+  return [...tops].map((top) => rows.filter(({ offsetTop }) => offsetTop === top));
 }
 
 /** The menu never waits for the answer. */

@@ -40,5 +40,7 @@ export const COMMANDS = [
 export function findEntries(entries: PaletteEntry[], searchText: string): PaletteEntry[] {
   const lower = (text: string) => text.toLocaleLowerCase(lookupLanguage());
   const query = lower(searchText).trim();
-  return query ? entries.filter(({ label, aliases }) => lower(`${label()} ${aliases}`).includes(query)) : entries;
+  return query
+    ? entries.filter(({ label, aliases }) => lower(`${label()} ${aliases}`).includes(query))
+    : entries;
 }

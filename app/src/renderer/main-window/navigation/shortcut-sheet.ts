@@ -23,6 +23,9 @@ function shortcutRow({ keys, words }: Shortcut) {
   caps.dir = 'ltr';
   caps.append(...keys.split('+').map((key) => el('kbd', '', key === 'MOD' ? modifier : key)));
   const row = el('div');
-  row.append(el('dt', '', () => t(words)), caps);
+  row.append(
+    el('dt', '', () => t(words)),
+    caps,
+  );
   return row;
 }

@@ -15,17 +15,24 @@ export function startSettingsSheet() {
   close.onclick = () => sheet.classList.add('hidden');
   destinations.offer('btn-settings', () => sheet.classList.remove('hidden'));
 
-  const showShortcuts = button('', () => t('kb_show'), () => {
-    close.click();
-    // once the sheet has given the focus back, so that it returns there again
-    queueMicrotask(() => destinations.go('btn-shortcuts'));
-  });
+  const showShortcuts = button(
+    '',
+    () => t('kb_show'),
+    () => {
+      close.click();
+      // once the sheet has given the focus back, so that it returns there again
+      queueMicrotask(() => destinations.go('btn-shortcuts'));
+    },
+  );
   $('settings-appearance').append(row('text_size', textSizeControl()), row('kb_title', showShortcuts));
 }
 
 function row(label: WordKey, control: HTMLElement) {
   const made = el('div', 'set-row');
   control.classList.add('set-control');
-  made.append(el('p', 'set-label', () => t(label)), control);
+  made.append(
+    el('p', 'set-label', () => t(label)),
+    control,
+  );
   return made;
 }
