@@ -79,7 +79,7 @@ export const goodDocuments = {
   'Tab-separated.csv': () => sales.map((row) => row.join('\t')).join('\n'),
   'Opening hours.txt': () => 'Opening hours\n\nSunday to Thursday   7:00-19:00\nבימי שישי סוגרים בשתיים.\n',
   'Recipe.md': () =>
-    '# Challah\n\nFor **two** loaves:\n\n- 1 kg of flour\n- 2 eggs\n\n| Step | Minutes |\n|---|---|\n| Rise | 90 |\n\nאופים בחום בינוני עד שהחלה זהובה.\n',
+    '# Challah\n\nThis makes **two** loaves, enough for a Friday evening with guests:\n\n- 1 kg of flour\n- 2 eggs\n\n| Step | Minutes |\n|---|---|\n| Rise | 90 |\n\nאופים בחום בינוני עד שהחלה זהובה.\n',
 
   // these have no view
   'Photos.zip': () => zip({ 'days.png': chartPicture() }),

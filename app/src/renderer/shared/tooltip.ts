@@ -64,13 +64,13 @@ function makeTooltip() {
   return element;
 }
 
-/** Below its owner and centred on it; above where there is no room below. */
+/** Below its owner and centred on it; above where there is no room below, and inside `data-tips-above`. */
 function place(element: HTMLElement, beside: HTMLElement) {
   const own = element.getBoundingClientRect();
   const at = beside.getBoundingClientRect();
   const x = Math.min(at.x + at.width / 2 - own.width / 2, innerWidth - own.width - windowMargin);
   const below = at.bottom + gap;
-  const fits = below + own.height + windowMargin <= innerHeight;
+  const fits = below + own.height + windowMargin <= innerHeight && !beside.closest('[data-tips-above]');
   const y = fits ? below : at.top - gap - own.height;
   element.style.translate = `${Math.max(x, windowMargin) - own.x}px ${Math.max(y, windowMargin) - own.y}px`;
 }

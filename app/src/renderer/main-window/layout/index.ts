@@ -21,10 +21,11 @@ export {
 export { isHeld, unlessHeld } from './held-rows.ts';
 export { askName } from './name-field.ts';
 export { makeGrip, resetGrips, type Grip } from './grip.ts';
-export { previewLinksWith } from './links.ts';
+export { openInBrowser, previewLinksWith } from './links.ts';
 export { giveMainArea, isChatShown, mainArea, onMainArea, showChat, type MainArea } from './main-area.ts';
-export { hideNotice, showNotice, type Notice } from './notices.ts';
+export { hideNotice, showNotice, showPassingNotice, type Notice } from './notices.ts';
 export { isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
+export { placedPage, type PageMover, type PlacedPage } from './placed-page.ts';
 export { sidePane, type SideTab } from './side-pane.ts';
 export { sideFold } from './sidebar-fold.ts';
 export { stayAtEnd, type StayAtEnd } from './stay-at-end.ts';

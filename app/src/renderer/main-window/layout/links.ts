@@ -2,12 +2,9 @@
 // address does nothing.
 import { qv2 } from '../../shared/qv2.ts';
 import { t } from '../../words/lookup.ts';
-import { hideNotice, showNotice } from './notices.ts';
-
-const failureShownMs = 8000;
+import { showPassingNotice } from './notices.ts';
 
 let preview: ((address: string) => void) | undefined;
-let failureTimer: number | undefined;
 
 export function startLinks() {
   document.addEventListener('click', followLink);
@@ -30,10 +27,9 @@ function followLink(event: MouseEvent) {
   else void openInBrowser(address);
 }
 
-async function openInBrowser(address: string) {
+/** A notice says so when it didn't open. */
+export async function openInBrowser(address: string) {
   const { ok } = await qv2.openExternal(address).catch(() => ({ ok: false }));
   if (ok) return;
-  showNotice('link', { title: () => t('link_not_opened'), body: address, tone: 'bad', compact: true });
-  clearTimeout(failureTimer);
-  failureTimer = window.setTimeout(() => hideNotice('link'), failureShownMs);
+  showPassingNotice('link', { title: () => t('link_not_opened'), body: address, tone: 'bad', compact: true });
 }

@@ -16,6 +16,8 @@ export interface Notice {
   actionLabel?: Words;
 }
 
+const PASSING_MS = 8000;
+
 const notices = new Map<string, Notice>();
 let shown: Notice | undefined;
 
@@ -23,6 +25,13 @@ let shown: Notice | undefined;
 export function showNotice(key: string, notice: Notice) {
   notices.set(key, { ...notice });
   paintNotices();
+}
+
+/** It goes by itself, unless another has taken its key by then. */
+export function showPassingNotice(key: string, notice: Notice) {
+  showNotice(key, notice);
+  const passing = notices.get(key);
+  setTimeout(() => notices.get(key) === passing && hideNotice(key), PASSING_MS);
 }
 
 export function hideNotice(key: string) {
