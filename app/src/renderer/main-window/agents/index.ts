@@ -5,11 +5,17 @@ import { goToConversation, selectAgent } from '../conversations/index.ts';
 import { nameAgentsBy } from '../place/index.ts';
 import { state } from '../window-state.ts';
 import { agentById } from './agent-names.ts';
+import { startAgentArchive } from './archived-agents.ts';
+import { startAgentCard } from './card/agent-card.ts';
 import { startChatHead } from './chat-head.ts';
-import { startRoster } from './roster.ts';
+import { startCreateAgent } from './create-agent.ts';
+import { readWithRoster, startRoster } from './roster.ts';
 import { startSidebar } from './sidebar.ts';
+import { refreshWaMap, startWhatsapp } from './whatsapp.ts';
 
 export { currentAgent, managerDisplayName, plainAgentName, roleLabel } from './agent-names.ts';
+export { openCreateAgent } from './create-agent.ts';
+export { openVerifyModal } from './phone-check.ts';
 export { loadSidebar, readWithRoster } from './roster.ts';
 export { drawAgentRowsBy, renderSidebar } from './sidebar.ts';
 
@@ -18,6 +24,11 @@ export function startAgents() {
   startSidebar();
   startChatHead();
   startRoster();
+  startAgentCard();
+  startCreateAgent();
+  startAgentArchive();
+  startWhatsapp();
+  readWithRoster(refreshWaMap);
   qv2.onOpenAgent((agentId) => {
     if (state.user && agentId) void selectAgent(agentId);
   });

@@ -1,103 +1,75 @@
-// The open agent's conversations, in a panel that drops over the chat.
-import type { ConversationSummary } from '../../../shared/chat-records.ts';
-import { walkByArrows } from '../../shared/arrow-keys.ts';
-import { $, el } from '../../shared/element.ts';
+// The open agent's conversations as the window knows them: read from the platform, and changed there.
+import type { ConversationPatch, ConversationSummary } from '../../../shared/chat-records.ts';
+import { listeners } from '../../shared/listeners.ts';
 import { qv2 } from '../../shared/qv2.ts';
-import { markOpenRow, replaceRows } from '../../shared/replace-rows.ts';
-import { failedNote, loadingNote } from '../../words/load-notes.ts';
-import { t } from '../../words/lookup.ts';
-import { relTime } from '../../words/relative-time.ts';
-import { onPlace, place, stillHere, whenSettled } from '../place/index.ts';
+import { friendlyError } from '../../words/failure-sentences.ts';
+import { keptFor, place, stillHere } from '../place/index.ts';
+import { sayAside } from '../run/index.ts';
 import { state } from '../window-state.ts';
+import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
-let onOpen: (conversationId: string) => unknown;
+const traffic = keptFor('agent', () => ({
+  changesAnswered: 0,
+  /** By conversation. They lie over the platform's records until it has answered, so a refused one goes back by itself. */
+  moves: new Map<string, ConversationPatch>(),
+}));
 
-export function startConversationList(given: { onOpen: typeof onOpen }) {
-  onOpen = given.onOpen;
-  $('btn-conversations').onclick = () => (isShown() ? hideConversationPanel() : showConversationPanel());
-  $('btn-close-conv').onclick = hideConversationPanel;
-  // a sheet, a dialog or a menu lies above the panel, and its Escape is not ours
-  document.addEventListener('keydown', ({ key, defaultPrevented }) => {
-    const isCovered = document.querySelector('dialog:modal, [popover=auto]:popover-open');
-    if (key === 'Escape' && !defaultPrevented && !isCovered) hideConversationPanel();
-  });
-  walkByArrows($('conv-list'), '.conv-item');
+const changed = listeners();
 
-  const markDrawnRows = () => markOpenConversation($('conv-list').querySelectorAll('.conv-item'));
-  onPlace('entered', markDrawnRows);
-  onPlace('named', markDrawnRows);
-  onPlace('business', hideConversationPanel);
-  whenSettled.fill('conversationList', () => {
-    if (isShown()) void loadConversationPanel({ quiet: true });
-  });
-  window.addEventListener('desktop-language-change', () => {
-    if (isShown() && state.openAgent.conversations.length) renderConversations();
-  });
+/** Told after every reading and every change. */
+export const onConversationsChanged = changed.add;
+
+/** Newest first, as the owner is shown them. */
+export function listedConversations(): ConversationSummary[] {
+  return state.openAgent.conversations.map((conv) => ({ ...conv, ...traffic().moves.get(conv.id) }));
 }
+
+export const listedConversation = (id: string) => listedConversations().find((conv) => conv.id === id);
 
 /** The open agent's newest conversations, newest first. They are kept in the window's state. */
 export async function readConversations(): Promise<ConversationSummary[]> {
-  const { openAgent } = state;
-  const { conversations } = await qv2.listConversations(place.agentId);
-  return (openAgent.conversations = conversations ?? []);
-}
-
-export function hideConversationPanel() {
-  if ($('conv-panel').contains(document.activeElement)) $('btn-conversations').focus();
-  setShown(false);
-  $('conv-list').replaceChildren();
-}
-
-function showConversationPanel() {
-  setShown(true);
-  void loadConversationPanel();
-  const panel = $('conv-panel');
-  const row = panel.querySelector<HTMLElement>('.conv-item.active') ?? panel.querySelector('.conv-item');
-  (row ?? panel).focus();
-}
-
-const isShown = () => !$('conv-panel').classList.contains('hidden');
-
-function setShown(shown: boolean) {
-  $('conv-panel').classList.toggle('hidden', !shown);
-  $('btn-conversations').ariaExpanded = String(shown);
-}
-
-/** What is known already shows while the list is read. A quiet load that fails leaves the list as it is. */
-async function loadConversationPanel({ quiet = false } = {}) {
   const here = stillHere('agent');
-  if (state.openAgent.conversations.length) renderConversations();
-  else if (!quiet) $('conv-list').replaceChildren(loadingNote());
+  const { changesAnswered } = traffic();
+  const conversations = (await qv2.listConversations(place.agentId)).conversations ?? [];
+  if (!here()) return conversations;
+  // a list from before a change would take that change off the screen again
+  if (changesAnswered !== traffic().changesAnswered) return readConversations();
+  state.openAgent.conversations = conversations;
+  changed.tell();
+  return conversations;
+}
+
+/** Shows once the platform has answered. Whether it took the change; a refusal is said on the activity line. */
+export async function changeConversation(id: string, patch: ConversationPatch): Promise<boolean> {
+  const here = stillHere('agent');
   try {
-    await readConversations();
-    if (here() && isShown()) renderConversations();
+    const answer = await qv2.updateConversation(place.agentId, id, patch);
+    if (here()) takeAnswer(id, answer);
+    return true;
   } catch (failure) {
-    if (quiet || !here() || !isShown()) return;
-    $('conv-list').replaceChildren(failedNote(failure, showConversationPanel, 'conversations_load_failed'));
+    sayAside(() => friendlyError(failure));
+    return false;
+  } finally {
+    if (traffic().moves.get(id) === patch) traffic().moves.delete(id);
+    changed.tell();
   }
 }
 
-function renderConversations() {
-  const rows = state.openAgent.conversations.map(conversationItem);
-  markOpenConversation(rows);
-  replaceRows(
-    $('conv-list'),
-    rows.length ? rows : [el('p', 'empty', () => t('no_conversations'))],
-    'conversationId',
-  );
+function takeAnswer(id: string, { title, pinned, group, archived }: ConversationSummary) {
+  traffic().changesAnswered++;
+  state.openAgent.conversations = state.openAgent.conversations.flatMap((conv) => {
+    if (conv.id !== id) return conv;
+    if (archived) return [];
+    return { ...conv, title: title ?? conv.title, pinned: Boolean(pinned), group: group ?? conv.group };
+  });
 }
 
-function conversationItem({ id, title, updated_at, created_at }: ConversationSummary) {
-  const name = el('span', 'conv-title', title?.trim() || t('no_title'));
-  name.dir = 'auto';
-  const row = el('button', 'list-row conv-item');
-  row.type = 'button';
-  row.dataset.conversationId = id;
-  row.append(name, el('span', 'conv-when', relTime(updated_at || created_at)));
-  row.onclick = () => void onOpen(id);
-  return row;
-}
-
-function markOpenConversation(rows: Iterable<HTMLElement>) {
-  markOpenRow(rows, 'conversationId', place.conversationId);
+/** Shows at once. */
+export function moveConversationTo(id: string, target: SectionKey) {
+  const conv = listedConversation(id);
+  const patch = conv && patchForMove(conv, target);
+  if (!patch) return;
+  traffic().moves.set(id, patch);
+  changed.tell();
+  void changeConversation(id, patch);
 }

@@ -1,12 +1,32 @@
-// The open agent's conversations: opening one, beginning one, and the list that leads to the older ones.
+// The open agent's conversations: opening one, beginning one, and the panel in which they are kept in order and found.
 import './conversations.css';
-import { destinations } from '../layout/index.ts';
-import { startConversationList } from './conversation-list.ts';
-import { newConversation, openConversation } from './open-conversation.ts';
+import { destinations, VIEW_REFRESH } from '../layout/index.ts';
+import { onPlace } from '../place/index.ts';
+import { archiveConversation, endUndo } from './archive-with-undo.ts';
+import { openConversationArchive } from './archived-conversations.ts';
+import {
+  openConversationSearch,
+  renderConversations,
+  startConversationPanel,
+  toggleConversationPanel,
+} from './conversation-panel.ts';
+import { startConversationSearch } from './conversation-search.ts';
+import { newConversation, openConversation, selectAgent } from './open-conversation.ts';
+import { startUnreadMarks } from './unread-marks.ts';
 
+export { archiveRow } from './archive-row.ts';
+export { hideConversationPanel } from './conversation-panel.ts';
+export { addToConversationMenu } from './conversation-row.ts';
 export { goToConversation, newConversation, openConversation, selectAgent } from './open-conversation.ts';
 
 export function startConversations() {
-  startConversationList({ onOpen: openConversation });
+  startUnreadMarks();
+  startConversationPanel({ open: openConversation, archive: archiveConversation });
+  startConversationSearch({ openHit: selectAgent, showList: renderConversations });
+  onPlace('business', endUndo);
   destinations.offer('btn-new-chat', newConversation);
+  destinations.offer('btn-conversations', toggleConversationPanel);
+  destinations.offer('btn-search-conversations', openConversationSearch);
+  destinations.offer('btn-conversation-archive', openConversationArchive);
+  VIEW_REFRESH.arch_title = openConversationArchive;
 }

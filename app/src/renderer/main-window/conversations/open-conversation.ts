@@ -5,21 +5,22 @@ import { showChat } from '../layout/index.ts';
 import { isOpen, moveTo, place, stillHere, whenOpened } from '../place/index.ts';
 import { renderChatFailure, renderChatLoading, renderStart } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
-import { hideConversationPanel, readConversations } from './conversation-list.ts';
+import { readConversations } from './conversation-list.ts';
+import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
 
 /**
  * Opens an agent on the named conversation, else on its newest. Resolves once that is painted or its failure shown,
  * and never fails.
  */
 export async function selectAgent(agentId: string, conversationId = ''): Promise<void> {
-  const isOtherAgent = agentId !== place.agentId;
+  const isListFresh = agentId === place.agentId && isConversationPanelShown();
   showChat();
   hideConversationPanel();
   moveTo(agentId, conversationId);
   renderChatLoading();
   if (!conversationId) return openNewest();
-  // the messages don't need the list, and the panel reads it again when it opens
-  if (isOtherAgent) readConversations().catch(() => {});
+  // for the unread mark; the messages don't wait for it, and the panel reads the list again when it opens
+  if (!isListFresh) readConversations().catch(() => {});
   return readAndPaint();
 }
 

@@ -72,6 +72,7 @@ export const destinationIds = [
   // commands
   'btn-new-chat',
   'btn-conversations',
+  'btn-agent-card',
 ] as const;
 
 export type DestinationId = (typeof destinationIds)[number];

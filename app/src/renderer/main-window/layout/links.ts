@@ -11,7 +11,7 @@ export function startLinks() {
   document.addEventListener('auxclick', (event) => event.button === 1 && followLink(event));
 }
 
-/** From now on a plain click on a link in the conversation opens it there. */
+/** From now on a plain click on a link in the conversation opens it there, unless it is marked `rel="external"`. */
 export function previewLinksWith(open: (address: string) => void) {
   preview = open;
 }
@@ -23,7 +23,8 @@ function followLink(event: MouseEvent) {
   const address = link.getAttribute('href') ?? '';
   if (!/^https?:\/\//i.test(address)) return;
   const plainClick = event.type === 'click' && !event.ctrlKey && !event.metaKey;
-  if (preview && plainClick && link.closest('#messages')) preview(address);
+  if (preview && plainClick && link.closest('#messages') && !link.matches('[rel~=external]'))
+    preview(address);
   else void openInBrowser(address);
 }
 

@@ -53,6 +53,7 @@ export const whenSettled = paintOrder<RunSettled>()(
   'madeCount',
   'turnChips',
   'liveRun',
+  'readMark',
   'roster',
   'conversationList',
 );

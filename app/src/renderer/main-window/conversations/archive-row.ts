@@ -1,0 +1,32 @@
+import { whileBusy } from '../../shared/busy-button.ts';
+import { button, el, type Words } from '../../shared/element.ts';
+import { localize } from '../../words/bound-texts.ts';
+import { friendlyError } from '../../words/failure-sentences.ts';
+
+interface Archived {
+  title: Words;
+  sub: Words;
+  restoreLabel: Words;
+  /** A failure is told in the row. */
+  restore(): Promise<void>;
+}
+
+/** An agent or a conversation in its archive, with the button that brings it back. */
+export function archiveRow({ title, sub, restoreLabel, restore }: Archived) {
+  const name = el('span', 'name pi-title', title);
+  name.dir = 'auto';
+  const error = el('p', 'failure');
+  error.role = 'alert';
+  const words = el('div', 'meta');
+  words.append(name, el('span', 'sub pi-sub', sub), error);
+
+  const control = button('', restoreLabel, () =>
+    whileBusy(control, () => {
+      error.textContent = '';
+      return restore().catch((failure) => localize(error, () => friendlyError(failure)));
+    }),
+  );
+  const row = el('div', 'panel-item archive-row');
+  row.append(words, control);
+  return { row, control };
+}

@@ -1,0 +1,51 @@
+// Archiving a conversation asks nothing first; it can be taken back for a moment instead.
+import { qv2 } from '../../shared/qv2.ts';
+import { friendlyError } from '../../words/failure-sentences.ts';
+import { t } from '../../words/lookup.ts';
+import { hideNotice, showNotice } from '../layout/index.ts';
+import { isOpen, place, stillHere } from '../place/index.ts';
+import { sayAside } from '../run/index.ts';
+import { changeConversation } from './conversation-list.ts';
+import { refreshConversationPanel } from './conversation-panel.ts';
+import { newConversation } from './open-conversation.ts';
+
+const undoLastsMs = 8000;
+
+let undoTimer: number | undefined;
+
+export async function archiveConversation(conversationId: string) {
+  const { agentId } = place;
+  const here = stillHere('business');
+  if (!(await changeConversation(conversationId, { archived: true })) || !here()) return;
+  if (isOpen(agentId, conversationId)) newConversation();
+  offerUndo(agentId, conversationId);
+}
+
+export function endUndo() {
+  clearTimeout(undoTimer);
+  hideNotice('conv-archived');
+}
+
+function offerUndo(agentId: string, conversationId: string) {
+  endUndo();
+  showNotice('conv-archived', {
+    title: () => t('nav_archived'),
+    tone: 'info',
+    compact: true,
+    actionLabel: () => t('nav_undo'),
+    action: () => undo(agentId, conversationId),
+  });
+  undoTimer = window.setTimeout(endUndo, undoLastsMs);
+}
+
+async function undo(agentId: string, conversationId: string) {
+  const here = stillHere('business');
+  endUndo();
+  try {
+    await qv2.updateConversation(agentId, conversationId, { archived: false });
+    await refreshConversationPanel();
+  } catch (failure) {
+    sayAside(() => friendlyError(failure));
+    if (here()) offerUndo(agentId, conversationId);
+  }
+}

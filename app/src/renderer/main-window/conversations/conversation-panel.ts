@@ -1,0 +1,147 @@
+// The open agent's conversations, in a panel that drops over the chat.
+import { walkByArrows } from '../../shared/arrow-keys.ts';
+import { $, el } from '../../shared/element.ts';
+import { loadingNote } from '../../words/load-notes.ts';
+import { t } from '../../words/lookup.ts';
+import { closeMenu, isChatShown, isHeld, isOverlayOpen, showChat, unlessHeld } from '../layout/index.ts';
+import { onPlace, place, stillHere, whenSettled } from '../place/index.ts';
+import {
+  doubtSidebarGroups,
+  loadSidebarGroups,
+  onGroupsChanged,
+  sidebarGroups,
+  wereGroupsAsked,
+} from './conversation-groups.ts';
+import { listedConversations, onConversationsChanged, readConversations } from './conversation-list.ts';
+import type { RowActions } from './conversation-row.ts';
+import { conversationLoadError, endSearch, isSearching, searchIn } from './conversation-search.ts';
+import { conversationSections } from './conversation-sections.ts';
+import { drawSections } from './section-boxes.ts';
+
+const refreshEveryMs = 6000;
+
+let actions: RowActions;
+let convRefreshTimer: number | undefined;
+/** Of the list since the panel opened. */
+let reading: 'under way' | 'done' | { failure: unknown } = 'under way';
+
+export function startConversationPanel(given: RowActions) {
+  actions = given;
+  $('btn-close-conv').onclick = hideConversationPanel;
+  document.addEventListener('keydown', (event) => {
+    const isOnTop = isConversationPanelShown() && isChatShown() && !isOverlayOpen();
+    if (event.key !== 'Escape' || event.defaultPrevented || !isOnTop) return;
+    event.preventDefault();
+    hideConversationPanel();
+  });
+  walkByArrows($('conv-list'), '.conv-item');
+
+  onConversationsChanged(renderConversations);
+  onGroupsChanged(renderConversations);
+  onPlace('entered', () => (place.agentId ? renderConversations() : hideConversationPanel()));
+  onPlace('named', renderConversations);
+  window.addEventListener('desktop-language-change', renderConversations);
+  whenSettled.fill('conversationList', () => {
+    doubtSidebarGroups();
+    void refreshConversationPanel();
+  });
+}
+
+export const isConversationPanelShown = () => !$('conv-panel').classList.contains('hidden');
+
+export function toggleConversationPanel() {
+  if (isConversationPanelShown() && isChatShown()) hideConversationPanel();
+  else showConversationPanel();
+}
+
+/** Opens the panel with the focus in its search over all agents. */
+export function openConversationSearch() {
+  showConversationPanel();
+  if (isConversationPanelShown()) searchIn('all agents');
+}
+
+export function hideConversationPanel() {
+  if (!isConversationPanelShown()) return;
+  if (isHeld($('conv-list'))) closeMenu();
+  if ($('conv-panel').contains(document.activeElement)) $('btn-conversations').focus();
+  setShown(false);
+  endSearch();
+  clearTimeout(convRefreshTimer);
+  $('conv-list').replaceChildren();
+}
+
+function showConversationPanel() {
+  if (!place.agentId) return;
+  showChat();
+  if (isConversationPanelShown()) return;
+  setShown(true);
+  void loadConversationPanel();
+}
+
+function setShown(shown: boolean) {
+  $('conv-panel').classList.toggle('hidden', !shown);
+  $('btn-conversations').ariaExpanded = String(shown);
+}
+
+/** What is known already shows while the list is read. */
+async function loadConversationPanel() {
+  const here = stillHere('agent');
+  reading = 'under way';
+  $('conv-panel').focus();
+  renderConversations();
+  const outcome = await readListAndGroups();
+  if (!here()) return;
+  reading = outcome;
+  renderConversations();
+  scheduleConversationRefresh();
+}
+
+/** Shows nothing while it reads, and leaves the list as it is when that fails. */
+export async function refreshConversationPanel() {
+  if (!isConversationPanelShown()) return;
+  const here = stillHere('agent');
+  if ((await readListAndGroups()) === 'done' && here()) reading = 'done';
+  renderConversations();
+  scheduleConversationRefresh();
+}
+
+const readListAndGroups = () =>
+  Promise.all([readConversations(), loadSidebarGroups()]).then(
+    () => 'done' as const,
+    (failure: unknown) => ({ failure }),
+  );
+
+/** For as long as something works or waits. */
+function scheduleConversationRefresh() {
+  clearTimeout(convRefreshTimer);
+  const isLive = listedConversations().some(({ live_state }) =>
+    ['working', 'waiting'].includes(live_state ?? ''),
+  );
+  if (isLive && isConversationPanelShown())
+    convRefreshTimer = window.setTimeout(refreshConversationPanel, refreshEveryMs);
+}
+
+export function renderConversations() {
+  unlessHeld($('conv-list'), paintList);
+}
+
+function paintList() {
+  if (!isConversationPanelShown() || isSearching()) return;
+  const [panel, list] = [$('conv-panel'), $('conv-list')];
+  const conversations = listedConversations();
+  const note = noteInPlaceOfList(conversations.length);
+  if (note) {
+    if (list.contains(document.activeElement)) panel.focus();
+    return list.replaceChildren(note);
+  }
+  drawSections(list, conversationSections(conversations, sidebarGroups()), actions);
+  if (document.activeElement !== panel) return;
+  (list.querySelector<HTMLElement>('.conv-item.active') ?? list.querySelector('.conv-item'))?.focus();
+}
+
+/** Rows wait for the groups, or they would jump into them a moment later. */
+function noteInPlaceOfList(count: number) {
+  if (typeof reading === 'object') return conversationLoadError(reading.failure, loadConversationPanel);
+  if (!count && reading === 'done') return el('p', 'empty', t('no_conversations'));
+  return count && wereGroupsAsked() ? undefined : loadingNote();
+}

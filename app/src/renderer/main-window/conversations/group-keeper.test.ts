@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import type { ConversationGroup } from '../../../shared/agent-records.ts';
+import { makeGroupKeeper } from './group-keeper.ts';
+
+const group = (name: string) => ({ id: name, name });
+const names = (groups: ConversationGroup[]) => groups.map(({ name }) => name).join(' ');
+
+function practice() {
+  const platform = { groups: [group('old')], readable: true, here: true, refuses: '', onWrite() {} };
+  const written: string[] = [];
+  const refusals: unknown[] = [];
+  const keeper = makeGroupKeeper({
+    async read() {
+      if (!platform.readable) throw new Error('away');
+      return { groups: platform.groups };
+    },
+    async write(groups) {
+      written.push(names(groups));
+      platform.onWrite();
+      if (groups.some(({ name }) => name === platform.refuses)) throw new Error('refused');
+      return { groups: (platform.groups = groups) };
+    },
+    here: () => platform.here,
+    onChanged() {},
+    onRefused: (failure) => void refusals.push(failure),
+  });
+  function add(name: string) {
+    keeper.change((groups) => [...groups, group(name)]);
+    return keeper.sync();
+  }
+  return { platform, keeper, add, written, refusals };
+}
+
+test('a change waits for a good reading and is then applied to what was read', async () => {
+  const { platform, keeper, add, written } = practice();
+  platform.readable = false;
+  await add('new');
+  expect([names(keeper.shown()), written]).toEqual(['new', []]);
+  platform.readable = true;
+  await keeper.sync();
+  expect([names(keeper.shown()), written]).toEqual(['old new', ['old new']]);
+
+  platform.groups = [group('by-agent')];
+  keeper.doubt();
+  await add('later');
+  expect(names(platform.groups)).toBe('by-agent later');
+});
+
+test('of two quick changes only the refused one goes back', async () => {
+  const { platform, keeper, add, written, refusals } = practice();
+  platform.refuses = 'first';
+  await Promise.all([add('first'), add('second')]);
+  expect(written).toEqual(['old first', 'old second']);
+  expect([names(keeper.shown()), refusals.length]).toEqual(['old second', 1]);
+});
+
+test('nothing is sent once another business is open', async () => {
+  const { platform, add, written } = practice();
+  platform.onWrite = () => (platform.here = false);
+  await Promise.all([add('first'), add('second')]);
+  expect(written).toEqual(['old first']);
+});

@@ -1,0 +1,72 @@
+// Keeps one business's groups. The platform stores them only as a whole list, so a change is held until a good reading
+// has given a list to apply it to, and readings and stores go one at a time.
+import type { ConversationGroup } from '../../../shared/agent-records.ts';
+
+export type GroupChange = (groups: ConversationGroup[]) => ConversationGroup[];
+
+export interface GroupStore {
+  read(): Promise<{ groups?: ConversationGroup[] }>;
+  write(groups: ConversationGroup[]): Promise<{ groups?: ConversationGroup[] }>;
+  /** The business is still the open one. Calls go to whichever is, so none is made after that. */
+  here(): boolean;
+  onChanged(): void;
+  /** The change went back. */
+  onRefused(failure: unknown): void;
+}
+
+export function makeGroupKeeper(store: GroupStore) {
+  let stored: ConversationGroup[] = [];
+  let isFresh = false;
+  let wasAsked = false;
+  const held: GroupChange[] = [];
+  let lastTurn = Promise.resolve();
+
+  /** Reads unless the list is fresh, then stores what is held. Never fails. */
+  const sync = () => (lastTurn = lastTurn.then(takeTurn));
+
+  async function takeTurn() {
+    if (!isFresh && !(await read())) return;
+    for (let change; store.here() && (change = held[0]);) await write(change);
+  }
+
+  async function read() {
+    if (!store.here()) return false;
+    const answer = await store.read().catch(() => null);
+    wasAsked = true;
+    if (answer) {
+      stored = Array.isArray(answer.groups) ? answer.groups : [];
+      isFresh = true;
+    }
+    store.onChanged();
+    return answer !== null;
+  }
+
+  async function write(change: GroupChange) {
+    const next = change(stored);
+    try {
+      const { groups } = await store.write(next);
+      stored = Array.isArray(groups) ? groups : next;
+    } catch (failure) {
+      store.onRefused(failure);
+    }
+    held.shift();
+    store.onChanged();
+  }
+
+  return {
+    sync,
+    /** With the changes that the platform has not answered yet. */
+    shown: () => held.reduce((groups, change) => change(groups), stored),
+    /** A reading has ended, well or not. */
+    wasAsked: () => wasAsked,
+    /** Changes are held for want of a good reading. */
+    waitsForReading: () => !isFresh && held.length > 0,
+    /** Somebody else may have changed the list. */
+    doubt: () => void (isFresh = false),
+    /** Shows at once, and is stored by the next `sync`. */
+    change(change: GroupChange) {
+      held.push(change);
+      store.onChanged();
+    },
+  };
+}
