@@ -20,6 +20,7 @@ import { sayAside, startRun } from './run/index.ts';
 import { startSettingsSheet } from './settings-sheet/index.ts';
 import { boot, startSignIn } from './sign-in/index.ts';
 import { startTranscript } from './transcript/index.ts';
+import { startTurns } from './turns/index.ts';
 
 startErrorReports();
 startSheets();
@@ -37,6 +38,7 @@ startPolicy();
 startComposer();
 startBusinesses({ openAgents: loadSidebar });
 startConversations();
+startTurns();
 startAgents();
 startDevice();
 void boot();

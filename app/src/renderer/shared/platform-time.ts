@@ -15,6 +15,9 @@ export function serverDate(value: PlatformTime): Date {
   return new Date(withClock.test(text) && !withZone.test(text) ? `${text}Z` : text);
 }
 
+/** For ordering and subtracting: 0 for what is no time. */
+export const serverMs = (value: PlatformTime) => serverDate(value).getTime() || 0;
+
 /** 0:07, 2:05, 75:03 */
 export function minutesAndSeconds(ms: number): string {
   const seconds = Math.max(0, Math.round(ms / 1000));

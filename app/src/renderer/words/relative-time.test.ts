@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { serverDate } from '../shared/platform-time.ts';
-import { relTime } from './relative-time.ts';
+import { messageTime, relTime } from './relative-time.ts';
 
 // far from UTC, so that a time read as local shows
 beforeAll(() => void vi.stubEnv('TZ', 'Asia/Tokyo'));
@@ -31,4 +31,12 @@ test.each([
   [null, /^$/],
 ])('%s is told by the owner’s calendar', (time, told) => {
   expect(relTime(time, new Date('2026-12-01T09:00:00+09:00'))).toMatch(told);
+});
+
+test.each([
+  ['2026-11-30T15:05:00Z', /^12:05\sAM$/],
+  ['2026-11-30T14:59:00Z', /^Nov 30 11:59\sPM$/],
+  ['2025-12-01T03:00:00Z', /^Dec 1, 2025 12:00\sPM$/],
+])('a message of %s says no more of its day than is needed', (time, told) => {
+  expect(messageTime(Date.parse(time), new Date('2026-12-01T09:00:00+09:00'))).toMatch(told);
 });

@@ -4,6 +4,8 @@ import { lookupLanguage, t } from './lookup.ts';
 const styles = {
   clock: { hour: '2-digit', minute: '2-digit' },
   day: { day: 'numeric', month: 'short' },
+  dayAndYear: { day: 'numeric', month: 'short', year: 'numeric' },
+  full: { dateStyle: 'full', timeStyle: 'short' },
 } as const;
 
 /** Making a format costs far more than using it, and lists ask for one time a row. */
@@ -17,6 +19,16 @@ export function relTime(value: PlatformTime, now = new Date()): string {
   if (date.toDateString() === yesterday.toDateString()) return t('yesterday');
   return format(date.toDateString() === now.toDateString() ? 'clock' : 'day').format(date);
 }
+
+/** The time of day; before it the day unless that is today, with its year unless that is this one. */
+export function messageTime(ms: number, now = new Date()): string {
+  const date = new Date(ms);
+  const clock = format('clock').format(date);
+  if (date.toDateString() === now.toDateString()) return clock;
+  return `${format(date.getFullYear() === now.getFullYear() ? 'day' : 'dayAndYear').format(date)} ${clock}`;
+}
+
+export const fullTime = (ms: number) => format('full').format(ms);
 
 function format(style: keyof typeof styles) {
   const key = `${lookupLanguage()} ${style}`;

@@ -1,4 +1,5 @@
 // The bar above the conversation. It shows the oldest notice; the others wait until that one is hidden.
+import { iconEl } from '../../look/icons.ts';
 import { whileBusy } from '../../shared/busy-button.ts';
 import { $, el, type Words } from '../../shared/element.ts';
 import { localize } from '../../words/bound-texts.ts';
@@ -11,6 +12,8 @@ export interface Notice {
   tone?: '' | 'bad' | 'ok' | 'info';
   /** One line; the body becomes its tip. */
   compact?: boolean;
+  /** It tells an outcome, and nothing but the owner would ever end it. */
+  closable?: boolean;
   /** The button is busy until it is done. A failure is told in the notice. */
   action?: (button: HTMLButtonElement) => unknown;
   actionLabel?: Words;
@@ -39,14 +42,14 @@ export function hideNotice(key: string) {
 }
 
 function paintNotices() {
-  const [notice] = notices.values();
+  const [[key, notice] = []] = notices;
   if (notice === shown) return;
   shown = notice;
   const bar = $('notice-bar');
   const marks = notice ? [notice.tone, notice.compact && 'compact'] : ['hidden'];
   bar.className = ['notice-bar', ...marks].filter(Boolean).join(' ');
   bar.replaceChildren();
-  if (!notice) return;
+  if (!key || !notice) return;
 
   const { title, body, compact, action, actionLabel = () => t('inbox_go') } = notice;
   const text = bar.appendChild(el('div', 'notice-text'));
@@ -58,6 +61,14 @@ function paintNotices() {
     text.append(el('div', 'notice-body', body));
   }
   if (action) bar.append(actionButton(actionLabel, action, text));
+  if (notice.closable) bar.append(closeButton(key));
+}
+
+function closeButton(key: string) {
+  const button = localize(el('button', 'ghost tiny-btn notice-close'), () => t('close'), 'ariaLabel');
+  button.append(iconEl('close', 14));
+  button.onclick = () => hideNotice(key);
+  return button;
 }
 
 function actionButton(label: Words, action: NonNullable<Notice['action']>, text: HTMLElement) {

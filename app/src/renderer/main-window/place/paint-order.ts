@@ -41,7 +41,6 @@ export const whenOpened = paintOrder<ConversationMessages | null>()(
 export const whenSettled = paintOrder<RunSettled>()(
   'runLog',
   'liveView',
-  'takeSteps',
   'messages',
   'streamedReplies',
   'putBackSteps',

@@ -1,5 +1,6 @@
 // The run of the open conversation: following it, saying what it does, correcting and stopping it.
 import './run.css';
+import './work-steps.css';
 import { startActivityLine } from './activity-line.ts';
 import { startFollowing } from './follow-run.ts';
 import { startLiveReplies } from './live-replies.ts';
@@ -7,6 +8,7 @@ import { startPlan } from './plan.ts';
 import { startRunLog } from './run-log.ts';
 import { startSettling } from './run-settled.ts';
 import { startSteerBar, type KeepNote } from './steer-bar.ts';
+import { startWorkSteps } from './work-steps.ts';
 
 export { activityText, sayAside, sayAsideInTurn, setActivity } from './activity-line.ts';
 export { everySecond } from './clock.ts';
@@ -17,6 +19,8 @@ export { alsoOnRunEvent, eventKey, onRunEvent, onStep, unknownEvents } from './r
 export { forgetRunLog, readArtifacts, readLoggedRuns, type LoggedRun } from './run-log.ts';
 export { changeRun, onRunChanged } from './run-state.ts';
 export { steerRun, stopRun } from './steer-and-stop.ts';
+export { isLoggedStep, loggedEvents, STEP_FAILED } from './step-groups.ts';
+export { answersOfRuns } from './step-places.ts';
 export { localStepLabel, quietStepLabel } from './step-labels.ts';
 
 export function startRun({ keepNote }: { keepNote: KeepNote }) {
@@ -24,6 +28,7 @@ export function startRun({ keepNote }: { keepNote: KeepNote }) {
   startFollowing();
   startLiveReplies();
   startPlan();
+  startWorkSteps();
   startRunLog();
   startSettling();
   startSteerBar(keepNote);

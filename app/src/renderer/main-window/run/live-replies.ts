@@ -5,8 +5,14 @@ import { transcript } from '../transcript/index.ts';
 import { sayProgress } from './activity-line.ts';
 import { makeReplyStream } from './reply-stream.ts';
 import { onRunEvent } from './run-event-table.ts';
+import { closeStepsBlock } from './work-steps.ts';
 
-export const liveReplies = keptFor('conversation', () => makeReplyStream(transcript()));
+export const liveReplies = keptFor('conversation', () => makeReplyStream({ startReply }));
+
+function startReply() {
+  closeStepsBlock();
+  return transcript().startReply();
+}
 
 export function startLiveReplies() {
   onRunEvent('assistant_stream_delta', (event) => {

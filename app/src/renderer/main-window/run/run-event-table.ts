@@ -1,7 +1,6 @@
 // Who handles which event of a run. Each type has one owner; a type without one is noted for the diagnostics.
-import { cut } from '../../../shared/cut.ts';
 import { KEEP_EV, TERMINALISH, type RunEvent } from '../../../shared/run-events.ts';
-import { quietStepLabel } from './step-labels.ts';
+import { stepWords } from './step-labels.ts';
 
 export interface LiveRun {
   runId: string;
@@ -19,7 +18,6 @@ type StepHandler = (event: RunEvent, words: string, run: LiveRun) => void;
 const owners = new Map<string, Handler>();
 const beside = new Map<string, Handler[]>();
 const stepHandlers: StepHandler[] = [];
-const longestStep = 240;
 
 /** The newest types that nothing here knows, with the time at which they came. */
 export const unknownEvents: { type: string; at: number }[] = [];
@@ -47,7 +45,7 @@ export function handleRunEvent(event: RunEvent, run: LiveRun) {
   if (TERMINALISH.has(type)) return;
   if (KEEP_EV.has(type)) {
     for (const handle of beside.get(type) ?? []) handle(event, run);
-    const words = cut(quietStepLabel(event.metadata, event), longestStep);
+    const words = stepWords(event);
     for (const handle of stepHandlers) handle(event, words, run);
     return;
   }

@@ -5,6 +5,7 @@ import { isWordKey, t, tf } from '../../words/lookup.ts';
 import { programName } from '../../words/program-names.ts';
 
 const longestSubject = 120;
+const longestStep = 240;
 
 /** How the platform opens its sentence about a step. */
 const sentenceHead =
@@ -27,3 +28,6 @@ export function quietStepLabel(
   const sentence = String(message || title || '').trim();
   return localStepLabel(meta) || sentence.replace(sentenceHead, '').replace(/[.。]$/, '');
 }
+
+/** As long as a row of work may be. */
+export const stepWords = (event: RunEvent) => cut(quietStepLabel(event.metadata, event), longestStep);

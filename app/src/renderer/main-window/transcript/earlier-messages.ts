@@ -19,9 +19,11 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
   let above: { loading: boolean; hasMore?: boolean } = { loading: false };
   let listIsFull = false;
 
+  const exist = () => above.hasMore ?? listIsFull;
+
   function paint() {
-    const { loading, hasMore = listIsFull } = above;
-    control.classList.toggle('hidden', !(hasMore && rows.oldestId()));
+    const { loading } = above;
+    control.classList.toggle('hidden', !(exist() && rows.oldestId()));
     control.ariaDisabled = String(loading); // it keeps the focus, so that the next press needs no aiming
     localize(control, () => t(loading ? 'working' : 'load_earlier'));
   }
@@ -35,8 +37,9 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
     try {
       const page = await qv2.olderMessages(place.agentId, place.conversationId, oldestId);
       if (asked !== above) return;
+      asked.hasMore = Boolean(page.has_more);
       // a page that brings nothing new ends it too, or the owner would go in circles
-      asked.hasMore = rows.addAbove(page.messages ?? []) > 0 && Boolean(page.has_more);
+      if (!rows.addAbove(page.messages ?? [])) asked.hasMore = false;
     } catch (failure) {
       if (asked === above) rows.onFailure(failure);
     }
@@ -47,6 +50,7 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
   control.addEventListener('click', () => void load());
   return {
     control,
+    exist,
     offer(full: boolean) {
       listIsFull = full;
       paint();

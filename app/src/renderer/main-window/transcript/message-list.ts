@@ -10,6 +10,9 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
   /** Rows that only this window knows so far. */
   const local = new Set<MessageRow>();
 
+  /** What stands between the rows through every paint. */
+  const between = new WeakSet<Element>();
+
   const storedIds = () => stored.map(({ message }) => idOf(message));
 
   /**
@@ -54,13 +57,23 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
   function arrange(newest: MessageRow[], after: MessageRow | undefined, stays: (other: Element) => boolean) {
     if (element.childElementCount) {
       const rows = new Set<Element>(stored.map((row) => row.element));
-      for (const child of [...element.children]) if (!rows.has(child) && !stays(child)) child.remove();
+      for (const child of [...element.children]) {
+        if (!rows.has(child) && !between.has(child) && !stays(child)) child.remove();
+      }
     }
     let next = after ? after.element.nextElementSibling : element.firstElementChild;
     for (const row of newest) {
-      if (row.element === next) next = next.nextElementSibling;
+      let ahead = next;
+      while (ahead && between.has(ahead)) ahead = ahead.nextElementSibling;
+      if (row.element === ahead) next = ahead.nextElementSibling;
       else element.insertBefore(row.element, next);
     }
+  }
+
+  function keepBetween(other: HTMLElement, before: Element | null) {
+    between.add(other);
+    if (other.parentNode !== element) element.insertBefore(other, before);
+    else if (other.nextElementSibling !== before) element.moveBefore(other, before);
   }
 
   function addAbove(page: ChatMessage[]) {
@@ -77,6 +90,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     stored: (): readonly MessageRow[] => stored,
     paint,
     addAbove,
+    keepBetween,
     /** The row may turn out to be a message of the next list. */
     expect: (row: MessageRow) => void local.add(row),
     clear() {
@@ -85,6 +99,13 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
       element.replaceChildren();
     },
   };
+}
+
+export function hasMessageAfter(node: Element): boolean {
+  for (let next = node.nextElementSibling; next; next = next.nextElementSibling) {
+    if (next.matches('.msg')) return true;
+  }
+  return false;
 }
 
 /** A message that holds only media comes without words. */

@@ -16,6 +16,7 @@ import {
 import { isOwners, newestCount, sameWords, unstoredReplies } from './patch-rule.ts';
 
 export interface Transcript {
+  readonly place: TranscriptPlace;
   /** Forgets everything, earlier pages too. Every opening begins with it. */
   clear(): void;
   /** Shown while there is no row: start cards, a note that it loads or that it failed. The first row ends it. */
@@ -28,11 +29,15 @@ export interface Transcript {
   onPainted(listener: (messages: ChatMessage[]) => void): void;
   /** The rows of stored messages, oldest first. */
   rows(): readonly MessageRow[];
+  /** Whether the platform holds messages before the first row. */
+  hasEarlier(): boolean;
 
   /** A row that only this window knows. The owner's own brings the end into view. */
   append(message: ChatMessage): HTMLElement;
-  /** Anything else that stands between the rows until the next paint: a note, a group of steps. */
+  /** Anything else that stands between the rows until the next paint, such as a note. */
   add(element: HTMLElement): void;
+  /** Stands before that row, or after all, through every paint until it is removed. Moving it keeps its focus. */
+  keepBetween(element: HTMLElement, before?: Element): void;
   startReply(): StreamedReply;
   /** After the paint of a settle: the replies that the platform did not store come back, before its answer. */
   keepStreamedReplies(streamed: StreamedReply[], messages: ChatMessage[]): void;
@@ -130,6 +135,7 @@ export function makeTranscript(
     const edge = () => list.stored().at(-1)?.element.getBoundingClientRect().top ?? 0;
     const before = edge();
     const added = list.addAbove(page);
+    paintTurnTail();
     scroller.scrollTop += edge() - before;
     return added;
   }
@@ -205,6 +211,7 @@ export function makeTranscript(
   }
 
   return {
+    place,
     clear,
     showInstead,
     open(messages) {
@@ -214,8 +221,15 @@ export function makeTranscript(
     paint: (messages) => paintList(messages, (other) => other.matches('.msg.pending')),
     onPainted: (listener) => void paintedListeners.push(listener),
     rows: list.stored,
+    hasEarlier: earlier.exist,
     append,
     add,
+    keepBetween(element, before) {
+      list.keepBetween(element, before ?? null);
+      if (before) return;
+      endInstead();
+      jump.somethingCame();
+    },
     startReply,
     keepStreamedReplies,
     keepAtEnd(card) {
