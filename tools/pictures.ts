@@ -43,10 +43,10 @@ async function play(scene: Scene, folder: string) {
     const shown = (await scene.window?.(app)) ?? page;
     for (const size of shown === page ? sizes : [undefined]) {
       if (size) await page.setViewportSize(size);
-      await scene.atEachSize?.(app);
       for (const language of languages) {
         await page.locator('#lang-select').selectOption(language, { force: true });
         await shown.locator(`html[lang=${language}]`).waitFor();
+        await scene.atEachSize?.(app);
         for (const theme of themes) {
           await page.locator(`button[data-theme-choice=${theme}]`).dispatchEvent('click');
           await shown.locator(`html[data-theme=${theme}]`).waitFor();

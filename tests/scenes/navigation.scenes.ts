@@ -8,6 +8,7 @@ async function openMenu({ page }: PracticeApp) {
   await page.evaluate(
     () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
   );
+  await page.keyboard.press('Escape');
   await page.locator('#btn-nav').click();
 }
 

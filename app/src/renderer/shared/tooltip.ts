@@ -35,6 +35,7 @@ export function showTooltip(next: HTMLElement | undefined) {
   hideTooltip();
   const text = next?.dataset.tip;
   if (!next || !text || !next.checkVisibility()) return;
+  if (next.ariaHasPopup && next.ariaExpanded === 'true') return; // it would cover what the button opened
   owner = next;
   tooltip ??= makeTooltip();
   tooltip.textContent = text;

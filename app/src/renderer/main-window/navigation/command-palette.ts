@@ -20,6 +20,8 @@ import { runChoice } from './run-choice.ts';
 import { joinFieldAndRows, searchField } from './searched-rows.ts';
 
 const listedConversations = 8;
+/** More than its height can show. */
+const firstSight = 14;
 
 export function startCommandPalette() {
   destinations.offer('btn-commands', openCommandPalette);
@@ -59,23 +61,40 @@ function openCommandPalette() {
     event.preventDefault();
     dialog.close();
   };
-  paint();
+  list.append(...drawEntries(entries.slice(0, firstSight), choose));
   void showDialog(dialog);
+  oncePaintedOrUsed(dialog, paint);
+}
+
+/** Rows out of sight don't hold up the first picture, but are there for the first key. */
+function oncePaintedOrUsed(dialog: HTMLElement, run: () => void) {
+  const waiting = new AbortController();
+  const runOnce = () => {
+    if (!waiting.signal.aborted) run();
+    waiting.abort();
+  };
+  dialog.addEventListener('keydown', runOnce, { capture: true, signal: waiting.signal });
+  requestAnimationFrame(() => setTimeout(runOnce));
 }
 
 function drawEntries(entries: PaletteEntry[], choose: (entry: PaletteEntry) => unknown) {
   return entries.flatMap((entry, index) => {
-    const { label, picture, group } = entry;
-    const row = button('list-row palette-row', undefined, () => choose(entry));
-    row.tabIndex = -1;
+    const { group } = entry;
+    const row = entryRow(entry, () => choose(entry));
     row.classList.toggle('first', index === 0);
-    row.append(
-      typeof picture === 'string' ? iconEl(picture, 16) : makeAvatar(picture),
-      el('bdi', 'row-words', label),
-    );
     if (group === entries[index - 1]?.group) return [row];
     return [group ? el('h3', 'rows-heading', () => t(group)) : el('hr'), row];
   });
+}
+
+function entryRow({ label, detail, picture }: PaletteEntry, choose: () => unknown) {
+  const words = el('span', 'row-words');
+  words.append(el('bdi', '', label));
+  if (detail?.()) words.appendChild(el('span', 'muted', ' · ')).append(el('bdi', '', detail));
+  const row = button('list-row palette-row', undefined, choose);
+  row.tabIndex = -1;
+  row.append(typeof picture === 'string' ? iconEl(picture, 16) : makeAvatar(picture), words);
+  return row;
 }
 
 function gatherEntries(): PaletteEntry[] {
@@ -102,23 +121,21 @@ function conversationEntries() {
 
 function agentEntries() {
   const { manager, agents } = state.roster;
-  const entry = (agent: Agent, label: () => string, aliases: string): PaletteEntry => ({
-    label,
+  const entries = agents.filter(({ agent }) => agent.id).map(({ agent }) => agentEntry(agent));
+  if (!manager) return entries;
+  const lead = agentEntry({ id: manager.agent_id, name: manager.name });
+  return [{ ...lead, label: managerDisplayName, aliases: 'manager agent' }, ...entries];
+}
+
+function agentEntry(agent: Agent): PaletteEntry {
+  return {
+    label: () => agent.name,
+    detail: () => roleLabel(agent.role),
     picture: agent,
-    aliases,
+    aliases: 'agent',
     group: 'nav_agents',
     choice: () => selectAgent(agent.id),
-  });
-  const entries = agents
-    .filter(({ agent }) => agent.id)
-    .map(({ agent }) =>
-      entry(agent, () => [agent.name, roleLabel(agent.role)].filter(Boolean).join(' · '), 'agent'),
-    );
-  if (!manager) return entries;
-  return [
-    entry({ id: manager.agent_id, name: manager.name }, managerDisplayName, 'manager agent'),
-    ...entries,
-  ];
+  };
 }
 
 function businessEntries() {

@@ -5,6 +5,8 @@ import type { DestinationId } from '../layout/index.ts';
 
 export interface PaletteEntry {
   label: () => string;
+  /** Stands behind the label, more quietly. */
+  detail?: () => string;
   /** An icon's name, or the agent whose picture stands there. */
   picture: string | Agent;
   /** More words that find it. */
@@ -40,7 +42,6 @@ export const COMMANDS = [
 export function findEntries(entries: PaletteEntry[], searchText: string): PaletteEntry[] {
   const lower = (text: string) => text.toLocaleLowerCase(lookupLanguage());
   const query = lower(searchText).trim();
-  return query
-    ? entries.filter(({ label, aliases }) => lower(`${label()} ${aliases}`).includes(query))
-    : entries;
+  const words = ({ label, detail }: PaletteEntry) => [label(), detail?.()].filter(Boolean).join(' · ');
+  return entries.filter((entry) => lower(`${words(entry)} ${entry.aliases}`).includes(query));
 }

@@ -1,0 +1,53 @@
+// How soon the palette is there for an owner of many agents.
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
+import { median, type Figure } from './figure.ts';
+
+const frame = 1000 / 60;
+
+export async function measure(): Promise<Figure[]> {
+  const platform = await startPracticePlatform();
+  const agents = Array.from({ length: 80 }, (_, index) => ({
+    agent: { id: `agent-${index}`, name: `Agent ${index}`, role: 'sales' },
+  }));
+  const businesses = ['bakery', 'garden', 'third', 'fourth', 'fifth'].map((name) => ({
+    id: `business-${name}`,
+    name,
+  }));
+  platform.answer('GET /api/agents/operations', { body: { agents } });
+  platform.answer('GET /api/agents/businesses', { body: { businesses } });
+  const app = await startPracticeApp({ platform });
+  try {
+    await app.page.locator('#messages .start').waitFor();
+    const openings = [];
+    for (let round = 0; round < 11; round++) openings.push(await framesUntilPainted(app));
+    const name = 'Ctrl+K until the palette is painted, 80 agents and 5 businesses';
+    return [{ name, unit: 'frames', value: median(openings), mark: { atMost: 2 } }];
+  } finally {
+    await app.stop();
+    await platform.stop();
+  }
+}
+
+/** From the key to the end of the first frame that holds the palette. */
+async function framesUntilPainted({ page }: PracticeApp) {
+  const watch = await page.evaluateHandle(() => ({
+    took: new Promise<number>((resolve) => {
+      window.addEventListener(
+        'keydown',
+        function onKey({ key, timeStamp }) {
+          if (key !== 'k') return;
+          window.removeEventListener('keydown', onKey, true);
+          requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - timeStamp)));
+        },
+        true,
+      );
+    }),
+  }));
+  await page.keyboard.press('Control+k');
+  const took = await watch.evaluate(({ took }) => took);
+  await page.locator('.palette-row', { hasText: 'fifth' }).waitFor({ state: 'attached' });
+  await page.keyboard.press('Escape');
+  await page.locator('.command-palette').waitFor({ state: 'detached' });
+  return took / frame;
+}
