@@ -15,6 +15,8 @@ import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
 import { openRestorePoints, saveWorkFolder } from './owner-files/restore-points.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
+import { connectPages } from './pages/surroundings.ts';
+import { closeViewers } from './pages/viewer-windows.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { defaultPlatform } from './platform/address.ts';
 import { openPlatformClient } from './platform/request.ts';
@@ -41,8 +43,9 @@ import { approvalHost } from './windows/approval-host.ts';
 import { onSheetEvent } from './windows/card-attention.ts';
 import { chooseInOwnWindow, registerChooser } from './windows/chooser.ts';
 import { toggleLauncher } from './windows/launcher.ts';
-import { beginQuitting, createWindow, deliverWindowMessages, showMain } from './windows/main-window.ts';
+import { beginQuitting, createWindow, deliverWindowMessages, mainWindow, showMain } from './windows/main-window.ts';
 import { announceRunNews } from './windows/run-notices.ts';
+import { followTextSize, stepTextSize } from './windows/text-size.ts';
 import { createTray } from './windows/tray.ts';
 import { startApprovalsWatcher, stopApprovalsWatcher } from './windows/waiting-watcher.ts';
 
@@ -154,6 +157,7 @@ function connectRooms() {
   announcePolicyChanges();
   announceRunNews();
   relayActionEvents();
+  connectPages({ mainWindow, followTextSize });
   connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
 }
 
@@ -163,6 +167,7 @@ function addSessionServices() {
   addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
   addSessionService({ start: outsideSignIns.open, stop: outsideSignIns.clearAll });
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
+  addSessionService({ start() {}, stop: closeViewers });
   // last: its stop waits for reports, and nothing else should run that long
   addSessionService(localActionService({ pickedPaths, refusal, restorePoint: saveWorkFolder, record }));
 }
@@ -171,6 +176,7 @@ function addSessionServices() {
 function followDesktop() {
   const { app } = shell;
   app.on('second-launch', showMain);
+  app.on('zoom-wish', stepTextSize);
   app.on('before-quit', () => {
     beginQuitting();
     cancelSignIn();

@@ -14,6 +14,7 @@ import { registerCrashLogChannels } from './crash-log.ts';
 import { registerDesktopChannels } from './desktop.ts';
 import { registerDocumentChannels } from './documents.ts';
 import { registerMediaChannels } from './media.ts';
+import { registerPageChannels } from './pages.ts';
 import { registerPassThroughChannels } from './pass-through-rows/index.ts';
 import { registerPermissionChannels } from './permissions.ts';
 import { registerPreferenceChannels } from './preferences.ts';
@@ -36,6 +37,7 @@ export function registerChannels(workPlaces: Parameters<typeof registerChatChann
   registerMediaChannels();
   registerDocumentChannels();
   registerScreenChannels();
+  registerPageChannels();
   registerConnectionChannels();
   registerSettingsChannels();
   registerPermissionChannels();

@@ -1,5 +1,6 @@
 import { shell } from '../shell/index.ts';
 import { hideLauncher, openMainFromLauncher, resizeLauncher } from '../windows/launcher.ts';
+import { stepTextSize } from '../windows/text-size.ts';
 import { answer } from './registry.ts';
 
 export function registerWindowChannels() {
@@ -15,6 +16,7 @@ export function registerWindowChannels() {
     openMainFromLauncher(agentId);
     return true;
   });
+  answer('app:zoom', stepTextSize);
   answer('app:autostart', (value) => {
     const { startAtLogin } = shell.desktop;
     if (typeof value === 'boolean') startAtLogin.set(value, ['--hidden']);

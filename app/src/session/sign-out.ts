@@ -1,6 +1,9 @@
 /** Signing out: what ran for the owner ends, the platform is told, and nothing of the account stays here. */
 import { tellWindow } from '../foundation/event-hub.ts';
 import { clearJournal } from '../local-actions/journal.ts';
+import { clearPartitions } from '../pages/partitions.ts';
+import { resetPreview } from '../pages/preview.ts';
+import { closeViewers } from '../pages/viewer-windows.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
 import { api, apiBase } from '../platform/client.ts';
 import { SESSION_COOKIE } from '../platform/request.ts';
@@ -48,9 +51,12 @@ async function revokeDevice(): Promise<boolean> {
 
 const post = (route: string) => api('POST', route, undefined, { timeoutMs: ANSWER_LIMIT });
 
-/** What the session left with the pages. One step that fails doesn't stop the other. */
+/** What the session left with the pages. One step that fails doesn't stop the others. */
 async function clearWebSessions() {
+  // first, or they would write again; a viewer may have been opened while the platform was being told
+  resetPreview();
+  await closeViewers();
   const pages = shell.partition(ownPartition);
   const { origin } = new URL(apiBase());
-  await Promise.allSettled([pages.removeCookie(origin, SESSION_COOKIE), pages.clear(origin)]);
+  await Promise.allSettled([pages.removeCookie(origin, SESSION_COOKIE), pages.clear(origin), clearPartitions()]);
 }

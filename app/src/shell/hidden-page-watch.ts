@@ -1,12 +1,11 @@
 // What a hidden page asks for and what goes wrong in it, frames of other sites included.
 import type { Protocol } from 'devtools-protocol';
-import type { Connection, Session } from './browser/pipe.ts';
+import { unheard, type Connection, type Session } from './browser/pipe.ts';
 import type { HiddenPageOptions, LoadOutcome, PageRequest, PageTrouble } from './types.ts';
 
 const mostTroubles = 1000;
 
 const errorCode = (text: string) => text.replace(/^net::/, '');
-const unheard = (action: Promise<unknown>) => void action.catch(() => {}); // the page may be gone by now
 
 export async function watchHiddenPage(
   connection: Connection,

@@ -4,31 +4,33 @@ import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AnswerOf, RequestChannel, SentTo } from '../shared/channels.ts';
-import { ownOrigin, ownPageAddress } from '../shared/own-origin.ts';
-import { pack, unpack, type FromPage, type ToPage } from '../shared/wire.ts';
+import { ownPageAddress } from '../shared/own-origin.ts';
+import { unpack, type FromPage, type ToPage } from '../shared/wire.ts';
 import { takeBytes } from './browser/long-bytes.ts';
 import { close, makeExchange } from './channels.ts';
 import { makeEmitter } from './emitter.ts';
 import { makeDesktop, pretendPicture, usualComputer, type Computer } from './in-memory-desktop.ts';
-import type {
-  AppEvents,
-  Bounds,
-  Cookie,
-  Folder,
-  PageEvents,
-  PageGuard,
-  PagePermission,
-  PictureForm,
-  Sender,
-  Shell,
-  WindowEvents,
-  WindowOptions,
+import { makePage, makeView, type ViewInMemory } from './in-memory-page.ts';
+import {
+  ownPartition,
+  type AppEvents,
+  type Bounds,
+  type Cookie,
+  type Folder,
+  type PagePermission,
+  type Partition,
+  type PictureForm,
+  type Sender,
+  type Shell,
+  type ViewOptions,
+  type WindowEvents,
+  type WindowOptions,
 } from './types.ts';
 
-export type { Computer };
+export type { Computer, ViewInMemory };
+export type { PageInMemory } from './in-memory-page.ts';
 export type ShellInMemory = ReturnType<typeof makeShellInMemory>;
 export type WindowInMemory = ReturnType<typeof makeWindow>;
-export type PageInMemory = ReturnType<typeof makePage>;
 
 export function makeShellInMemory(options: Partial<Computer> = {}) {
   const computer: Computer = { ...usualComputer(), ...options };
@@ -36,13 +38,19 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
   const partitions = new Map<string, ReturnType<typeof makePartition>>();
   const channels = makeExchange();
 
+  function partition(name: string) {
+    const found = partitions.get(name) ?? makePartition();
+    partitions.set(name, found);
+    return found;
+  }
+
   /** Asks as some page would, as the main window's when nothing else is said. */
   async function askFrom<Channel extends RequestChannel>(
     from: Partial<Sender>,
     channel: Channel,
     ...values: SentTo<Channel>
   ): Promise<AnswerOf<Channel>> {
-    const page = from.page ?? makePage(ownPageAddress('main-window'));
+    const page = from.page ?? makePage(ownPageAddress('main-window'), partition(ownPartition));
     const sender: Sender = { page, isMainFrame: true, address: page.address, ...from };
     const reply = await new Promise<ToPage>((resolve, reject) => {
       const question: FromPage = { kind: 'ask', call: 0, channel, ...close(values) };
@@ -61,15 +69,11 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
     /** Every window opened so far, destroyed ones included. */
     windows,
     openWindow(options: WindowOptions) {
-      const window = makeWindow(options, () => windows.forEach((other) => other.blur()));
+      const window = makeWindow(options, partition, () => windows.forEach((other) => other.blur()));
       windows.push(window);
       return window;
     },
-    partition(name: string) {
-      const partition = partitions.get(name) ?? makePartition();
-      partitions.set(name, partition);
-      return partition;
-    },
+    partition,
     fitPicture: async (_bytes: Uint8Array, form: PictureForm) =>
       pretendPicture({ width: 1920, height: 1080 }, form),
     /** Only a browser can draw one: a test that needs it puts its own here. */
@@ -120,57 +124,25 @@ function makeApp(computer: Computer, closeWindows: () => boolean) {
   return self;
 }
 
-/** Values as they arrive on the other side of the bridge. */
-function copied<Values>(values: Values): Values {
-  const { text, long } = pack(values);
-  return unpack(text, long) as Values;
-}
-
-function makePage(startAddress: string) {
-  const events = makeEmitter<PageEvents>();
-  const guards: PageGuard[] = [];
-  const messages: [channel: string, ...values: unknown[]][] = [];
-  let address = startAddress;
-
-  function load(next: string) {
-    address = next;
-    events.emit('loading', address);
-    events.emit('document-ready');
-    events.emit('loaded');
-  }
-
-  return {
-    ...events,
-    get address() {
-      return address;
-    },
-    /** What the app told the page, oldest first. */
-    messages,
-    load,
-    reload: () => load(address),
-    send(channel: string, ...values: unknown[]) {
-      if (address.startsWith(`${ownOrigin}/`)) messages.push([channel, ...copied(values)]);
-    },
-    run: async (): Promise<unknown> => undefined,
-    input() {},
-    picture: async () => Buffer.alloc(0),
-    guard: (guard: PageGuard) => void guards.push(guard),
-    /** The page itself goes somewhere, as a pressed link does. */
-    navigate(next: string) {
-      if (guards.every((guard) => guard.mayNavigate(next))) load(next);
-    },
-    openWindow: (wanted: string) => guards.forEach((guard) => guard.wantsWindow(wanted)),
-  };
-}
-
-function makeWindow(options: WindowOptions, blurAll: () => void) {
+function makeWindow(options: WindowOptions, partition: (name: string) => Partition, blurAll: () => void) {
   const events = makeEmitter<WindowEvents>();
-  const page = makePage(ownPageAddress(options.page));
+  const page =
+    typeof options.page === 'string'
+      ? makePage(ownPageAddress(options.page), partition(ownPartition))
+      : makePage('', partition(options.page.partition), options.page.bridge?.origin);
+  const views: ViewInMemory[] = [];
   const bounds: Bounds = { x: 0, y: 0, width: options.width, height: options.height };
   const self = {
     ...events,
     options,
     page,
+    /** Every view added so far, removed ones included. */
+    views,
+    addView(viewOptions: ViewOptions) {
+      const view = makeView(viewOptions, partition(viewOptions.partition));
+      views.push(view);
+      return view;
+    },
     visible: false,
     focused: false,
     minimised: false,
@@ -216,6 +188,7 @@ function makeWindow(options: WindowOptions, blurAll: () => void) {
       if (self.destroyed) return;
       self.hide();
       self.destroyed = true;
+      for (const view of views) view.remove();
       page.emit('closed');
       events.emit('closed');
     },
@@ -233,6 +206,7 @@ function makeWindow(options: WindowOptions, blurAll: () => void) {
       events.emit('blurred');
     },
   };
+  options.parent?.on('closed', self.destroy);
   return self;
 }
 

@@ -16,7 +16,7 @@ import { openHiddenPages } from './hidden-pages.ts';
 import { makePartition } from './partition.ts';
 import { openScreens, type OpenScreens } from './screens.ts';
 import { openSecrets } from './secrets.ts';
-import { ownPartition, type Desktop, type Partition, type Shell } from './types.ts';
+import { ownPartition, type Desktop, type Partition, type Shell, type ZoomStep } from './types.ts';
 import { openWindow, type OpenWindow } from './windows.ts';
 
 export interface ShellOptions {
@@ -37,8 +37,8 @@ export function openShell(options: ShellOptions) {
   const exchange = makeExchange();
   const windows: OpenWindow[] = [];
   const partitions = new Map<string, Partition>();
-  const guardScript = readFileSync(join(buildFolder, 'host-app', 'page-guard.js'), 'utf8');
-  const bridgeScript = readFileSync(join(buildFolder, 'bridge.js'), 'utf8');
+  const scripts: Record<string, string> = {};
+  const readScript = (file: string) => (scripts[file] ??= readFileSync(join(buildFolder, file), 'utf8'));
 
   const server = startLoopbackServer();
   let found: {
@@ -117,10 +117,10 @@ export function openShell(options: ShellOptions) {
     partition: string,
     use: (page: Session) => Promise<Result>,
   ): Promise<Result> {
-    const [window] = windows;
+    const window = windows.find((one) => one.isOwn);
     if (!window) throw new Error('No window holds a page to ask');
     if (partition === ownPartition) return use(await window.page.session);
-    const page = window.addView({ partition, allow: [] });
+    const page = window.addView({ partition });
     try {
       return await use(await page.session);
     } finally {
@@ -148,10 +148,11 @@ export function openShell(options: ShellOptions) {
         },
         exchange,
         launchCookie: server.launchCookie,
-        guardScript,
-        bridgeScript,
+        readScript,
+        zoomWished: (step: ZoomStep) => emit('zoom-wish', step),
       };
-      const window = openWindow(ground, windowOptions, (focused) => {
+      const parent = windows.find((one) => one === windowOptions.parent);
+      const window = openWindow(ground, { ...windowOptions, parent }, (focused) => {
         for (const other of windows) if (other !== focused) other.lostFocus();
       });
       windows.push(window);
@@ -159,7 +160,7 @@ export function openShell(options: ShellOptions) {
       const tellGone = (reason: string, exitCode: number) => {
         if (!isStopping) emit('process-gone', { type: 'page', reason, exitCode, address: page.address });
       };
-      page.on('gone', tellGone);
+      if (window.isOwn) page.on('gone', tellGone); // a foreign page's address is nothing for the crash log
       window.on('gone', tellGone);
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));
       return window;

@@ -1,71 +1,95 @@
 // A page: a real top-level page view laid inside a window, with a DevTools session of its own. It starts blank, is
 // prepared (cookie, scripts, bridge) and only then goes to its first address.
 import { setTimeout as sleep } from 'node:timers/promises';
-import { ownOrigin } from '../shared/own-origin.ts';
-import { receiveName, sendName, type FromPage, type ToPage } from '../shared/wire.ts';
-import type { Connection, Session } from './browser/pipe.ts';
+import { ownOrigin, teamOrigin } from '../shared/own-origin.ts';
+import { grant, hostOrigin } from './browser/browser.ts';
+import { unheard, type Connection, type Session } from './browser/pipe.ts';
 import { onProcessEnd } from './browser/process-end.ts';
-import { close, type Exchange } from './channels.ts';
+import type { Exchange } from './channels.ts';
 import { makeEmitter } from './emitter.ts';
-import type { PageEvents, PageGuard, PageInput, Sender, ShellPage } from './types.ts';
+import { makePageBridge } from './page-bridge.ts';
+import { giveInput } from './page-input.ts';
+import { makeNavigation } from './page-navigation.ts';
+import {
+  ownPartition,
+  type Cookie,
+  type PageEvents,
+  type ShellPage,
+  type Stop,
+  type ViewOptions,
+  type ZoomStep,
+} from './types.ts';
 
 /** What every page of this shell needs. */
 export interface PageGround {
   connection: Connection;
   exchange: Exchange;
   launchCookie: { name: string; value: string };
-  /** Runs at the start of every document of every view, in a world of its own. */
-  guardScript: string;
-  /** Publishes `qv2`, in own pages only. */
-  bridgeScript: string;
+  /** A file of the built app. */
+  readScript(file: string): string;
 }
 
 /** The window's page, as far as views need it. */
 export interface Host {
   session: Session;
-  /** Messages that the window's page sends about one view. */
-  onViewEvent(view: string, listener: (event: { event: string; address?: string }) => void): void;
+  onViewEvent(view: string, listener: (report: HostReport) => void): Stop;
 }
 
-export interface ViewOptions {
-  partition: string;
-  /** Permissions as the view element names them. */
-  allow: string[];
-}
+/** What the window's page tells about one view. */
+export type HostReport = { view: string; address: string } & (
+  { event: 'popup' } | { event: 'abort'; reason: string }
+);
 
-export interface View extends ShellPage {
+/** What every document tells of itself. */
+export type PageReport =
+  | { event: 'focus'; focused: boolean }
+  | { event: 'theme'; theme: string }
+  | { event: 'title'; title: string }
+  | { event: 'zoom'; step: ZoomStep }
+  | { event: 'other-pane' };
+
+export interface Page extends ShellPage {
   /** Resolves when the page can be sent somewhere. */
   readonly session: Promise<Session>;
+  /** Calls a function of the window's page for this view. It never waits for the page, however long that loads. */
+  inHost(name: string, ...values: unknown[]): void;
   focus(): void;
-  remove(): void;
   /** Tells the page that it is about to end. What it asks in return is heard by the time this resolves. */
   announceEnd(): Promise<void>;
 }
 
-/** What every document tells of itself. */
-export type PageReport = { event: 'focus'; focused: boolean } | { event: 'theme'; theme: string };
-
 /** A page that hangs doesn't hold up its window's end for longer. */
 const lastWordsMs = 500;
 
+/** The shell's scripts run apart from the page's own. */
+const shellWorld = 'shell';
+
+const ownOptions: ViewOptions = {
+  partition: ownPartition,
+  mediaFor: ownOrigin,
+  bridge: { origin: ownOrigin, script: 'bridge.js' },
+};
+
 let lastView = 0;
 
-export function addView(
+export function openPage(
   ground: PageGround,
   host: Promise<Host>,
-  options: ViewOptions,
-  onReport: (report: PageReport) => void,
-): View {
+  wanted: 'own' | ViewOptions,
+  onReport: (report: PageReport, from: Page) => void,
+): Page {
+  const { connection } = ground;
+  const isOwn = wanted === 'own';
+  const options = isOwn ? ownOptions : wanted;
   const id = `view-${++lastView}`;
   const events = makeEmitter<PageEvents>();
-  let address = '';
-  let guard: PageGuard | undefined;
-  let expected = ''; // where `load` sends the page; only the page's own wishes are asked about
-  let documentId: number | undefined; // the script context of the own page that stands there
-  let held: ToPage[] | undefined = []; // events for a page that is still loading
+  const navigation = makeNavigation(events.emit);
+  const bridge = options.bridge && makePageBridge(ground.exchange, options.bridge.origin);
+  let shellContext: number | undefined; // of the top document
 
-  const session = create();
-  session.catch((error: unknown) => events.emit('failed', { address, reason: String(error) }));
+  const added = host.then(add);
+  const session = added.then(prepare);
+  session.catch((error: unknown) => navigation.fail('', String(error)));
 
   /** Actions run in the order in which they were called. */
   let last: Promise<unknown> = session;
@@ -74,132 +98,137 @@ export function addView(
     last = result.catch(() => {});
     return result;
   }
-  const inHost = async (name: string) => (await host).session.call(name, id);
-  const unheard = (action: Promise<unknown>) => void action.catch(() => {}); // the page may be gone by now
 
-  async function create() {
-    const { connection, launchCookie } = ground;
-    const { session: hostSession, onViewEvent } = await host;
+  async function add({ session: hostSession, onViewEvent }: Host) {
     const born = connection.browser.next(
       'Target.targetInfoChanged',
       ({ targetInfo }) => targetInfo.type === 'webview' && targetInfo.url === `about:blank#${id}`,
     );
-    const [{ targetInfo }] = await Promise.all([born, hostSession.call('addView', id, options)]);
-    const { targetId } = targetInfo;
+    const { partition, background, muted, mediaFor } = options;
+    // a download is let begin, since only then its name is told; the browser itself saves none
+    const allow = { media: mediaFor, ...(isOwn ? { clipboardRead: '*' } : { download: '*' }) };
+    const [{ targetInfo }] = await Promise.all([
+      born,
+      hostSession.call('addView', id, { partition, background, muted, allow }),
+    ]);
+    return { hostSession, onViewEvent, targetId: targetInfo.targetId };
+  }
+
+  async function prepare({ onViewEvent, targetId }: Awaited<typeof added>) {
     const view = await connection.attach(targetId);
-    onViewEvent(id, ({ event, address: wanted = '' }) => {
-      if (event === 'popup') guard?.wantsWindow(wanted);
+    const stopHost = onViewEvent(id, (report) => {
+      if (report.event === 'popup') navigation.wantsWindow(report.address);
+      else navigation.fail(report.address, report.reason);
     });
+    view.on('Inspector.detached', stopHost);
     listen(view, targetId);
+    const frames = new Set([targetId]);
+    const served = isOwn ? [ownOrigin, teamOrigin] : options.bridge ? [options.bridge.origin] : [];
+    const launchCookie = { ...ground.launchCookie, httpOnly: true, sameSite: 'Strict' } as const;
     await Promise.all([
-      view.send('Runtime.enable'), // before the first address, else the binding is missing there
-      view.send('Runtime.addBinding', { name: sendName }),
-      view.send('Network.setCookie', { ...launchCookie, url: ownOrigin, httpOnly: true, sameSite: 'Strict' }),
-      view.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
-      view.send('Runtime.addBinding', { name: 'shellEvent', executionContextName: guardWorld }),
-      addScripts(connection, view, ground),
+      prepareFrames(view, frames),
+      bridge?.connect(page, view, targetId),
+      navigation.connect(view, targetId, { isOwn }),
+      ...served.map((origin) => setCookie(view, origin, launchCookie)),
+      !isOwn && tellDownloads(view, frames),
+      !isOwn && options.mediaFor && grant(connection, hostOrigin, ['camera']),
     ]);
     return view;
   }
 
+  /** Frames of other sites live in processes of their own and get the scripts only through their own sessions. */
+  async function prepareFrames(frame: Session, frames: Set<string>): Promise<void> {
+    frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
+    frame.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && frames.delete(frameId));
+    frame.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== 'shellEvent') return;
+      const report = JSON.parse(payload) as PageReport;
+      if (report.event === 'title') navigation.setTitle(report.title);
+      else onReport(report, page);
+    });
+    frame.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const child = connection.session(sessionId);
+      if (!child) return;
+      const prepared = targetInfo.type === 'iframe' ? prepareFrames(child, frames) : Promise.resolve();
+      unheard(prepared.finally(() => child.send('Runtime.runIfWaitingForDebugger')));
+    });
+    const addScript = (source: string, worldName?: string) =>
+      frame.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName });
+    await Promise.all([
+      frame.send('Runtime.enable'), // before the first address, else the bindings are missing there
+      frame.send('Runtime.addBinding', { name: 'shellEvent', executionContextName: shellWorld }),
+      frame.send('Page.enable'),
+      addScript(ground.readScript('host-app/page-guard.js'), shellWorld),
+      options.style && addScript(styleScript(options.style), shellWorld),
+      options.bridge && addScript(ground.readScript(options.bridge.script)),
+      // no filter by type: workers left out of it would be paused all the same, for ever
+      frame.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    ]);
+  }
+
+  function tellDownloads(view: Session, frames: Set<string>) {
+    const stop = connection.browser.on('Browser.downloadWillBegin', ({ frameId, url, suggestedFilename }) => {
+      if (frames.has(frameId)) events.emit('download', { address: url, name: suggestedFilename });
+    });
+    view.on('Inspector.detached', stop);
+    return connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true });
+  }
+
   function listen(view: Session, mainFrame: string) {
-    view.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
-      const isAllowed =
-        frameId !== mainFrame || request.url === expected || (guard?.mayNavigate(request.url) ?? true);
-      if (isAllowed) unheard(view.send('Fetch.continueRequest', { requestId }));
-      else unheard(view.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })); // the page stays as it is
-    });
-    view.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.parentId) return;
-      const before = address;
-      address = frame.url;
-      // only now: a navigation that is refused leaves the page as it is, and it goes on hearing events
-      held ??= [];
-      events.emit('loading', address);
-      // some addresses ask no server, so nobody could refuse them on the way
-      const isForeign = before && frame.url !== expected && guard && !guard.mayNavigate(frame.url);
-      if (isForeign) page.load(before);
-    });
-    view.on('Page.domContentEventFired', () => events.emit('document-ready'));
-    view.on('Page.loadEventFired', () => {
-      const messages = held ?? [];
-      held = undefined;
-      messages.forEach(toPage);
-      events.emit('loaded');
-    });
     view.on('Runtime.executionContextCreated', ({ context }) => {
-      const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
-      if (context.origin === ownOrigin && isDefault && frameId === mainFrame) documentId = context.id;
-    });
-    view.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
-      if (executionContextId === documentId) documentId = undefined;
-    });
-    view.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === 'shellEvent') {
-        onReport(JSON.parse(payload) as PageReport);
-        return;
-      }
-      if (name !== sendName || executionContextId !== documentId) return;
-      const sender: Sender = { page, isMainFrame: true, address };
-      const reply = (message: ToPage) => {
-        if (documentId === executionContextId) toPage(message);
-      };
-      void ground.exchange.arrived(sender, JSON.parse(payload) as FromPage, reply);
+      const { frameId } = context.auxData as { frameId: string };
+      if (context.name === shellWorld && frameId === mainFrame) shellContext = context.id;
     });
     view.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
       events.emit('console-error', exceptionDetails.exception?.description ?? exceptionDetails.text);
     });
-    onProcessEnd(ground.connection, view, mainFrame, (reason, exitCode) => {
-      documentId = undefined;
+    onProcessEnd(connection, view, mainFrame, (reason, exitCode) => {
+      navigation.end('ERR_FAILED');
       events.emit('gone', reason, exitCode);
     });
-    view.on('Inspector.detached', () => events.emit('closed'));
-    function toPage(message: ToPage) {
-      if (documentId === undefined) return;
-      const call = {
-        executionContextId: documentId,
-        functionDeclaration: `(text) => void ${receiveName}(text)`,
-        arguments: [{ value: JSON.stringify(message) }],
-      };
-      unheard(view.send('Runtime.callFunctionOn', call));
-    }
-    deliver = toPage;
+    view.on('Inspector.detached', () => {
+      navigation.end('ERR_ABORTED');
+      events.emit('closed');
+    });
   }
-  let deliver: (message: ToPage) => void = () => {};
 
-  const page: View = {
+  const page: Page = {
     session,
     get address() {
-      return address;
+      return navigation.now.address;
     },
-    load(next) {
-      unheard(
-        act(async (view) => {
-          expected = next;
-          const { errorText } = await view.send('Page.navigate', { url: next });
-          if (errorText) events.emit('failed', { address: next, reason: errorText });
-        }),
+    get title() {
+      return navigation.now.title;
+    },
+    get isLoading() {
+      return navigation.now.isLoading;
+    },
+    load(address) {
+      // it waits for nothing that was asked of the document before, which may never answer
+      const started = session.then((view) => navigation.load(view, address));
+      last = started.then(({ begun }) => begun).catch(() => {});
+      return started.then(
+        ({ outcome }) => outcome,
+        () => ({ loaded: false, reason: 'ERR_FAILED' }),
       );
     },
-    reload() {
-      unheard(act(() => inHost('reloadView'))); // by DevTools the whole window would be loaded anew
-    },
-    send(channel, ...values) {
-      const message: ToPage = { kind: 'event', channel, ...close(values) };
-      if (held) held.push(message);
-      else deliver(message);
-    },
-    run: (script) => act((view) => view.run(script)),
+    reload: () => page.inHost('reloadView'), // by DevTools the whole window would be loaded anew
+    returnTo: (entryId) =>
+      unheard(session.then((view) => view.send('Page.navigateToHistoryEntry', { entryId }))),
+    setZoom: (factor) => page.inHost('zoomView', factor),
+    setCookie: async (origin, cookie) => setCookie(await session, origin, cookie),
+    send: (channel, ...values) => bridge?.send(channel, ...values),
+    run: (script) => act((view) => (bridge ? view.run(script) : view.look(script, shellContext))),
     input: (event) => unheard(act((view) => giveInput(view, event))),
     async picture() {
       const { data } = await act((view) => view.send('Page.captureScreenshot', { format: 'png' }));
       return Buffer.from(data, 'base64');
     },
-    guard: (next) => void (guard = next),
-    focus: () => unheard(act(() => inHost('focusView'))),
-    remove: () => unheard(act(() => inHost('removeView'))),
+    guard: navigation.setGuard,
+    inHost: (name, ...values) => unheard(added.then(({ hostSession }) => hostSession.call(name, id, ...values))),
+    focus: () => unheard(act(async () => page.inHost('focusView'))),
     async announceEnd() {
-      if (documentId === undefined) return;
+      if (!bridge?.isConnected()) return;
       // the browser's own `pagehide` comes too late to be heard
       const told = page.run(`dispatchEvent(new PageTransitionEvent('pagehide'))`).catch(() => {});
       await Promise.race([told, sleep(lastWordsMs, undefined, { ref: false })]);
@@ -209,40 +238,13 @@ export function addView(
   return page;
 }
 
-const guardWorld = 'shell';
-
-/** Frames of other sites live in processes of their own and get the scripts only through their own sessions. */
-async function addScripts(connection: Connection, session: Session, scripts: PageGround): Promise<void> {
-  session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-    const child = connection.session(sessionId);
-    if (!child) return;
-    const prepared =
-      targetInfo.type === 'iframe' ? addScripts(connection, child, scripts) : Promise.resolve();
-    void prepared.catch(() => {}).then(() => child.send('Runtime.runIfWaitingForDebugger').catch(() => {}));
-  });
-  await Promise.all([
-    session.send('Page.enable'),
-    session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: scripts.guardScript,
-      worldName: guardWorld,
-    }),
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.bridgeScript }),
-    // no filter by type: workers left out of it would be paused all the same, for ever
-    session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
-  ]);
+async function setCookie(view: Session, origin: string, cookie: Cookie) {
+  await view.send('Network.setCookie', { ...cookie, url: origin, path: '/' });
 }
 
-const modifierBits = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
-
-async function giveInput(view: Session, event: PageInput) {
-  if (event.type === 'text') return void (await view.send('Input.insertText', { text: event.text }));
-  if (event.type === 'key') {
-    const modifiers = (event.modifiers ?? []).reduce((all, name) => all | modifierBits[name], 0);
-    await view.send('Input.dispatchKeyEvent', { type: 'keyDown', key: event.key, modifiers });
-    await view.send('Input.dispatchKeyEvent', { type: 'keyUp', key: event.key, modifiers });
-    return;
-  }
-  const press = { x: event.x, y: event.y, button: 'left', clickCount: 1 } as const;
-  await view.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press });
-  await view.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press });
-}
+/** A sheet that is adopted needs no leave of the page's rules for content. */
+const styleScript = (style: string) => `document.addEventListener('DOMContentLoaded', () => {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(${JSON.stringify(style)});
+  document.adoptedStyleSheets.push(sheet);
+})`;

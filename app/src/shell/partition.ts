@@ -32,7 +32,7 @@ export function makePartition(name: string, { server, connection, withPage }: Pa
         .catch((error: unknown) => console.error(`Permissions for ${origin}:`, error));
     },
     async setCookie(origin, cookie: Cookie) {
-      await withPage(name, (page) => page.send('Network.setCookie', { ...cookie, url: origin }));
+      await withPage(name, (page) => page.send('Network.setCookie', { ...cookie, url: origin, path: '/' }));
     },
     async removeCookie(origin, cookieName) {
       await withPage(name, (page) => page.send('Network.deleteCookies', { name: cookieName, url: origin }));
@@ -40,7 +40,8 @@ export function makePartition(name: string, { server, connection, withPage }: Pa
     async clear(origin = '*') {
       await withPage(name, async (page) => {
         await page.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' });
-        if (origin === '*') await page.send('Network.clearBrowserCookies');
+        if (origin !== '*') return;
+        await Promise.all([page.send('Network.clearBrowserCookies'), page.send('Network.clearBrowserCache')]);
       });
     },
   };

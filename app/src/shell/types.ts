@@ -59,8 +59,12 @@ export interface AppEvents {
   suspend: [];
   resume: [];
   unlock: [];
+  /** Ctrl with "+", "-", "0" or the wheel, in any page of any window. The page itself never gets these keys. */
+  'zoom-wish': [step: ZoomStep];
   'process-gone': [gone: { type: string; reason: string; exitCode: number | null; address: string }];
 }
+
+export type ZoomStep = 'in' | 'out' | 'reset';
 
 export interface Sender {
   readonly page: ShellPage;
@@ -89,12 +93,51 @@ export interface WindowOptions {
   minHeight?: number;
   /** A panel has no frame and no taskbar button and stays above other windows. */
   kind?: 'normal' | 'panel';
-  /** Windows open hidden. */
-  page: OwnPage;
+  /** Windows open hidden. One that is filled with another page than an own one wears that page's title. */
+  page: OwnPage | ViewOptions;
+  /** It stays above this one, and is closed with it. */
+  parent?: ShellWindow;
+}
+
+/** A page that is not one of the app's own. It opens no window, saves no download and gets nothing that isn't named here. */
+export interface ViewOptions {
+  /** For good. "persist:name" is kept on disk, any other name lives in memory. */
+  partition: string;
+  /** A CSS colour behind the page; white when left out. */
+  background?: string;
+  /** Added to each of its documents. */
+  style?: string;
+  muted?: boolean;
+  /** The one origin that gets camera and microphone when it asks. */
+  mediaFor?: string;
+  /**
+   * For a page that the app serves itself: it may ask `origin`, and its top document there may send and hear messages.
+   * `script` is a file of the built app; it runs first in every document and takes the raw function away (`shared/wire.ts`).
+   */
+  bridge?: { origin: string; script: string };
+}
+
+/** In the window's pixels, counted from the left. */
+export interface ViewPlace extends Bounds {
+  radius?: number;
+}
+
+/** A page laid over a part of a window. It starts hidden. F6 moves the focus between the window's page and the top one. */
+export interface ShellView extends ShellPage {
+  /** Where it is in sight; null while it isn't. */
+  readonly place: ViewPlace | null;
+  /** A view that was out of sight comes to lie above all others. */
+  show(place: ViewPlace): void;
+  /** The page rests. Its focus goes back to the window's page. */
+  hide(): void;
+  /** Out of sight and out of reach, but drawn in this size: it can load as if it were seen, and be pictured. */
+  drawUnseen(size: { width: number; height: number }): void;
+  remove(): void;
 }
 
 export interface ShellWindow {
   readonly page: ShellPage;
+  addView(options: ViewOptions): ShellView;
   isVisible(): boolean;
   isFocused(): boolean;
   isMinimised(): boolean;
@@ -126,8 +169,8 @@ export interface WindowEvents {
 }
 
 export interface PageGuard {
-  /** Asked for every address the page itself wants to go to, redirects included. */
-  mayNavigate(address: string): boolean;
+  /** Asked for every address the page itself wants to go to, redirects included. A refusal is no failure: the page stays. */
+  mayNavigate(address: string, method: string): boolean;
   /** The page wants a new window; none is ever made. */
   wantsWindow(address: string): void;
 }
@@ -135,12 +178,23 @@ export interface PageGuard {
 export interface ShellPage {
   /** Where the page is now; empty before its first document. */
   readonly address: string;
-  load(address: string): void;
+  readonly title: string;
+  readonly isLoading: boolean;
+  /** Never rejects, has no time limit, and nobody needs to wait for it. */
+  load(address: string): Promise<LoadOutcome>;
   reload(): void;
+  /** Back or forward to an entry that the event "history" has named. */
+  returnTo(entry: number): void;
+  /** Of this page alone, and of all it loads later. 1 is the normal size. */
+  setZoom(factor: number): void;
+  /** In the page's partition. */
+  setCookie(origin: string, cookie: Cookie): Promise<void>;
   /** Reaches the page's bridge; dropped when no own page stands there. Messages of one channel keep their order. */
   send(channel: string, ...values: unknown[]): void;
+  /** In a foreign page it sees the document, but nothing that the page's own scripts have defined or changed. */
   run(script: string): Promise<unknown>;
   input(event: PageInput): void;
+  /** A PNG. None comes while the page is hidden or its window minimised. */
   picture(): Promise<Buffer>;
   guard(guard: PageGuard): void;
   on<Name extends keyof PageEvents>(name: Name, listener: (...values: PageEvents[Name]) => void): Stop;
@@ -156,11 +210,26 @@ export interface PageEvents {
   loading: [address: string];
   'document-ready': [];
   loaded: [];
+  /** In place of the two before. `reason` is the browser's code, such as "ERR_CONNECTION_REFUSED". */
   failed: [failure: { address: string; reason: string }];
+  /** Its address, its title or whether it is loading. */
+  changed: [];
+  /** After each move of a foreign page, also within one document. */
+  history: [history: PageHistory];
+  /** The page wanted to save this file. Nothing was saved. */
+  download: [file: { address: string; name: string }];
   'console-error': [message: string];
   /** Its process has ended; `reload` gives it a new one. */
   gone: [reason: string, exitCode: number];
   closed: [];
+}
+
+export interface PageHistory {
+  address: string;
+  /** The entry at which the page stands. */
+  current: number;
+  /** Those it can return to, and the current one. */
+  entries: number[];
 }
 
 export interface HiddenPageOptions {
@@ -207,6 +276,7 @@ export interface Cookie {
   value: string;
   httpOnly?: boolean;
   secure?: boolean;
+  sameSite?: 'Lax' | 'Strict';
 }
 
 export type PagePermission = 'media' | 'clipboard-read' | 'clipboard-write' | 'notifications';

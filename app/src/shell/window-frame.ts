@@ -6,6 +6,8 @@ export interface WindowFrame {
   readonly id: number;
   /** The desktop's own title bar. */
   addTitleBar(): void;
+  /** It then stays above that window. */
+  setParent(id: number): void;
   setSmallestSize(width: number, height: number): Promise<void>;
   /** Hides a new window and takes every state from it. A panel will stand above all others, without a taskbar button. */
   hideAfresh(options: { isPanel: boolean }): Promise<void>;
@@ -22,6 +24,7 @@ export async function findFrame(
   return {
     id,
     addTitleBar: () => hints.addTitleBar(display, id),
+    setParent: (parent) => hints.setParent(display, id, parent),
     setSmallestSize: (width, height) => hints.setSmallestSize(display, id, width, height),
     hideAfresh: ({ isPanel }) => hints.hideWindow(display, id, isPanel ? hints.panelStates : []),
     hide: () => hints.hideWindow(display, id),

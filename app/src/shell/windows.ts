@@ -1,26 +1,14 @@
 // Windows: each is the same small page holding views. What is asked of a window before it exists is remembered, so that
 // it appears as it was wanted; everything later runs in the order in which it was called.
-import {
-  ownPartition,
-  type Bounds,
-  type ShellWindow,
-  type WindowEvents,
-  type WindowOptions,
-} from './types.ts';
+import type { Bounds, ShellWindow, ViewOptions, WindowEvents, WindowOptions, ZoomStep } from './types.ts';
 import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
 import type { Session } from './browser/pipe.ts';
 import { onProcessEnd } from './browser/process-end.ts';
 import { makeEmitter } from './emitter.ts';
 import type { Display } from './desktop/x11.ts';
-import {
-  addView,
-  type Host,
-  type PageGround,
-  type PageReport,
-  type View,
-  type ViewOptions,
-} from './pages.ts';
+import { openPage, type Host, type HostReport, type Page, type PageGround, type PageReport } from './pages.ts';
 import type { OpenScreens } from './screens.ts';
+import { makeViewStack, type View } from './views.ts';
 import { findFrame } from './window-frame.ts';
 
 export interface WindowGround extends PageGround {
@@ -28,11 +16,13 @@ export interface WindowGround extends PageGround {
   display: Display | null;
   screens: OpenScreens;
   windowFailed(error: unknown): void;
+  zoomWished(step: ZoomStep): void;
 }
 
 export interface OpenWindow extends ShellWindow {
-  readonly page: View;
-  /** A page of another partition, behind the window's own. */
+  readonly page: Page;
+  /** Whether one of the app's own pages fills it. */
+  readonly isOwn: boolean;
   addView(options: ViewOptions): View;
   /** By which the system's dialogs know it; none before it is made, and where no window manager can be asked. */
   systemNumber(): number | undefined;
@@ -46,7 +36,7 @@ type State = 'normal' | 'maximized' | 'minimized';
 
 export function openWindow(
   ground: WindowGround,
-  options: WindowOptions,
+  options: WindowOptions & { parent?: OpenWindow },
   onFocus: (window: OpenWindow) => void,
 ): OpenWindow {
   const { connection } = ground;
@@ -96,15 +86,15 @@ export function openWindow(
     });
     const session = await connection.attach(targetId);
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-    const viewListeners = new Map<string, (event: { event: string }) => void>();
+    const viewListeners = new Map<string, (report: HostReport) => void>();
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== 'shellEvent') return;
       const report = JSON.parse(payload) as
-        PageReport | { event: 'resize' | 'displays' | 'popup'; view?: string };
-      if ('view' in report && report.view) viewListeners.get(report.view)?.(report);
-      else if (report.event === 'focus') noteFocus(report.focused);
+        PageReport | HostReport | { event: 'resize' } | { event: 'displays' };
+      if ('view' in report) viewListeners.get(report.view)?.(report);
       else if (report.event === 'resize') void readPlace();
       else if (report.event === 'displays') void ground.screens.readDisplays();
+      else hear(report);
     });
     session.on('Inspector.detached', gone);
     onProcessEnd(connection, session, targetId, (reason, exitCode) => {
@@ -119,8 +109,13 @@ export function openWindow(
       session.send('Runtime.addBinding', { name: 'shellEvent' }),
     ]);
     await untilReady(session);
-    const host: Host = { session, onViewEvent: (view, listener) => void viewListeners.set(view, listener) };
-    openHost(host);
+    openHost({
+      session,
+      onViewEvent(view, listener) {
+        viewListeners.set(view, listener);
+        return () => void viewListeners.delete(view);
+      },
+    });
     const setBounds = (wanted: {
       left?: number;
       top?: number;
@@ -140,6 +135,8 @@ export function openWindow(
       await setBounds(corner());
     }
     if (!isPanel) frame?.addTitleBar();
+    const parent = options.parent?.systemNumber();
+    if (parent) frame?.setParent(parent);
     if (options.minWidth) await frame?.setSmallestSize(options.minWidth, options.minHeight ?? 0);
 
     /** The owner or the desktop has moved, resized or maximised the window. */
@@ -151,17 +148,26 @@ export function openWindow(
       if (windowState === 'normal') bounds = { x: left, y: top, width, height };
       events.emit('placed', window.bounds());
     }
-    return { targetId, session, windowId, frame, setBounds };
+    return { targetId, session, windowId, frame, setBounds, setTitle };
   }
 
   let openHost: (host: Host) => void = () => {};
   const host = new Promise<Host>((resolve) => (openHost = resolve));
-  const page = addView(ground, host, { partition: ownPartition, allow: ['media', 'clipboardRead'] }, hear);
+  const isOwn = typeof options.page === 'string';
+  const page = openPage(ground, host, typeof options.page === 'string' ? 'own' : options.page, hear);
+  page.inHost('fillWindow');
+  const views = makeViewStack(page, (viewOptions) => openPage(ground, host, viewOptions, hear));
+  if (!isOwn) page.on('changed', () => act(({ setTitle }) => setTitle(page.title || options.title)));
+  const leaveParent = options.parent?.on('closed', () => window.destroy());
 
-  function hear(report: PageReport) {
-    if (report.event === 'focus') return noteFocus(report.focused);
-    const { theme } = report;
-    void host.then(({ session }) => session.call('rememberTheme', theme)).catch(() => {});
+  function hear(report: PageReport, from?: Page) {
+    if (report.event === 'focus') noteFocus(report.focused);
+    else if (report.event === 'zoom') ground.zoomWished(report.step);
+    else if (report.event === 'other-pane') views.focusOtherThan(from);
+    else if (report.event === 'theme' && isOwn && from === page) {
+      const { theme } = report;
+      void host.then(({ session }) => session.call('rememberTheme', theme)).catch(() => {});
+    }
   }
 
   /** The page's "leave?" question is answered here before anybody sees it. */
@@ -180,6 +186,7 @@ export function openWindow(
     isGone = true;
     isVisible = false;
     isFocused = false;
+    leaveParent?.();
     events.emit('closed');
   }
 
@@ -212,7 +219,8 @@ export function openWindow(
 
   const window: OpenWindow = {
     page,
-    addView: (viewOptions) => addView(ground, host, viewOptions, hear),
+    isOwn,
+    addView: views.add,
     systemNumber: () => systemNumber,
     isVisible: () => isVisible && state !== 'minimized',
     isFocused: () => isFocused,

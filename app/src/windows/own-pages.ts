@@ -1,4 +1,5 @@
 import { ownOrigin, ownPageAddress, ownPages, type OwnPage } from '../shared/own-origin.ts';
+import { isWebAddress } from '../shared/web-address.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
 
 /** Which of the app's own pages stands at this address. Navigation and senders of messages are judged by it alone. */
@@ -20,7 +21,7 @@ export function keepToOwnPages(page: ShellPage) {
 }
 
 function openOutside(address: string) {
-  if (!/^https?:\/\//i.test(address) || address.startsWith(`${ownOrigin}/`)) return;
+  if (!isWebAddress(address) || address.startsWith(`${ownOrigin}/`)) return;
   shell.desktop
     .openAddress(address)
     .catch((error: unknown) => console.error(`${address} was not opened:`, error));

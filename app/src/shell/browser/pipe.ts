@@ -62,16 +62,25 @@ export class Session {
   }
 
   /** Runs an expression in the page, waits for its promise and returns the value. Counts as a user gesture. */
-  async run(expression: string, contextId?: number): Promise<unknown> {
+  run(expression: string, contextId?: number): Promise<unknown> {
+    return this.evaluate(expression, contextId, true);
+  }
+
+  /** The same without the gesture, which would let a foreign page play sound. */
+  look(expression: string, contextId?: number): Promise<unknown> {
+    return this.evaluate(expression, contextId, false);
+  }
+
+  private async evaluate(expression: string, contextId: number | undefined, userGesture: boolean) {
     const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
       expression,
       contextId,
       awaitPromise: true,
       returnByValue: true,
-      userGesture: true,
+      userGesture,
     });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
+    return result.value as unknown;
   }
 
   /** Calls a function of the page by its name; the values never become source text. */
@@ -202,3 +211,6 @@ function readMessages(stream: Readable, receive: (message: Message) => void) {
     if (start < chunk.length) parts.push(chunk.subarray(start));
   });
 }
+
+/** For a message whose answer nobody needs: the page may be gone by now. */
+export const unheard = (action: Promise<unknown>) => void action.catch(() => {});

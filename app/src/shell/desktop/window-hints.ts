@@ -42,6 +42,11 @@ export function addTitleBar({ X, atoms }: Display, id: number) {
   X.ChangeProperty(0, id, hints, hints, 32, [onlyDecorations, 0, 1, 0, 0]);
 }
 
+export function setParent({ X }: Display, id: number, parent: number) {
+  const [transientFor, window] = [68, 33];
+  X.ChangeProperty(0, id, transientFor, window, 32, [parent]);
+}
+
 /** The desktop then lets nobody make the window smaller; the page inside would not fit. */
 export async function setSmallestSize(display: Display, id: number, width: number, height: number) {
   const [normalHints, sizeHints] = [40, 41];

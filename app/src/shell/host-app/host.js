@@ -1,9 +1,9 @@
 // The window's page: one <controlledframe> for each view. It decides at once what can't wait for the main process
 // (permissions, new windows) and reports what happened through the `shellEvent` binding.
 const views = new Map();
+const zooms = new WeakMap();
 
-const report = (view, event, detail = {}) =>
-  globalThis.shellEvent?.(JSON.stringify({ view, event, ...detail }));
+const report = (event, detail = {}) => globalThis.shellEvent?.(JSON.stringify({ event, ...detail }));
 
 function wearTheme(theme) {
   document.documentElement.dataset.hostTheme = theme;
@@ -20,35 +20,89 @@ globalThis.rememberTheme = (theme) => {
   localStorage.setItem('theme', theme);
 };
 
-addEventListener('resize', () => report('', 'resize'));
+addEventListener('resize', () => report('resize'));
 
 // a display came or went, or one changed its size or its bars
 void getScreenDetails().then((details) => {
-  const changed = () => report('', 'displays');
+  const changed = () => report('displays');
   const watchEach = () => details.screens.forEach((one) => (one.onchange = changed));
   details.onscreenschange = () => (watchEach(), changed());
   watchEach();
 });
 
-globalThis.addView = (id, { partition, allow }) => {
+/** `allow` names, for each permission as the element calls it, the one origin that gets it, or "*". */
+globalThis.addView = (view, { partition, allow, background, muted }) => {
   const frame = document.createElement('controlledframe');
-  frame.partition = partition; // "persist:name" is kept on disk, any other name lives in memory
-  frame.addEventListener('permissionrequest', (event) => {
-    if (allow.includes(event.permission)) event.request.allow();
-    else event.request.deny();
+  frame.partition = partition;
+  if (background) {
+    frame.style.background = background;
+    frame.setAttribute('allowtransparency', '');
+  }
+  frame.inert = true; // out of sight until it is placed
+  frame.addEventListener('permissionrequest', ({ permission, request }) => {
+    const origin = allow[permission];
+    if (origin === '*' || (origin && origin === URL.parse(request.url)?.origin)) request.allow();
+    else request.deny();
   });
   frame.addEventListener('newwindow', (event) => {
     event.window.discard();
-    report(id, 'popup', { address: event.targetUrl });
+    report('popup', { view, address: event.targetUrl });
   });
-  frame.src = `about:blank#${id}`; // the main process recognises the new view by this address
+  frame.addEventListener('loadabort', (event) => {
+    event.preventDefault(); // else it is written to the console
+    if (event.isTopLevel) report('abort', { view, address: event.url, reason: event.reason });
+  });
+  frame.addEventListener('loadcommit', ({ isTopLevel }) => {
+    if (!isTopLevel) return;
+    if (muted) frame.setAudioMuted(true);
+    if (zooms.has(frame)) void applyZoom(frame);
+  });
+  frame.src = `about:blank#${view}`; // the main process recognises the new view by this address
   document.body.append(frame);
-  views.set(id, frame);
+  views.set(view, frame);
 };
 
-globalThis.focusView = (id) => views.get(id).focus();
-globalThis.reloadView = (id) => views.get(id).reload();
-globalThis.removeView = (id) => {
-  views.get(id)?.remove();
-  views.delete(id);
+/** Left alone, the browser keeps one zoom for each site, and forgets a view's own with each new document. */
+async function applyZoom(frame) {
+  await frame.setZoomMode('per-view');
+  await frame.setZoom(zooms.get(frame));
+}
+
+globalThis.zoomView = (view, factor) => {
+  const frame = views.get(view);
+  if (factor === 1 && !zooms.has(frame)) return;
+  zooms.set(frame, factor);
+  return applyZoom(frame);
+};
+
+/** `how` is a rule of the style sheet; nothing for a view that rests. */
+function lay(frame, how, style = {}) {
+  const isInReach = how === 'filling' || how === 'shown';
+  if (!isInReach && document.activeElement === frame) document.querySelector('[data-lies=filling]').focus();
+  frame.inert = !isInReach;
+  frame.dataset.lies = how;
+  Object.assign(frame.style, style);
+}
+
+globalThis.fillWindow = (view) => lay(views.get(view), 'filling');
+globalThis.hideView = (view) => lay(views.get(view), '');
+
+globalThis.showView = (view, { x, y, width, height, radius = 0 }, zIndex) => {
+  const place = { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` };
+  lay(views.get(view), 'shown', { ...place, borderRadius: `${radius}px`, zIndex });
+};
+
+/** Only what has a pixel on top, and inside the window, is drawn for certain. */
+globalThis.drawViewUnseen = (view, { width, height }) => {
+  const place = { left: `${1 - width}px`, top: `${1 - height}px`, width: `${width}px`, height: `${height}px` };
+  lay(views.get(view), 'unseen', { ...place, borderRadius: 0, zIndex: 1 });
+};
+
+globalThis.focusView = (view) => views.get(view).focus();
+globalThis.reloadView = (view) => views.get(view).reload();
+globalThis.removeView = (view) => {
+  const frame = views.get(view);
+  lay(frame, '');
+  frame.remove();
+  views.delete(view);
 };

@@ -1,0 +1,21 @@
+/** Pages that are not the app's own: beside the conversation, and in signed-in windows. */
+import { asText } from '../foundation/outside-values.ts';
+import { goInPreview, hidePreview, openPreview, placePreview } from '../pages/preview.ts';
+import { openAuthed } from '../pages/viewer-windows.ts';
+import { scaledRect, type PageRect } from '../shared/page-rect.ts';
+import { zoomFactor } from '../windows/text-size.ts';
+import { answer } from './registry.ts';
+
+export function registerPageChannels() {
+  answer('preview:open', (address) => openPreview(asText(address)));
+  answer('preview:place', (rect) => placePreview(inWindowPixels(rect)));
+  answer('preview:hide', hidePreview);
+  answer('preview:go', goInPreview);
+
+  answer('web:open-authed', async (route) => {
+    await openAuthed(route);
+    return true;
+  });
+}
+
+const inWindowPixels = (rect?: PageRect) => rect && scaledRect(rect, zoomFactor());

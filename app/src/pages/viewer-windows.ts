@@ -1,0 +1,89 @@
+// Platform pages that have no screen in the app, each signed in and in a plain window of its own.
+import { apiBase } from '../platform/address.ts';
+import { shell, type ShellWindow, type WindowOptions } from '../shell/index.ts';
+import { partitions } from './partitions.ts';
+import { platformUrl, samePlatform } from './platform-address.ts';
+import { plantSession, requireSession } from './session-cookie.ts';
+import { openInBrowser, surroundings } from './surroundings.ts';
+
+export type ViewerSize = Pick<WindowOptions, 'width' | 'height' | 'minWidth' | 'minHeight'>;
+
+const loadLimitMs = 30_000;
+const closeLimitMs = 3000;
+
+const viewers = new Set<ShellWindow>();
+
+/** Resolves once the page has loaded. */
+export async function openAuthed(route: string | undefined) {
+  await openViewer(route, { width: 1200, height: 820 }, (window) => window.show());
+}
+
+/** `appear` is called when there is a page to see; a window whose page doesn't come is never seen. */
+export async function openViewer(
+  route: string | undefined,
+  size: ViewerSize,
+  appear: (window: ShellWindow) => void,
+): Promise<ShellWindow> {
+  const address = platformUrl(route, apiBase());
+  requireSession();
+  const window = shell.openWindow({ title: 'Zevovozo', ...size, page: { partition: partitions.platform } });
+  const { page } = window;
+  viewers.add(window);
+  window.on('closed', () => viewers.delete(window));
+  surroundings.followTextSize(page);
+  keepToPlatform(window);
+  page.on('gone', () => window.destroy());
+  const stop = page.on('document-ready', () => {
+    stop();
+    if (viewers.has(window)) appear(window);
+  });
+
+  let deadline: NodeJS.Timeout | undefined;
+  const tooLate = new Promise<never>((_, reject) => {
+    deadline = setTimeout(reject, loadLimitMs, new Error('Page load timed out. Try again.'));
+  });
+  try {
+    const outcome = await Promise.race([plantSession(page).then(() => page.load(address)), tooLate]);
+    if (!outcome.loaded) throw new Error(outcome.reason);
+    return window;
+  } catch (failure) {
+    viewers.delete(window);
+    window.destroy();
+    throw failure;
+  } finally {
+    clearTimeout(deadline);
+  }
+}
+
+function keepToPlatform({ page }: ShellWindow) {
+  page.guard({
+    mayNavigate(address) {
+      const stays = samePlatform(address, apiBase());
+      if (!stays) openInBrowser(address);
+      return stays;
+    },
+    wantsWindow(address) {
+      if (!samePlatform(address, apiBase())) return openInBrowser(address);
+      const { pathname, search, hash } = new URL(address);
+      openAuthed(pathname + search + hash).catch(() => {}); // nobody waits for this one
+    },
+  });
+  // nothing is saved from here; the owner's browser can
+  page.on('download', ({ address }) => openInBrowser(address));
+}
+
+/** Resolves once they are gone; one that hangs doesn't keep the owner signed in. */
+export async function closeViewers() {
+  const closing = [...viewers];
+  viewers.clear();
+  await Promise.all(
+    closing.map(
+      (window) =>
+        new Promise<void>((resolve) => {
+          window.on('closed', resolve);
+          setTimeout(resolve, closeLimitMs).unref();
+          window.destroy();
+        }),
+    ),
+  );
+}

@@ -1,0 +1,99 @@
+// The pages and views of the pretend desktop. Every load is done at once, unless a test says otherwise.
+import { ownOrigin } from '../shared/own-origin.ts';
+import { pack, unpack } from '../shared/wire.ts';
+import { makeEmitter } from './emitter.ts';
+import type { Size } from './picture-size.ts';
+import type { Cookie, LoadOutcome, PageEvents, PageGuard, Partition, ViewOptions, ViewPlace } from './types.ts';
+
+export type PageInMemory = ReturnType<typeof makePage>;
+export type ViewInMemory = ReturnType<typeof makeView>;
+
+/** Values as they arrive on the other side of the bridge. */
+function copied<Values>(values: Values): Values {
+  const { text, long } = pack(values);
+  return unpack(text, long) as Values;
+}
+
+export function makePage(startAddress: string, partition: Partition, bridgeOrigin = ownOrigin) {
+  const events = makeEmitter<PageEvents>();
+  const guards: PageGuard[] = [];
+  const messages: [channel: string, ...values: unknown[]][] = [];
+  let history: { id: number; address: string }[] = [];
+  let current = 0;
+  let lastEntry = 0;
+
+  function arrive(entry: { id: number; address: string }) {
+    const { address } = entry;
+    self.address = address;
+    current = entry.id;
+    events.emit('changed');
+    events.emit('loading', address);
+    events.emit('history', { address, current, entries: history.map(({ id }) => id) });
+    events.emit('document-ready');
+    events.emit('loaded');
+  }
+
+  function returnTo(id: number) {
+    const entry = history.find((one) => one.id === id);
+    if (entry) arrive(entry);
+  }
+
+  const self = {
+    ...events,
+    address: startAddress,
+    title: '',
+    isLoading: false,
+    zoom: 1,
+    /** What the app told the page, oldest first. */
+    messages,
+    async load(address: string): Promise<LoadOutcome> {
+      const entry = { id: ++lastEntry, address };
+      history = [...history.filter(({ id }) => id <= current), entry];
+      arrive(entry);
+      return { loaded: true, status: 200 };
+    },
+    reload: (): void => arrive({ id: current, address: self.address }),
+    returnTo,
+    setZoom(factor: number) {
+      self.zoom = factor;
+    },
+    setCookie: (origin: string, cookie: Cookie) => partition.setCookie(origin, cookie),
+    send(channel: string, ...values: unknown[]) {
+      if (self.address.startsWith(`${bridgeOrigin}/`)) messages.push([channel, ...copied(values)]);
+    },
+    run: async (_script: string): Promise<unknown> => undefined,
+    input() {},
+    picture: async () => Buffer.alloc(0),
+    guard: (guard: PageGuard) => void guards.push(guard),
+    /** The page itself goes somewhere, as a pressed link or a sent form does. */
+    navigate(next: string, method = 'GET') {
+      if (guards.every((guard) => guard.mayNavigate(next, method))) void self.load(next);
+    },
+    openWindow: (wanted: string) => guards.forEach((guard) => guard.wantsWindow(wanted)),
+  };
+  return self;
+}
+
+export function makeView(options: ViewOptions, partition: Partition) {
+  const self = Object.assign(makePage('', partition, options.bridge?.origin), {
+    options,
+    place: null as ViewPlace | null,
+    removed: false,
+    show(place: ViewPlace) {
+      self.place = place;
+    },
+    hide() {
+      self.place = null;
+    },
+    drawUnseen(_size: Size) {
+      self.place = null;
+    },
+    remove() {
+      if (self.removed) return;
+      self.place = null;
+      self.removed = true;
+      self.emit('closed');
+    },
+  });
+  return self;
+}

@@ -1,0 +1,127 @@
+// Where a page is, where it may go, and what comes of its loads.
+import { unheard, type Session } from './browser/pipe.ts';
+import type { LoadOutcome, PageEvents, PageGuard } from './types.ts';
+
+type Emit = <Name extends keyof PageEvents>(name: Name, ...values: PageEvents[Name]) => void;
+
+const aborted = 'ERR_ABORTED';
+
+/** As the browser names it in a request. */
+const asRequested = (address: string) =>
+  (URL.canParse(address) ? new URL(address).href : address).replace(/#.*/s, '');
+
+export function makeNavigation(emit: Emit) {
+  const now = { address: '', title: '', isLoading: false };
+  let guard: PageGuard | undefined;
+  let expected = ''; // where `load` sends the page; only the page's own wishes are asked about
+  let allowed = '';
+  let status = 0;
+  let showsFailure = false;
+  let awaited: { hasArrived: boolean; end(outcome: LoadOutcome): void } | undefined;
+
+  function change(next: Partial<typeof now>) {
+    Object.assign(now, next);
+    emit('changed');
+  }
+
+  function endLoad(outcome: LoadOutcome) {
+    awaited?.end(outcome);
+    awaited = undefined;
+  }
+
+  /** `begun` resolves once the new document stands there, or none will. */
+  function load(view: Session, address: string) {
+    endLoad({ loaded: false, reason: aborted });
+    expected = asRequested(address);
+    const outcome = new Promise<LoadOutcome>((end) => (awaited = { hasArrived: false, end }));
+    const own = awaited;
+    const begun = view.send('Page.navigate', { url: address }).then(
+      ({ errorText, loaderId }) => {
+        if (awaited !== own) return;
+        if (errorText) endLoad({ loaded: false, reason: errorText.replace(/^net::/, '') });
+        else if (!loaderId) endLoad({ loaded: true, status }); // only the part after "#" has changed
+      },
+      () => {
+        if (awaited === own) fail(address, 'ERR_INVALID_URL');
+      },
+    );
+    return { begun, outcome };
+  }
+
+  function fail(address: string, reason: string) {
+    if (reason === aborted) return; // refused, replaced by another, or a download
+    endLoad({ loaded: false, reason });
+    emit('failed', { address, reason });
+  }
+
+  function judgeRequests(view: Session, mainFrame: string) {
+    view.on('Fetch.requestPaused', (paused) => {
+      const { requestId, frameId, request, responseStatusCode, responseErrorReason } = paused;
+      if (frameId === mainFrame && (responseStatusCode || responseErrorReason)) {
+        status = responseStatusCode ?? 0;
+      } else if (frameId === mainFrame) {
+        const address = request.url + (request.urlFragment ?? '');
+        if (request.url !== expected && guard && !guard.mayNavigate(address, request.method)) {
+          return unheard(view.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })); // the page stays as it is
+        }
+        allowed = request.url;
+      }
+      unheard(view.send('Fetch.continueRequest', { requestId }));
+    });
+  }
+
+  function followMoves(view: Session, mainFrame: string, moved: () => void) {
+    view.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return;
+      const before = now.address;
+      showsFailure = frame.unreachableUrl !== undefined;
+      if (awaited) awaited.hasArrived = true;
+      change({ address: frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''), title: '' });
+      emit('loading', now.address);
+      // some addresses ask no server, so nobody could refuse them on the way
+      const wasJudged = !before || showsFailure || frame.url === expected || frame.url === allowed;
+      if (wasJudged || !guard || guard.mayNavigate(now.address, 'GET')) moved();
+      else load(view, before);
+    });
+    view.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId !== mainFrame) return;
+      change({ address: url });
+      moved();
+    });
+    view.on('Page.frameStartedLoading', ({ frameId }) => frameId === mainFrame && change({ isLoading: true }));
+    view.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId !== mainFrame) return;
+      change({ isLoading: false });
+      // not the load event: there is none when the page tries to leave meanwhile and is refused
+      if (awaited?.hasArrived && !showsFailure) endLoad({ loaded: true, status });
+    });
+    view.on('Page.domContentEventFired', () => showsFailure || emit('document-ready'));
+    view.on('Page.loadEventFired', () => showsFailure || emit('loaded'));
+  }
+
+  async function tellHistory(view: Session) {
+    const { currentIndex, entries } = await view.send('Page.getNavigationHistory');
+    const current = entries[currentIndex];
+    if (!current) return;
+    emit('history', { address: current.url, current: current.id, entries: entries.map(({ id }) => id) });
+  }
+
+  return {
+    now,
+    load,
+    fail,
+    end: (reason: string) => endLoad({ loaded: false, reason }),
+    setTitle: (title: string) => showsFailure || change({ title }),
+    setGuard: (next: PageGuard) => void (guard = next),
+    wantsWindow: (address: string) => guard?.wantsWindow(address),
+    /** The status and the history of the app's own pages interest nobody, and asking for them would slow their start. */
+    connect(view: Session, mainFrame: string, { isOwn }: { isOwn: boolean }) {
+      judgeRequests(view, mainFrame);
+      followMoves(view, mainFrame, () => isOwn || unheard(tellHistory(view)));
+      const stages = isOwn ? (['Request'] as const) : (['Request', 'Response'] as const);
+      return view.send('Fetch.enable', {
+        patterns: stages.map((requestStage) => ({ resourceType: 'Document' as const, requestStage })),
+      });
+    },
+  };
+}

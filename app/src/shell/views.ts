@@ -1,0 +1,43 @@
+// The views that lie over one window's page: where, in which order, and which of them F6 leads to.
+import type { Page } from './pages.ts';
+import type { Size } from './picture-size.ts';
+import type { ShellView, ViewOptions, ViewPlace } from './types.ts';
+
+export type View = Page & ShellView;
+
+export function makeViewStack(ground: Page, openPage: (options: ViewOptions) => Page) {
+  /** The layer of each that is in sight, the top one last. */
+  const shown = new Map<Page, number>();
+  let lastLayer = 1;
+
+  function add(options: ViewOptions): View {
+    const page = openPage(options);
+    const view = Object.assign(page, {
+      place: null as ViewPlace | null,
+      show(place: ViewPlace) {
+        const layer = shown.get(page) ?? ++lastLayer;
+        shown.set(page, layer);
+        view.place = place;
+        page.inHost('showView', place, layer);
+      },
+      hide: () => leaveSight('hideView'),
+      drawUnseen: (size: Size) => leaveSight('drawViewUnseen', size),
+      remove: () => leaveSight('removeView'),
+    });
+
+    function leaveSight(how: string, ...values: unknown[]) {
+      shown.delete(page);
+      view.place = null;
+      page.inHost(how, ...values);
+    }
+    return view;
+  }
+
+  return {
+    add,
+    focusOtherThan(page: Page | undefined) {
+      const top = [...shown.keys()].at(-1);
+      (page === ground && top ? top : ground).focus();
+    },
+  };
+}
