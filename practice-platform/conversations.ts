@@ -44,6 +44,7 @@ export function openConversations(
       id,
       script,
       message,
+      platform: `http://${call.headers.host}`,
       goAway,
       computer: {
         can: (kind) => localActions.canDo(deviceId, kind),

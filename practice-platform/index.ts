@@ -18,6 +18,7 @@ import { privateMedia } from './media/index.ts';
 import { voiceRoutes } from './media/voice.ts';
 import { openNeeds } from './needs.ts';
 import { openOwnerSettings } from './owner-settings.ts';
+import { pageRoutes } from './pages/index.ts';
 import { panelRoutes } from './panels/index.ts';
 import { conversationsAtStart } from './ready-conversations.ts';
 import { startServer } from './server.ts';
@@ -60,6 +61,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...localActions.routes,
     ...crashReports(accounts),
     ...smallWebsiteRoutes,
+    ...pageRoutes(accounts),
     ...attachments(accounts),
     ...privateMedia(server, accounts),
     ...documentRoutes(accounts),

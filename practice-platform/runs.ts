@@ -17,6 +17,7 @@ interface Work {
   id: string;
   script: Script;
   message: string;
+  platform: string;
   computer: OwnersComputer;
   goAway: (ms: number) => void;
   /** A whole message of the agent. */
@@ -43,6 +44,7 @@ export function startRun({
   id,
   script,
   message,
+  platform,
   computer,
   goAway,
   said,
@@ -60,7 +62,7 @@ export function startRun({
   let openStep: Step | undefined;
 
   async function work() {
-    for await (const move of script({ message, pause, computer: { can: computer.can, ask } })) {
+    for await (const move of script({ message, platform, pause, computer: { can: computer.can, ask } })) {
       stopped.signal.throwIfAborted();
       await make(move);
     }

@@ -8,10 +8,10 @@ import { openApp } from './support/journey.ts';
 import { callTheOthers, callThosePassedOn, signIn } from './support/plausible-calls.ts';
 import { bridgeOf, callMember } from './support/practice-app.ts';
 
-/** Placed pages, the text size, computer control, other AI programs and moving over from another program. */
+/** Placed pages, computer control, other AI programs and moving over from another program. */
 const leftToLater = [
-  /^(embed|preview|team|localai|switching):/,
-  /^(web:open-authed|app:zoom|control:state|control:stop|screen:media-ready|create:avatar-live)$/,
+  /^(embed|team|localai|switching):/,
+  /^(preview:thumb|control:state|control:stop|screen:media-ready|create:avatar-live)$/,
 ];
 /** They end the session or the app. */
 const neverCalled = ['disconnect', 'updateApply', 'updateNow'];

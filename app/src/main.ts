@@ -43,7 +43,13 @@ import { approvalHost } from './windows/approval-host.ts';
 import { onSheetEvent } from './windows/card-attention.ts';
 import { chooseInOwnWindow, registerChooser } from './windows/chooser.ts';
 import { toggleLauncher } from './windows/launcher.ts';
-import { beginQuitting, createWindow, deliverWindowMessages, mainWindow, showMain } from './windows/main-window.ts';
+import {
+  beginQuitting,
+  createWindow,
+  deliverWindowMessages,
+  mainWindow,
+  showMain,
+} from './windows/main-window.ts';
 import { announceRunNews } from './windows/run-notices.ts';
 import { followTextSize, stepTextSize } from './windows/text-size.ts';
 import { createTray } from './windows/tray.ts';

@@ -76,6 +76,8 @@ export interface AccessNeed {
 
 export interface Task {
   message: string;
+  /** Its address, for links. */
+  platform: string;
   computer: OwnersComputer;
   /** Fails when the run is stopped meanwhile, which ends the script. */
   pause(ms: number): Promise<void>;

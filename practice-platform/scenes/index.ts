@@ -2,6 +2,7 @@
 // benchmark all see the same.
 import type { Script } from '../agents/script.ts';
 import { access, approval, ask, question } from './decisions.ts';
+import { links } from './links.ts';
 import { backlog, long, slow } from './long-replies.ts';
 import { cut, deadline, fail, strange } from './trouble.ts';
 import { chapters, later, thinks } from './turns.ts';
@@ -28,6 +29,7 @@ const scenes = new Map<string, (amount?: number) => Script>(
     pause,
     followup,
     strange,
+    links,
   }),
 );
 

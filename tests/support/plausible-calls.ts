@@ -312,6 +312,12 @@ async function workPlaces(qv2: Qv2, app: PracticeApp) {
 async function appItself(qv2: Qv2) {
   await qv2.appInfo();
   await qv2.autostart();
+  await qv2.zoom('get');
+  await qv2.previewOpen('http://localhost:1/');
+  await qv2.previewPlace({ x: 600, y: 80, width: 400, height: 500 });
+  await qv2.previewHide();
+  await qv2.previewGo('stop');
+  await qv2.openAuthed('/credit-usage');
   await qv2.copyText('Order 1042');
   await qv2.openExternal('https://mill.example/');
   await qv2.openShare('x', 'Try this', 'https://mill.example/');

@@ -7,6 +7,7 @@ import { loadConfig } from '../settings/settings-record.ts';
 import type { AnswerOf } from '../shared/channels.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import type { AppInfo } from '../shared/records.ts';
+import { isWebAddress } from '../shared/web-address.ts';
 import { shell } from '../shell/index.ts';
 import { answer } from './registry.ts';
 
@@ -21,7 +22,7 @@ export function registerAppInfoChannels() {
 }
 
 async function openLink(url: string): Promise<AnswerOf<'shell:open'>> {
-  if (!/^https?:\/\//i.test(url)) return { ok: false, error: 'only http(s) links open outside the app' };
+  if (!isWebAddress(url)) return { ok: false, error: 'only http(s) links open outside the app' };
   try {
     await shell.desktop.openAddress(url);
     return { ok: true };

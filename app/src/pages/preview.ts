@@ -46,7 +46,8 @@ const noPage: PreviewState = {
 };
 
 export function openPreview(address: string): PreviewState {
-  if (!isWebAddress(address) || !URL.canParse(address)) throw new Error('only web addresses open in the preview');
+  if (!isWebAddress(address) || !URL.canParse(address))
+    throw new Error('only web addresses open in the preview');
   const host = surroundings.mainWindow();
   if (!host) throw new Error('there is no window for the preview');
   preview ??= makePreview(host);
@@ -144,7 +145,7 @@ function makePreview(host: ShellWindow) {
     const own: Visit = { side, address, crossings, stage: 'preparing', background: '' };
     visit = own;
     left?.hide();
-    void left?.load('about:blank');
+    if (left && isWebAddress(left.address)) void left.load('about:blank'); // else it would play on
     reach('preparing');
     // without a session the page loads as for a visitor
     if (side === 'platform') await plantSession(view).catch(() => {});
@@ -230,7 +231,10 @@ function makePreview(host: ShellWindow) {
       const own = serving();
       if (own) fail(own, state().url, reason);
     });
-    view.on('download', ({ address, name }) => serving() && tellWindow('preview:file', { url: address, name }));
+    view.on(
+      'download',
+      ({ address, name }) => serving() && tellWindow('preview:file', { url: address, name }),
+    );
     return view;
   }
 

@@ -17,5 +17,7 @@ export function connectPages(given: Surroundings) {
 /** Any other than a web address is dropped. */
 export function openInBrowser(address: string) {
   if (!isWebAddress(address)) return;
-  shell.desktop.openAddress(address).catch((failure: unknown) => console.error('No browser opened:', failure));
+  shell.desktop
+    .openAddress(address)
+    .catch((failure: unknown) => console.error('No browser opened:', failure));
 }

@@ -35,7 +35,9 @@ export function makeTrail() {
 
     /** A view has moved. Only the one in front leaves a step. */
     moved(side: Side, { address, current, entries }: PageHistory, isInFront: boolean) {
-      const forgotten = steps.filter((step) => step.side === side && step.entry && !entries.includes(step.entry));
+      const forgotten = steps.filter(
+        (step) => step.side === side && step.entry && !entries.includes(step.entry),
+      );
       for (const step of forgotten) step.entry = undefined;
       if (!isInFront) return;
 

@@ -58,5 +58,9 @@ async function clearWebSessions() {
   await closeViewers();
   const pages = shell.partition(ownPartition);
   const { origin } = new URL(apiBase());
-  await Promise.allSettled([pages.removeCookie(origin, SESSION_COOKIE), pages.clear(origin), clearPartitions()]);
+  await Promise.allSettled([
+    pages.removeCookie(origin, SESSION_COOKIE),
+    pages.clear(origin),
+    clearPartitions(),
+  ]);
 }

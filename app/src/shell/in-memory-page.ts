@@ -3,7 +3,15 @@ import { ownOrigin } from '../shared/own-origin.ts';
 import { pack, unpack } from '../shared/wire.ts';
 import { makeEmitter } from './emitter.ts';
 import type { Size } from './picture-size.ts';
-import type { Cookie, LoadOutcome, PageEvents, PageGuard, Partition, ViewOptions, ViewPlace } from './types.ts';
+import type {
+  Cookie,
+  LoadOutcome,
+  PageEvents,
+  PageGuard,
+  Partition,
+  ViewOptions,
+  ViewPlace,
+} from './types.ts';
 
 export type PageInMemory = ReturnType<typeof makePage>;
 export type ViewInMemory = ReturnType<typeof makeView>;

@@ -1,4 +1,5 @@
 // Where a page is, where it may go, and what comes of its loads.
+import { setTimeout as pause } from 'node:timers/promises';
 import { unheard, type Session } from './browser/pipe.ts';
 import type { LoadOutcome, PageEvents, PageGuard } from './types.ts';
 
@@ -9,6 +10,18 @@ const aborted = 'ERR_ABORTED';
 /** As the browser names it in a request. */
 const asRequested = (address: string) =>
   (URL.canParse(address) ? new URL(address).href : address).replace(/#.*/s, '');
+
+/** Just after a page has changed its process, the browser doesn't answer for it yet. */
+async function readHistory(view: Session) {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await view.send('Page.getNavigationHistory');
+    } catch (failure) {
+      if (attempt === 50) throw failure;
+      await pause(attempt, undefined, { ref: false });
+    }
+  }
+}
 
 export function makeNavigation(emit: Emit) {
   const now = { address: '', title: '', isLoading: false };
@@ -32,7 +45,7 @@ export function makeNavigation(emit: Emit) {
   /** `begun` resolves once the new document stands there, or none will. */
   function load(view: Session, address: string) {
     endLoad({ loaded: false, reason: aborted });
-    expected = asRequested(address);
+    expected = allowed = asRequested(address);
     const outcome = new Promise<LoadOutcome>((end) => (awaited = { hasArrived: false, end }));
     const own = awaited;
     const begun = view.send('Page.navigate', { url: address }).then(
@@ -49,7 +62,6 @@ export function makeNavigation(emit: Emit) {
   }
 
   function fail(address: string, reason: string) {
-    if (reason === aborted) return; // refused, replaced by another, or a download
     endLoad({ loaded: false, reason });
     emit('failed', { address, reason });
   }
@@ -88,7 +100,10 @@ export function makeNavigation(emit: Emit) {
       change({ address: url });
       moved();
     });
-    view.on('Page.frameStartedLoading', ({ frameId }) => frameId === mainFrame && change({ isLoading: true }));
+    view.on(
+      'Page.frameStartedLoading',
+      ({ frameId }) => frameId === mainFrame && change({ isLoading: true }),
+    );
     view.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId !== mainFrame) return;
       change({ isLoading: false });
@@ -100,7 +115,7 @@ export function makeNavigation(emit: Emit) {
   }
 
   async function tellHistory(view: Session) {
-    const { currentIndex, entries } = await view.send('Page.getNavigationHistory');
+    const { currentIndex, entries } = await readHistory(view);
     const current = entries[currentIndex];
     if (!current) return;
     emit('history', { address: current.url, current: current.id, entries: entries.map(({ id }) => id) });
@@ -110,6 +125,11 @@ export function makeNavigation(emit: Emit) {
     now,
     load,
     fail,
+    /** The window's page tells of it, and so perhaps only after the next load has begun. */
+    noteAbort(address: string, reason: string) {
+      // "aborted" is no failure: it was refused, replaced by another, or a download
+      if (reason !== aborted && asRequested(address) === allowed) fail(address, reason);
+    },
     end: (reason: string) => endLoad({ loaded: false, reason }),
     setTitle: (title: string) => showsFailure || change({ title }),
     setGuard: (next: PageGuard) => void (guard = next),

@@ -118,7 +118,7 @@ export function openPage(
     const view = await connection.attach(targetId);
     const stopHost = onViewEvent(id, (report) => {
       if (report.event === 'popup') navigation.wantsWindow(report.address);
-      else navigation.fail(report.address, report.reason);
+      else navigation.noteAbort(report.address, report.reason);
     });
     view.on('Inspector.detached', stopHost);
     listen(view, targetId);
@@ -225,7 +225,8 @@ export function openPage(
       return Buffer.from(data, 'base64');
     },
     guard: navigation.setGuard,
-    inHost: (name, ...values) => unheard(added.then(({ hostSession }) => hostSession.call(name, id, ...values))),
+    inHost: (name, ...values) =>
+      unheard(added.then(({ hostSession }) => hostSession.call(name, id, ...values))),
     focus: () => unheard(act(async () => page.inHost('focusView'))),
     async announceEnd() {
       if (!bridge?.isConnected()) return;

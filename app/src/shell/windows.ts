@@ -6,7 +6,14 @@ import type { Session } from './browser/pipe.ts';
 import { onProcessEnd } from './browser/process-end.ts';
 import { makeEmitter } from './emitter.ts';
 import type { Display } from './desktop/x11.ts';
-import { openPage, type Host, type HostReport, type Page, type PageGround, type PageReport } from './pages.ts';
+import {
+  openPage,
+  type Host,
+  type HostReport,
+  type Page,
+  type PageGround,
+  type PageReport,
+} from './pages.ts';
 import type { OpenScreens } from './screens.ts';
 import { makeViewStack, type View } from './views.ts';
 import { findFrame } from './window-frame.ts';

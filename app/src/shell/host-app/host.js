@@ -94,7 +94,12 @@ globalThis.showView = (view, { x, y, width, height, radius = 0 }, zIndex) => {
 
 /** Only what has a pixel on top, and inside the window, is drawn for certain. */
 globalThis.drawViewUnseen = (view, { width, height }) => {
-  const place = { left: `${1 - width}px`, top: `${1 - height}px`, width: `${width}px`, height: `${height}px` };
+  const place = {
+    left: `${1 - width}px`,
+    top: `${1 - height}px`,
+    width: `${width}px`,
+    height: `${height}px`,
+  };
   lay(views.get(view), 'unseen', { ...place, borderRadius: 0, zIndex: 1 });
 };
 
