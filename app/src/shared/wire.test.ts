@@ -27,3 +27,9 @@ test('a long text goes beside the message and arrives whole', () => {
   expect(across({ text })).toEqual({ text });
   expect(pack({ text }).text.length).toBeLessThan(100);
 });
+
+test('so does a value that is long only as a whole', () => {
+  const value = { pictures: Array(100).fill('א'.repeat(30_000)), bytes: new Uint8Array(300_000) };
+  expect(across(value)).toEqual(value);
+  expect(pack(value).text.length).toBeLessThan(100);
+});

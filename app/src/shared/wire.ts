@@ -11,10 +11,12 @@ export interface Packed {
 
 /** Above this size a request to the app's own origin is faster than a message. */
 const longBytes = 256 * 1024;
+/** A value of many short texts goes beside its message as a whole. */
+const longMessage = 2 * 1024 * 1024;
 
 // A key that no record of ours has.
 const mark = '\0';
-type Marked = { [mark]: 'absent' | 'bytes' | 'long' | 'long text'; value?: string | number };
+type Marked = { [mark]: 'absent' | 'bytes' | 'long' | 'long text' | 'long message'; value?: string | number };
 
 export function pack(value: unknown): Packed {
   const long: Long[] = [];
@@ -28,7 +30,9 @@ export function pack(value: unknown): Packed {
     if (bytes.length <= longBytes) return { [mark]: 'bytes', value: toBase64(bytes) } satisfies Marked;
     return { [mark]: 'long', value: long.push(bytes) - 1 } satisfies Marked;
   });
-  return { text: text ?? 'null', long };
+  if (text === undefined || text.length <= longMessage) return { text: text ?? 'null', long };
+  const whole: Marked = { [mark]: 'long message', value: long.push(text) - 1 };
+  return { text: JSON.stringify(whole), long };
 }
 
 export function unpack(text: string, long: Long[] = []): unknown {
@@ -39,10 +43,13 @@ export function unpack(text: string, long: Long[] = []): unknown {
     if (kind === 'bytes') return fromBase64(String(content));
     if (kind === 'absent') return undefined;
     const beside = long[Number(content)];
-    const isEncoded = kind === 'long text' && typeof beside !== 'string';
-    return isEncoded ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(beside) : beside;
+    if (kind === 'long message') return unpack(asText(beside), long.slice(0, -1));
+    return kind === 'long text' ? asText(beside) : beside;
   });
 }
+
+const asText = (long: Long | undefined) =>
+  typeof long === 'string' ? long : new TextDecoder('utf-8', { ignoreBOM: true }).decode(long);
 
 /** JSON would ask one of Node's buffers for a list of all its numbers before `pack` gets to see it. */
 const isBuffer = (value: unknown): value is Uint8Array => value instanceof Uint8Array && 'toJSON' in value;
