@@ -1,11 +1,13 @@
 // A small file can hold one endless paragraph, or one long text in every cell. The window must never be handed that.
-import type { Block } from '../../shared/document-blocks.ts';
-import { MAX_DRAWN, MAX_DRAWN_AT_ONCE } from './limits.ts';
+import { cut } from '../../shared/cut.ts';
+import type { Block, Run } from '../../shared/document-blocks.ts';
+import { MAX_CELL, MAX_DRAWN, MAX_DRAWN_AT_ONCE, MAX_PARAGRAPH } from './limits.ts';
 
 type Weight = typeof MAX_DRAWN;
 
 /** The blocks up to the first that is too much. */
-export function drawable(blocks: Block[]): Block[] {
+export function drawable(read: Block[]): Block[] {
+  const blocks = read.map(shortened);
   const left = { ...MAX_DRAWN };
   const tooMuch = blocks.findIndex((block) => {
     const weight = weightOf(block);
@@ -16,6 +18,24 @@ export function drawable(blocks: Block[]): Block[] {
   });
   return tooMuch < 0 ? blocks : blocks.slice(0, tooMuch);
 }
+
+function shortened(block: Block): Block {
+  if ('items' in block) return { ...block, items: block.items.map(shortened) };
+  if ('rows' in block) {
+    return { ...block, rows: block.rows.map((row) => row.map((cell) => within(MAX_CELL, cell))) };
+  }
+  if (!('runs' in block)) return block;
+  const runs: Run[] = [];
+  let room = MAX_PARAGRAPH;
+  for (const run of block.runs) {
+    runs.push({ ...run, x: within(room, run.x) });
+    room -= run.x.length;
+    if (room < 0) break;
+  }
+  return { ...block, runs };
+}
+
+const within = (room: number, text: string) => (text.length > room ? `${cut(text, room)}…` : text);
 
 const exceeds = (weight: Weight, most: Weight) =>
   weight.characters > most.characters || weight.pieces > most.pieces;

@@ -19,6 +19,9 @@ export const MAX_SLIDES = 80;
 /** The characters of a text file. */
 export const MAX_TEXT = 200_000;
 
+/** In characters. The time to lay out one text grows much faster than its length, and a cell is laid out several times. */
+export const MAX_PARAGRAPH = 20_000;
+export const MAX_CELL = 5000;
 /** What the window can draw and still answer. A piece is a run or a cell. */
 export const MAX_DRAWN = { characters: 4_000_000, pieces: 250_000 };
 /** A block is laid out in one go. */

@@ -150,7 +150,8 @@ describe('limits', () => {
 
   test('what the window could not draw is left out', () => {
     const first = word.paragraph('first');
-    expect(body([first, word.paragraph('x'.repeat(2_000_000))])).toHaveLength(1);
+    const endless = word.runs(word.run('x'.repeat(2_000_000)), word.run('more'));
+    expect(body([endless])).toEqual([plain(`${'x'.repeat(20_000)}…`)]);
     expect(body([first, word.table([numbers(100).map(String), ...Array(299).fill(['x'])])])).toHaveLength(1);
     const oneStringEverywhere = `<row>${'<c t="s"><v>0</v></c>'.repeat(40)}</row>`.repeat(300);
     expect(sheets({ a: oneStringEverywhere }, [`<t>${'x'.repeat(MIB)}</t>`])).toEqual([]);

@@ -5,7 +5,9 @@ import { el } from '../../shared/element.ts';
 import { markdownView } from '../../shared/markdown/draw.ts';
 import { textDirection } from '../../shared/markdown/text-direction.ts';
 
-const TILE = { blocks: 14, rows: 12, cells: 6, markdown: 4000 };
+const TILE = { blocks: 14, rows: 12, cells: 6 };
+/** Markdown is drawn in one go. Blank lines count. */
+const MARKDOWN_LINES = { paper: 3000, tile: 40 };
 /** A long document is drawn in turns of this length, and the window answers between them. */
 const TURN_MS = 12;
 /** So much of a text decides which way it runs. */
@@ -13,8 +15,12 @@ const DIRECTION_SAMPLE = 1000;
 
 export function documentPaper({ kind, blocks, text = '' }: DocumentContent, small: boolean): HTMLElement {
   const paper = el('article', `doc-paper k-${kind}`);
-  if (kind === 'md') markdownView(paper).show(small ? cut(text, TILE.markdown) : text);
-  else void drawInTurns(paper, small ? blocks.slice(0, TILE.blocks).map(forTile) : blocks);
+  if (kind === 'md') {
+    const lines = text.split('\n', small ? MARKDOWN_LINES.tile : MARKDOWN_LINES.paper);
+    markdownView(paper).show(lines.join('\n'));
+  } else {
+    void drawInTurns(paper, small ? blocks.slice(0, TILE.blocks).map(forTile) : blocks);
+  }
   return paper;
 }
 
