@@ -55,6 +55,15 @@ test('the palette leads to an agent, a conversation, a command and a business, a
   await page.keyboard.press('Escape');
   await focus(app).toBe('input');
 
+  await choose(app, 'archived');
+  await app.text('#workspace-title').toBe('Archived conversations');
+  expect(await page.locator('#btn-nav.has-destination #nav-label').textContent()).toBe(
+    'Archived conversations',
+  );
+  await choose(app, 'teams');
+  await focus(app).toBe('agent-search');
+  await page.keyboard.press('Control+l');
+
   await choose(app, 'levi');
   await app.text('#chat-title').toContain('Ruth');
   await focus(app).toBe('input');
@@ -101,6 +110,8 @@ test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest w
   await page.keyboard.press('Alt+ArrowUp');
   await app.text('#chat-title').toBe(names.at(-1));
 
+  await page.keyboard.press('Control+Shift+F');
+  await focus(app).toBe('conv-search');
   await page.keyboard.press('Control+Shift+T');
   expect(await goneTo()).toContain('btn-team-live');
   expect(context.pages()).toHaveLength(pages);
@@ -157,7 +168,7 @@ test('the menu names what works and is not in the sidebar, finds by description 
   expect(await row('btn-vault').count()).toBe(0);
   await row('advanced').click();
   await row('btn-goals').click();
-  await app.text('#activity-text').toContain('Something went wrong');
+  await app.text('#activity-text').toBe('It leads nowhere');
 
   await page.locator('#btn-apps-home').click();
   await open();

@@ -39,6 +39,7 @@ export async function goToConversation(agentId: string, conversationId = ''): Pr
 
 /** The next message begins a conversation. */
 export function newConversation() {
+  if (!place.agentId) return; // the shortcut also comes while the agents load, or after they didn't
   showChat();
   moveTo(place.agentId);
   paintStart();
