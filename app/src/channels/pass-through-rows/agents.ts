@@ -26,9 +26,9 @@ export const agentRows: Rows = {
   'agents:set-manager': (agent, manager) =>
     PUT(route`/api/agents/${agent}/manager`, { manager_agent_id: asText(manager) }),
 
-  'sidebar:get': () => GET(route`/api/agents/sidebar-layout`),
-  'sidebar:save': (layout) =>
-    PUT(route`/api/agents/sidebar-layout`, { layout: layout && typeof layout === 'object' ? layout : {} }),
+  'sidebar:get': (business) => GET(route`/api/agents/sidebar-layout`, inBusiness(business)),
+  'sidebar:save': (layout, business) =>
+    PUT(route`/api/agents/sidebar-layout`, { layout: layout && typeof layout === 'object' ? layout : {} }, inBusiness(business)),
   'sidebar:groups': () =>
     GET(route`/api/agents/sidebar-groups`, { older: { on: [404, 405], answer: { groups: [] } } }),
   'sidebar:set-groups': (groups) =>
@@ -44,3 +44,6 @@ export const agentRows: Rows = {
   'attention:list': () =>
     GET(route`/api/agents/attention`, { older: { on: [404], answer: { requests: [], questions: [] } } }),
 };
+
+/** Without an id, the open one. */
+const inBusiness = (id: unknown) => (id && typeof id === 'string' ? { headers: { 'X-Business-Id': id } } : {});

@@ -6,11 +6,12 @@
 export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string) {
   const keyOf = (row: Element) => (row as HTMLElement).dataset[key] ?? row.classList[0];
   const drawn = new Map([...list.children].map((row) => [keyOf(row), row]));
-  const focused = [...list.children].find((row) => row.contains(document.activeElement));
+  const { activeElement } = document;
+  const focused = [...list.children].find((row) => row.contains(activeElement));
   const next = rows.map((row) => {
     const old = drawn.get(keyOf(row));
     drawn.delete(keyOf(row));
-    return old?.isEqualNode(row) ? old : row;
+    return old !== row && old?.isEqualNode(row) ? old : row;
   });
 
   const staying = new Set(next);
@@ -22,7 +23,8 @@ export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string)
   }
 
   if (!focused || list.contains(document.activeElement)) return;
-  const successor = next.find((row) => keyOf(row) === keyOf(focused));
+  // a row that was only moved has lost the focus too
+  const successor = staying.has(focused) ? activeElement : next.find((row) => keyOf(row) === keyOf(focused));
   (successor as HTMLElement | undefined)?.focus({ preventScroll: true });
 }
 

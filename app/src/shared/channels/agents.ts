@@ -68,8 +68,9 @@ export const requests = {
     'conversations:archived',
   ),
 
-  sidebarLayout: asks<[], SavedLayout>().on('sidebar:get'),
-  sidebarSave: asks<[layout: object | null], SavedLayout>().on('sidebar:save'),
+  /** Both may name the business: a change is saved for the one it was made in, whichever is open by then. */
+  sidebarLayout: asks<[businessId?: string], SavedLayout>().on('sidebar:get'),
+  sidebarSave: asks<[layout: object | null, businessId?: string], SavedLayout>().on('sidebar:save'),
   sidebarGroups: asks<[], OrUnsupported<{ groups: ConversationGroup[] }>>().on('sidebar:groups'),
   setSidebarGroups: asks<[groups: ConversationGroup[]], { groups?: ConversationGroup[] }>().on(
     'sidebar:set-groups',

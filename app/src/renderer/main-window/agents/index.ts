@@ -17,7 +17,7 @@ export { currentAgent, managerDisplayName, plainAgentName, roleLabel } from './a
 export { openCreateAgent } from './create-agent.ts';
 export { openVerifyModal } from './phone-check.ts';
 export { loadSidebar, readWithRoster } from './roster.ts';
-export { drawAgentRowsBy, renderSidebar } from './sidebar.ts';
+export { renderSidebar } from './sidebar.ts';
 
 export function startAgents() {
   nameAgentsBy((agentId) => agentById(agentId)?.name ?? '');

@@ -7,7 +7,9 @@ import { whenSignedIn } from '../sign-in/index.ts';
 import { transcript } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
 import { plainAgentName } from './agent-names.ts';
+import { loadSidebarLayout, startArrangement } from './arrangement/index.ts';
 import { paintChatHead } from './chat-head.ts';
+import { loadDelegations, startDelegatedWork } from './delegated-work.ts';
 import { renderSidebar, showRosterFailure, showRosterLoading } from './sidebar.ts';
 
 const reloadEvery = 30_000;
@@ -21,6 +23,10 @@ export function startRoster() {
   // the end of the account ends the page, and the timer with it
   whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
   whenSettled.fill('roster', loadQuietly);
+  startArrangement({ onChange: renderSidebar, reloadRoster: () => loadSidebar({ quiet: true }) });
+  readWithRoster(loadSidebarLayout);
+  startDelegatedWork(paintRoster);
+  readWithRoster(loadDelegations);
 }
 
 /** `read` runs beside every reading of the agents, which are drawn once it is done. It tells its own failures. */
@@ -48,12 +54,16 @@ export async function loadSidebar({ quiet = false } = {}): Promise<void> {
     roster.read = true;
     roster.manager = manager ?? roster.manager;
     roster.agents = (agents ?? []).filter(({ agent }) => !agent.metadata?.is_agent_manager);
-    renderSidebar();
-    paintChatHead();
+    paintRoster();
     if (!quiet || isFirst) openFirstAgent();
   } catch (failure) {
     if (here() && !quiet && !roster.read) showRosterFailure(failure, loadSidebar);
   }
+}
+
+function paintRoster() {
+  renderSidebar();
+  paintChatHead();
 }
 
 /** The others are listed without it, and the next load asks again. */

@@ -1,53 +1,69 @@
-// The list of agents: what goes on now, the manager, then the others.
-import type { AgentSummary, ManagerRef } from '../../../shared/records.ts';
+// The list of agents: the manager, then the others in the owner's arrangement. Every drawing of it comes through here.
+import type { ManagerRef } from '../../../shared/records.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { $, el } from '../../shared/element.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { markOpenRow, replaceRows } from '../../shared/replace-rows.ts';
 import { loadingNote } from '../../words/load-notes.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
+import { selectAgent } from '../conversations/index.ts';
+import { closeMenu, unlessHeld } from '../layout/index.ts';
 import { onPlace, place } from '../place/index.ts';
 import { renderChatFailure, renderChatLoading } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
-import { flatAgentRows, managerRow, workingNow } from './agent-rows.ts';
+import { workingNow } from './agent-activity.ts';
+import { managerDisplayName } from './agent-names.ts';
+import { applyNavLayout, arrangedRows, managerRow, renderBulkBar, type ListWiring } from './arrangement/index.ts';
+import { delegationRows, delegationsOf, openDelegation } from './delegated-work.ts';
+import { sweepRows } from './kept-rows.ts';
 
-/** Makes the rows below the manager. `query` is the search text, trimmed and in lower case. */
-type DrawAgentRows = (agents: AgentSummary[], query: string) => HTMLElement[];
-
-let drawAgentRows: DrawAgentRows = flatAgentRows;
+const wiring: ListWiring = { onOpen: selectAgent, below: delegationRows, hasWhatsApp: () => false };
 
 export function startSidebar() {
   const search = $<HTMLInputElement>('agent-search');
   search.oninput = renderSidebar;
   search.onkeydown = leaveSearch;
-  walkByArrows($('agent-list'), '[data-agent]');
-  onPlace('business', () => (search.value = ''));
-  onPlace('entered', () => markOpenAgent($('agent-list').querySelectorAll('[data-agent]')));
+  $('running-chip').onclick = () => {
+    state.roster.onlyRunning = !state.roster.onlyRunning;
+    renderSidebar();
+  };
+  walkByArrows($('agent-list'), '[data-agent], .deleg-item, button.side-section-toggle');
+  onPlace('business', () => {
+    search.value = '';
+    closeMenu();
+    paintRunningChip(0);
+  });
+  // the work that is being read is listed, also when it is old
+  onPlace('entered', renderSidebar);
   window.addEventListener('desktop-language-change', renderSidebar);
   window.addEventListener('desktop-businesses-changed', renderSidebar);
 }
 
-export function drawAgentRowsBy(draw: DrawAgentRows) {
-  drawAgentRows = draw;
+/** Draws the list from the window's state. While a menu, a name field or a drag holds a row, that waits. */
+export function renderSidebar() {
+  markOpenPlace();
+  unlessHeld($('sidebar'), draw);
 }
 
-/** Draws the list from the window's state. */
-export function renderSidebar() {
-  if (!state.roster.read) return;
+function draw() {
+  const { roster } = state;
+  if (!roster.read) return;
   const query = searchText();
-  const working = state.roster.agents.reduce((sum, row) => sum + workingNow(row), 0);
-  if (!working) state.roster.onlyRunning = false;
+  const working = roster.agents.reduce((sum, row) => sum + workingNow(row), 0);
+  if (!working) roster.onlyRunning = false;
 
-  const rows = drawAgentRows(
-    state.roster.onlyRunning ? state.roster.agents.filter(workingNow) : state.roster.agents,
-    query,
-  );
-  if (state.roster.manager && findsManager(state.roster.manager, query))
-    rows.unshift(managerRow(state.roster.manager));
-  markOpenAgent(rows);
+  const rows = [
+    ...managerRows(roster.manager, query),
+    ...arrangedRows(roster.onlyRunning ? roster.agents.filter(workingNow) : roster.agents, query, wiring),
+  ];
   if (!rows.length) rows.push(query ? el('p', 'empty', t('agent_search_none')) : noAgentsNote());
-  if (working) rows.unshift(runningChip(working));
-  replaceRows($('agent-list'), rows, 'agent');
+  replaceRows($('agent-list'), rows, 'row');
+  // what a search leaves out is back in a moment
+  if (!query && !roster.onlyRunning) sweepRows();
+  paintRunningChip(working);
+  applyNavLayout();
+  renderBulkBar();
+  markOpenPlace();
 }
 
 export function showRosterLoading() {
@@ -67,7 +83,6 @@ export function showRosterFailure(failure: unknown, retry: () => unknown) {
 function leaveSearch(event: KeyboardEvent) {
   const opens = event.key === 'Enter' && searchText() !== '';
   if (isComposing(event) || !(opens || event.key === 'ArrowDown')) return;
-  if (!$('agent-list').checkVisibility()) return; // the field searches the apps
   event.preventDefault();
   const first = $('agent-list').querySelector<HTMLElement>('[data-agent]');
   first?.focus();
@@ -76,28 +91,33 @@ function leaveSearch(event: KeyboardEvent) {
 
 const searchText = () => $<HTMLInputElement>('agent-search').value.trim().toLowerCase();
 
-function findsManager({ name }: ManagerRef, query: string) {
-  return [name, t('manager')].some((words) => words.toLowerCase().includes(query));
+function managerRows(manager: ManagerRef | null, query: string) {
+  if (!manager || ![manager.name, t('manager')].some((words) => words.toLowerCase().includes(query))) return [];
+  const id = manager.agent_id;
+  const isWorking = delegationsOf(id).some(({ live_state }) => live_state === 'working');
+  return [managerRow(id, managerDisplayName(), isWorking, wiring), ...delegationRows(id)];
 }
 
-function markOpenAgent(rows: Iterable<HTMLElement>) {
-  markOpenRow(rows, 'agent', place.agentId);
+/** While handed-on work is read, its row is the place, and the agent that does it stands behind. */
+function markOpenPlace() {
+  const list = $('agent-list');
+  const work = openDelegation();
+  markOpenRow(list.querySelectorAll('.deleg-item'), 'delegation', work?.id ?? '');
+  const agents = list.querySelectorAll<HTMLElement>('[data-agent]');
+  markOpenRow(agents, 'agent', place.agentId);
+  for (const row of agents) {
+    const isBehind = work !== undefined && row.dataset.agent === place.agentId;
+    row.classList.toggle('behind', isBehind);
+    if (isBehind) row.ariaCurrent = null;
+  }
 }
 
-function runningChip(count: number) {
-  const chip = el(
-    'button',
-    'running-chip',
-    `${t('nav_running_now')} · ${count.toLocaleString(lookupLanguage())}`,
-  );
-  chip.type = 'button';
+function paintRunningChip(count: number) {
+  const chip = $('running-chip');
+  chip.classList.toggle('hidden', !count);
   chip.classList.toggle('on', state.roster.onlyRunning);
   chip.ariaPressed = String(state.roster.onlyRunning);
-  chip.onclick = () => {
-    state.roster.onlyRunning = !state.roster.onlyRunning;
-    renderSidebar();
-  };
-  return chip;
+  $('running-count').textContent = `· ${count.toLocaleString(lookupLanguage())}`;
 }
 
 function noAgentsNote() {
