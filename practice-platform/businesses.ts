@@ -202,7 +202,9 @@ export function openBusinesses({ accountOf }: Accounts) {
     manager_agent_id: superiorOf(agent)?.id ?? '',
   });
 
-  return { routes, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord, superiorOf };
+  const add = (business: Business) => void businesses.push(business);
+
+  return { routes, add, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord, superiorOf };
 }
 
 const businessRecord = ({ id, name }: Business) => ({ id, name });

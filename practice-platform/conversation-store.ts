@@ -32,7 +32,9 @@ export interface Conversation {
   /** Where it began; the app's own chat when missing. */
   channel?: string;
   /** What its last run left behind. A run that lives says more. */
-  outcome?: 'done' | 'failed' | 'waiting' | '';
+  outcome?: 'working' | 'done' | 'failed' | 'waiting' | '';
+  /** The agent that asked for this work, when it was not the owner. */
+  handed_on_by?: string;
   plan?: Plan;
   messages: Message[];
   /** Those that have ended, oldest first. */

@@ -40,6 +40,7 @@ export function openConversations(
     const id = randomUUID();
     /** A run that is still at work hears of the decision by itself. */
     const goOn = (next: Script) => (liveRuns.get(conversation)?.run ?? answer(turn, next)).id;
+    let handedOn = 0;
     const run: Run = startRun({
       id,
       script,
@@ -61,6 +62,7 @@ export function openConversations(
       },
       said: (content) => store.write(conversation, { role: 'assistant', content, run_id: id }),
       planned: (plan) => store.change(conversation, { plan }),
+      handOn: (goal, work) => handOn(turn, goal, work, handedOn++),
       raise: (need) => needs.raise(need, { call, agentId: agent.id, conversation, runId: id, goOn }),
       aftermath: {
         close: (step, afterMs) => closeTurn(conversation, step, afterMs),
@@ -79,6 +81,14 @@ export function openConversations(
     runs.set(id, { ...turn, run });
     liveRuns.set(conversation, { ...turn, run });
     return run;
+  }
+
+  function handOn(from: Turn, goal: string, work: Script, count: number) {
+    const colleagues = agentsOf(from.call).filter((one) => one !== from.agent && !one.isManager);
+    const agent = colleagues[count % colleagues.length] ?? from.agent;
+    const conversation = store.add(agent.id, goal, [{ role: 'user', content: goal }]);
+    store.change(conversation, { handed_on_by: from.agent.id });
+    answer({ ...from, agent, conversation, message: goal }, work);
   }
 
   function closeTurn(conversation: Conversation, next_step: NextStep, afterMs = 0) {

@@ -1,7 +1,8 @@
 // A stand-in for the hosted platform: `npm start` runs it as a process of its own, tests start one inside the test.
 import { accessRequests } from './access-requests.ts';
-import { openAccounts } from './accounts.ts';
+import { openAccounts, practiceAccounts } from './accounts.ts';
 import { approvalPage } from './approval-page.ts';
+import { arrangementRoutes } from './arrangement.ts';
 import { attachments } from './attachments.ts';
 import { openBusinesses } from './businesses.ts';
 import { openConnections } from './connections.ts';
@@ -12,7 +13,9 @@ import { openConversationStore } from './conversation-store.ts';
 import { openConversations } from './conversations.ts';
 import { crashReports } from './crash-reports.ts';
 import { documentRoutes } from './documents/index.ts';
+import { delegationRoutes } from './delegations.ts';
 import { echoRoutes } from './echo.ts';
+import { makeLargeBusiness } from './large-business.ts';
 import { openLocalActions } from './local-actions.ts';
 import { privateMedia } from './media/index.ts';
 import { voiceRoutes } from './media/voice.ts';
@@ -27,6 +30,7 @@ import { openWaiting } from './waiting.ts';
 
 export { practiceAccounts } from './accounts.ts';
 export { readyGroups } from './conversation-groups.ts';
+export { largeBusiness } from './large-business.ts';
 export { readyConversations } from './ready-conversations.ts';
 export type { Echo } from './echo.ts';
 export type { PlayedAnswer, ReceivedRequest } from './server.ts';
@@ -68,6 +72,8 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...voiceRoutes(accounts),
     ...echoRoutes(accounts),
     ...conversations.routes,
+    ...arrangementRoutes(businesses),
+    ...delegationRoutes(store, businesses, conversations),
     ...conversationGroupRoutes(businesses),
     ...conversationHistory(store, businesses, conversations),
     ...panelRoutes(server, accounts, businesses, connections),
@@ -95,6 +101,8 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     forgetDevice: localActions.forgetDevice,
     queueAction: localActions.queueAction,
     addConversation: store.add,
+    /** The first practice owner gets a third business. */
+    addLargeBusiness: () => businesses.add(makeLargeBusiness(practiceAccounts[0]!.id, store)),
     withdrawActions: localActions.withdraw,
     endRun: conversations.endRun,
     async stop() {

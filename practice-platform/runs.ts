@@ -23,6 +23,7 @@ interface Work {
   /** A whole message of the agent. */
   said: (content: string) => void;
   planned: (plan: Plan) => void;
+  handOn: (goal: string, work: Script) => void;
   aftermath: {
     /** Answers the id of the reply that it closes. */
     close(step: NextStep, afterMs?: number): string | undefined;
@@ -49,6 +50,7 @@ export function startRun({
   goAway,
   said,
   planned,
+  handOn,
   raise,
   aftermath,
   ended,
@@ -79,6 +81,7 @@ export function startRun({
     else if ('nextStep' in move) closeTurn(move.nextStep, move.afterMs);
     else if ('later' in move) aftermath.startLater(move.later, move.afterMs);
     else if ('plan' in move) showPlan(move.plan);
+    else if ('handOn' in move) handOn(move.handOn, move.work);
     else if ('pauseFor' in move) await stayPending(move.pauseFor);
     else if ('followUp' in move) end('run_completed', '', move.followUp);
     else if ('failure' in move) end('run_failed', move.failure);

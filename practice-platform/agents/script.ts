@@ -19,6 +19,8 @@ export type Move =
   | { pauseFor: number }
   /** The run ends, and another one does this. */
   | { followUp: Script }
+  /** The next colleague does this piece of work, in a conversation of its own. */
+  | { handOn: string; work: Script }
   | { failure: string }
   /** A question ends the run, and so does an approval that no standing rule spares. */
   | { needs: Need }

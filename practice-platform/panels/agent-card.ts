@@ -1,10 +1,9 @@
-// One agent as its card shows and changes it, new agents, and the owner's arrangement of the sidebar.
+// One agent as its card shows and changes it, and new agents.
 import { randomUUID } from 'node:crypto';
 import type { AgentCapabilities, AgentProposal } from '../../app/src/shared/agent-records.ts';
 import { fewSentences } from '../agents/few-sentences.ts';
 import type { Agent, Businesses } from '../businesses.ts';
 import { asText, Refusal, type Call, type Routes } from '../routes.ts';
-import { perBusiness } from './collection.ts';
 import { mailAddressOf } from './mailbox.ts';
 
 const capabilities: AgentCapabilities['capabilities'] = [
@@ -117,18 +116,4 @@ function proposal({ body }: Call): AgentProposal {
   }
   const [name, role = 'Helps wherever help is needed.'] = asText(body.prompt).split(': ');
   return { mode: 'ready', agent: { name, role, description: role, persona: 'Friendly, brief and exact.' } };
-}
-
-export function sidebarRoutes(businesses: Businesses): Routes {
-  const savedOf = perBusiness(businesses, () => ({ layout: {} as unknown, groups: [] as unknown }));
-  const keeping = (path: string, name: 'layout' | 'groups'): Routes => ({
-    [`GET ${path}`]: (call) => ({ body: { [name]: savedOf(call)[name] } }),
-    [`PUT ${path}`]: (call) => {
-      savedOf(call)[name] = call.body[name];
-      return { body: { [name]: call.body[name] } };
-    },
-  });
-  return {
-    ...keeping('/api/agents/sidebar-layout', 'layout'),
-  };
 }

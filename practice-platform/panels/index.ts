@@ -4,7 +4,7 @@ import type { Businesses } from '../businesses.ts';
 import type { Connections } from '../connections.ts';
 import type { Routes } from '../routes.ts';
 import type { Server } from '../server.ts';
-import { agentCardRoutes, sidebarRoutes } from './agent-card.ts';
+import { agentCardRoutes } from './agent-card.ts';
 import { appRoutes } from './apps.ts';
 import { composerRoutes } from './composer.ts';
 import { mailboxRoutes } from './mailbox.ts';
@@ -22,7 +22,6 @@ export function panelRoutes(
 ): Routes {
   return {
     ...agentCardRoutes(businesses),
-    ...sidebarRoutes(businesses),
     ...composerRoutes(businesses, connections),
     ...taskRoutes(businesses),
     ...triggerRoutes(businesses),

@@ -1,5 +1,4 @@
-// What agents do on a schedule, what they handed to each other, and the screens they made.
-import type { Delegation } from '../../app/src/shared/agent-records.ts';
+// What agents do on a schedule, and the screens they made.
 import type { AgentScreen, AgentTask } from '../../app/src/shared/panel-records.ts';
 import type { Businesses } from '../businesses.ts';
 import { Refusal, timeIn, type Call, type Routes } from '../routes.ts';
@@ -39,22 +38,6 @@ export function taskRoutes(businesses: Businesses): Routes {
       },
     ],
   });
-  const delegations = collection<Delegation>(businesses, {
-    what: 'Delegation',
-    listed: 'delegations',
-    atStart: (first, second) => [
-      {
-        id: 'delegation-hours',
-        parent_agent_id: first.agent_id,
-        delegate_agent_id: second.agent_id,
-        delegate_name: second.agent_name,
-        goal: 'Tell the regular customers about the holiday hours',
-        live_state: 'done',
-        finished_at: timeIn(-3),
-        updated_at: timeIn(-3),
-      },
-    ],
-  });
   const screens = collection<AgentScreen>(businesses, {
     what: 'Screen',
     listed: 'screens',
@@ -86,7 +69,6 @@ export function taskRoutes(businesses: Businesses): Routes {
       });
       return { body: { ok: true } };
     },
-    ...delegations.routes('/api/agents/delegations/live'),
     ...screens.routes('/api/agent-screens'),
   };
 }

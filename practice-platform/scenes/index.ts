@@ -3,12 +3,13 @@
 import type { Script } from '../agents/script.ts';
 import { access, approval, ask, question } from './decisions.ts';
 import { links } from './links.ts';
+import { delegate } from './delegate.ts';
 import { backlog, long, slow } from './long-replies.ts';
 import { cut, deadline, fail, strange } from './trouble.ts';
 import { chapters, later, thinks } from './turns.ts';
 import { followup, pause, plan, steps } from './work.ts';
 
-/** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `chapters`, `later`, `cut`, `deadline` and `pause`. */
+/** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `chapters`, `later`, `cut`, `deadline`, `delegate` and `pause`. */
 const scenes = new Map<string, (amount?: number) => Script>(
   Object.entries({
     question,
@@ -21,6 +22,7 @@ const scenes = new Map<string, (amount?: number) => Script>(
     steps,
     thinks,
     plan,
+    delegate,
     chapters,
     later,
     cut,

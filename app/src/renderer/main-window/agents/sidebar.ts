@@ -16,8 +16,9 @@ import { managerDisplayName } from './agent-names.ts';
 import { applyNavLayout, arrangedRows, managerRow, renderBulkBar, type ListWiring } from './arrangement/index.ts';
 import { delegationRows, delegationsOf, openDelegation } from './delegated-work.ts';
 import { sweepRows } from './kept-rows.ts';
+import { agentHasWa } from './whatsapp.ts';
 
-const wiring: ListWiring = { onOpen: selectAgent, below: delegationRows, hasWhatsApp: () => false };
+const wiring: ListWiring = { onOpen: selectAgent, below: delegationRows, hasWhatsApp: agentHasWa };
 
 export function startSidebar() {
   const search = $<HTMLInputElement>('agent-search');

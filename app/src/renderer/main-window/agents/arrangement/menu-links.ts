@@ -32,7 +32,7 @@ export function applyNavLayout() {
 /** Those that lead somewhere, whether the owner hid them or not. */
 export function shownLinks() {
   return linksInOrder()
-    .filter(({ button }) => !button.hidden && !button.classList.contains('hidden'))
+    .filter(({ button }) => !button.hidden)
     .map(({ name, button }) => ({ name, label: button.children[1]?.textContent.trim() || name }));
 }
 

@@ -68,10 +68,10 @@ export function groupAgents(rows: AgentSummary[], layout: SidebarLayout, now = n
     else add('plain', SIDE_MAIN, '', placedIn(SIDE_MAIN));
   } else {
     const byStatus = layout.group_by === 'status';
-    const buckets = Map.groupBy(rest, (row) => (byStatus ? statusBucket(row) : dateBucket(row, now)));
+    const buckets = rest.map((row) => (byStatus ? statusBucket(row) : dateBucket(row, now)));
     for (const key of byStatus ? STATUS_BUCKETS : DATE_BUCKETS) {
-      const own = buckets.get(key);
-      if (own) add('fixed', key, t(key), placed(own));
+      const own = rest.filter((_, index) => buckets[index] === key);
+      if (own.length) add('fixed', key, t(key), placed(own));
     }
   }
   return groups;
@@ -98,18 +98,17 @@ const latestFirst = (timeOf: (row: AgentSummary) => string) => (a: AgentSummary,
 
 /** Each agent is followed by those among `sorted` that report to it. */
 export function nestAgents(sorted: AgentSummary[]): PlacedAgent[] {
-  const ids = new Set<unknown>(sorted.map(({ agent }) => agent.id));
-  const reports = Map.groupBy(sorted, ({ agent: { id, manager_agent_id: above } }) =>
-    above !== id && ids.has(above) ? above : undefined,
-  );
+  const reportsTo = ({ agent }: AgentSummary, above: AgentSummary) =>
+    agent.manager_agent_id === above.agent.id && agent !== above.agent;
+  const roots = sorted.filter((row) => !sorted.some((above) => reportsTo(row, above)));
   const depths = new Map<AgentSummary, number>();
   function walk(row: AgentSummary, level: number) {
     if (depths.has(row)) return;
     depths.set(row, Math.min(level, MAX_DEPTH));
-    for (const report of reports.get(row.agent.id) ?? []) walk(report, level + 1);
+    for (const other of sorted) if (reportsTo(other, row)) walk(other, level + 1);
   }
   // agents that manage each other have nobody at the top: the second round finds them
-  for (const row of [...(reports.get(undefined) ?? []), ...sorted]) walk(row, 0);
+  for (const row of [...roots, ...sorted]) walk(row, 0);
   return [...depths].map(([row, depth]) => ({ row, depth }));
 }
 
