@@ -1,12 +1,8 @@
 import { expect, test } from 'vitest';
-import { openApp, type Journey } from './support/journey.ts';
+import { openApp } from './support/journey.ts';
+import { switchTo } from './support/sidebar.ts';
 
 const agentNames = '#agent-list [data-agent] .name';
-
-async function switchTo({ page }: Journey, name: string) {
-  await page.locator('#business-switcher > button').click();
-  await page.getByRole('menuitemradio', { name }).click();
-}
 
 test('another business shows its own agents, and is still open after a restart', async () => {
   const app = await openApp();
