@@ -17,6 +17,7 @@ export interface Agent {
   isManager?: boolean;
   /** "active" when missing. */
   status?: string;
+  description?: string;
   persona?: string;
   /** Whom it reports to: the business's manager when missing, nobody when null. */
   superior?: Agent | null;
@@ -44,7 +45,13 @@ const atStart = (): Business[] => [
     agents: [
       { id: 'agent-maya', name: 'Maya', role: 'Team lead', script: weekInNumbers, isManager: true },
       { id: 'agent-noa', name: 'נועה', role: 'Customer service', script: errandOnComputer },
-      { id: 'agent-ben', name: 'Ben', role: 'Bookkeeping', script: weekInNumbers },
+      {
+        id: 'agent-ben',
+        name: 'Ben',
+        role: 'Bookkeeping',
+        description: 'Invoices, wages and the weekly numbers.',
+        script: weekInNumbers,
+      },
       { id: 'agent-iris', name: 'Iris', role: 'Purchasing', script: minuteOfResearch },
       { id: 'agent-omar', name: 'Omar', role: 'marketing', script: fewSentences },
       { id: 'agent-clara', name: 'Clara', role: 'operations', script: officeWork },
@@ -215,13 +222,14 @@ const describe = ({
   role,
   isManager = false,
   status = 'active',
+  description = '',
   persona = 'Friendly, brief and exact.',
 }: Agent) => ({
   id,
   name,
   role,
   status,
-  description: `${name} works in: ${role}.`,
+  description,
   persona,
   created_at: '2026-01-05T08:00:00.000',
   updated_at: '2026-01-05T08:00:00.000',

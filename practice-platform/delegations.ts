@@ -5,7 +5,11 @@ import type { ConversationStore } from './conversation-store.ts';
 import type { Conversations } from './conversations.ts';
 import { limitOf, timeIn, type Routes } from './routes.ts';
 
-export function delegationRoutes(store: ConversationStore, businesses: Businesses, { summary }: Conversations): Routes {
+export function delegationRoutes(
+  store: ConversationStore,
+  businesses: Businesses,
+  { summary }: Conversations,
+): Routes {
   return {
     'GET /api/agents/delegations/live': (call) => {
       const since = timeIn(-(Number(call.query.get('hours')) || 24));

@@ -13,7 +13,11 @@ export const largeBusiness = {
       { id: 'sec_front', name: 'Front desk', sort: 'name' },
       { id: 'sec_kitchen', name: 'מטבח' },
     ],
-    placement: { 'agent-hotel-70': 'sec_front', 'agent-hotel-71': 'sec_front', 'agent-hotel-72': 'sec_kitchen' },
+    placement: {
+      'agent-hotel-70': 'sec_front',
+      'agent-hotel-71': 'sec_front',
+      'agent-hotel-72': 'sec_kitchen',
+    },
     pinned: ['agent-hotel-73'],
     aliases: { 'agent-hotel-71': 'Night shift' },
   },
@@ -22,7 +26,12 @@ export const largeBusiness = {
 const firstNames = ['Alma', 'Boaz', 'Carmen', 'Dov', 'Élodie', 'Farid', 'Gila', 'Hana', 'יעל', 'Jonas'];
 const lastNames = ['Adler', 'Baron', 'Costa', 'Dagan', 'Eden', 'Fuchs', 'Gold', 'Haddad'];
 const roles = ['operations', 'marketing', 'sales', 'finance', 'support', 'Reservations', 'Housekeeping'];
-const goals = ['Confirm the group booking', 'Answer the new reviews', 'לבדוק את מלאי המגבות', 'Compare the laundry quotes'];
+const goals = [
+  'Confirm the group booking',
+  'Answer the new reviews',
+  'לבדוק את מלאי המגבות',
+  'Compare the laundry quotes',
+];
 const outcomes = ['done', 'working', 'done', 'waiting', 'done', 'done', 'failed'] as const;
 
 export function makeLargeBusiness(owner: string, store: ConversationStore): Business {
@@ -42,8 +51,13 @@ export function makeLargeBusiness(owner: string, store: ConversationStore): Busi
   const isNew = !store.of(at(1).id).length;
   for (let index = 0; isNew && index < 120; index++) {
     const goal = goals[index % goals.length] ?? '';
-    const conversation = store.add(at(index + 1 + (index % 7)).id, goal, [{ role: 'user', content: goal }]);
-    store.change(conversation, { handed_on_by: at(index % 60).id, outcome: outcomes[index % outcomes.length] });
+    const conversation = store.add(at(1 + ((index * 7 + 3) % 79)).id, goal, [
+      { role: 'user', content: goal },
+    ]);
+    store.change(conversation, {
+      handed_on_by: at(index % 60).id,
+      outcome: outcomes[index % outcomes.length],
+    });
   }
 
   const { id, name } = largeBusiness;

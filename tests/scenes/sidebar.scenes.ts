@@ -10,6 +10,7 @@ export const scenes: Scene[] = [
       await agentRow(app, 'agent-hotel-70').hover();
       await agentRow(app, 'agent-hotel-70').locator('.pick').click();
       await app.page.locator('#btn-new-section').click();
+      await app.page.keyboard.press('Escape');
     },
   },
   {

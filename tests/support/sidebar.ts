@@ -4,7 +4,8 @@ import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page' | 'platform' | 'mainView'>;
 
-export const agentRow = ({ page }: App, agentId: string) => page.locator(`#agent-list [data-agent="${agentId}"]`);
+export const agentRow = ({ page }: App, agentId: string) =>
+  page.locator(`#agent-list [data-agent="${agentId}"]`);
 
 export async function switchTo({ page }: App, name: string) {
   await page.locator('#business-switcher > button').click();

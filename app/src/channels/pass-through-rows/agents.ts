@@ -28,7 +28,11 @@ export const agentRows: Rows = {
 
   'sidebar:get': (business) => GET(route`/api/agents/sidebar-layout`, inBusiness(business)),
   'sidebar:save': (layout, business) =>
-    PUT(route`/api/agents/sidebar-layout`, { layout: layout && typeof layout === 'object' ? layout : {} }, inBusiness(business)),
+    PUT(
+      route`/api/agents/sidebar-layout`,
+      { layout: layout && typeof layout === 'object' ? layout : {} },
+      inBusiness(business),
+    ),
   'sidebar:groups': () =>
     GET(route`/api/agents/sidebar-groups`, { older: { on: [404, 405], answer: { groups: [] } } }),
   'sidebar:set-groups': (groups) =>
@@ -46,4 +50,5 @@ export const agentRows: Rows = {
 };
 
 /** Without an id, the open one. */
-const inBusiness = (id: unknown) => (id && typeof id === 'string' ? { headers: { 'X-Business-Id': id } } : {});
+const inBusiness = (id: unknown) =>
+  id && typeof id === 'string' ? { headers: { 'X-Business-Id': id } } : {};

@@ -95,9 +95,23 @@ function factsOf(work: Delegation, parentName: string) {
   };
 }
 
-function buildRow({ id, doer, conversationId, liveState, stateWord, words, face, tip }: ReturnType<typeof factsOf>) {
+function buildRow({
+  id,
+  doer,
+  conversationId,
+  liveState,
+  stateWord,
+  words,
+  face,
+  tip,
+}: ReturnType<typeof factsOf>) {
   const row = button('list-row deleg-item', undefined, () => doer && selectAgent(doer, conversationId));
-  Object.assign(row.dataset, { delegation: id, opens: `${doer} ${conversationId}`, state: liveState ?? '', tip });
+  Object.assign(row.dataset, {
+    delegation: id,
+    opens: `${doer} ${conversationId}`,
+    state: liveState ?? '',
+    tip,
+  });
   const dot = el('span', 'deleg-state');
   if (stateWord) Object.assign(dot, { role: 'img', ariaLabel: stateWord });
   const slot = el('span', face ? 'deleg-face' : 'deleg-face bare');

@@ -8,13 +8,19 @@ const MOST_SHOWN = 8;
 /** What the platform calls a helper that has no name. */
 const GENERIC_NAME = /^(תת-סוכן|sub-?agent)/i;
 
-export const isUnderWay = ({ live_state }: Delegation) => live_state === 'working' || live_state === 'waiting';
+export const isUnderWay = ({ live_state }: Delegation) =>
+  live_state === 'working' || live_state === 'waiting';
 
 /** Whose conversation the work is done in. */
 export const doerOf = (work: Delegation) => work.delegate_agent_id || work.run_agent_id || '';
 
 /** `open` is the one being read: it stays, however old it is and however far down. */
-export function shownUnder(agentId: string, all: Delegation[], open: Delegation | undefined, now = Date.now()) {
+export function shownUnder(
+  agentId: string,
+  all: Delegation[],
+  open: Delegation | undefined,
+  now = Date.now(),
+) {
   const isRecent = (work: Delegation) =>
     now - serverDate(work.finished_at || work.updated_at).getTime() < DELEG_DONE_SHOWN_MS;
   return all

@@ -13,7 +13,13 @@ import { renderChatFailure, renderChatLoading } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
 import { workingNow } from './agent-activity.ts';
 import { managerDisplayName } from './agent-names.ts';
-import { applyNavLayout, arrangedRows, managerRow, renderBulkBar, type ListWiring } from './arrangement/index.ts';
+import {
+  applyNavLayout,
+  arrangedRows,
+  managerRow,
+  renderBulkBar,
+  type ListWiring,
+} from './arrangement/index.ts';
 import { delegationRows, delegationsOf, openDelegation } from './delegated-work.ts';
 import { sweepRows } from './kept-rows.ts';
 import { agentHasWa } from './whatsapp.ts';
@@ -93,7 +99,8 @@ function leaveSearch(event: KeyboardEvent) {
 const searchText = () => $<HTMLInputElement>('agent-search').value.trim().toLowerCase();
 
 function managerRows(manager: ManagerRef | null, query: string) {
-  if (!manager || ![manager.name, t('manager')].some((words) => words.toLowerCase().includes(query))) return [];
+  if (!manager || ![manager.name, t('manager')].some((words) => words.toLowerCase().includes(query)))
+    return [];
   const id = manager.agent_id;
   const isWorking = delegationsOf(id).some(({ live_state }) => live_state === 'working');
   return [managerRow(id, managerDisplayName(), isWorking, wiring), ...delegationRows(id)];

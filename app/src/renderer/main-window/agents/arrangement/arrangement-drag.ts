@@ -14,7 +14,8 @@ export function dragAgent(row: HTMLElement, ownId: string) {
   const drop = (agentId: string) => {
     const { list = '' } = row.dataset;
     const roster = state.roster.agents;
-    if (agentId !== ownId) sideChanged((layout) => dropBefore(layout, roster, { agentId, targetId: ownId, list }));
+    if (agentId !== ownId)
+      sideChanged((layout) => dropBefore(layout, roster, { agentId, targetId: ownId, list }));
   };
   takeDrops(row, AGENT, drop, () => Boolean(row.dataset.list));
 }

@@ -36,7 +36,9 @@ export function agentMenu(agent: Agent): MenuItem[] {
     aliasOf(now, id) !== '' && entry(t('side_clear_name'), (layout) => setAlias(layout, id, '')),
     'divider',
     { heading: t('side_move_to') },
-    ...lists.map((list) => choice(list.name, listOf(now, id) === list.id, (layout) => moveAgent(layout, id, list.id))),
+    ...lists.map((list) =>
+      choice(list.name, listOf(now, id) === list.id, (layout) => moveAgent(layout, id, list.id)),
+    ),
     { ...newSectionEntry(id), indent: true },
   ];
 }
@@ -95,7 +97,9 @@ function linkEntries(): MenuItem[] {
     });
   });
   if (!links.length) return [];
-  const reset = entry(t('side_menu_reset'), (layout) => Object.assign(layout, { nav_order: [], nav_hidden: [] }));
+  const reset = entry(t('side_menu_reset'), (layout) =>
+    Object.assign(layout, { nav_order: [], nav_hidden: [] }),
+  );
   return [
     'divider',
     { heading: t('side_menu_items') },
@@ -105,7 +109,11 @@ function linkEntries(): MenuItem[] {
 }
 
 function newSectionEntry(agentId?: string): MenuEntry {
-  return { label: t('side_new_section'), run: () => newSection(agentId), disabled: !hasRoomForSection(sideLayout()) };
+  return {
+    label: t('side_new_section'),
+    run: () => newSection(agentId),
+    disabled: !hasRoomForSection(sideLayout()),
+  };
 }
 
 function entry(label: string, change: LayoutChange): MenuEntry {

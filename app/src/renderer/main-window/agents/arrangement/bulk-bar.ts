@@ -45,11 +45,23 @@ function makeBar() {
   const count = el('span', 'bulk-count');
   count.role = 'status';
   const changes = [
-    button('ghost tiny-btn', () => t('pause_selected'), () => setStatus('paused')),
-    button('ghost tiny-btn', () => t('activate_selected'), () => setStatus('active')),
+    button(
+      'ghost tiny-btn',
+      () => t('pause_selected'),
+      () => setStatus('paused'),
+    ),
+    button(
+      'ghost tiny-btn',
+      () => t('activate_selected'),
+      () => setStatus('active'),
+    ),
   ];
   const element = el('div', 'bulk-bar');
-  element.append(count, ...changes, iconButton('close', () => t('clear_selection'), clearPicks));
+  element.append(
+    count,
+    ...changes,
+    iconButton('close', () => t('clear_selection'), clearPicks),
+  );
   $('agent-list').before(element);
   return { element, count, changes };
 }

@@ -65,7 +65,12 @@ function normalSection(entry: unknown): SidebarSection[] {
   const shown = String(name ?? '').trim();
   if (typeof id !== 'string' || !/^sec_[a-z0-9]{1,24}$/.test(id) || !shown) return [];
   return [
-    { id, name: shown.slice(0, MAX_NAME), collapsed: Boolean(collapsed), sort: oneOf(SIDE_SORTS, sort) ?? 'manual' },
+    {
+      id,
+      name: shown.slice(0, MAX_NAME),
+      collapsed: Boolean(collapsed),
+      sort: oneOf(SIDE_SORTS, sort) ?? 'manual',
+    },
   ];
 }
 
@@ -80,7 +85,8 @@ export const sectionOf = (layout: SidebarLayout, id: unknown) => layout.sections
 export const listOf = (layout: SidebarLayout, agentId: string) =>
   sectionOf(layout, layout.placement[agentId])?.id ?? SIDE_MAIN;
 
-export const sortOf = (layout: SidebarLayout, list: string) => sectionOf(layout, list)?.sort ?? layout.main_sort;
+export const sortOf = (layout: SidebarLayout, list: string) =>
+  sectionOf(layout, list)?.sort ?? layout.main_sort;
 
 export const orderOf = (layout: SidebarLayout, list: string) => asList(layout.order[list]);
 

@@ -52,6 +52,7 @@ function makeMovable(button: HTMLElement, name: string) {
   button.dataset.nav = name;
   dragAs(button, LINK, name);
   takeDrops(button, LINK, (moved) => {
-    if (moved !== name) sideChanged((layout) => (layout.nav_order = putBefore(sideNavOrder(layout), moved, name)));
+    if (moved !== name)
+      sideChanged((layout) => (layout.nav_order = putBefore(sideNavOrder(layout), moved, name)));
   });
 }

@@ -43,8 +43,13 @@ export function groupAgents(rows: AgentSummary[], layout: SidebarLayout, now = n
   const pinned = [...new Set(layout.pinned)].flatMap((id) => rows.filter(({ agent }) => agent.id === id));
   const rest = rows.filter((row) => !pinned.includes(row));
   const groups: AgentGroup[] = [];
-  const add = (kind: AgentGroup['kind'], key: string, label: string, agents: PlacedAgent[], collapsed = false) =>
-    groups.push({ kind, key, label, agents, collapsed });
+  const add = (
+    kind: AgentGroup['kind'],
+    key: string,
+    label: string,
+    agents: PlacedAgent[],
+    collapsed = false,
+  ) => groups.push({ kind, key, label, agents, collapsed });
   const placed = (own: AgentSummary[], list = SIDE_MAIN) => {
     const sorted = sortAgents(own, layout, sortOf(layout, list), list);
     return layout.nest ? nestAgents(sorted) : sorted.map(atTop);
@@ -89,7 +94,8 @@ export function sortAgents(rows: AgentSummary[], layout: SidebarLayout, sort: So
     return rows.toSorted((a, b) => compare(displayName(layout, a.agent), displayName(layout, b.agent)));
   }
   const order = orderOf(layout, list);
-  const position = ({ agent }: AgentSummary) => (order.includes(agent.id) ? order.indexOf(agent.id) : order.length);
+  const position = ({ agent }: AgentSummary) =>
+    order.includes(agent.id) ? order.indexOf(agent.id) : order.length;
   return rows.toSorted((a, b) => position(a) - position(b) || byRecent(a, b));
 }
 
@@ -137,7 +143,9 @@ export function dropBefore(
     layout.pinned = putBefore(layout.pinned, agentId, targetId);
     return;
   }
-  const members = roster.filter(({ agent: { id } }) => !layout.pinned.includes(id) && listOf(layout, id) === list);
+  const members = roster.filter(
+    ({ agent: { id } }) => !layout.pinned.includes(id) && listOf(layout, id) === list,
+  );
   const shown = sortAgents(members, layout, sortOf(layout, list), list).map(({ agent }) => agent.id);
   // the platform doesn't list every agent of a large business
   const unlisted = orderOf(layout, list).filter((id) => !roster.some(({ agent }) => agent.id === id));
