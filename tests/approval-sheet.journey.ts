@@ -5,7 +5,8 @@ import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-deskt
 import { bridgeOf } from './support/practice-app.ts';
 import { longLetter, sampleCards } from './support/sample-cards.ts';
 
-const maya = { agent_id: 'agent-maya', agent_name: 'Maya' };
+/** Without an agent's id a card has no conversation, and comes to the corner. */
+const maya = { agent_id: '', agent_name: 'Maya' };
 const askToOpen = ({ platform }: Journey, url: string) =>
   platform.queueAction({ ...maya, kind: 'open_url', payload: { url } }).outcome;
 const textOf = (sheet: Page, selector: string) => expect.poll(() => sheet.locator(selector).allInnerTexts());
@@ -58,7 +59,7 @@ test('a long text is there whole, and keeps its place through a second card and 
   expect(await block.textContent()).toBe(text);
 
   await block.evaluate((scrolling) => (scrolling.scrollTop = 500));
-  app.showCard(sampleCards['huge-file']);
+  app.showCard({ ...sampleCards['huge-file'], ...maya });
   await textOf(sheet, '#sheet-waiting').toEqual(['1 more waiting']);
   await sheet.locator('.ask-more').click();
   await app.page.locator('#lang-select').selectOption('he', { force: true });

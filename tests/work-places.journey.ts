@@ -35,8 +35,8 @@ async function benAsks(
     conversation_id,
   });
   if (owner) {
-    const sheet = await app.pageOf('approval-sheet');
-    await sheet.getByRole('button', { name: 'Deny' }).click();
+    await expect.poll(() => app.qv2.approvalFocus()).toBe(true);
+    await app.page.locator('.local-card').getByRole('button', { name: 'Deny' }).click();
   }
   return outcome;
 }

@@ -1,20 +1,26 @@
 import type { Page } from 'playwright-core';
+import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 import { longLetter, sampleCards } from '../support/sample-cards.ts';
 import type { Scene } from './scene.ts';
 
 export const scenes: Scene[] = [
   cardScene('long-text', ({ platform }) => {
-    const from = { agent_id: 'agent-maya', agent_name: 'Maya' };
+    const from = { agent_name: 'Maya' };
     platform.queueAction({ ...from, kind: 'clipboard_write', payload: { text: longLetter } });
   }),
-  ...Object.entries(sampleCards).map(([name, card]) => cardScene(name, (app) => app.showCard(card))),
+  ...Object.entries(sampleCards).map(([name, card]) => cardScene(name, (app) => showInCorner(app, card))),
   cardScene(
     'choices',
-    (app) => [sampleCards.edit, sampleCards.command].forEach(app.showCard),
+    (app) => [sampleCards.edit, sampleCards.command].forEach((card) => showInCorner(app, card)),
     (sheet) => sheet.locator('.ask-more').click(),
   ),
 ];
+
+/** A card that names no agent has no conversation to stand in. */
+function showInCorner(app: PracticeApp, card: ApprovalView) {
+  app.showCard({ ...card, agent_id: '' });
+}
 
 /** The corner window with an armed card. */
 function cardScene(name: string, ask: (app: PracticeApp) => void, then?: (sheet: Page) => unknown): Scene {

@@ -29,11 +29,12 @@ export async function openHands(options?: Parameters<typeof openApp>[0]) {
     };
   }
 
-  /** The corner's card, once it shows this text. */
+  /** The card in its conversation, once it is about this text. */
   async function card(text: string) {
-    const page = await app.pageOf('approval-sheet');
-    const sheet = page.locator('#sheet');
-    await sheet.locator('#sheet-subject').getByText(text).waitFor();
+    await expect.poll(async () => (await app.qv2.approvalState()).item?.subject).toContain(text);
+    await app.qv2.approvalFocus();
+    const sheet = app.page.locator('.local-card');
+    await sheet.locator('.ask-subject').getByText(text).waitFor();
     const press = (name: string) => sheet.getByRole('button', { name }).click();
     return {
       sheet,

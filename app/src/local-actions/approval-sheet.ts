@@ -113,9 +113,10 @@ export function pending(): number {
   return queue.length;
 }
 
-/** Whether the main window shows the cards now. */
+/** Whether the main window shows the first card. One that names no agent and no conversation has no place there. */
 export function hosted(): boolean {
-  return host?.ready() ?? false;
+  const view = queue[0]?.view;
+  return Boolean(host?.ready() && (!view || view.agent_id || view.conversation_id));
 }
 
 export function currentState(): ApprovalState {
@@ -171,7 +172,7 @@ async function askInDialog(entry: Entry) {
 
 function pushState() {
   const state = currentState();
-  if (hosted()) attempt(() => host?.send(state));
+  if (host?.ready()) attempt(() => host?.send(state));
   attempt(() => corner?.send(state));
 }
 

@@ -5,7 +5,22 @@ export interface PendingApproval {
   agent_id?: string;
   /** What is to be approved, in words; not always a text. */
   _human?: unknown;
-  _context?: { agent?: { id?: string; name?: string }; conversation?: { id?: string } };
+  _context?: {
+    agent?: { id?: string; name?: string };
+    conversation?: { id?: string };
+    conversation_id?: string;
+  };
+  /** In the place of `id`, in some records. */
+  approval_id?: string;
+  conversation_id?: string;
+  tool?: string;
+  action?: {
+    tool?: string;
+    description?: string;
+    _human?: { title?: string; summary?: string };
+    _approval_context?: { conversation_id?: string };
+  };
+  metadata?: { tool?: string; approval_preview?: unknown };
 }
 
 interface FromAgent {

@@ -1,5 +1,6 @@
 // A card's question as one ordinary sentence: who wants what done on this computer.
 import type { ApprovalView } from '../../shared/approval-records.ts';
+import { isolated } from '../words/isolated.ts';
 import { isWordKey, t, tf } from '../words/lookup.ts';
 import { programName } from '../words/program-names.ts';
 
@@ -59,9 +60,4 @@ export function purposeOf(text: string): string {
 /** For a key that came as data; empty when the tables have no such word. */
 export function wordIfAny(key: string): string {
   return isWordKey(key) ? t(key) : '';
-}
-
-/** A Latin name in a Hebrew sentence keeps its own direction, and the other way round. */
-function isolated(value: string): string {
-  return `\u2068${value.trim()}\u2069`;
 }

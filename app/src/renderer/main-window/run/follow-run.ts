@@ -66,6 +66,13 @@ export function followApprovedRun({ live_run_id = '' }: { live_run_id?: string }
   void follow('approval');
 }
 
+/** The platform goes on by itself, now that the owner has decided about an account. */
+export function followContinuedRun(runId: string) {
+  followStartedRun(runId);
+  setActivity(() => t('run_continuing'));
+  void follow('continuation');
+}
+
 async function follow(reason: FollowReason) {
   const asked = visit();
   try {

@@ -10,9 +10,9 @@ import { startSettling } from './run-settled.ts';
 import { startSteerBar, type KeepNote } from './steer-bar.ts';
 import { startWorkSteps } from './work-steps.ts';
 
-export { activityText, sayAside, sayAsideInTurn, setActivity } from './activity-line.ts';
+export { activityText, sayAside, sayAsideInTurn, sayProgress, setActivity } from './activity-line.ts';
 export { everySecond } from './clock.ts';
-export { followApprovedRun, followStartedRun, restoreActiveRun } from './follow-run.ts';
+export { followApprovedRun, followContinuedRun, followStartedRun, restoreActiveRun } from './follow-run.ts';
 export { renderPlan } from './plan.ts';
 export { makeReplyStream } from './reply-stream.ts';
 export { alsoOnRunEvent, eventKey, onRunEvent, onStep, unknownEvents } from './run-event-table.ts';

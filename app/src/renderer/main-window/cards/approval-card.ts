@@ -1,0 +1,154 @@
+// The platform's pending approvals of the open conversation, a card each.
+import type { RunEvent } from '../../../shared/run-events.ts';
+import type { PendingApproval } from '../../../shared/waiting-records.ts';
+import { el } from '../../shared/element.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import { localize } from '../../words/bound-texts.ts';
+import { friendlyError } from '../../words/failure-sentences.ts';
+import { lookupLanguage, t } from '../../words/lookup.ts';
+import { isOpen, keptFor, place, whenOpened, whenSettled } from '../place/index.ts';
+import { followApprovedRun, onRunEvent, sayAside, setActivity } from '../run/index.ts';
+import {
+  approvalBelongsHere,
+  approvalId,
+  approvalParts,
+  approvalTool,
+  mayBeStanding,
+} from './approval-words.ts';
+import {
+  actionRow,
+  cardButton,
+  cardFrame,
+  endCard,
+  holdFocus,
+  removeCard,
+  showCard,
+  statusLine,
+  type Note,
+} from './card-frame.ts';
+import { shortAtFirst } from './short-at-first.ts';
+
+/** The platform lists no more, so a list this long may leave out one that still waits. */
+const fullList = 30;
+
+type ApprovalCard = ReturnType<typeof approvalCard>;
+
+/** A decided card stays known, so that a list that was already on its way doesn't bring it back. */
+const visit = keptFor('conversation', () => ({ cards: new Map<string, ApprovalCard>(), readings: 0 }));
+
+export function startApprovals() {
+  whenOpened.fill('approvals', () => void refreshApprovals());
+  whenSettled.fill('approvals', () => void refreshApprovals());
+  onRunEvent('approval_requested', (event, { restored }) => {
+    if (restored) return void refreshApprovals();
+    setActivity('');
+    const approval = approvalIn(event);
+    draw(approval);
+    if (!approvalTool(approval)) void refreshApprovals();
+  });
+}
+
+/** Draws the cards that are missing and takes away those that were decided elsewhere. Never fails. */
+export async function refreshApprovals(): Promise<void> {
+  if (!place.agentId) return;
+  const askedIn = visit();
+  const reading = ++askedIn.readings;
+  const drawnBefore = [...askedIn.cards];
+  const answer = await qv2.listApprovals(place.agentId, lookupLanguage()).catch(() => undefined);
+  const listed = answer?.approvals;
+  if (askedIn !== visit() || reading !== askedIn.readings || !Array.isArray(listed)) return;
+
+  for (const approval of listed) if (approvalBelongsHere(approval, place.conversationId)) draw(approval);
+  if (listed.length >= fullList) return;
+  const pending = new Set(listed.map(approvalId));
+  for (const [id, card] of drawnBefore) {
+    if (pending.has(id) || card.isDecidedHere()) continue;
+    removeCard(card.element);
+    askedIn.cards.delete(id);
+  }
+}
+
+function approvalIn({ metadata, tool }: RunEvent): PendingApproval {
+  const id = String(metadata?.approval_id ?? '');
+  return { id, tool, metadata: { tool: metadata?.tool, approval_preview: metadata?.approval_preview } };
+}
+
+function draw(approval: PendingApproval) {
+  const id = approvalId(approval);
+  if (!id) return;
+  const { cards } = visit();
+  const known = cards.get(id);
+  const card = known ?? approvalCard(id, place.agentId);
+  card.describe(approval);
+  if (known) return;
+  cards.set(id, card);
+  showCard(card.element);
+}
+
+function approvalCard(id: string, agentId: string) {
+  const { card } = cardFrame('platform-approval', 'shield', () => t('approval_title'));
+  card.dataset.approvalId = id;
+  let tool = '';
+  let shownWords = '';
+
+  const body = el('div', 'card-body');
+  const status = statusLine();
+  const always = cardButton('hidden', () => t('approve_always'), () => decide('approve', { standing: true }));
+  localize(always, () => t('approve_always_tip'), 'tip');
+  const controls = el('fieldset');
+  controls.append(
+    actionRow(
+      cardButton('primary', () => t('approve'), () => decide('approve')),
+      always,
+      cardButton('card-refusal', () => t('reject'), () => decide('reject')),
+    ),
+  );
+  card.append(body, status.element, controls);
+
+  /** The list may know more than the event did. */
+  function describe(approval: PendingApproval) {
+    if (controls.disabled) return;
+    tool = approvalTool(approval) || tool;
+    always.classList.toggle('hidden', !mayBeStanding(tool));
+    const { title, detail } = approvalParts(approval);
+    if (shownWords === title + detail) return;
+    shownWords = title + detail;
+    body.replaceChildren(shortAtFirst(title, 280, 'card-gist'));
+    if (detail) body.append(shortAtFirst(detail, 1000, 'card-detail'));
+  }
+
+  async function decide(decision: 'approve' | 'reject', { standing = false } = {}) {
+    const { conversationId } = place;
+    holdFocus(card);
+    controls.disabled = true;
+    status.say();
+    let result;
+    try {
+      result = await qv2.decideApproval(id, decision, '');
+    } catch (failure) {
+      controls.disabled = false;
+      return status.say({ words: () => friendlyError(failure), tone: 'bad' });
+    }
+    controls.remove();
+    status.say({ words: () => t('approval_sent'), tone: 'ok' });
+    endCard(card);
+    if (decision === 'approve' && conversationId && isOpen(agentId, conversationId)) followApprovedRun(result);
+    if (!standing) return;
+    const note = await saveRule(tool, agentId);
+    status.say(note);
+    // a quick action has ended by now and taken the card with it
+    if (note.tone === 'bad' && !card.isConnected) sayAside(note.words);
+  }
+
+  return { element: card, describe, isDecidedHere: () => controls.disabled };
+}
+
+/** Only after the decision: a rule must not outlive an approval that failed. */
+async function saveRule(tool: string, agentId: string): Promise<Note> {
+  try {
+    await qv2.settingsAddAutoApprove({ tool, scope: 'agent', agentId });
+    return { words: () => t('approve_always_saved'), tone: 'ok' };
+  } catch {
+    return { words: () => t('approve_always_failed'), tone: 'bad' };
+  }
+}

@@ -1,0 +1,91 @@
+// What all cards of the conversation share: their head, their status line, their buttons, and how they come and go.
+import { iconEl } from '../../look/icons.ts';
+import { $, el } from '../../shared/element.ts';
+import { localize } from '../../words/bound-texts.ts';
+import { transcript } from '../transcript/index.ts';
+
+/** Follows the window's language. */
+export type Words = () => string;
+
+export interface Note {
+  words: Words;
+  tone?: 'ok' | 'bad';
+}
+
+const ended = new Set<HTMLElement>();
+
+export function startCardFrames() {
+  transcript().onPainted(() => {
+    for (const card of ended) card.remove();
+    ended.clear();
+  });
+}
+
+export function cardFrame(kind: string, icon: string, title: Words) {
+  const card = el('section', `approval-card ${kind}`);
+  card.role = 'group';
+  card.tabIndex = -1;
+  localize(card, title, 'ariaLabel');
+  const head = card.appendChild(el('div', 'card-head'));
+  head.append(iconEl(icon, 16), el('span', 'card-title', title));
+  return { card, head };
+}
+
+/** It takes no room while it says nothing. */
+export function statusLine() {
+  const element = el('p', 'card-status');
+  element.role = 'status';
+  return {
+    element,
+    say(note?: Note) {
+      element.className = `card-status ${note?.tone ?? ''}`.trim();
+      if (note) localize(element, note.words);
+      else element.replaceChildren();
+    },
+  };
+}
+
+/** A decided card makes room for the next: the second half of a double click must not decide that one too. */
+export function cardButton(look: string, label: Words, press: (button: HTMLButtonElement) => unknown) {
+  const button = el('button', look, label);
+  button.onclick = ({ detail: clicks }) => void (clicks < 2 && press(button));
+  return button;
+}
+
+export function actionRow(...buttons: HTMLElement[]) {
+  const row = el('div', 'card-actions');
+  row.append(...buttons);
+  return row;
+}
+
+/** A decision that the owner must see. */
+export function showCard(card: HTMLElement) {
+  transcript().keepAtEnd(card);
+  transcript().pinToEnd(true);
+}
+
+/** Before its controls go or are disabled: the keyboard would fall out of the card with them. */
+export function holdFocus(card: HTMLElement) {
+  if (card.contains(document.activeElement)) card.focus({ preventScroll: true });
+}
+
+export function removeCard(card: HTMLElement) {
+  releaseFocus(card);
+  card.remove();
+}
+
+/**
+ * The card stands until the next paint. Unless another one waits above it, it joins the rows, so that what follows
+ * from the decision appears under it.
+ */
+export function endCard(card: HTMLElement) {
+  if (!card.isConnected || ended.has(card)) return;
+  releaseFocus(card);
+  card.classList.add('resolved');
+  ended.add(card);
+  if (!card.previousElementSibling) transcript().add(card);
+}
+
+function releaseFocus(card: HTMLElement) {
+  if (card.contains(document.activeElement)) $('input').focus();
+}

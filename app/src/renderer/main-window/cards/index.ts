@@ -1,0 +1,28 @@
+// What the owner decides in the conversation: questions, approvals, access to accounts, and what waits on this computer.
+import './cards.css';
+import { startAccessRequests } from './access-requests.ts';
+import { startApprovals } from './approval-card.ts';
+import { startCardFrames } from './card-frame.ts';
+import { startLocalApprovals } from './local-approval-card.ts';
+import { startQuestions } from './open-question.ts';
+import { startOutsideSignIns } from './outside-sign-ins.ts';
+import { startProgramSignIns } from './program-sign-in-card.ts';
+
+export { loadRequests } from './access-requests.ts';
+export { refreshApprovals } from './approval-card.ts';
+export { approvalConversationId, approvalParts } from './approval-words.ts';
+export { revealLocalCard } from './local-approval-card.ts';
+export { answerQuestion } from './open-question.ts';
+export { cancelSignIn, checkSignIn, signInWords, whenConnected, whenSignInEnds } from './outside-sign-ins.ts';
+export { choicesOf, inputRequestFrom, type Choice, type Question } from './question-model.ts';
+export { shortAtFirst } from './short-at-first.ts';
+
+export function startCards() {
+  startCardFrames();
+  startOutsideSignIns();
+  startAccessRequests();
+  startApprovals();
+  startQuestions();
+  startLocalApprovals();
+  startProgramSignIns();
+}

@@ -1,0 +1,29 @@
+// The cards of a conversation, for journeys and pictures.
+import type { Locator } from 'playwright-core';
+import type { SignInCard } from '../../app/src/shared/approval-records.ts';
+import { openAgent, write } from './chat.ts';
+import type { PracticeApp } from './practice-app.ts';
+
+type App = Pick<PracticeApp, 'page'>;
+
+/** Orders a scene from an agent and resolves once its run has come to rest. */
+export async function order(app: App, agentId: string, message: string) {
+  await openAgent(app, agentId);
+  await write(app, message);
+  await app.page.locator('.approval-card').first().waitFor();
+  await app.page.locator('#btn-send:not(.stop)').waitFor();
+}
+
+export const press = (card: Locator, name: string | RegExp) =>
+  card.getByRole('button', { name, exact: true }).click();
+
+export const programSignIn = (state: SignInCard['state'], id = 'sign-in'): SignInCard => ({
+  id,
+  state,
+  agent: 'helper',
+  name: 'Helper',
+  agent_id: 'agent-omar',
+  agent_name: 'Omar',
+  conversation_id: '',
+  action_id: 'action',
+});
