@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import { readyConversations } from '../practice-platform/index.ts';
 import { order, press, programSignIn } from './support/cards.ts';
 import { answered, openAgent, write } from './support/chat.ts';
-import { openSettledApp, type Journey } from './support/journey.ts';
+import { openApp, openSettledApp, type Journey } from './support/journey.ts';
+import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
 import { longLetter, sampleCards } from './support/sample-cards.ts';
 
-const omar = 'agent-omar';
+const ben = 'agent-ben';
 const START = 'POST /api/agents/{agent}/chat/start';
 const DECIDE = 'POST /api/agents/approvals/{id}/{decision}';
 const RULE = 'POST /api/agents/auto-approve-rules';
@@ -15,15 +17,15 @@ const reply = (app: Journey, words: string) =>
 const speak = (app: Journey, language: string) =>
   app.page.locator('#lang-select').selectOption(language, { force: true });
 const openConversationId = async (app: Journey) =>
-  (await app.qv2.listConversations(omar)).conversations?.[0]?.id ?? '';
+  (await app.qv2.listConversations(ben)).conversations?.[0]?.id ?? '';
 
 /** As when a run of the open conversation has ended. */
 async function settle(app: Journey) {
   const conversationId = await openConversationId(app);
   const reads = () => app.platform.requests('GET /api/agents/{agent}/action-requests').length;
   const before = reads();
-  const stored = await app.qv2.listMessages(omar, conversationId);
-  app.tellWindow('run:settled', { agentId: omar, conversationId, runId: '', kind: 'terminal', ...stored });
+  const stored = await app.qv2.listMessages(ben, conversationId);
+  app.tellWindow('run:settled', { agentId: ben, conversationId, runId: '', kind: 'terminal', ...stored });
   await expect.poll(reads).toBeGreaterThan(before);
 }
 
@@ -32,7 +34,7 @@ test('a question is answered by a choice, in words or from the composer, and kee
   const card = app.page.locator('.input-card:not(.resolved)');
   const box = card.locator('textarea');
 
-  await order(app, omar, '#question');
+  await order(app, ben, '#question');
   app.platform.answer(START, { status: 503, times: 1 });
   await press(card, /Stone mill/);
   await app.text('.input-card .card-status.bad').toContain('The answer wasn’t sent.');
@@ -53,8 +55,8 @@ test('a question is answered by a choice, in words or from the composer, and kee
   await speak(app, 'en');
   await box.press('Escape');
   await box.waitFor({ state: 'hidden' });
-  await openAgent(app, 'agent-ben');
-  await openAgent(app, omar);
+  await openAgent(app, 'agent-iris');
+  await openAgent(app, ben);
   await press(card, 'Answer');
   await app.page.keyboard.type('gels');
   expect(await box.inputValue()).toBe('Fresh bagels');
@@ -73,9 +75,9 @@ test('a question is answered by a choice, in words or from the composer, and kee
 
 test('old events of a run that is picked up leave no card, and do not close the question that waits', async () => {
   const app = await openSettledApp();
-  await order(app, omar, '#ask');
+  await order(app, ben, '#ask');
   const conversationId = await openConversationId(app);
-  const stored = await app.qv2.listMessages(omar, conversationId);
+  const stored = await app.qv2.listMessages(ben, conversationId);
   const events = [
     { event_type: 'user_input_requested', message: 'An old question', metadata: { input_request_id: 'old' } },
     { event_type: 'user_input_received' },
@@ -86,13 +88,15 @@ test('old events of a run that is picked up leave no card, and do not close the 
   app.platform.answer('GET /api/agents/{agent}/conversations/{id}/messages', {
     body: { ...stored, active_run: { id: 'picked-up' } },
   });
-  app.platform.answer('GET /api/agents/{agent}/runs/picked-up/events/stream', {
+  const stream = 'GET /api/agents/{agent}/runs/picked-up/events/stream';
+  app.platform.answer(stream, { never: true });
+  app.platform.answer(stream, {
     headers: { 'content-type': 'text/event-stream' },
-    pieces: events.map((event, id) => `data: ${JSON.stringify({ id: id + 1, ...event })}\n\n`),
-    afterwards: 'stall',
+    body: events.map((event, id) => `data: ${JSON.stringify({ id: id + 1, ...event })}\n\n`).join(''),
+    times: 1,
   });
-  await openAgent(app, 'agent-ben');
-  await openAgent(app, omar);
+  await openAgent(app, 'agent-iris');
+  await openAgent(app, ben);
   await app.text('.msg.pending .body').toBe('Caught up.');
   await app.texts('.approval-card').toEqual([expect.stringContaining('the sign in the window')]);
 });
@@ -100,7 +104,7 @@ test('old events of a run that is picked up leave no card, and do not close the 
 test('an approval shows all of it; a rule is saved only after the decision, and spares the next card', async () => {
   const app = await openSettledApp();
   const card = app.page.locator('.platform-approval');
-  await order(app, omar, '#approval');
+  await order(app, ben, '#approval');
   expect(await card.innerText()).not.toContain('Yours, Dana');
   await press(card, 'Show all');
   await settle(app);
@@ -118,7 +122,7 @@ test('an approval shows all of it; a rule is saved only after the decision, and 
   await press(card, 'Always approve');
   await reply(app, 'The offer has gone out');
   await answered(app);
-  expect(app.platform.requests(RULE)).toMatchObject([{ body: { tool: 'offers.send', agent_id: omar } }]);
+  expect(app.platform.requests(RULE)).toMatchObject([{ body: { tool: 'offers.send', agent_id: ben } }]);
 
   await write(app, '#approval');
   await app.texts('.msg.agent[data-message-id]:has-text("The offer has gone out")').toHaveLength(2);
@@ -130,7 +134,7 @@ test('an account is shared by a click or after its own sign-in, always with the 
   const cardOf = (label: string) => app.page.locator('.request-card', { hasText: label });
   const grants = () => app.platform.requests(GRANT).map(({ path, body }) => [path.split('/')[3], body]);
   const goesOn = (label: string) => reply(app, `${label} is open to us now`).then(() => answered(app));
-  await order(app, omar, '#access');
+  await order(app, ben, '#access');
 
   await press(cardOf('Calendar'), 'Share');
   await goesOn('Calendar');
@@ -142,7 +146,7 @@ test('an account is shared by a click or after its own sign-in, always with the 
   await goesOn('Mailbox');
   expect(grants()).toEqual([
     ['agent-iris', { instance_id: 'connection-calendar' }],
-    [omar, { instance_id: 'connection-orders' }],
+    [ben, { instance_id: 'connection-orders' }],
   ]);
 
   const boards = cardOf('Boards');
@@ -150,27 +154,27 @@ test('an account is shared by a click or after its own sign-in, always with the 
   await press(boards, 'Cancel');
   await press(boards, /^Connect/);
   await boards.getByText('Finish it there').waitFor();
-  await openAgent(app, 'agent-ben');
-  await openAgent(app, omar);
+  await openAgent(app, 'agent-iris');
+  await openAgent(app, ben);
   await boards.getByText('Finish it there').waitFor();
   const account = app.platform.addAccount('composio:boards');
   await goesOn('Boards');
-  expect(grants().slice(2)).toEqual([[omar, { instance_id: account }]]);
+  expect(grants().slice(2)).toEqual([[ben, { instance_id: account }]]);
   expect(app.computer.opened()).toHaveLength(2);
 });
 
 test('a sign-in that began elsewhere shares nothing; a question for an account leads to its request', async () => {
   const app = await openSettledApp();
   const requestId = 'request';
-  const { id: conversationId } = app.platform.addConversation(omar, 'Notes', [
+  const { id: conversationId } = app.platform.addConversation(ben, 'Notes', [
     {
       role: 'assistant',
       content: 'May I use the shop?',
       metadata: { source: 'team_mission_input_request', team_mission_input_request_id: `conn_${requestId}` },
     },
   ]);
-  app.platform.addWaiting({ id: requestId, type: 'access', agentId: omar, conversationId, text: 'Shop' });
-  await openAgent(app, omar);
+  app.platform.addWaiting({ id: requestId, type: 'access', agentId: ben, conversationId, text: 'Shop' });
+  await openAgent(app, ben);
   const card = app.page.locator('.request-card');
   await card.waitFor();
 
@@ -178,7 +182,7 @@ test('a sign-in that began elsewhere shares nothing; a question for an account l
   await card.locator('.primary:focus').waitFor();
   expect(await app.page.locator('#input').inputValue()).toBe('Yes');
 
-  const { attempt_id } = await app.qv2.oauthStart({ provider: 'shop', requestId, agentId: omar, conversationId });
+  const { attempt_id } = await app.qv2.oauthStart({ provider: 'shop', requestId, agentId: ben, conversationId });
   app.platform.addAccount('shop');
   await app.qv2.oauthCheck(attempt_id);
   await card.getByRole('button', { name: 'Share' }).waitFor();
@@ -189,7 +193,7 @@ test('a sign-in that began elsewhere shares nothing; a question for an account l
   expect([...app.platform.requests(GRANT), ...app.platform.requests(START)]).toEqual([]);
 });
 
-test('a card of this computer stands in its conversation, and the notice of a hidden window leads there', async () => {
+test('a card of this computer stands in its conversation, and waits there until the owner comes', async () => {
   const app = await openSettledApp();
   const card = app.page.locator('.local-card');
   await openAgent(app, 'agent-noa');
@@ -203,22 +207,46 @@ test('a card of this computer stands in its conversation, and the notice of a hi
   expect(app.context.pages().filter((page) => page.url().includes('approval-sheet'))).toEqual([]);
 
   await press(card, 'More choices');
-  app.showCard({ ...sampleCards.edit, agent_id: omar });
+  app.showCard({ ...sampleCards.edit, agent_id: ben });
   await app.text('.local-card .card-aside').toBe('1 more waiting');
   expect(await card.locator('.ask-menu').isVisible()).toBe(true);
   await press(card, 'Deny');
   await card.waitFor({ state: 'detached' });
 
   await app.qv2.approvalFocus();
-  await app.text('#chat-title').toBe('Omar');
+  await app.text('#chat-title').toBe('Ben');
   await card.locator('.ask-line.added').first().waitFor();
+});
+
+test.skipIf(!hasPracticeDesktop)('a hidden window tells of a card by a notice, which leads to it', async () => {
+  const desktop = await startPracticeDesktop();
+  const app = await openApp({ env: desktop.env });
+  await app.mainView();
+  await expect.poll(desktop.windows).toHaveLength(1);
+  for (const { id } of await desktop.windows()) desktop.pressCloseButton(id);
+  await expect.poll(desktop.windows).toEqual([]);
+
+  const { outcome } = app.platform.queueAction({
+    kind: 'open_url',
+    payload: { url: 'https://shop.example/' },
+    agent_id: readyConversations.of120.agentId,
+    agent_name: 'Omar',
+    conversation_id: readyConversations.of120.conversationId,
+  });
+  const notice = () => desktop.notices.shown.find(({ title }) => title === 'Omar — approval needed');
+  await expect.poll(notice).toBeDefined();
+  notice()?.click();
+  await app.page.locator('.local-card:focus').waitFor();
+  await expect.poll(desktop.windows).toHaveLength(1);
+  await press(app.page.locator('.local-card'), 'Allow once');
+  expect(await outcome).toMatchObject({ status: 'completed' });
 });
 
 test('“Continue” after a late sign-in stays until its message was taken', async () => {
   const app = await openSettledApp();
   const card = app.page.locator('.signin-card');
   app.tellWindow('local-signin:update', programSignIn('late'));
-  await openAgent(app, omar);
+  await openAgent(app, ben);
   await card.getByRole('button', { name: 'Sign in to Helper' }).waitFor();
   app.tellWindow('local-signin:update', programSignIn('done_late'));
 

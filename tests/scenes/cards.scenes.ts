@@ -3,26 +3,26 @@ import { openAgent } from '../support/chat.ts';
 import { sampleCards } from '../support/sample-cards.ts';
 import type { Scene } from './scene.ts';
 
-const omar = 'agent-omar';
+const ben = 'agent-ben';
 
 export const scenes: Scene[] = [
-  { name: 'card-question', prepare: (app) => order(app, omar, 'Order flour. #question') },
-  { name: 'card-question-folded', prepare: (app) => order(app, omar, 'Make a sign. #ask') },
+  { name: 'card-question', prepare: (app) => order(app, ben, 'Order flour. #question') },
+  { name: 'card-question-folded', prepare: (app) => order(app, ben, 'Make a sign. #ask') },
   {
     name: 'card-question-stale',
     async prepare(app) {
-      await order(app, omar, 'Order flour. #question');
+      await order(app, ben, 'Order flour. #question');
       app.platform.answer('POST /api/agents/{agent}/chat/start', { status: 409 });
       await app.page.locator('.input-choice').first().click();
       await app.page.locator('.input-card.resolved').waitFor();
     },
   },
-  { name: 'card-approval', prepare: (app) => order(app, omar, 'Answer the hotel. #approval') },
-  { name: 'card-access', prepare: (app) => order(app, omar, 'Plan the week. #access') },
+  { name: 'card-approval', prepare: (app) => order(app, ben, 'Answer the hotel. #approval') },
+  { name: 'card-access', prepare: (app) => order(app, ben, 'Plan the week. #access') },
   {
     name: 'card-access-under-way',
     async prepare(app) {
-      await order(app, omar, 'Plan the week. #access');
+      await order(app, ben, 'Plan the week. #access');
       app.platform.answer('POST /api/agents/{agent}/action-requests/{id}/grant', { status: 500 });
       for (const at of [1, 2]) await app.page.locator('.request-card .primary').nth(at).click();
       await app.page.locator('.request-card .card-status:not(:empty)').nth(1).waitFor();
@@ -33,8 +33,8 @@ export const scenes: Scene[] = [
     ([name, card]): Scene => ({
       name: `card-local-${name}`,
       async prepare(app) {
-        await openAgent(app, omar);
-        app.showCard({ ...card, agent_id: omar });
+        await openAgent(app, ben);
+        app.showCard({ ...card, agent_id: ben });
         await app.page.locator('.local-card .ask-allow:enabled').waitFor();
       },
     }),
@@ -42,7 +42,7 @@ export const scenes: Scene[] = [
   {
     name: 'card-program-sign-in',
     async prepare(app) {
-      await openAgent(app, omar);
+      await openAgent(app, ben);
       for (const state of ['waiting', 'opened', 'done_late'] as const)
         app.tellWindow('local-signin:update', programSignIn(state, state));
       await app.page.locator('.signin-card').nth(2).waitFor();

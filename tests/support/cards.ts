@@ -22,8 +22,8 @@ export const programSignIn = (state: SignInCard['state'], id = 'sign-in'): SignI
   state,
   agent: 'helper',
   name: 'Helper',
-  agent_id: 'agent-omar',
-  agent_name: 'Omar',
+  agent_id: 'agent-ben',
+  agent_name: 'Ben',
   conversation_id: '',
   action_id: 'action',
 });

@@ -34,7 +34,7 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
   const body = el('div', 'card-body');
   const controls = el('div', 'request-controls');
   const status = statusLine();
-  card.append(body, controls, status.element);
+  card.append(body, status.element, controls);
   let painted = '';
 
   /** The list is read again and again: what hasn't changed keeps its focus, and its open list of accounts. */

@@ -17,7 +17,7 @@ export function shortAtFirst(text: string, most: number, className = ''): HTMLEl
 
   const control = block.appendChild(el('button', 'ghost tiny-btn'));
   function show(all: boolean) {
-    words.textContent = all ? text : `${beginning}…`;
+    words.textContent = all ? text : `${beginning} …`;
     control.ariaExpanded = String(all);
     localize(control, () => t(all ? 'show_less' : 'show_all'));
   }
