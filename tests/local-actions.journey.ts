@@ -15,7 +15,7 @@ const journalOf = ({ computer }: Journey): { state: string }[] =>
   Object.values(JSON.parse(readFileSync(join(computer.profile, 'action-journal.json'), 'utf8')).actions);
 
 test.skipIf(!hasPracticeDesktop)(
-  'a card leaves the keyboard alone; what the owner allows happens once',
+  'a card opens no window of its own; what the owner allows happens once',
   async () => {
     const desktop = await startPracticeDesktop();
     const app = await openHands({ env: desktop.env });
@@ -25,7 +25,7 @@ test.skipIf(!hasPracticeDesktop)(
     const copy = app.ask('clipboard_write', { text });
     const card = await app.card(text);
     expect(await card.sheet.locator('.card-title').innerText()).toMatch(/^Maya wants/);
-    await expect.poll(desktop.windows).toMatchObject([{ focused: true }, { onTop: true, focused: false }]);
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
     await card.press('Allow once');
     expect(await copy.report()).toMatchObject({ status: 'completed', result: { written: true } });
 

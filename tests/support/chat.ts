@@ -3,10 +3,10 @@ import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page'>;
 
-/** Resolves once the agent's newest conversation is on screen, or its start cards. */
+/** Resolves once the agent's newest conversation is on screen, its start cards, or a card in their place. */
 export async function openAgent({ page }: App, agentId: string) {
   await page.locator(`#agent-list [data-agent="${agentId}"]`).click();
-  await page.locator('#messages :is(.msg, .start)').first().waitFor();
+  await page.locator('#messages :is(.msg, .start, .approval-card):visible').first().waitFor();
 }
 
 export async function write({ page }: App, text: string) {

@@ -31,7 +31,8 @@ export async function openHands(options?: Parameters<typeof openApp>[0]) {
 
   /** The card in its conversation, once it is about this text. */
   async function card(text: string) {
-    await expect.poll(async () => (await app.qv2.approvalState()).item?.subject).toContain(text);
+    const about = () => app.qv2.approvalState().then(({ item }) => [item?.subject, item?.real_place].join());
+    await expect.poll(about).toContain(text);
     await app.qv2.approvalFocus();
     const sheet = app.page.locator('.local-card');
     await sheet.locator('.ask-subject').getByText(text).waitFor();
