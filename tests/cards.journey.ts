@@ -182,14 +182,19 @@ test('a sign-in that began elsewhere shares nothing; a question for an account l
   await card.locator('.primary:focus').waitFor();
   expect(await app.page.locator('#input').inputValue()).toBe('Yes');
 
-  const { attempt_id } = await app.qv2.oauthStart({ provider: 'shop', requestId, agentId: ben, conversationId });
+  const { attempt_id } = await app.qv2.oauthStart({
+    provider: 'shop',
+    requestId,
+    agentId: ben,
+    conversationId,
+  });
   app.platform.addAccount('shop');
   await app.qv2.oauthCheck(attempt_id);
   await card.getByRole('button', { name: 'Share' }).waitFor();
   await press(card, 'Decline');
-  await app.texts('.approval-card.resolved .card-status').toEqual(
-    expect.arrayContaining(['Declined.', 'Access request · Done']),
-  );
+  await app
+    .texts('.approval-card.resolved .card-status')
+    .toEqual(expect.arrayContaining(['Declined.', 'Access request · Done']));
   expect([...app.platform.requests(GRANT), ...app.platform.requests(START)]).toEqual([]);
 });
 
@@ -218,29 +223,32 @@ test('a card of this computer stands in its conversation, and waits there until 
   await card.locator('.ask-line.added').first().waitFor();
 });
 
-test.skipIf(!hasPracticeDesktop)('a hidden window tells of a card by a notice, which leads to it', async () => {
-  const desktop = await startPracticeDesktop();
-  const app = await openApp({ env: desktop.env });
-  await app.mainView();
-  await expect.poll(desktop.windows).toHaveLength(1);
-  for (const { id } of await desktop.windows()) desktop.pressCloseButton(id);
-  await expect.poll(desktop.windows).toEqual([]);
+test.skipIf(!hasPracticeDesktop)(
+  'a hidden window tells of a card by a notice, which leads to it',
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: desktop.env });
+    await app.mainView();
+    await expect.poll(desktop.windows).toHaveLength(1);
+    for (const { id } of await desktop.windows()) desktop.pressCloseButton(id);
+    await expect.poll(desktop.windows).toEqual([]);
 
-  const { outcome } = app.platform.queueAction({
-    kind: 'open_url',
-    payload: { url: 'https://shop.example/' },
-    agent_id: readyConversations.of120.agentId,
-    agent_name: 'Omar',
-    conversation_id: readyConversations.of120.conversationId,
-  });
-  const notice = () => desktop.notices.shown.find(({ title }) => title === 'Omar — approval needed');
-  await expect.poll(notice).toBeDefined();
-  notice()?.click();
-  await app.page.locator('.local-card:focus').waitFor();
-  await expect.poll(desktop.windows).toHaveLength(1);
-  await press(app.page.locator('.local-card'), 'Allow once');
-  expect(await outcome).toMatchObject({ status: 'completed' });
-});
+    const { outcome } = app.platform.queueAction({
+      kind: 'open_url',
+      payload: { url: 'https://shop.example/' },
+      agent_id: readyConversations.of120.agentId,
+      agent_name: 'Omar',
+      conversation_id: readyConversations.of120.conversationId,
+    });
+    const notice = () => desktop.notices.shown.find(({ title }) => title === 'Omar — approval needed');
+    await expect.poll(notice).toBeDefined();
+    notice()?.click();
+    await app.page.locator('.local-card:focus').waitFor();
+    await expect.poll(desktop.windows).toHaveLength(1);
+    await press(app.page.locator('.local-card'), 'Allow once');
+    expect(await outcome).toMatchObject({ status: 'completed' });
+  },
+);
 
 test('“Continue” after a late sign-in stays until its message was taken', async () => {
   const app = await openSettledApp();

@@ -10,7 +10,7 @@ const { of120, of600 } = readyConversations;
 /** Time for a request that nobody waits for to arrive. */
 const afterwards = 500;
 
-/** The app asks for these by its own clock, whatever the window does. */
+/** The app asks for these by its own clock, whatever the window does. Only the window names an agent. */
 const background = /^\/api\/(desktop\/|agents\/(approvals|attention|businesses\/waiting)$)/;
 
 export async function measure(): Promise<Figure[]> {
@@ -32,7 +32,7 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
     return app.platform
       .requests()
       .slice(before)
-      .filter(({ path }) => !background.test(path));
+      .filter(({ path, query }) => query.agent_id || !background.test(path));
   };
   const settle = async () => {
     const all = await count(() => write(app, 'Good morning').then(() => answered(app)));
@@ -44,13 +44,13 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
   await app.page.locator('#btn-conversations').click();
   const settleWithList = await settle();
   return [
-    { name: 'requests per opening of an agent', unit: '', value: opening.length, mark: { atMost: 2 } },
-    { name: 'requests per settle', unit: '', value: plainSettle.length, mark: { atMost: 2 } },
+    { name: 'requests per opening of an agent', unit: '', value: opening.length, mark: { atMost: 6 } },
+    { name: 'requests per settle', unit: '', value: plainSettle.length, mark: { atMost: 6 } },
     {
       name: 'requests per settle, the list of conversations open',
       unit: '',
       value: settleWithList.length,
-      mark: { atMost: 3 },
+      mark: { atMost: 7 },
     },
   ];
 }

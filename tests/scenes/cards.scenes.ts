@@ -29,16 +29,14 @@ export const scenes: Scene[] = [
       await app.page.locator('.request-card .card-status.bad').waitFor();
     },
   },
-  ...Object.entries(sampleCards).map(
-    ([name, card]): Scene => ({
-      name: `card-local-${name}`,
-      async prepare(app) {
-        await openAgent(app, ben);
-        app.showCard({ ...card, agent_id: ben });
-        await app.page.locator('.local-card .ask-allow:enabled').waitFor();
-      },
-    }),
-  ),
+  ...Object.entries(sampleCards).map(([name, card]): Scene => ({
+    name: `card-local-${name}`,
+    async prepare(app) {
+      await openAgent(app, ben);
+      app.showCard({ ...card, agent_id: ben });
+      await app.page.locator('.local-card .ask-allow:enabled').waitFor();
+    },
+  })),
   {
     name: 'card-program-sign-in',
     async prepare(app) {

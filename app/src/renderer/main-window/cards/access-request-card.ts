@@ -92,7 +92,9 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
 
 function needOf({ state, reconnect_required }: ActionRequestView): WordKey {
   if (state === 'needs_grant') return 'request_needs_grant';
-  return state === 'needs_reconnect' || reconnect_required ? 'request_needs_reconnect' : 'request_needs_connect';
+  return state === 'needs_reconnect' || reconnect_required
+    ? 'request_needs_reconnect'
+    : 'request_needs_connect';
 }
 
 function canShare({ state, available_instances, instance_id }: ActionRequestView) {

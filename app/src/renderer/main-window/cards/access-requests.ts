@@ -164,7 +164,12 @@ async function decide(
 async function connect(shown: Shown) {
   const { target: provider, id: requestId, agent_id, conversation_id } = shown.view.request;
   try {
-    const attempt = await qv2.oauthStart({ provider, requestId, agentId: agent_id, conversationId: conversation_id });
+    const attempt = await qv2.oauthStart({
+      provider,
+      requestId,
+      agentId: agent_id,
+      conversationId: conversation_id,
+    });
     if (isUnderWay(attempt)) ownSignIns.set(requestId, attempt);
     showSignIn(shown, attempt);
   } catch (failure) {

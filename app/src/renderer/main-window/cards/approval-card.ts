@@ -93,14 +93,26 @@ function approvalCard(id: string, agentId: string) {
 
   const body = el('div', 'card-body');
   const status = statusLine();
-  const always = cardButton('hidden', () => t('approve_always'), () => decide('approve', { standing: true }));
+  const always = cardButton(
+    'hidden',
+    () => t('approve_always'),
+    () => decide('approve', { standing: true }),
+  );
   localize(always, () => t('approve_always_tip'), 'tip');
   const controls = el('fieldset');
   controls.append(
     actionRow(
-      cardButton('primary', () => t('approve'), () => decide('approve')),
+      cardButton(
+        'primary',
+        () => t('approve'),
+        () => decide('approve'),
+      ),
       always,
-      cardButton('card-refusal', () => t('reject'), () => decide('reject')),
+      cardButton(
+        'card-refusal',
+        () => t('reject'),
+        () => decide('reject'),
+      ),
     ),
   );
   card.append(body, status.element, controls);
@@ -132,7 +144,8 @@ function approvalCard(id: string, agentId: string) {
     controls.remove();
     status.say({ words: () => t('approval_sent'), tone: 'ok' });
     endCard(card);
-    if (decision === 'approve' && conversationId && isOpen(agentId, conversationId)) followApprovedRun(result);
+    if (decision === 'approve' && conversationId && isOpen(agentId, conversationId))
+      followApprovedRun(result);
     if (!standing) return;
     const note = await saveRule(tool, agentId);
     status.say(note);

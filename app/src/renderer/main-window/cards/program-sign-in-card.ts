@@ -38,7 +38,8 @@ export function startProgramSignIns() {
 function keep(signIn: SignInCard) {
   const { id } = signIn;
   signIns.set(id, signIn);
-  if (signIn.state === 'done') setTimeout(() => signIns.get(id)?.state === 'done' && forget(id), doneStandsMs);
+  if (signIn.state === 'done')
+    setTimeout(() => signIns.get(id)?.state === 'done' && forget(id), doneStandsMs);
   paint();
 }
 
@@ -80,11 +81,19 @@ function signInCard({ id, state: stage, agent, name }: SignInCard) {
     const { ok } = await sendText(about('signin_continue_message')());
     if (!ok) return;
     forget(id);
-    await qv2.localSigninClose(id).catch((failure: unknown) => console.error('A card was not closed', failure));
+    await qv2
+      .localSigninClose(id)
+      .catch((failure: unknown) => console.error('A card was not closed', failure));
   }
 
   if (stage === 'done_late') {
-    head.append(cardButton('primary', () => t('signin_card_continue'), (button) => whileBusy(button, goOn)));
+    head.append(
+      cardButton(
+        'primary',
+        () => t('signin_card_continue'),
+        (button) => whileBusy(button, goOn),
+      ),
+    );
   } else if (!isDone) {
     const look = lines[stage] === 'signin_card_text' ? 'primary' : '';
     head.append(cardButton(look, about('signin_card_button'), (button) => whileBusy(button, open)));

@@ -45,7 +45,11 @@ export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) 
   );
   if (asked.id) card.dataset.inputRequestId = asked.id;
 
-  const preview = el('span', 'card-preview', needsAccount ? () => t('input_connection_hint') : asked.question);
+  const preview = el(
+    'span',
+    'card-preview',
+    needsAccount ? () => t('input_connection_hint') : asked.question,
+  );
   preview.dir = 'auto';
   const reopen = cardButton('input-reopen', () => t('respond'), unfold);
   const close = closeButton(() => (view.resolved ? removeCard(card) : fold()));
@@ -177,7 +181,8 @@ function choiceButton(choice: Choice, asOption: boolean, pick: (choice: Choice) 
   const button = el('button', recommended ? 'input-choice recommended' : 'input-choice');
   button.append(el('bdi', 'input-label', label));
   if (recommended) button.append(el('span', 'input-tag', () => t('input_recommended')));
-  if (asOption && description) button.appendChild(el('span', 'input-about')).append(el('bdi', '', description));
+  if (asOption && description)
+    button.appendChild(el('span', 'input-about')).append(el('bdi', '', description));
   button.onclick = () => pick(choice);
   return button;
 }

@@ -27,10 +27,17 @@ test("a message's own words are a question only in a mission, and its event is t
   const ids = { team_mission_input_request_id: 'conn_7' };
   const metadata = { ...ids, source: 'team_mission_input_request' };
   const stored = inputRequestFrom({ content: 'May I?', metadata }, here);
-  const told = inputRequestFrom({ event_type: 'user_input_requested', message: 'May I', metadata: ids }, here);
+  const told = inputRequestFrom(
+    { event_type: 'user_input_requested', message: 'May I', metadata: ids },
+    here,
+  );
 
   expect(inputRequestFrom({ content: 'May I?', metadata: ids }, here)).toBeNull();
-  expect(stored).toMatchObject({ question: 'May I?', mission_request_id: 'conn_7', connection_request_id: '7' });
+  expect(stored).toMatchObject({
+    question: 'May I?',
+    mission_request_id: 'conn_7',
+    connection_request_id: '7',
+  });
   expect(stored && questionKey(stored)).toBe(told && questionKey(told));
 });
 
@@ -45,11 +52,15 @@ test('only a reply to a request closes the newest question', () => {
 });
 
 test('the log gives the newest question of the run that waits', () => {
-  const asks = (...messages: string[]) => messages.map((message) => ({ type: 'user_input_requested', message }));
+  const asks = (...messages: string[]) =>
+    messages.map((message) => ({ type: 'user_input_requested', message }));
   const runs = [
     { id: 'other', events: asks('Of another run') },
     { id: 'waits', events: asks('First', 'Second', ' ') },
   ];
-  expect(questionInLog(runs, { ...here, run_id: 'waits' })).toMatchObject({ question: 'Second', run_id: 'waits' });
+  expect(questionInLog(runs, { ...here, run_id: 'waits' })).toMatchObject({
+    question: 'Second',
+    run_id: 'waits',
+  });
   expect(questionInLog(runs, { ...here, run_id: 'unknown' })).toBeNull();
 });
