@@ -1,8 +1,9 @@
 // Opening a conversation and settling a run, beside what the browser needs for the same rows from ready-made HTML.
 import type { Page } from 'playwright-core';
 import { readyConversations } from '../../practice-platform/ready-conversations.ts';
+import { timeAt } from '../../practice-platform/routes.ts';
 import { write } from '../support/chat.ts';
-import { startPracticeApp } from '../support/practice-app.ts';
+import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { median, times, type Figure } from './figure.ts';
 
 const runs = 11;
@@ -14,11 +15,12 @@ export async function measure(): Promise<Figure[]> {
   const { page } = app;
   try {
     await app.mainView();
-    const openings = { of120: [] as number[], of600: [] as number[], html: [] as number[] };
+    const openings = { of120: [] as number[], of600: [] as number[], html: [] as number[], steps: [] as number[] };
     for (let run = 0; run < runs; run++) {
       openings.of600.push(await timeOpening(page, of600));
       openings.of120.push(await timeOpening(page, of120));
       openings.html.push(await timeReadyMade(page));
+      openings.steps.push(await timeOpeningWithSteps(app));
     }
 
     await open(page, hebrew);
@@ -44,6 +46,12 @@ export async function measure(): Promise<Figure[]> {
         ...times(1.3, opening),
       },
       {
+        name: 'opening 120 messages with 40 runs of steps',
+        unit: 'ms',
+        value: median(openings.steps),
+        ...times(1.5, opening),
+      },
+      {
         name: 'a settle that adds one reply, 600 rows on screen',
         unit: 'ms',
         value: many.time,
@@ -66,6 +74,31 @@ async function timeOpening(page: Page, conversation: typeof of120) {
   const timed = await stopwatch(page, `${conversation.conversationId}-`);
   await open(page, conversation);
   return (await timed()).time;
+}
+
+/** The messages are painted first and the steps when their log has come; both count. */
+async function timeOpeningWithSteps({ page, platform, qv2 }: PracticeApp) {
+  const { agentId, conversationId } = of120;
+  const { messages = [] } = await qv2.listMessages(agentId, conversationId);
+  const requests = messages.filter(({ role }) => role === 'user').slice(-40);
+  const runs = requests.reverse().map(({ created_at }, at) => runOfSteps(`with-steps-${at}`, Date.parse(`${created_at}Z`)));
+  const endAnswer = platform.answer(`GET /api/agents/${agentId}/conversations/${conversationId}/activity-log`, { body: { runs } });
+  await open(page, hebrew);
+  const steps = await stopwatch(page, 'with-steps-');
+  const opening = await stopwatch(page, `${conversationId}-`);
+  await open(page, of120);
+  await page.locator('.work-steps').nth(39).waitFor();
+  endAnswer();
+  return (await opening()).time + (await steps()).time;
+}
+
+function runOfSteps(run_id: string, began: number) {
+  const events = Array.from({ length: 12 }, (_, at) => ({
+    type: at % 2 ? 'tool_completed' : 'tool_started',
+    message: `Reading the orders of day ${Math.floor(at / 2) + 1}.`,
+    at: timeAt(began + at * 1000),
+  }));
+  return { run_id, created_at: timeAt(began), finished_at: timeAt(began + 30_000), events };
 }
 
 async function timeReadyMade(page: Page) {
