@@ -31,7 +31,7 @@ test('steps stand folded above their reply, stay as they were over a settle, and
   const { page } = app;
   await openAgent(app, 'agent-ben');
   await write(app, '#steps');
-  await page.locator('.work-steps.live > summary').click();
+  await page.locator('.work-steps > summary').click();
   await answered(app);
   await outline(app).toEqual(['user', '3 steps', 'agent', 'agent']);
   await app.texts('.ws-row.done').toEqual(['Reading · orders.csv', 'Adding up the orders']);
@@ -68,7 +68,8 @@ test('a run that the platform starts by itself is picked up, and its steps stay 
   await page.locator('.work-steps.live').waitFor({ timeout: 15_000 });
   expect(await page.locator('.newest-answer').count()).toBe(0);
   await page.locator('#btn-cancel-run').click();
-  await app.text('.work-steps:not(.live) .ws-title').toBe('1 step');
+  await page.locator('.work-steps:not(.live)').waitFor();
+  await outline(app).toEqual(['user', 'agent', '1 step']);
 });
 
 test('a turn is branched, taken back, brought back and run again from its messages', async () => {
@@ -94,12 +95,14 @@ test('a turn is branched, taken back, brought back and run again from its messag
   await noticeButton.click();
   await lastRow().toContain('Answer 120');
 
-  // neither a send that fails nor a way back that fails loses what was hidden
+  // the platform fails right after hiding, and again at the first try to bring it back: nothing is lost
   expect(await page.locator('.msg-retry:visible').count()).toBe(1);
+  const readAgain = platform.answer(`GET ${conversation}/messages`, { status: 503 });
   platform.answer('POST /api/agents/{agent}/chat/start', { status: 503, times: 1 });
   platform.answer(`POST ${conversation}/rewind/restore`, { status: 503, times: 1 });
   await press(app, 'Answer 120', '.msg-retry');
   await app.text(notice).toBe('2 messages were taken back.');
+  readAgain();
   await noticeButton.click();
   await app.text(notice).toContain('has a problem');
   await noticeButton.click();

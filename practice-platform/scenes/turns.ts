@@ -1,7 +1,7 @@
 // Runs that show their thinking, close their turn, or are followed by work that nobody asked for.
 import type { Script } from '../agents/script.ts';
 
-const STEP_MS = 300;
+const STEP_MS = 600;
 /** Longer than the window waits between two of its first looks at a conversation. */
 const OWN_RUN_MS = 8000;
 

@@ -15,7 +15,12 @@ export async function measure(): Promise<Figure[]> {
   const { page } = app;
   try {
     await app.mainView();
-    const openings = { of120: [] as number[], of600: [] as number[], html: [] as number[], steps: [] as number[] };
+    const openings = {
+      of120: [] as number[],
+      of600: [] as number[],
+      html: [] as number[],
+      steps: [] as number[],
+    };
     for (let run = 0; run < runs; run++) {
       openings.of600.push(await timeOpening(page, of600));
       openings.of120.push(await timeOpening(page, of120));
@@ -81,8 +86,13 @@ async function timeOpeningWithSteps({ page, platform, qv2 }: PracticeApp) {
   const { agentId, conversationId } = of120;
   const { messages = [] } = await qv2.listMessages(agentId, conversationId);
   const requests = messages.filter(({ role }) => role === 'user').slice(-40);
-  const runs = requests.reverse().map(({ created_at }, at) => runOfSteps(`with-steps-${at}`, Date.parse(`${created_at}Z`)));
-  const endAnswer = platform.answer(`GET /api/agents/${agentId}/conversations/${conversationId}/activity-log`, { body: { runs } });
+  const runs = requests
+    .reverse()
+    .map(({ created_at }, at) => runOfSteps(`with-steps-${at}`, Date.parse(`${created_at}Z`)));
+  const endAnswer = platform.answer(
+    `GET /api/agents/${agentId}/conversations/${conversationId}/activity-log`,
+    { body: { runs } },
+  );
   await open(page, hebrew);
   const steps = await stopwatch(page, 'with-steps-');
   const opening = await stopwatch(page, `${conversationId}-`);

@@ -1,6 +1,7 @@
 // Which answer a run led to, and where above that answer its steps stand.
 import type { ActivityLogRun, ChatMessage } from '../../../shared/chat-records.ts';
 import { serverMs } from '../../shared/platform-time.ts';
+import type { StepGroup } from './step-groups.ts';
 
 /**
  * Takes the messages on screen, and gives for a run the first reply written at or after its start. A run that was over
@@ -19,6 +20,16 @@ export function answersOfRuns(
     if (!began || (ended && ended < oldest)) return undefined;
     return replies.find(({ at }) => at >= began)?.message;
   };
+}
+
+/** Whether the last message of a settle is what these steps led to. A run that wrote none leaves an older one there. */
+export function canAnswer(
+  { id, role, run_id, created_at }: ChatMessage,
+  { runId, startedAt }: StepGroup,
+): boolean {
+  const writtenAt = serverMs(created_at);
+  const isOlder = Boolean(run_id && writtenAt) && run_id !== runId && writtenAt < startedAt;
+  return id !== undefined && role !== 'user' && !isOlder;
 }
 
 export interface RowAbove {

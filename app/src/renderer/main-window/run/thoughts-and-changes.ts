@@ -43,9 +43,9 @@ export function changeTitle({ kind, count }: ChangeSummary): string {
 
 function changeItem({ field, before, after }: ChangeSummary['items'][number], target: string) {
   const item = el('div', 'change-item');
+  item.dir = 'auto';
   const old = String(before ?? '');
-  if (field && field !== target)
-    item.appendChild(el('div', 'change-field')).append(el('bdi', '', String(field)));
+  if (field && field !== target) item.append(el('div', 'change-field', String(field)));
   if (old) item.append(changedLine('change-before', '−', old));
   item.append(changedLine('change-after', '+', String(after ?? '')));
   return item;

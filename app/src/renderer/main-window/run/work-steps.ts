@@ -3,7 +3,7 @@
 import type { RunEvent, RunSettled } from '../../../shared/run-events.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { keptFor, onPlace, whenOpened, whenSettled } from '../place/index.ts';
-import { hasMessageAfter, idOf, isOwners, transcript, turnTail } from '../transcript/index.ts';
+import { hasMessageAfter, idOf, transcript, turnTail } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
 import { everySecond } from './clock.ts';
 import { onRunEvent, onStep } from './run-event-table.ts';
@@ -19,7 +19,7 @@ import {
   textOf,
   thoughtIn,
 } from './step-groups.ts';
-import { answersOfRuns, rowAfterGroup, type RowAbove } from './step-places.ts';
+import { answersOfRuns, canAnswer, rowAfterGroup, type RowAbove } from './step-places.ts';
 import { stepsBlock, type StepsBlock } from './steps-block.ts';
 
 interface Live {
@@ -127,8 +127,8 @@ function paintLive({ block, since }: Live) {
 function tieToAnswer({ messages }: RunSettled) {
   const { kept, anchors } = workSteps();
   const last = messages?.at(-1);
-  if (last && !isOwners(last) && idOf(last)) {
-    for (const block of kept) if (!anchors.has(block)) anchors.set(block, idOf(last));
+  for (const block of kept) {
+    if (last && !anchors.has(block) && canAnswer(last, block.group)) anchors.set(block, idOf(last));
   }
   placeBlocks();
 }
