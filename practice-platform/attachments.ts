@@ -1,10 +1,14 @@
 // Files that are handed to an agent. The hosted platform reads them; this one only says what it was given.
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Accounts } from './accounts.ts';
 import { Refusal, type Routes } from './routes.ts';
 
-/** A file whose name begins with "scan" holds no text, with "long" it is read only in part, with "slow" it takes its time. */
+export const spokenWords = 'Please order ten sacks of rye flour for Monday.';
+
+/** A file whose name begins with "scan" holds no text, with "long" it is read only in part, with "slow" it takes its time,
+ * with "hang" it is never answered. Every sound says the same. */
 export function attachments({ accountOf }: Accounts): Routes {
   return {
     'POST /api/agents/{agent}/attach': async (call) => {
@@ -14,6 +18,8 @@ export function attachments({ accountOf }: Accounts): Routes {
       if (file.name.startsWith('scan'))
         return { status: 422, body: { detail: { code: 'attachment_no_text' } } };
       if (file.name.startsWith('slow')) await pause(8000, undefined, { signal: call.gone });
+      if (file.name.startsWith('hang')) await once(call.gone, 'abort');
+      if (file.type.startsWith('audio/')) return { body: { kind: 'audio', text: spokenWords } };
       const what = purpose === 'screen' ? "A picture of the owner's screen" : `The file ${file.name}`;
       const text = `${what} (${file.type}, ${file.size} bytes).`;
       const kind = file.type.startsWith('image/') ? 'image' : 'document';

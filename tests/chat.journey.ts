@@ -118,9 +118,10 @@ test('Enter corrects a live run, no refused note is lost, and after "Stop" a new
 
   platform.answer(steer, { body: { steered: false } });
   await write(app, 'From the box');
-  await app.text('#activity').toContain('Too late');
+  await app.text('#activity').toContain('The message waits');
+  await page.locator('.composer-queue-item button', { hasText: 'Edit' }).click();
   await page.waitForTimeout(600); // the draft is saved by now, and the note about that waits its turn
-  await app.text('#activity').toContain('Too late');
+  await app.text('#activity').toContain('The message waits');
   await page.locator('#steer-input').fill('From the bar');
   await page.keyboard.press('Enter');
   await expect.poll(() => platform.requests(steer)).toHaveLength(3);

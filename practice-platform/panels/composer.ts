@@ -36,6 +36,15 @@ const abilities = {
   ],
 };
 
+const continuations = (typed: string) =>
+  sentences.filter((one) => one.toLowerCase().startsWith(typed)).map((one) => one.slice(typed.length));
+
+/** Only after a question is the next message worth a guess. */
+function nextMessages(recent: unknown) {
+  const last = Array.isArray(recent) ? asText(recent.at(-1)?.content) : '';
+  return last.trim().endsWith('?') ? ['Yes, please.'] : [];
+}
+
 export function composerRoutes(
   { openBusiness, agentsOf, agentOf }: Businesses,
   { instancesOf }: Connections,
@@ -66,7 +75,7 @@ export function composerRoutes(
       openBusiness(call);
       const typed = asText(call.body.text).toLowerCase();
       if (typed.includes('slow')) await pause(9000, undefined, { signal: call.gone });
-      return { body: { suggestions: sentences.filter((one) => one.toLowerCase().startsWith(typed)) } };
+      return { body: { suggestions: typed ? continuations(typed) : nextMessages(call.body.recent) } };
     },
 
     'GET /api/agents/{agent}/notebooks': inBusiness(() => ({

@@ -13,6 +13,9 @@ const afterwards = 500;
 /** The app asks for these by its own clock, whatever the window does. Only the window names an agent. */
 const background = /^\/api\/(desktop\/|agents\/(approvals|attention|businesses\/waiting)$)/;
 
+/** The composer's own, which its bench counts. */
+export const ofComposer = /\/(model-choice|usage|common-actions|connections-overview)$/;
+
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
@@ -32,7 +35,8 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
     return app.platform
       .requests()
       .slice(before)
-      .filter(({ path, query }) => query.agent_id || !background.test(path));
+      .filter(({ path, query }) => query.agent_id || !background.test(path))
+      .filter(({ path }) => !ofComposer.test(path));
   };
   const settle = async () => {
     const all = await count(() => write(app, 'Good morning').then(() => answered(app)));

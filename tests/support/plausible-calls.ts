@@ -190,6 +190,7 @@ async function account(qv2: Qv2) {
 }
 
 async function chat(qv2: Qv2) {
+  await qv2.cancelAttachment('an-upload');
   await qv2.draftWrite(owner, iris, '', 'Who sells');
   await qv2.draftRead(owner, iris, '');
   await qv2.composerMentions('pri', iris);

@@ -1,24 +1,34 @@
 /** What the composer hands to the platform before a message is sent: files, and the words typed so far. */
 import { api, apiUpload } from '../platform/client.ts';
 import type { AnswerOf, SentTo } from '../shared/channels.ts';
+import { MOST_ATTACHED_BYTES } from '../shared/chat-records.ts';
 import { cut } from '../shared/cut.ts';
 import { route } from '../shared/platform-path.ts';
 import { answer } from './registry.ts';
 
-const MOST_ATTACHED_BYTES = 25 * 1024 * 1024;
-
 export function registerComposerChannels({ suggestionMs = 8000 } = {}) {
+  const uploads = new Map<string, AbortController>();
+  /** The wish to end an upload may be here before its bytes are. */
+  function endOf(uploadId: string) {
+    const end = uploads.get(uploadId) ?? new AbortController();
+    uploads.set(uploadId, end);
+    return end;
+  }
+
+  answer('attach:cancel', (uploadId) => endOf(uploadId).abort());
   answer('attach:upload', (agent, filename, mime, bytes, options) => {
     if (!(bytes instanceof Uint8Array) || bytes.length > MOST_ATTACHED_BYTES) {
       throw new Error('file too large (max 25MB)');
     }
-    return apiUpload(
+    const uploadId = options?.uploadId ?? '';
+    return apiUpload<AnswerOf<'attach:upload'>>(
       route`/api/agents/${agent}/attach`,
       filename || 'file',
       bytes,
       mime || 'application/octet-stream',
       options?.forMessage === true ? { purpose: 'message' } : {},
-    );
+      uploadId ? { signal: endOf(uploadId).signal } : {},
+    ).finally(() => uploads.delete(uploadId));
   });
 
   answer('composer:suggest', (...typed) =>

@@ -154,6 +154,8 @@ export interface NextStep {
   plan?: RunPlan;
 }
 
+export const MOST_ATTACHED_BYTES = 25 * 1024 * 1024;
+
 /** What the platform read in a file. */
 export interface AttachResult {
   kind?: string;

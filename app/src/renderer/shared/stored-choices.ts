@@ -8,6 +8,10 @@ export function storedChoice(key: string): string | null {
   }
 }
 
+export function forgetChoices(prefix: string) {
+  for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key);
+}
+
 /** `null` forgets the choice. */
 export function storeChoice(key: string, value: string | null) {
   try {

@@ -30,7 +30,7 @@ export const requests = {
       filename: string,
       mime: string,
       buf: ArrayBuffer | Uint8Array<ArrayBuffer>,
-      options?: { forMessage?: unknown },
+      options?: { forMessage?: unknown; uploadId?: string },
     ],
     AttachResult
   >().on('attach:upload', {
@@ -39,9 +39,11 @@ export const requests = {
       filename,
       mime,
       buf instanceof ArrayBuffer ? new Uint8Array(buf) : buf, // what is no bytes must not become a file of zeros
-      { forMessage: Boolean(options?.forMessage) },
+      { forMessage: Boolean(options?.forMessage), ...(options?.uploadId && { uploadId: options.uploadId }) },
     ],
   }),
+  /** Ends the upload that was given this id. */
+  cancelAttachment: asks<[uploadId: string], void>().on('attach:cancel'),
   /** An image data address. */
   screenCapture: asks<[], string>().on('screen:capture'),
 

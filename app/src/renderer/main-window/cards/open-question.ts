@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../../shared/chat-records.ts';
 import type { RunEvent } from '../../../shared/run-events.ts';
 import { $ } from '../../shared/element.ts';
 import { t } from '../../words/lookup.ts';
-import { checkBeforeSend, sendText, type SendResult } from '../composer/index.ts';
+import { checkBeforeSend, holdQueueWhile, sendText, type SendResult } from '../composer/index.ts';
 import { isOverlayOpen } from '../layout/index.ts';
 import { isOpen, keptFor, place, whenOpened, whenSettled } from '../place/index.ts';
 import { onRunEvent, readLoggedRuns, sayAside } from '../run/index.ts';
@@ -44,6 +44,7 @@ export function startQuestions() {
     if (asked?.connection_request_id === requestId) end(asked, 'connection');
   });
   checkBeforeSend(claimComposer);
+  holdQueueWhile(() => visit().open !== undefined);
 }
 
 /** An answer that was given outside the card. It goes into the open conversation, whose card shows what came of it. */

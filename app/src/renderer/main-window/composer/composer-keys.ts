@@ -15,5 +15,7 @@ export function onComposerKey(step: (typeof order)[number], handle: KeyHandler) 
 
 export function handleComposerKey(event: KeyboardEvent) {
   if (isComposing(event)) return;
-  if (order.some((step) => handlers.get(step)?.(event))) event.preventDefault();
+  if (!order.some((step) => handlers.get(step)?.(event))) return;
+  event.preventDefault();
+  event.stopPropagation();
 }

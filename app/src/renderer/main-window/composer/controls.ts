@@ -9,7 +9,9 @@ import { onRunChanged, stopRun } from '../run/index.ts';
 import { state } from '../window-state.ts';
 import { box, boxDraft, paintWithBox } from './box.ts';
 import { handleComposerKey, onComposerKey } from './composer-keys.ts';
+import { closeList } from './lists/popup-list.ts';
 import { send } from './send-message.ts';
+import { onModeChanged, shownMode } from './working/working-mode.ts';
 
 const button = () => $<HTMLButtonElement>('btn-send');
 
@@ -29,7 +31,9 @@ export function startControls() {
 
   paint();
   paintWithBox(paint);
+  paintWithBox(() => (box().dir = textDirection(box().value)));
   onRunChanged(paint);
+  onModeChanged(paint);
   onPlace('entered', takeFocus);
 }
 
@@ -47,6 +51,7 @@ function sendOnEnter(event: KeyboardEvent) {
 }
 
 function press(event: MouseEvent) {
+  closeList();
   if (!stops()) return void send();
   // the second half of a double click on "send" must not stop what the first began
   if (event.detail < 2) void stopRun();
@@ -60,12 +65,12 @@ function isEmpty() {
 const stops = () => state.run.busy && isEmpty();
 
 function placeholder() {
-  return t(state.run.busy ? 'composer_placeholder_live' : 'composer_placeholder');
+  if (state.run.busy) return t('composer_placeholder_live');
+  return t(shownMode() === 'plan' ? 'composer_placeholder_plan' : 'composer_placeholder');
 }
 
 function paint() {
   box().disabled = !place.agentId;
-  box().dir = textDirection(box().value);
   localize(box(), placeholder, 'placeholder');
 
   const stop = stops();

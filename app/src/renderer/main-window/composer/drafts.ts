@@ -7,6 +7,7 @@ import { beforeSignOut } from '../sign-in/index.ts';
 import { state } from '../window-state.ts';
 import { boxDraft, forgetEdits, onBoxEdited, showInBox } from './box.ts';
 import { makeDraftKeeper } from './draft-keeper.ts';
+import type { Draft } from './outgoing-text.ts';
 
 const account = () => state.user?.id ?? '';
 
@@ -16,6 +17,12 @@ export const drafts = makeDraftKeeper({
   show: showInBox,
   warn: (trouble) => sayAsideInTurn(() => t(trouble)),
 });
+
+/** A change of the draft that is no typing: it opens no list and leaves the focus where it is. */
+export function keepInBox(change: Partial<Draft>) {
+  showInBox({ ...boxDraft(), ...change });
+  drafts.changed(boxDraft());
+}
 
 export function startDrafts() {
   onBoxEdited(() => drafts.changed(boxDraft()));

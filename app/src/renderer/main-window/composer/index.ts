@@ -1,17 +1,62 @@
-// The box under the conversation: writing, keeping what was written, and sending it.
+// The box under the conversation: writing, keeping what was written, adding to it, and sending it.
+import './attachments/attachments.css';
 import './composer.css';
+import './lists/lists.css';
+import './queue/queue.css';
+import { startAttachmentChips } from './attachments/attachment-chips.ts';
+import { startAttachments } from './attachments/attachments.ts';
+import { startScreenRegion } from './attachments/screen-region.ts';
+import { startVoiceNotes } from './attachments/voice-note.ts';
+import { startWaysIn } from './attachments/ways-in.ts';
+import { onComposerKey } from './composer-keys.ts';
 import { startControls } from './controls.ts';
 import { startDrafts } from './drafts.ts';
+import { handleHistoryKey } from './history.ts';
+import { startMentionsAndCommands } from './lists/mentions-and-commands.ts';
+import { handleListKey, isListShown, startPopupList } from './lists/popup-list.ts';
+import { startMessageQueue } from './queue/message-queue.ts';
 import { startSending } from './send-message.ts';
+import { startChatSuggestions } from './suggestions/chat-suggestions.ts';
+import { startModelAndDepth } from './working/model-and-depth.ts';
+import { startSettingsMenu } from './working/settings-menu.ts';
+import { startUsageMeter } from './working/usage-meter.ts';
+import { handleModeKey, startWorkingMode } from './working/working-mode.ts';
 
 export { boxDraft, editBox, onBoxEdited, paintWithBox } from './box.ts';
-export { onComposerKey } from './composer-keys.ts';
 export { drafts } from './drafts.ts';
-export { checkBeforeSend, queueNotesWith, steerLiveRun } from './send-message.ts';
+export { fillCommands } from './lists/command-table.ts';
+export { toggleComposerMenu, type PopItem } from './lists/popup-list.ts';
+export { holdQueueWhile } from './queue/message-queue.ts';
+export { checkBeforeSend, steerLiveRun } from './send-message.ts';
 export { addToSend, sendText, type SendResult } from './send-text.ts';
+export { attachComposerGhost, type GhostHandle, type GhostOptions } from './suggestions/suggestions.ts';
 
-export function startComposer() {
+/** What the composer needs of the features above it. */
+interface Neighbours {
+  openConversation(conversationId: string): Promise<void>;
+}
+
+export function startComposer({ openConversation }: Neighbours) {
   startDrafts();
   startSending();
   startControls();
+  startMessageQueue();
+  startChatSuggestions();
+
+  startPopupList();
+  startMentionsAndCommands();
+  onComposerKey('lists', (event) =>
+    isListShown() ? handleListKey(event) : handleHistoryKey(event) || handleModeKey(event),
+  );
+
+  startWorkingMode();
+  startModelAndDepth();
+  startUsageMeter(openConversation);
+  startSettingsMenu();
+
+  startAttachments();
+  startAttachmentChips();
+  startWaysIn();
+  startScreenRegion();
+  startVoiceNotes();
 }

@@ -1,12 +1,18 @@
 // What the box holds, and how it becomes one message.
 
 export interface Attachment {
-  kind: 'image' | 'file';
+  kind: 'image' | 'audio' | 'file';
   filename: string;
   status: 'loading' | 'ready' | 'error';
   /** A file's content; for a picture, what the platform saw in it. */
   text: string;
   imageRef?: string;
+  /** The picture itself, for its chip. */
+  preview?: Blob;
+  /** Why it failed. */
+  reason?: () => string;
+  /** It was a long text on the clipboard. */
+  pasted?: boolean;
 }
 
 export interface Draft {

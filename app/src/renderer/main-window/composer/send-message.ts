@@ -42,6 +42,7 @@ export async function send() {
   const message = composeOutgoing(draft);
   if (!message || !place.agentId) return;
   const words = draft.text.trim() || message;
+  drafts.changed(draft); // a text recalled from the history is no draft yet
 
   const claim = checks.reduce<ReturnType<SendCheck>>((found, check) => found ?? check(), undefined);
   if (claim === 'hold') return;

@@ -1,6 +1,7 @@
 // The road of one message to the platform. The reply is the run feature's: only its settle ends the busy state.
 import type { ChatStarted, ChatStartInput } from '../../../shared/chat-records.ts';
 import { messageOf } from '../../../shared/error-mark.ts';
+import { listeners } from '../../shared/listeners.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
@@ -18,13 +19,17 @@ export interface SendOptions {
 
 export type SendResult = { ok: true; run_id: string } | { ok: false; stale?: true; error: string };
 
-type MoreFields = (options: SendOptions) => Partial<ChatStartInput>;
+type MoreFields = (options: SendOptions) => Promise<Partial<ChatStartInput>>;
 
 const moreFields: MoreFields[] = [];
+const begun = listeners<typeof place>();
 /** The rows of a message that wasn't sent; they go when the next one is tried. */
 const lastFailure = keptFor('conversation', (): HTMLElement[] => []);
 
-/** `fields` is asked at every send, and what it answers goes with the message. */
+/** A first message has given its conversation an id, wherever the owner is by now. */
+export const onConversationBegun = begun.add;
+
+/** `fields` is asked at every send; the message waits for the answer, and it goes along. */
 export function addToSend(fields: MoreFields) {
   moreFields.push(fields);
 }
@@ -52,13 +57,14 @@ export async function sendText(
   setActivity(() => t('thinking'));
 
   try {
-    const answer = await qv2.sendChat(agentId, payload(message, options));
+    const answer = await qv2.sendChat(agentId, await payload(message, options));
     if (answer.error) {
       if (here() && !intoLiveRun) endUnsent();
       return { ok: false, stale: true, error: answer.detail };
     }
     const runId = runOf(answer);
     const conversationId = answer.conversation?.id;
+    if (conversationId && !sentIn) begun.tell({ agentId, conversationId });
     if (here()) {
       if (conversationId) nameConversation(conversationId);
       if (!bubble) showOwnWords();
@@ -81,7 +87,7 @@ export async function sendText(
   }
 }
 
-function payload(message: string, options: SendOptions): ChatStartInput {
+async function payload(message: string, options: SendOptions): Promise<ChatStartInput> {
   const { inputRequestId, imageRefs } = options;
   const fields: ChatStartInput = {
     message,
@@ -90,7 +96,7 @@ function payload(message: string, options: SendOptions): ChatStartInput {
     team_mission_input_request_id: inputRequestId || undefined,
     image_refs: imageRefs?.length ? imageRefs : undefined,
   };
-  return moreFields.reduce((all, more) => ({ ...all, ...more(options) }), fields);
+  return Object.assign(fields, ...(await Promise.all(moreFields.map((more) => more(options)))));
 }
 
 const runOf = (started: ChatStarted) =>

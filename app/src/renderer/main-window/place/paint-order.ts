@@ -35,6 +35,7 @@ export const whenOpened = paintOrder<ConversationMessages | null>()(
   'turnChips',
   'liveRun',
   'approvals',
+  'waitingMessages',
 );
 
 /** A run of the open conversation ended or paused. */

@@ -1,12 +1,13 @@
 // The window's one copy of the owner's rules for this computer. The main process decides; every view of the mode reads here.
 import type { PermissionMode, PolicyView } from '../../../shared/permission-records.ts';
+import { listeners } from '../../shared/listeners.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 
 /** A timer overflows beyond 24 days; an earlier look simply sets the next one. */
 const longestWait = 24 * 3_600_000;
 
-const listeners = new Set<() => void>();
+const changed = listeners();
 let known: PolicyView | null = null;
 let bypassEnd: ReturnType<typeof setTimeout> | undefined;
 
@@ -23,10 +24,7 @@ export const policy = (): Readonly<PolicyView> | null => known;
 export const permissionMode = (): PermissionMode => known?.effective_mode ?? 'ask';
 
 /** Told after every change, whoever made it, and when a bypass runs out. The answer ends the listening. */
-export function onPolicyChanged(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+export const onPolicyChanged = changed.add;
 
 export async function refreshPolicy(): Promise<void> {
   takePolicy(await qv2.permissionsGet());
@@ -42,7 +40,7 @@ export function takePolicy(next: PolicyView) {
   watchBypassEnd(next);
   if (JSON.stringify(next) === JSON.stringify(known)) return;
   known = next;
-  for (const listener of listeners) listener();
+  changed.tell();
 }
 
 /** Nobody tells when a bypass runs out. */

@@ -88,6 +88,8 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
 
   return {
     stored: (): readonly MessageRow[] => stored,
+    /** With those that only this window knows so far. */
+    all: () => [...stored, ...[...local].filter((row) => row.element.parentNode)],
     paint,
     addAbove,
     keepBetween,

@@ -31,6 +31,8 @@ export interface Transcript {
   rows(): readonly MessageRow[];
   /** Whether the platform holds messages before the first row. */
   hasEarlier(): boolean;
+  /** What the owner said, oldest first, also what the platform hasn't listed yet. */
+  ownMessages(): ChatMessage[];
 
   /** A row that only this window knows. The owner's own brings the end into view. */
   append(message: ChatMessage): HTMLElement;
@@ -222,6 +224,11 @@ export function makeTranscript(
     onPainted: (listener) => void paintedListeners.push(listener),
     rows: list.stored,
     hasEarlier: earlier.exist,
+    ownMessages: () =>
+      list
+        .all()
+        .map(({ message }) => message)
+        .filter(isOwners),
     append,
     add,
     keepBetween(element, before) {

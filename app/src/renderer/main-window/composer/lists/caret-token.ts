@@ -1,0 +1,18 @@
+/** What was typed to ask for a list. It ends at the caret. */
+export interface CaretToken {
+  kind: 'mention' | 'command';
+  /** What follows the "@" or the "/". */
+  query: string;
+  start: number;
+  end: number;
+}
+
+/** A mention begins a word anywhere; a command is all that the box holds. */
+export function tokenAtCaret(text: string, caret: number): CaretToken | undefined {
+  const before = text.slice(0, caret);
+  const mention = /(?<!\S)@([^\s@]{0,40})$/.exec(before);
+  if (mention) return { kind: 'mention', query: mention[1] ?? '', start: mention.index, end: caret };
+  if (/^\/[^\s/]{0,30}$/.test(before) && !text.slice(caret).trim()) {
+    return { kind: 'command', query: before.slice(1), start: 0, end: caret };
+  }
+}

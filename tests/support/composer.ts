@@ -1,0 +1,57 @@
+// What an owner hands to the composer, for journeys and pictures.
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { PracticeApp } from './practice-app.ts';
+import type { PracticeComputer } from './practice-computer.ts';
+
+type App = Pick<PracticeApp, 'page'>;
+
+export interface SampleFile {
+  name: string;
+  /** A name that ends in ".png" gets a small picture instead. */
+  bytes?: number;
+}
+
+/** What a drag or the clipboard carries. */
+export function carried({ page }: App, files: SampleFile[], text = '') {
+  return page.evaluateHandle(
+    async ({ files, text }) => {
+      const data = new DataTransfer();
+      if (text) data.setData('text/plain', text);
+      for (const { name, bytes = 100 } of files) {
+        const canvas = new OffscreenCanvas(64, 64);
+        const pen = canvas.getContext('2d')!;
+        Object.assign(pen, { fillStyle: 'burlywood' }).fillRect(0, 0, 64, 64);
+        Object.assign(pen, { fillStyle: 'sienna' }).fillRect(12, 24, 40, 24);
+        const content = name.endsWith('.png')
+          ? await canvas.convertToBlob()
+          : new Blob([new Uint8Array(bytes)], { type: 'text/plain' });
+        data.items.add(new File([content], name, { type: content.type }));
+      }
+      return data;
+    },
+    { files, text },
+  );
+}
+
+export async function drop(app: App, files: SampleFile[]) {
+  await app.page.dispatchEvent('#messages', 'drop', { dataTransfer: await carried(app, files) });
+}
+
+export async function paste(app: App, files: SampleFile[], text = '') {
+  await app.page
+    .locator('#input')
+    .evaluate(
+      (box, clipboardData) =>
+        box.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })),
+      await carried(app, files, text),
+    );
+}
+
+/** As `env` of the app: its browser, with a microphone that hums. */
+export function withMicrophone({ home }: PracticeComputer) {
+  const program = join(home, 'browser-with-microphone');
+  const script = `#!/bin/sh\nexec '${process.env['QV_BROWSER']}' --use-fake-device-for-media-stream "$@"\n`;
+  writeFileSync(program, script, { mode: 0o755 });
+  return { QV_BROWSER: program };
+}
