@@ -1,4 +1,5 @@
 import type { DocumentName } from '../../practice-platform/documents/index.ts';
+import { onPlatform, pageAt } from '../support/linked-pages.ts';
 import { documentLinks, follow, followToDocument, offerLinks } from '../support/preview.ts';
 import type { Scene } from './scene.ts';
 
@@ -19,6 +20,32 @@ export const scenes: Scene[] = [
       await followToDocument(app, name);
     },
   })),
+  {
+    name: 'preview-page',
+    async prepare(app) {
+      await offerLinks(app, { 'The shop': onPlatform(app, 'hello') });
+      await follow(app, 'The shop');
+      await app.page.locator('.preview-loading').waitFor({ state: 'hidden' });
+    },
+    // a picture of the window's page lacks what lies over it, so the placed page's own picture is put beneath it
+    async atEachSize(app) {
+      const viewport = app.page.locator('.preview-view');
+      const placed = await pageAt(app, onPlatform(app, 'hello'));
+      const { width, height } = (await viewport.boundingBox())!;
+      await placed.setViewportSize({ width, height });
+      const picture = `url(data:image/png;base64,${(await placed.screenshot()).toString('base64')})`;
+      await viewport.evaluate(({ style }, picture) => (style.backgroundImage = picture), picture);
+    },
+  },
+  {
+    name: 'preview-failure',
+    async prepare(app) {
+      app.platform.answer('GET /practice/pages/hello', { cut: true });
+      await offerLinks(app, { 'The shop': onPlatform(app, 'hello') });
+      await follow(app, 'The shop');
+      await app.page.locator('.preview-note').waitFor();
+    },
+  },
   {
     name: 'preview-loading',
     async prepare(app) {

@@ -7,6 +7,7 @@ import { startApp } from '../../app/src/main.ts';
 import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
 import type { Choice } from '../../app/src/shared/chooser.ts';
 import { chooseInOwnWindow } from '../../app/src/windows/chooser.ts';
+import { hostOrigin } from '../../app/src/shell/browser/browser.ts';
 import type { Connection, Message } from '../../app/src/shell/browser/pipe.ts';
 
 const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
@@ -18,11 +19,12 @@ const browser = await startApp({
 process.once('disconnect', () => process.exit(1)); // whoever drove it is gone
 if (browser) await passOn(await browser);
 
-async function passOn({ browser, write, onMessage }: Connection) {
+async function passOn({ browser, write, onMessage, attach }: Connection) {
   const { sessionId: root } = await browser.send('Target.attachToBrowserTarget');
   const sessions = new Set([root]);
   const attached = new Set<string>();
   const toParent = (message: Message) => void (process.connected && process.send?.(message));
+  let host: Awaited<ReturnType<typeof attach>> | undefined;
   let lastOwnId = 2_000_000_000;
 
   function attachView({ type, targetId }: { type: string; targetId: string }) {
@@ -30,6 +32,13 @@ async function passOn({ browser, write, onMessage }: Connection) {
     attached.add(targetId);
     const params = { targetId, flatten: true };
     write({ id: ++lastOwnId, sessionId: root, method: 'Target.attachToTarget', params });
+  }
+
+  /** Runs in the page that holds a window's views, while there is just one window. */
+  async function runInHost(expression: string): Promise<object | undefined> {
+    const { targetInfos } = await browser.send('Target.getTargets');
+    host ??= await attach(targetInfos.find(({ url }) => url.startsWith(hostOrigin))!.targetId);
+    return (await host.send('Runtime.evaluate', { expression, returnByValue: true })).result.value;
   }
 
   onMessage((message) => {
@@ -54,6 +63,7 @@ async function passOn({ browser, write, onMessage }: Connection) {
         | Message
         | { card: ApprovalView }
         | { choice: Choice }
+        | { inHost: string }
         | { tell: Parameters<typeof windowMessages.tell> },
     ) => {
       if ('card' in message) return void ask(message.card, { expiresAt: Date.now() + 245_000 });
@@ -61,6 +71,9 @@ async function passOn({ browser, write, onMessage }: Connection) {
         return void chooseInOwnWindow(message.choice).then((paths) =>
           toParent({ method: 'chosen', params: paths }),
         );
+      }
+      if ('inHost' in message) {
+        return void runInHost(message.inHost).then((params) => toParent({ method: 'inHost', params }));
       }
       if ('tell' in message) return windowMessages.tell(...message.tell);
       if (!message.sessionId && message.method === 'Target.setAutoAttach') {

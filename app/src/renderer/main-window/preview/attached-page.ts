@@ -1,6 +1,7 @@
 // The preview's page on any element of the window, in place of the tab.
+import { isWebAddress } from '../../../shared/web-address.ts';
 import { docView } from './document-view.ts';
-import { isWebAddress, openPage, stopPage, type PageHolder } from './page-holder.ts';
+import { openPage, stopPage, type PageHolder } from './page-holder.ts';
 
 const RADIUS = 14;
 

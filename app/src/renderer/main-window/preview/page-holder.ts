@@ -25,8 +25,6 @@ let opening = false;
 
 export const isShown = page.isShown;
 
-export const isWebAddress = (url: string) => /^https?:\/\//i.test(url);
-
 export function followPage() {
   const listener = () => (opening ? undefined : holder);
   qv2.onPreviewState((state) => listener()?.onState(state));

@@ -1,6 +1,7 @@
 // The tab "Preview" of the side pane: a bar, and below it a page or a document.
 import { isDoc } from '../../../shared/document-blocks.ts';
 import type { PreviewState } from '../../../shared/preview-records.ts';
+import { isWebAddress } from '../../../shared/web-address.ts';
 import { button, el } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { t } from '../../words/lookup.ts';
@@ -8,7 +9,7 @@ import { openInBrowser, sidePane } from '../layout/index.ts';
 import { docView, forgetDocument } from './document-view.ts';
 import { fileNameOf } from './file-card.ts';
 import { loader } from './loading-light.ts';
-import { isWebAddress, openPage, stopPage } from './page-holder.ts';
+import { openPage, stopPage } from './page-holder.ts';
 import { previewBar, type BarAction } from './preview-bar.ts';
 
 /** False for anything but a web address, and for one that went to the system's browser instead. */
@@ -54,15 +55,14 @@ function showPage(body: HTMLElement, asked: string): Promise<boolean> {
 
   function paint(state: PreviewState) {
     if (!holdsPage) return;
-    if (state.loading && !now.loading) showNote(false);
-    // a view that has not arrived anywhere yet is still on its way to the last address
-    now = { ...state, url: isWebAddress(state.url) ? state.url : now.url };
+    if (state.loading) showNote(false);
+    now = state;
     bar.showPage(now);
     light.classList.toggle('hidden', state.ready);
     viewport.style.backgroundColor = state.background; // seen while the page steps aside
   }
 
-  /** Without its viewport the page is out of sight, and with it the browser's own words about the failure. */
+  /** In the viewport's place. */
   function showNote(shown: boolean) {
     note.classList.toggle('hidden', !shown);
     viewport.classList.toggle('hidden', shown);

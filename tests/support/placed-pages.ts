@@ -1,0 +1,40 @@
+// Where pages really lie over the main window, as the window itself sees it.
+import type { PageRect } from '../../app/src/shared/page-rect.ts';
+import type { AppUnderTest } from './app.ts';
+
+type App = Pick<AppUnderTest, 'process' | 'page'>;
+
+/** The rectangles of those in sight, in the window's pixels. */
+export const placedPages = (app: App) =>
+  inHost<PageRect[]>(
+    app,
+    `[...document.querySelectorAll('[data-lies=shown]')].map((view) => view.getBoundingClientRect().toJSON())`,
+  );
+
+/** Whether one page is in sight, and covers just this element of the main window's page. */
+export async function liesOn(app: App, selector: string): Promise<boolean> {
+  const [placed, ...others] = await placedPages(app);
+  const { rect, textSize } = await app.page.locator(selector).evaluate((element) => ({
+    rect: element.getBoundingClientRect().toJSON() as PageRect,
+    textSize: devicePixelRatio,
+  }));
+  if (!placed || others.length) return false;
+  return (['x', 'y', 'width', 'height'] as const).every(
+    (side) => Math.abs(placed[side] - rect[side] * textSize) <= 1,
+  );
+}
+
+export const resizeWindow = (app: App, width: number, height: number) =>
+  inHost(app, `resizeTo(${width}, ${height})`);
+
+/** One question at a time. */
+function inHost<Answer>({ process }: App, expression: string): Promise<Answer> {
+  process.send({ inHost: expression });
+  return new Promise((resolve) => {
+    process.on('message', function hear({ method, params }: { method?: string; params: Answer }) {
+      if (method !== 'inHost') return;
+      process.off('message', hear);
+      resolve(params);
+    });
+  });
+}
