@@ -31,7 +31,7 @@ export function conversationHistory(
       const found =
         words && conversation.messages.findLast(({ content }) => content.toLowerCase().includes(words));
       if (!found) return [];
-      const from = Math.max(0, found.content.toLowerCase().indexOf(words) - 40);
+      const from = found.content.lastIndexOf(' ', found.content.toLowerCase().indexOf(words) - 40) + 1;
       const snippet = found.content.slice(from, from + 140);
       return [
         {

@@ -118,9 +118,9 @@ test('archiving the open conversation while it works leaves a new one; a reply t
   const app = await openSettledApp();
   const { page, platform, qv2 } = app;
   await openAgent(app, 'agent-iris');
-  await write(app, 'Count slowly #slow');
-  await page.locator('.msg.pending').waitFor();
   await page.locator('#btn-conversations').click();
+  await app.text('#conv-list').toContain('No conversations yet');
+  await write(app, 'Count slowly #slow');
   await app.text('.conv-item.active .conv-when').toMatch(/^Working · /);
   await choose(app, '.conv-item.active', 'Archive');
   await page.locator('#messages .start').waitFor();

@@ -5,6 +5,8 @@ import { loadingNote } from '../../words/load-notes.ts';
 import { t } from '../../words/lookup.ts';
 import { closeMenu, isChatShown, isHeld, isOverlayOpen, showChat, unlessHeld } from '../layout/index.ts';
 import { onPlace, place, stillHere, whenSettled } from '../place/index.ts';
+import { onRunChanged } from '../run/index.ts';
+import { state } from '../window-state.ts';
 import {
   doubtSidebarGroups,
   loadSidebarGroups,
@@ -22,6 +24,8 @@ const refreshEveryMs = 6000;
 
 let actions: RowActions;
 let convRefreshTimer: number | undefined;
+let lastRunId = '';
+let loads = 0;
 /** Of the list since the panel opened. */
 let reading: 'under way' | 'done' | { failure: unknown } = 'under way';
 
@@ -41,6 +45,7 @@ export function startConversationPanel(given: RowActions) {
   onPlace('entered', () => (place.agentId ? renderConversations() : hideConversationPanel()));
   onPlace('named', renderConversations);
   window.addEventListener('desktop-language-change', renderConversations);
+  onRunChanged(showRunThatBegan);
   whenSettled.fill('conversationList', () => {
     doubtSidebarGroups();
     void refreshConversationPanel();
@@ -85,12 +90,12 @@ function setShown(shown: boolean) {
 
 /** What is known already shows while the list is read. */
 async function loadConversationPanel() {
-  const here = stillHere('agent');
+  const own = ++loads;
   reading = 'under way';
   $('conv-panel').focus();
   renderConversations();
   const outcome = await readListAndGroups();
-  if (!here()) return;
+  if (own !== loads) return;
   reading = outcome;
   renderConversations();
   scheduleConversationRefresh();
@@ -110,6 +115,13 @@ const readListAndGroups = () =>
     () => 'done' as const,
     (failure: unknown) => ({ failure }),
   );
+
+/** A list in which nothing worked is not being refreshed. */
+function showRunThatBegan() {
+  const { runId } = state.run;
+  if (runId && runId !== lastRunId) void refreshConversationPanel();
+  lastRunId = runId;
+}
 
 /** For as long as something works or waits. */
 function scheduleConversationRefresh() {

@@ -46,6 +46,10 @@ export function startConversationSearch(given: Neighbours) {
 export function searchIn(scope: 'this agent' | 'all agents') {
   convSearchAll = scope === 'all agents';
   paintScope();
+  searchAgain();
+}
+
+function searchAgain() {
   searchSoon();
   box().focus();
 }
@@ -74,7 +78,7 @@ function searchSoon() {
 async function search() {
   const own = searches;
   $('conv-list').replaceChildren(loadingNote());
-  const found = await findRows().catch((failure) => [conversationLoadError(failure, searchSoon)]);
+  const found = await findRows().catch((failure) => [conversationLoadError(failure, searchAgain)]);
   if (own === searches) $('conv-list').replaceChildren(...found);
 }
 
@@ -83,7 +87,7 @@ async function findRows() {
   const { hits, unsupported } = await (convSearchAll
     ? qv2.searchAllConversations(query())
     : qv2.searchConversations(agentId, query()));
-  if (unsupported) return [conversationLoadError(null, searchSoon)];
+  if (unsupported) return [conversationLoadError(null, searchAgain)];
   if (!hits?.length) return [el('p', 'empty', () => t('conv_search_empty'))];
   return hits.map((hit) => hitRow(hit, hit.agent_id || agentId));
 }
