@@ -32,7 +32,9 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     for (const bringBack of [() => launchAgain(app), desktop.tray.click]) {
       desktop.pressCloseButton(id);
       await expect.poll(desktop.windows).toEqual([]);
+      await expect.poll(() => app.page.evaluate(() => document.hidden)).toBe(true);
       await bringBack();
+      await expect.poll(() => app.page.evaluate(() => document.hidden)).toBe(false);
       await expect.poll(desktop.windows).toMatchObject([{ id, maximised: true, focused: true }]);
     }
 

@@ -162,8 +162,10 @@ function makeWindow(options: WindowOptions, partition: (name: string) => Partiti
       if (focus) self.focus();
     },
     hide() {
+      const wasVisible = self.visible;
       self.visible = false;
       self.blur();
+      if (wasVisible) events.emit('hidden');
     },
     minimise() {
       self.minimised = true;

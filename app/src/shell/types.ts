@@ -159,6 +159,7 @@ export interface ShellWindow {
 
 export interface WindowEvents {
   shown: [];
+  hidden: [];
   focused: [];
   blurred: [];
   placed: [bounds: Bounds];

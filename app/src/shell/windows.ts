@@ -256,6 +256,7 @@ export function openWindow(
       isVisible = false;
       window.lostFocus();
       act(({ frame }) => frame?.hide());
+      events.emit('hidden');
     },
     minimise() {
       if (state === 'minimized') return;

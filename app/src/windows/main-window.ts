@@ -5,6 +5,7 @@ import { tm } from '../settings/main-words.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
 import { shell, type ShellWindow } from '../shell/index.ts';
 import { keepToOwnPages } from './own-pages.ts';
+import { tellVisibility } from './page-visibility.ts';
 import { followTextSize } from './text-size.ts';
 
 let main: ShellWindow | undefined;
@@ -29,6 +30,7 @@ export function createWindow({ hidden }: { hidden: boolean }) {
   main = window;
   keepToOwnPages(window.page);
   followTextSize(window.page);
+  tellVisibility(window);
   window.on('closing', (event) => {
     if (isQuiting) return;
     event.cancel();
