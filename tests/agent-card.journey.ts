@@ -9,7 +9,8 @@ const link = 'POST /api/agents/{agent}/whatsapp/link-owner';
 
 const press = ({ page }: Journey, name: string, within = 'body') =>
   page.locator(within).getByRole('button', { name, exact: true }).click();
-const lastSent = ({ platform }: Journey, route: string) => expect.poll(() => platform.requests(route).at(-1)?.body);
+const lastSent = ({ platform }: Journey, route: string) =>
+  expect.poll(() => platform.requests(route).at(-1)?.body);
 
 test('the card sends only what changed, and a refused change goes back to what was last accepted', async () => {
   const app = await openSettledApp();
@@ -40,7 +41,10 @@ test('the card sends only what changed, and a refused change goes back to what w
   expect(await manager.inputValue()).toBe('agent-omar');
 
   await card.getByRole('switch', { name: 'שליחת דוא״ל', exact: true }).click();
-  await lastSent(app, update).toEqual({ capabilities: { mail: true }, tool_overrides: { 'mail.send': false } });
+  await lastSent(app, update).toEqual({
+    capabilities: { mail: true },
+    tool_overrides: { 'mail.send': false },
+  });
   const payments = card.getByRole('switch', { name: 'תשלומים' });
   platform.answer(update, { status: 403, times: 1 });
   await payments.click();

@@ -40,7 +40,9 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
   // one conversation waits, so the list is read again and again: quietly, and not over a name being typed
   platform.addConversation(readyGroups.agentId, 'Came meanwhile');
   const read = platform.requests(list).length;
-  await expect.poll(() => page.clock.fastForward(6000).then(() => platform.requests(list).length)).toBeGreaterThan(read + 1);
+  await expect
+    .poll(() => page.clock.fastForward(6000).then(() => platform.requests(list).length))
+    .toBeGreaterThan(read + 1);
   await page.keyboard.press('Enter');
   await app.text(`${gardenRow(1)} .conv-title`).toBe('The Cohens');
   await app.texts('.conv-title').toContain('Came meanwhile');
@@ -53,7 +55,9 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
 
   await page.locator(gardenRow(1)).dragTo(page.locator(gardenRow(6)));
   await sectionOf(app, gardenRow(1)).toBe('g:g_visits');
-  await expect.poll(() => platform.requests(change).at(-1)?.body).toEqual({ group: 'g_visits', pinned: false });
+  await expect
+    .poll(() => platform.requests(change).at(-1)?.body)
+    .toEqual({ group: 'g_visits', pinned: false });
 
   const refusal = gate();
   platform.answer(change, { status: 403, until: refusal.opened, times: 1 });
@@ -103,7 +107,8 @@ test('a group made while the groups cannot be read joins them once they can', as
   await page.keyboard.press('Escape');
   recover();
   await page.clock.fastForward(6000);
-  const stored = () => expect.poll(async () => (await qv2.sidebarGroups()).groups.map(({ name }) => name));
+  const stored = (business?: string) =>
+    expect.poll(async () => (await qv2.sidebarGroups(business)).groups.map(({ name }) => name));
   await stored().toEqual([...groupNames, 'Winter work']);
 
   await page.locator('#btn-conversations').click();
@@ -112,6 +117,18 @@ test('a group made while the groups cannot be read joins them once they can', as
   await choose(app, '[data-section="g:g_quotes"] .conv-group', 'Delete group');
   await stored().toEqual(['Visits', ...groupNames.slice(2), 'Winter work']);
   await sectionOf(app, gardenRow(12)).toBe('rest');
+
+  // a change that still waits its turn when another business opens is stored for its own
+  const slow = gate();
+  platform.answer(storeGroups, { until: slow.opened, times: 1 });
+  for (const id of ['g_orders', 'g_upkeep'])
+    await choose(app, `[data-section="g:${id}"] .conv-group`, 'Delete group');
+  await page.locator('#business-switcher > button').click();
+  await page.getByRole('menuitemradio', { name: 'Olive Street Bakery' }).click();
+  await app.text('#chat-title').toContain('Maya');
+  slow.open();
+  await stored(readyGroups.businessId).toEqual(['Visits', 'Invoices', 'Winter work']);
+  await stored().toEqual([]);
 });
 
 test('archiving the open conversation while it works leaves a new one; a reply that was watched is read', async () => {
@@ -164,7 +181,9 @@ test('search finds words of one agent or of all, and only the newest search and 
   await app.texts(hits).toEqual(ofAll);
 
   const slow = gate();
-  platform.answer('GET /api/agents/agent-clara/conversations/{conversation}/messages', { until: slow.opened });
+  platform.answer('GET /api/agents/agent-clara/conversations/{conversation}/messages', {
+    until: slow.opened,
+  });
   await page.locator(hits).last().click();
   await page.keyboard.press('Control+Shift+F');
   await page.keyboard.type('orders.csv');

@@ -12,4 +12,5 @@ export async function openManyConversations(app: Pick<PracticeApp, 'page'>) {
 }
 
 /** By its number, 1 for the newest. */
-export const gardenRow = (number: number) => `.conv-item[data-conversation-id="conversation-garden-${number}"]`;
+export const gardenRow = (number: number) =>
+  `.conv-item[data-conversation-id="conversation-garden-${number}"]`;

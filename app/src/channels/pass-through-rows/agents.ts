@@ -33,14 +33,21 @@ export const agentRows: Rows = {
       { layout: layout && typeof layout === 'object' ? layout : {} },
       inBusiness(business),
     ),
-  'sidebar:groups': () =>
-    GET(route`/api/agents/sidebar-groups`, { older: { on: [404, 405], answer: { groups: [] } } }),
-  'sidebar:set-groups': (groups) =>
-    PUT(route`/api/agents/sidebar-groups`, {
-      groups: (Array.isArray(groups) ? groups : [])
-        .slice(0, 30)
-        .map((group) => ({ id: cut(group?.id, 40), name: cut(group?.name, 60) })),
+  'sidebar:groups': (business) =>
+    GET(route`/api/agents/sidebar-groups`, {
+      ...inBusiness(business),
+      older: { on: [404, 405], answer: { groups: [] } },
     }),
+  'sidebar:set-groups': (groups, business) =>
+    PUT(
+      route`/api/agents/sidebar-groups`,
+      {
+        groups: (Array.isArray(groups) ? groups : [])
+          .slice(0, 30)
+          .map((group) => ({ id: cut(group?.id, 40), name: cut(group?.name, 60) })),
+      },
+      inBusiness(business),
+    ),
   'delegations:live': () =>
     GET(route`/api/agents/delegations/live?hours=24&limit=120`, {
       older: { on: [404, 405], answer: { delegations: [] } },

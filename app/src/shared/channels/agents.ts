@@ -68,13 +68,16 @@ export const requests = {
     'conversations:archived',
   ),
 
-  /** Both may name the business: a change is saved for the one it was made in, whichever is open by then. */
+  /** These four may name the business: a change is saved for the one it was made in, whichever is open by then. */
   sidebarLayout: asks<[businessId?: string], SavedLayout>().on('sidebar:get'),
   sidebarSave: asks<[layout: object | null, businessId?: string], SavedLayout>().on('sidebar:save'),
-  sidebarGroups: asks<[], OrUnsupported<{ groups: ConversationGroup[] }>>().on('sidebar:groups'),
-  setSidebarGroups: asks<[groups: ConversationGroup[]], { groups?: ConversationGroup[] }>().on(
-    'sidebar:set-groups',
+  sidebarGroups: asks<[businessId?: string], OrUnsupported<{ groups: ConversationGroup[] }>>().on(
+    'sidebar:groups',
   ),
+  setSidebarGroups: asks<
+    [groups: ConversationGroup[], businessId?: string],
+    { groups?: ConversationGroup[] }
+  >().on('sidebar:set-groups'),
   liveDelegations: asks<[], OrUnsupported<{ delegations?: Delegation[] }>>().on('delegations:live'),
   attention: asks<[], OrUnsupported<Attention>>().on('attention:list'),
   activityLog: asks<InConversation, { runs?: ActivityLogRun[]; delegations?: { status?: string }[] }>().on(

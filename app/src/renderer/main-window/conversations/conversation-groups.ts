@@ -3,25 +3,25 @@ import { listeners } from '../../shared/listeners.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { t } from '../../words/lookup.ts';
-import { keptFor, stillHere } from '../place/index.ts';
+import { businesses } from '../businesses/index.ts';
+import { keptFor } from '../place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { makeGroupKeeper, type GroupChange } from './group-keeper.ts';
 
 export const MAX_GROUPS = 30;
-const retryAfterMs = 6000;
 
 const changed = listeners();
-let retry: number | undefined;
 
-const keeper = keptFor('business', () =>
-  makeGroupKeeper({
-    read: () => qv2.sidebarGroups(),
-    write: (groups) => qv2.setSidebarGroups(groups),
-    here: stillHere('business'),
+// a change is stored for the business it was made in, whichever is open by then
+const keeper = keptFor('business', () => {
+  const businessId = businesses.selected;
+  return makeGroupKeeper({
+    read: () => qv2.sidebarGroups(businessId),
+    write: (groups) => qv2.setSidebarGroups(groups, businessId),
     onChanged: changed.tell,
     onRefused: (failure) => sayAside(() => friendlyError(failure)),
-  }),
-);
+  });
+});
 
 export const onGroupsChanged = changed.add;
 export const sidebarGroups = () => keeper().shown();
@@ -31,11 +31,7 @@ export const wereGroupsAsked = () => keeper().wasAsked();
 export const doubtSidebarGroups = () => keeper().doubt();
 
 /** Reads them once for each business, and again after a doubt. Never fails. */
-export async function loadSidebarGroups() {
-  await keeper().sync();
-  clearTimeout(retry);
-  if (keeper().waitsForReading()) retry = window.setTimeout(loadSidebarGroups, retryAfterMs);
-}
+export const loadSidebarGroups = () => keeper().sync();
 
 export function addGroup(name: string) {
   const id = `g_${Array.from({ length: 8 }, () => Math.floor(Math.random() * 36).toString(36)).join('')}`;
@@ -51,7 +47,6 @@ export function deleteGroup(id: string) {
 }
 
 async function changeGroups(change: GroupChange) {
-  keeper().change(change);
-  await loadSidebarGroups();
+  await keeper().change(change);
   if (keeper().waitsForReading()) sayAside(() => t('grp_held'));
 }

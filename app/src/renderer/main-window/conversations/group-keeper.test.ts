@@ -6,7 +6,7 @@ const group = (name: string) => ({ id: name, name });
 const names = (groups: ConversationGroup[]) => groups.map(({ name }) => name).join(' ');
 
 function practice() {
-  const platform = { groups: [group('old')], readable: true, here: true, refuses: '', onWrite() {} };
+  const platform = { groups: [group('old')], readable: true, refuses: '' };
   const written: string[] = [];
   const refusals: unknown[] = [];
   const keeper = makeGroupKeeper({
@@ -16,18 +16,13 @@ function practice() {
     },
     async write(groups) {
       written.push(names(groups));
-      platform.onWrite();
       if (groups.some(({ name }) => name === platform.refuses)) throw new Error('refused');
       return { groups: (platform.groups = groups) };
     },
-    here: () => platform.here,
     onChanged() {},
     onRefused: (failure) => void refusals.push(failure),
   });
-  function add(name: string) {
-    keeper.change((groups) => [...groups, group(name)]);
-    return keeper.sync();
-  }
+  const add = (name: string) => keeper.change((groups) => [...groups, group(name)]);
   return { platform, keeper, add, written, refusals };
 }
 
@@ -52,11 +47,4 @@ test('of two quick changes only the refused one goes back', async () => {
   await Promise.all([add('first'), add('second')]);
   expect(written).toEqual(['old first', 'old second']);
   expect([names(keeper.shown()), refusals.length]).toEqual(['old second', 1]);
-});
-
-test('nothing is sent once another business is open', async () => {
-  const { platform, add, written } = practice();
-  platform.onWrite = () => (platform.here = false);
-  await Promise.all([add('first'), add('second')]);
-  expect(written).toEqual(['old first']);
 });

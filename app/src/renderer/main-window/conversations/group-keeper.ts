@@ -7,30 +7,32 @@ export type GroupChange = (groups: ConversationGroup[]) => ConversationGroup[];
 export interface GroupStore {
   read(): Promise<{ groups?: ConversationGroup[] }>;
   write(groups: ConversationGroup[]): Promise<{ groups?: ConversationGroup[] }>;
-  /** The business is still the open one. Calls go to whichever is, so none is made after that. */
-  here(): boolean;
   onChanged(): void;
   /** The change went back. */
   onRefused(failure: unknown): void;
 }
 
-export function makeGroupKeeper(store: GroupStore) {
+export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
   let stored: ConversationGroup[] = [];
   let isFresh = false;
   let wasAsked = false;
   const held: GroupChange[] = [];
   let lastTurn = Promise.resolve();
+  let retry: ReturnType<typeof setTimeout> | undefined;
 
   /** Reads unless the list is fresh, then stores what is held. Never fails. */
-  const sync = () => (lastTurn = lastTurn.then(takeTurn));
+  const sync = (): Promise<void> => (lastTurn = lastTurn.then(takeTurn));
 
   async function takeTurn() {
-    if (!isFresh && !(await read())) return;
-    for (let change; store.here() && (change = held[0]);) await write(change);
+    clearTimeout(retry);
+    if (!isFresh && !(await read())) {
+      if (held.length) retry = setTimeout(sync, retryAfterMs);
+      return;
+    }
+    for (let change; (change = held[0]);) await write(change);
   }
 
   async function read() {
-    if (!store.here()) return false;
     const answer = await store.read().catch(() => null);
     wasAsked = true;
     if (answer) {
@@ -63,10 +65,11 @@ export function makeGroupKeeper(store: GroupStore) {
     waitsForReading: () => !isFresh && held.length > 0,
     /** Somebody else may have changed the list. */
     doubt: () => void (isFresh = false),
-    /** Shows at once, and is stored by the next `sync`. */
+    /** Shows at once. Resolves when it is stored, refused or left waiting for a reading. */
     change(change: GroupChange) {
       held.push(change);
       store.onChanged();
+      return sync();
     },
   };
 }
