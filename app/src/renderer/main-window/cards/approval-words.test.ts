@@ -10,7 +10,7 @@ test.each<[Fields, string, string]>([
   [{ _human: 'Pay — 20 — today', metadata: { approval_preview: 'Preview' } }, 'Pay', '20 — today'],
   [{ metadata: { approval_preview: `${long} — rest` } }, `${long} — rest`, ''],
   [{ _human: {}, action: { description: ' — rest' } }, ' — rest', ''],
-  [{ tool: 'email.send' }, 'Needs your approval', ''],
+  [{ tool: 'email.send' }, 'Approval needed', ''],
 ])('the words of %j', (fields, title, detail) => {
   expect(approvalParts({ id: 'a', ...fields })).toEqual({ title, detail });
 });
