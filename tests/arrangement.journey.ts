@@ -188,10 +188,45 @@ test('picked agents are paused together, a refusal is told, and picks end with t
   await page.locator('#agent-search').fill('');
   await app.texts('.agent-item:has(.agent-status) .name').toEqual(['Omar', 'Ben']);
 
-  await pick('agent-clara');
+  await page.mouse.move(600, 300);
+  await agentRow(app, 'agent-omar').press('ArrowDown');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+  await app.text('.bulk-count').toBe('1 selected');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await choose(app, 'Pin');
+  await listed(app).toContain('[Pinned] Clara');
   await switchTo(app, 'Levi Garden Design');
   await listed(app).toContain('Sofia');
   await switchTo(app, 'Olive Street Bakery');
   await listed(app).toContain('Clara');
   expect(await page.locator('.bulk-bar, .pick[aria-checked=true]').count()).toBe(0);
+});
+
+test('the links above the agents are reordered, hidden and brought back', async () => {
+  const app = await openSettledApp();
+  const { page } = app;
+  // whichever places are offered, these three links are the ones that show
+  await page.locator('.side-link').evaluateAll((all: HTMLElement[]) => {
+    for (const link of all) link.hidden = !link.matches('#btn-mail-entry, #btn-phone, #btn-brain');
+  });
+  const shown = () =>
+    expect.poll(() =>
+      page.locator('.side-link:visible').evaluateAll((all) => all.map(({ id }) => id).join(' ')),
+    );
+
+  await page.locator('#btn-brain').dragTo(page.locator('#btn-mail-entry'));
+  const phone = await page.locator('#btn-phone').innerText();
+  await page.locator('#btn-side-view').click();
+  await choose(app, phone);
+  await shown().toBe('btn-brain btn-mail-entry');
+  await stored(app).toMatchObject({
+    nav_order: ['core', 'team', 'brain', 'mail', 'outreach', 'phone', 'social'],
+    nav_hidden: ['phone'],
+  });
+
+  await page.locator('#btn-side-view').click();
+  await choose(app, 'Reset the menu');
+  await shown().toBe('btn-mail-entry btn-phone btn-brain');
 });

@@ -9,7 +9,7 @@ test('another business shows its own agents, and is still open after a restart',
   await app.texts(agentNames).toContain('Ben');
 
   await switchTo(app, 'Levi Garden Design');
-  await app.texts(agentNames).toEqual([expect.stringContaining('Ruth'), 'Adam', 'Sofia']);
+  await app.texts(agentNames).toEqual([expect.stringContaining('Ruth'), 'Sofia', 'Adam']);
 
   await app.quit();
   const again = await openApp({ platform: app.platform, computer: app.computer });

@@ -17,7 +17,7 @@ const focused = ({ page }: Journey) => page.locator(':focus');
 test('the manager opens first, an agent on its newest conversation, and the list leads to an older one', async () => {
   const app = await openApp();
   const { page, platform } = app;
-  await app.texts(names).toEqual(['Maya · Olive Street Bakery', 'נועה', 'Ben', 'Iris', 'Omar', 'Clara']);
+  await app.texts(names).toEqual(['Maya · Olive Street Bakery', 'נועה', 'Omar', 'Clara', 'Ben', 'Iris']);
   await page.locator('#messages .start').waitFor();
   await app.text('.chat-head .meta').toMatch(/^Maya · Olive Street Bakery\s+Agent manager$/);
 

@@ -16,6 +16,9 @@ const background = /^\/api\/(desktop\/|agents\/(approvals|attention|businesses\/
 /** The composer's own, which its bench counts. */
 export const ofComposer = /\/(model-choice|usage|common-actions|connections-overview)$/;
 
+/** Part of every refresh of the roster, whose requests are a figure of the sidebar. */
+const besideRoster = /\/(sidebar-layout|delegations\/live|whatsapp-routed-map)$/;
+
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
@@ -40,7 +43,8 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
   };
   const settle = async () => {
     const all = await count(() => write(app, 'Good morning').then(() => answered(app)));
-    return all.slice(all.findLastIndex(({ path }) => path.endsWith('/events/stream')) + 1);
+    const afterRun = all.slice(all.findLastIndex(({ path }) => path.endsWith('/events/stream')) + 1);
+    return afterRun.filter(({ path }) => !besideRoster.test(path));
   };
 
   const opening = await count(() => openAgent(app, of120.agentId));
