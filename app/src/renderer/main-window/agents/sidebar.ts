@@ -90,6 +90,7 @@ export function showRosterFailure(failure: unknown, retry: () => unknown) {
 function leaveSearch(event: KeyboardEvent) {
   const opens = event.key === 'Enter' && searchText() !== '';
   if (isComposing(event) || !(opens || event.key === 'ArrowDown')) return;
+  if (!$('agent-list').checkVisibility()) return; // the field searches the apps
   event.preventDefault();
   const first = $('agent-list').querySelector<HTMLElement>('[data-agent]');
   first?.focus();
