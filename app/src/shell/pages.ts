@@ -10,6 +10,7 @@ import { makeEmitter } from './emitter.ts';
 import { makePageBridge } from './page-bridge.ts';
 import { giveInput } from './page-input.ts';
 import { makeNavigation } from './page-navigation.ts';
+import { takePicture } from './page-picture.ts';
 import {
   ownPartition,
   type Cookie,
@@ -220,10 +221,7 @@ export function openPage(
     send: (channel, ...values) => bridge?.send(channel, ...values),
     run: (script) => act((view) => (bridge ? view.run(script) : view.look(script, shellContext))),
     input: (event) => unheard(act((view) => giveInput(view, event))),
-    async picture() {
-      const { data } = await act((view) => view.send('Page.captureScreenshot', { format: 'png' }));
-      return Buffer.from(data, 'base64');
-    },
+    picture: (form) => act((view) => takePicture(view, form)),
     guard: navigation.setGuard,
     inHost: (name, ...values) =>
       unheard(added.then(({ hostSession }) => hostSession.call(name, id, ...values))),

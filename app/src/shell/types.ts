@@ -195,8 +195,11 @@ export interface ShellPage {
   /** In a foreign page it sees the document, but nothing that the page's own scripts have defined or changed. */
   run(script: string): Promise<unknown>;
   input(event: PageInput): void;
-  /** A PNG. None comes while the page is hidden or its window minimised. */
-  picture(): Promise<Buffer>;
+  /**
+   * None comes while the page is hidden or its window minimised. The browser draws at most 1.3 times the window's size:
+   * of a larger view, ask for a picture that is no larger than that.
+   */
+  picture(form?: PictureForm): Promise<Buffer>;
   guard(guard: PageGuard): void;
   on<Name extends keyof PageEvents>(name: Name, listener: (...values: PageEvents[Name]) => void): Stop;
 }

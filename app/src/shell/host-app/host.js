@@ -94,9 +94,9 @@ globalThis.showView = (view, { x, y, width, height, radius = 0 }, zIndex) => {
 
 /** Only what has a pixel on top, and inside the window, is drawn for certain. */
 globalThis.drawViewUnseen = (view, { width, height }) => {
+  const corner = 'calc(100% - 1px)';
   const place = {
-    left: `${1 - width}px`,
-    top: `${1 - height}px`,
+    left: corner, top: corner,
     width: `${width}px`,
     height: `${height}px`,
   };

@@ -63,12 +63,19 @@
     report('zoom', { step: turned < 0 ? 'in' : 'out' });
     turned = 0;
   }
-  // on `window` it would never be called
-  document.addEventListener(
-    'wheel',
-    (event) => event.isTrusted && event.ctrlKey && afterThePage(event, document, () => zoomByWheel(event)),
-    { capture: true, passive: false },
-  );
+  // On `window` it would never be called, nor when it is added before the document has its first element.
+  new MutationObserver((_changes, observer) => {
+    observer.disconnect();
+    hearWheel();
+  }).observe(document, { childList: true });
+  if (document.documentElement) hearWheel();
+
+  function hearWheel() {
+    document.addEventListener('wheel', onWheel, { capture: true, passive: false });
+  }
+  function onWheel(event) {
+    if (event.isTrusted && event.ctrlKey) afterThePage(event, document, () => zoomByWheel(event));
+  }
 
   // Other addresses ask no server, so nobody could refuse them on the way; some would start a program of the computer.
   globalThis.navigation?.addEventListener('navigate', (event) => {

@@ -1,0 +1,20 @@
+// A picture of what a page shows in its view.
+import type { Session } from './browser/pipe.ts';
+import { fittedSize } from './picture-size.ts';
+import type { PictureForm } from './types.ts';
+
+export async function takePicture(view: Session, form: PictureForm = {}): Promise<Buffer> {
+  const { data } = await view.send('Page.captureScreenshot', {
+    format: form.jpegQuality ? 'jpeg' : 'png',
+    quality: form.jpegQuality,
+    clip: form.maxWidth || form.maxHeight ? await fittedClip(view, form) : undefined,
+  });
+  return Buffer.from(data, 'base64');
+}
+
+/** Scaled while it is drawn, not afterwards: only so does a view that is larger than its window come whole. */
+async function fittedClip(view: Session, form: PictureForm) {
+  const measured = await view.look('[scrollX, scrollY, innerWidth, innerHeight, devicePixelRatio]');
+  const [x = 0, y = 0, width = 1, height = 1, ratio = 1] = measured as number[];
+  return { x, y, width, height, scale: fittedSize({ width, height }, form).width / width / ratio };
+}
