@@ -195,6 +195,8 @@ test.skipIf(!hasPracticeDesktop)(
         return (await page.evaluate('hasKeys')) ? 'page' : 'window';
       });
 
+    // a page can't take the keyboard by itself
+    await page.evaluate(`focus(); document.querySelector('input').focus()`);
     await typingGoesTo().toBe('window');
     await desktop.press(keys.f6);
     await typingGoesTo().toBe('page');
