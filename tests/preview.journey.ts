@@ -30,7 +30,11 @@ async function openWithPreview(options?: PracticeOptions) {
 test('pages on both sides of the border have their own partition and one history', async () => {
   const app = await openWithPreview();
   const { qv2, shows, platform } = app;
-  const [hello, second, other] = [onPlatform(app, 'hello'), onPlatform(app, 'second'), elsewhere(app, 'hello')];
+  const [hello, second, other] = [
+    onPlatform(app, 'hello'),
+    onPlatform(app, 'second'),
+    elsewhere(app, 'hello'),
+  ];
   const failures = await app.listen('onPreviewFailed');
 
   await app.open(hello);
@@ -92,13 +96,17 @@ test('a page is shown once it has content, gets nothing it asks for, and its dow
   const app = await openWithPreview();
   const { qv2, shows, platform } = app;
   const [files, failures] = [await app.listen('onPreviewFile'), await app.listen('onPreviewFailed')];
-  await expect(qv2.previewOpen('ftp://mill.example/')).rejects.toThrow('only web addresses open in the preview');
+  await expect(qv2.previewOpen('ftp://mill.example/')).rejects.toThrow(
+    'only web addresses open in the preview',
+  );
 
   // the first link is still waiting for its cookie when the second is pressed
   const white = elsewhere(app, 'white');
   await Promise.all([qv2.previewOpen(onPlatform(app, 'hello')), app.open(white)]);
   await expect.poll(app.state).toMatchObject({ url: white, title: 'White', ready: false });
-  await (await pageAt(app, white)).evaluate(`requestAnimationFrame(() => {
+  await (
+    await pageAt(app, white)
+  ).evaluate(`requestAnimationFrame(() => {
     document.body.style.background = 'rgb(1, 2, 3)';
     document.body.append('Here at last');
   })`);
@@ -153,7 +161,9 @@ test('signing out ends the pages and leaves nothing in their partitions', async 
   const addresses = [onPlatform(app, 'hello'), elsewhere(app, 'hello')];
   for (const address of addresses) {
     await app.open(address);
-    await (await app.shows(address)).evaluate(`localStorage.basket = 'rye'; document.cookie = 'who=dana; max-age=999'`);
+    await (
+      await app.shows(address)
+    ).evaluate(`localStorage.basket = 'rye'; document.cookie = 'who=dana; max-age=999'`);
   }
   await app.qv2.openAuthed('/credit-usage');
   const viewer = await pageAt(app, `${app.platform.address}/credit-usage`);
@@ -165,12 +175,29 @@ test('signing out ends the pages and leaves nothing in their partitions', async 
   const before = app.platform.requests().length;
   for (const address of addresses) {
     await app.open(address);
-    expect(await (await app.shows(address)).evaluate('[localStorage.length, document.cookie]')).toEqual([0, '']);
+    expect(await (await app.shows(address)).evaluate('[localStorage.length, document.cookie]')).toEqual([
+      0,
+      '',
+    ]);
   }
-  expect(app.platform.requests().slice(before).filter(({ cookie }) => cookie)).toEqual([]);
+  expect(
+    app.platform
+      .requests()
+      .slice(before)
+      .filter(({ cookie }) => cookie),
+  ).toEqual([]);
 });
 
-const keys = { control: 0xffe3, equal: 0x3d, shift: 0xffe1, space: 0x20, zero: 0x30, r: 0x72, f5: 0xffc2, f6: 0xffc3 };
+const keys = {
+  control: 0xffe3,
+  equal: 0x3d,
+  shift: 0xffe1,
+  space: 0x20,
+  zero: 0x30,
+  r: 0x72,
+  f5: 0xffc2,
+  f6: 0xffc3,
+};
 
 test.skipIf(!hasPracticeDesktop)(
   'F6 leads to the page and back; the text size follows its keys everywhere and outlives the launch',
@@ -180,11 +207,14 @@ test.skipIf(!hasPracticeDesktop)(
     await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
     await app.open(elsewhere(app, 'hello'));
     const page = await app.shows(elsewhere(app, 'hello'));
-    const inBoth = (script: string) => expect.poll(() => Promise.all([app.page, page].map((one) => one.evaluate(script))));
+    const inBoth = (script: string) =>
+      expect.poll(() => Promise.all([app.page, page].map((one) => one.evaluate(script))));
     const percent = 'Math.round(devicePixelRatio * 100)';
 
     for (const one of [app.page, page]) {
-      await one.evaluate(`addEventListener('keyup', ({ key }) => key === 'Shift' && (window.hasKeys = true))`);
+      await one.evaluate(
+        `addEventListener('keyup', ({ key }) => key === 'Shift' && (window.hasKeys = true))`,
+      );
     }
     /** Which of the two gets what is typed. */
     const typingGoesTo = () =>
@@ -221,9 +251,6 @@ test.skipIf(!hasPracticeDesktop)(
       await one.keyboard.up('Control');
     }
     await inBoth(percent).toEqual([120, 120]);
-    await page.getByText('The second page', { exact: true }).click();
-    await app.shows(elsewhere(app, 'second'));
-    await inBoth(percent).toEqual([120, 120]);
 
     await app.qv2.previewPlace({ x: 100, y: 50, width: 400, height: 300 });
     await expect.poll(() => page.evaluate('[innerWidth, innerHeight]')).toEqual([400, 300]);
@@ -231,6 +258,9 @@ test.skipIf(!hasPracticeDesktop)(
     await typingGoesTo().toBe('page');
     await app.qv2.previewHide();
     await typingGoesTo().toBe('window');
+    await app.open(elsewhere(app, 'second'));
+    await app.shows(elsewhere(app, 'second'));
+    await inBoth(percent).toEqual([120, 120]);
 
     await app.quit();
     const again = await openApp({ env: desktop.env, computer: app.computer, platform: app.platform });

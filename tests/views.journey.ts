@@ -36,7 +36,8 @@ test('a view gets only the devices and the served origin that are named for it; 
   onTestFinished(computer.remove);
   const { shell, openWindow } = await openBareShell(withMicrophone(computer));
   const { window } = openWindow('<body>');
-  const answers = (page: ShellPage) => expect.poll(() => page.run('document.body.innerText.split(/\\n+/).sort()'));
+  const answers = (page: ShellPage) =>
+    expect.poll(() => page.run('document.body.innerText.split(/\\n+/).sort()'));
 
   const call = { partition: 'call', mediaFor: platform.address };
   const child = shell.openWindow({ title: 'Call', width: 400, height: 300, parent: window, page: call });

@@ -14,7 +14,9 @@ export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
     // by turns on both sides of the border
-    const links = Array.from({ length: linkCount }, (_, at) => (at % 2 ? elsewhere : onPlatform)(app, `hello?${at}`));
+    const links = Array.from({ length: linkCount }, (_, at) =>
+      (at % 2 ? elsewhere : onPlatform)(app, `hello?${at}`),
+    );
     await offerLinks(app, Object.fromEntries(links.map((link, at) => [`Page ${at}`, link])));
     const follow = (link: string) => untilInSight(app, `#messages a[href="${link}"]`);
     const memory = async () => (await pause(settling), memoryOf(app.process.pid!));
@@ -43,7 +45,13 @@ export async function measure(): Promise<Figure[]> {
       return performance.now() - started;
     });
     return [
-      { name: 'click on a link to the visible page', unit: 'ms', value: clicked, beside: bare, mark: { atMost: bare + 350 } },
+      {
+        name: 'click on a link to the visible page',
+        unit: 'ms',
+        value: clicked,
+        beside: bare,
+        mark: { atMost: bare + 350 },
+      },
       { name: 'back to the tab of a loaded page', unit: 'ms', value: backToTab, mark: { atMost: 250 } },
       { name: `memory after ${linkCount} links`, unit: 'MB', value: afterAll, ...times(1.2, afterThree) },
     ];

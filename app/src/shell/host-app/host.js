@@ -96,7 +96,8 @@ globalThis.showView = (view, { x, y, width, height, radius = 0 }, zIndex) => {
 globalThis.drawViewUnseen = (view, { width, height }) => {
   const corner = 'calc(100% - 1px)';
   const place = {
-    left: corner, top: corner,
+    left: corner,
+    top: corner,
     width: `${width}px`,
     height: `${height}px`,
   };
