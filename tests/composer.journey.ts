@@ -83,6 +83,19 @@ test('messages wait for the end of a turn in their own conversation, one for eac
   expect(sent(app)[3]?.conversation_id).toBe(sent(app)[1]?.conversation_id);
 });
 
+test('a waiting message is no answer to the question that a turn ends with', async () => {
+  const app = await talkToBen();
+  app.platform.answer(steer, { body: { steered: false } });
+  const letStart = holdNext(app, start);
+  await write(app, '#question');
+  await queue(app, 'Later');
+  letStart();
+  await app.text('#activity').toContain('waiting for you');
+  await app.page.waitForTimeout(400); // it would have left by now
+  await app.page.getByRole('button', { name: 'North mill' }).click();
+  await sentWords(app).toEqual(['#question', 'North mill', 'Later']);
+});
+
 test('the 21st message stays in the box; the others outlive the page unsent, but not the account', async () => {
   const app = await talkToBen();
   const { page, platform } = app;

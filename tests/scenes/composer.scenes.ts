@@ -34,7 +34,15 @@ export const scenes: Scene[] = [
   },
   { name: 'composer-commands', prepare: (app) => type(app, '/', '.composer-pop-item') },
   { name: 'composer-mentions', prepare: (app) => type(app, 'Ask @a', '.composer-pop-item .sub') },
-  { name: 'composer-suggestion', prepare: (app) => type(app, 'How many or', '.ghost-rest') },
+  {
+    name: 'composer-suggestion',
+    prepare: (app) => openAgent(app, 'agent-omar'),
+    // a change of language drops it
+    async atEachSize({ page }) {
+      await page.locator('#input').fill('How many or');
+      await page.locator('.ghost-rest').waitFor();
+    },
+  },
   {
     name: 'composer-settings',
     async prepare(app) {

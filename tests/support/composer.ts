@@ -1,6 +1,7 @@
 // What an owner hands to the composer, for journeys and pictures.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
 import type { PracticeApp } from './practice-app.ts';
 import type { PracticeComputer } from './practice-computer.ts';
 
@@ -51,7 +52,7 @@ export async function paste(app: App, files: SampleFile[], text = '') {
 /** As `env` of the app: its browser, with a microphone that hums. */
 export function withMicrophone({ home }: PracticeComputer) {
   const program = join(home, 'browser-with-microphone');
-  const script = `#!/bin/sh\nexec '${process.env['QV_BROWSER']}' --use-fake-device-for-media-stream "$@"\n`;
+  const script = `#!/bin/sh\nexec '${findBrowser()}' --use-fake-device-for-media-stream "$@"\n`;
   writeFileSync(program, script, { mode: 0o755 });
   return { QV_BROWSER: program };
 }

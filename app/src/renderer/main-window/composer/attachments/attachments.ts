@@ -66,7 +66,8 @@ async function upload(agentId: string, attachment: Attachment, file: File) {
   const uploadId = crypto.randomUUID();
   underWay.set(attachment, () => void qv2.cancelAttachment(uploadId));
   try {
-    const bytes = await file.arrayBuffer();
+    const bytes = await file.arrayBuffer().catch(() => undefined);
+    if (!bytes) return fail(attachment, () => t('attach_unreadable'));
     const options = { forMessage: true, uploadId };
     const { kind, text, image_ref } = await qv2.uploadAttachment(
       agentId,

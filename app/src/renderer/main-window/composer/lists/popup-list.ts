@@ -55,6 +55,7 @@ export function openList(kind: string, rows: PopItem[], opening: Opening = {}): 
   const marked = opening.replaces ? -1 : rows.findIndex(({ on }) => on);
   const own = (list = { ...opening, kind, rows, active: Math.max(marked, 0) });
   paint();
+  revealActive();
   return (next) => {
     if (list !== own) return;
     // Enter must not suddenly mean another row
@@ -86,13 +87,14 @@ export function handleListKey({ key }: KeyboardEvent): boolean {
   if (key === 'ArrowDown' || key === 'ArrowUp') {
     list.active = (list.active + (key === 'ArrowDown' ? 1 : count - 1)) % count;
     markActive();
+    revealActive();
   } else if (key === 'Enter' || key === 'Tab') pick(list.active);
   else if (key === 'Escape') closeList();
   else return false;
   return true;
 }
 
-export const textOf = (words: Words) => (typeof words === 'function' ? words() : words);
+const textOf = (words: Words) => (typeof words === 'function' ? words() : words);
 const identity = ({ group, label }: PopItem) => `${group} ${textOf(label)}`;
 
 function pick(index: number) {
@@ -141,7 +143,8 @@ function drawRow({ icon, label, detail, hint, on }: PopItem, index: number) {
   if (detail) words.appendChild(el('span', 'sub', detail)).dir = 'auto';
   if (on) row.appendChild(iconEl('check', 14)).classList.add('composer-pop-check');
   if (hint) row.appendChild(el('kbd', '', hint)).dir = 'ltr';
-  row.onclick = () => pick(index);
+  // on the press: rows that arrive may replace this one before the button is let go
+  row.onmousedown = ({ button }) => button === 0 && pick(index);
   return row;
 }
 
@@ -153,5 +156,6 @@ function markActive() {
     row.ariaSelected = String(row === active);
   }
   box().ariaActiveDescendantElement = active ?? null;
-  active?.scrollIntoView({ block: 'nearest' });
 }
+
+const revealActive = () => popup?.querySelector('.active')?.scrollIntoView({ block: 'nearest' });

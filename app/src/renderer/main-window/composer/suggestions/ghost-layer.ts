@@ -40,6 +40,7 @@ export function makeGhostLayer(wrapper: HTMLElement, box: HTMLTextAreaElement, m
     if (box.scrollHeight > box.clientHeight) layer.style.scrollbarGutter = 'stable';
     layer.append(
       el('span', 'ghost-typed', box.value),
+      el('wbr'), // else a word that is completed would take its typed half along to the next line
       el('span', 'ghost-rest', suggestion),
       el('kbd', 'ghost-hint', 'Tab'),
     );
