@@ -58,7 +58,7 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
       name: 'requests per settle, the list of conversations open',
       unit: '',
       value: settleWithList.length,
-      mark: { atMost: 7 },
+      mark: { atMost: 8 }, // the list, and the groups, which the agent may have changed
     },
   ];
 }
