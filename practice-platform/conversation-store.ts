@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { changeJson, readJson } from '../app/src/foundation/json-file.ts';
 import type { ActivityLogRun } from '../app/src/shared/chat-records.ts';
-import type { Plan } from './agents/script.ts';
+import type { Made, Plan } from './agents/script.ts';
 import { timeNow } from './routes.ts';
 
 export interface Message {
@@ -39,6 +39,8 @@ export interface Conversation {
   messages: Message[];
   /** Those that have ended, oldest first. */
   runs?: ActivityLogRun[];
+  /** What its runs made, oldest first. */
+  artifacts?: (Made & { run_id: string; ts: string })[];
   created_at: string;
   updated_at: string;
 }

@@ -60,7 +60,12 @@ export function openConversations(
             conversation_id: conversation.id,
           }).outcome,
       },
-      said: (content) => store.write(conversation, { role: 'assistant', content, run_id: id }),
+      said: (content, metadata) =>
+        store.write(conversation, { role: 'assistant', content, run_id: id, metadata }),
+      made: (artifact) =>
+        store.change(conversation, {
+          artifacts: [...(conversation.artifacts ?? []), { ...artifact, run_id: id, ts: timeNow() }],
+        }),
       planned: (plan) => store.change(conversation, { plan }),
       handOn: (goal, work) => handOn(turn, goal, work, handedOn++),
       raise: (need) => needs.raise(need, { call, agentId: agent.id, conversation, runId: id, goOn }),

@@ -67,7 +67,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...smallWebsiteRoutes,
     ...pageRoutes(accounts),
     ...attachments(accounts),
-    ...privateMedia(server, accounts),
+    ...privateMedia(server, accounts, store),
     ...documentRoutes(accounts),
     ...voiceRoutes(accounts),
     ...echoRoutes(accounts),

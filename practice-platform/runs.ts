@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ChangeSummary, NextStep } from '../app/src/shared/chat-records.ts';
-import type { Move, Need, OwnersComputer, Plan, Script, Speech } from './agents/script.ts';
+import type { Made, Move, Need, OwnersComputer, Plan, Script, Speech } from './agents/script.ts';
 import type { Raised } from './needs.ts';
 import { timeNow } from './routes.ts';
 import { openRunLog } from './run-log.ts';
@@ -21,7 +21,8 @@ interface Work {
   computer: OwnersComputer;
   goAway: (ms: number) => void;
   /** A whole message of the agent. */
-  said: (content: string) => void;
+  said: (content: string, metadata: Record<string, unknown>) => void;
+  made: (artifact: Made) => void;
   planned: (plan: Plan) => void;
   handOn: (goal: string, work: Script) => void;
   aftermath: {
@@ -49,6 +50,7 @@ export function startRun({
   computer,
   goAway,
   said,
+  made,
   planned,
   handOn,
   raise,
@@ -60,7 +62,7 @@ export function startRun({
   const pause = (ms: number) => sleep(ms, undefined, { signal: stopped.signal });
   const notes: string[] = [];
   let status: 'running' | 'pending' | 'completed' | 'failed' | 'cancelled' = 'running';
-  let speech: { text: string; pieces: number; passing: boolean } | undefined;
+  let speech: { text: string; pieces: number; passing: boolean; metadata?: Speech['metadata'] } | undefined;
   let openStep: Step | undefined;
 
   async function work() {
@@ -80,6 +82,7 @@ export function startRun({
     else if ('thought' in move) tellBetweenSteps('model_thinking', move.thought, { duration_ms: move.ms });
     else if ('nextStep' in move) closeTurn(move.nextStep, move.afterMs);
     else if ('later' in move) aftermath.startLater(move.later, move.afterMs);
+    else if ('made' in move) made(move.made);
     else if ('plan' in move) showPlan(move.plan);
     else if ('handOn' in move) handOn(move.handOn, move.work);
     else if ('pauseFor' in move) await stayPending(move.pauseFor);
@@ -91,7 +94,7 @@ export function startRun({
     else log.add(move.oddEvent, move.twice ? 2 : 1);
   }
 
-  async function say({ say: words, every = 15, passing = false }: Speech) {
+  async function say({ say: words, every = 15, passing = false, metadata }: Speech) {
     const started = performance.now();
     const pieces = typeof words === 'string' ? words.split(/(?<=\s)(?=\S)/) : words;
     for (const [index, piece] of pieces.entries()) {
@@ -101,6 +104,7 @@ export function startRun({
       const early = started + (index + 1) * every - performance.now();
       if (early > 0) await pause(early);
     }
+    if (speech && metadata) speech.metadata = metadata;
   }
 
   function sayPiece(piece: string, passing = false) {
@@ -119,7 +123,7 @@ export function startRun({
 
   function endSpeech() {
     if (!speech) return;
-    if (!speech.passing) said(speech.text);
+    if (!speech.passing) said(speech.text, speech.metadata ?? {});
     speech = undefined;
     log.tell('assistant_stream_end');
   }

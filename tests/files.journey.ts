@@ -70,7 +70,7 @@ test('a saved file takes the place of an older one whole or not at all', async (
 test('what agents made is saved without overwriting; a document opens, a program is only shown', async () => {
   const app = await openApp();
   const downloads = join(app.computer.home, 'Downloads');
-  const { url = '' } = (await app.qv2.listArtifacts('any')).artifacts[0] ?? {};
+  const url = '/api/agents/files/Price%20list.pdf';
   for (let time = 0; time < 3; time++) await app.qv2.downloadArtifact({ url, save_as: false });
   expect(readdirSync(downloads).sort()).toEqual([
     'Price list (1).pdf',

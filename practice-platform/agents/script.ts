@@ -15,6 +15,8 @@ export type Move =
   /** That much later the platform starts a run of its own in the conversation. */
   | { later: Script; afterMs: number }
   | { plan: Plan }
+  /** Goes into the list of what the conversation made. */
+  | { made: Made }
   /** The run pauses for so many milliseconds and stays the conversation's live one. */
   | { pauseFor: number }
   /** The run ends, and another one does this. */
@@ -39,6 +41,15 @@ export interface Speech {
   every?: number;
   /** The message is streamed, but the conversation doesn't keep it. */
   passing?: boolean;
+  /** Stored with the message. */
+  metadata?: Record<string, unknown>;
+}
+
+export interface Made {
+  kind: string;
+  title: string;
+  url: string;
+  tool?: string;
 }
 
 export interface Plan {

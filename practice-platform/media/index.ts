@@ -1,35 +1,21 @@
 // Pictures, clips and files behind the session, the list of what agents made, and files that anybody may fetch.
 import type { Accounts } from '../accounts.ts';
-import { timeNow, type Call, type Routes } from '../routes.ts';
+import type { ConversationStore } from '../conversation-store.ts';
+import { limitOf, type Call, type Routes } from '../routes.ts';
 import type { Server } from '../server.ts';
 import { sampleFile } from './sample-files.ts';
 
-export function privateMedia({ address, secondAddress }: Server, { accountOf }: Accounts): Routes {
+export function privateMedia(
+  { address, secondAddress }: Server,
+  { accountOf }: Accounts,
+  store: ConversationStore,
+): Routes {
   const file = ({ ids, headers }: Call) =>
     sampleFile(ids.name ?? '', secondAddress.endsWith(`/${headers.host}`) ? address : secondAddress);
   const privateFile = (call: Call) => {
     accountOf(call);
     return file(call);
   };
-
-  const ts = timeNow();
-  const artifacts = [
-    {
-      ts,
-      kind: 'document',
-      title: 'Price list',
-      url: '/api/agents/files/Price%20list.pdf',
-      tool: 'write_document',
-    },
-    {
-      ts,
-      kind: 'image',
-      title: 'Shop window',
-      url: '/api/agent-media/shop-window.png',
-      tool: 'make_picture',
-    },
-    { ts, title: 'Notes from the supplier', url: `${secondAddress}/practice/files/notes.txt` },
-  ];
 
   return {
     'GET /api/uploads/{name*}': privateFile,
@@ -38,7 +24,12 @@ export function privateMedia({ address, secondAddress }: Server, { accountOf }: 
     'GET /practice/files/{name}': file,
     'GET /api/agent-artifacts': (call) => {
       accountOf(call);
-      return { body: { artifacts } };
+      const wanted = call.query.get('conversation_id');
+      const artifacts = store
+        .of(call.query.get('agent_id') ?? '')
+        .filter(({ id }) => !wanted || id === wanted)
+        .flatMap((conversation) => conversation.artifacts?.toReversed() ?? []);
+      return { body: { artifacts: artifacts.slice(0, limitOf(call, 200)) } };
     },
   };
 }

@@ -1,6 +1,8 @@
 // Files whose name says how they are served: "photo.png", "empty.png", "403.png", "13mib.mp4", "stalled.pdf".
 import { extname } from 'node:path';
+import { chartPicture } from '../documents/chart-picture.ts';
 import type { Reply } from '../routes.ts';
+import { sampleClip } from './sample-clip.ts';
 
 const MIB = 1024 * 1024;
 
@@ -13,13 +15,14 @@ const picture = Buffer.from(
 const types: Record<string, string> = {
   '.png': 'image/png',
   '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
   '.wav': 'audio/wav',
   '.pdf': 'application/pdf',
   '.txt': 'text/plain; charset=utf-8',
 };
 
 /**
- * The name before its ending: "empty"; a status such as "410"; a size such as "13mib", or "13mib-unannounced" without a
+ * The name before its ending: "empty"; "chart"; a status such as "410"; a size such as "13mib", or "13mib-unannounced" without a
  * length; "stalled" and "cut" in the middle; "elsewhere", which leads to `elsewhere`. Any other name is a small good file.
  */
 export function sampleFile(name: string, elsewhere: string): Reply {
@@ -32,6 +35,7 @@ export function sampleFile(name: string, elsewhere: string): Reply {
   if (/^[45]\d\d$/.test(stem)) return { status: Number(stem) };
   if (stem === 'elsewhere')
     return { status: 302, headers: { location: `${elsewhere}/practice/files/arrived${ending}` } };
+  if (stem === 'chart') return { headers, body: chartPicture() };
   if (stem === 'empty') return { headers, body: new Uint8Array() };
   if (stem === 'stalled' || stem === 'cut') {
     const afterwards = stem === 'cut' ? 'cut' : 'stall';
@@ -41,6 +45,7 @@ export function sampleFile(name: string, elsewhere: string): Reply {
   const [, size, unannounced] = /^(\d{1,3})mib(-unannounced)?$/.exec(stem) ?? [];
   if (unannounced) return { headers, pieces: mebibytes(Number(size)) };
   if (ending === '.wav') return { headers, body: silence(Number(size ?? 0) * MIB || 8044) };
+  if (ending === '.webm') return { headers, body: sampleClip(Number(size ?? 0) * MIB) };
   if (size) {
     const length = String(Number(size) * MIB);
     return { headers: { ...headers, 'content-length': length }, pieces: mebibytes(Number(size)) };

@@ -2,6 +2,7 @@
 // benchmark all see the same.
 import type { Script } from '../agents/script.ts';
 import { access, approval, ask, question } from './decisions.ts';
+import { badfiles, files } from './files.ts';
 import { links } from './links.ts';
 import { delegate } from './delegate.ts';
 import { backlog, long, slow } from './long-replies.ts';
@@ -21,6 +22,8 @@ const scenes = new Map<string, (amount?: number) => Script>(
     slow,
     steps,
     thinks,
+    files,
+    badfiles,
     plan,
     delegate,
     chapters,

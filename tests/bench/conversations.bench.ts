@@ -49,11 +49,26 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
 
   const opening = await count(() => openAgent(app, of120.agentId));
   const plainSettle = await settle();
+  await app.page.locator('#btn-artifacts').click();
+  const settleWithGallery = await settle();
+  await app.page.locator('.side-head > button').click();
   await app.page.locator('#btn-conversations').click();
   const settleWithList = await settle();
   return [
     { name: 'requests per opening of an agent', unit: '', value: opening.length, mark: { atMost: 6 } },
     { name: 'requests per settle', unit: '', value: plainSettle.length, mark: { atMost: 6 } },
+    {
+      name: 'requests that an opening or a settle makes twice',
+      unit: '',
+      value: repeated(opening) + repeated(plainSettle),
+      mark: { atMost: 0 },
+    },
+    {
+      name: 'requests per settle, the gallery open',
+      unit: '',
+      value: settleWithGallery.length,
+      mark: { atMost: 6 },
+    },
     {
       name: 'requests per settle, the list of conversations open',
       unit: '',
@@ -62,6 +77,8 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
     },
   ];
 }
+
+const repeated = (made: { path: string }[]) => made.length - new Set(made.map(({ path }) => path)).size;
 
 async function memory(app: PracticeApp): Promise<Figure> {
   const tools = await app.context.newCDPSession(app.page);

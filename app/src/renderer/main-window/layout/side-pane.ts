@@ -18,6 +18,7 @@ export interface SideTab {
 const MIN = 300;
 const MAX = 960;
 const CHAT_MIN = 380;
+const WINDOW_MIN = 820;
 const WIDTH_KEY = 'qv.sidePane.width';
 const builtIn = ['made', 'browser'];
 
@@ -33,6 +34,10 @@ export const sidePane = {
   tab: () => current,
   /** The pane is open on this tab. */
   shows: (id: string) => isOpen && current === id,
+  /** In a narrower window a view takes the place of the chat, as a panel. */
+  hasRoom: () => innerWidth >= WINDOW_MIN,
+  /** The tab of the agent's browser has something to show. */
+  hasLiveView: () => Boolean(built?.browserNote.classList.contains('hidden')),
   /** The body of a tab that exists, without opening anything. */
   bodyOf: (id: string): HTMLElement | undefined => tabs.get(id)?.body,
   /** The pane opened or closed, or another tab came forward. */

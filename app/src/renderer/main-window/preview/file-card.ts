@@ -3,6 +3,7 @@ import { fileEnding } from '../../../shared/document-blocks.ts';
 import { opensWithItsProgram } from '../../../shared/openable-files.ts';
 import { whileBusy } from '../../shared/busy-button.ts';
 import { button, el } from '../../shared/element.ts';
+import { fileNameOf } from '../../shared/file-name.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
 import { showPassingNotice } from '../layout/index.ts';
@@ -40,14 +41,4 @@ export async function openFile(url: string, title = ''): Promise<boolean> {
   const opened = await qv2.openArtifact(saved.saved_path).catch(() => undefined);
   if (!opened?.ok) say('preview_file_not_opened');
   return true;
-}
-
-/** The last segment of the address's path. */
-export function fileNameOf(url: string): string {
-  const last = url.replace(/[?#].*/s, '').replace(/.*\//s, '');
-  try {
-    return decodeURIComponent(last);
-  } catch {
-    return last; // a lone "%" is part of the name
-  }
 }

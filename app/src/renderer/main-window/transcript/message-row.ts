@@ -32,7 +32,10 @@ export const rowActions = paintOrder<MessageRow & { bar: HTMLElement }>()(
   'turnActions',
 );
 
-/** An agent's stored message was drawn. `media` fetches what the `data-src` placeholders of its body stand for. */
+/**
+ * An agent's message is whole; told again when a streamed one turns out to be stored. `media` fetches what the `data-src`
+ * placeholders of its body stand for.
+ */
 export const whenReplyDrawn = paintOrder<MessageRow>()('media');
 
 export function buildMessageRow(message: ChatMessage, place: TranscriptPlace): MessageRow {
@@ -66,7 +69,7 @@ export function completeRow(row: MessageRow, message: ChatMessage) {
   }
   if (isOwners(message)) return;
   element.append(...deliveryFacts(message));
-  if (idOf(message)) whenReplyDrawn.run(row);
+  whenReplyDrawn.run(row);
 }
 
 function paintUserBody(body: HTMLElement, content: string) {

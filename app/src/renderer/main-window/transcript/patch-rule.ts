@@ -21,7 +21,7 @@ export function withoutSupersededNotes(list: ChatMessage[]): ChatMessage[] {
 /** A row is built again only when this changes. */
 export function messageSignature(message: ChatMessage): string {
   const { role, content, status, delivery_acceptance, execution_routing, metadata } = message;
-  const media = [metadata?.media, metadata?.images];
+  const media = [metadata?.media, metadata?.images, metadata?.image];
   return JSON.stringify([role, content, status, delivery_acceptance, execution_routing, ...media]);
 }
 

@@ -1,5 +1,6 @@
-// The turns of a conversation: their chapters, how each was closed, and going on from an earlier one.
+// The turns of a conversation: their chapters, what each did, how each was closed, and going on from an earlier one.
 import './turns.css';
+import './turn-views.css';
 import { boxDraft, editBox, sendText } from '../composer/index.ts';
 import { openConversation } from '../conversations/index.ts';
 import { onPlace, place } from '../place/index.ts';
@@ -10,6 +11,8 @@ import { startChapters } from './chapters.ts';
 import { startNextStep } from './next-step.ts';
 import { hideTurnNotice, type ChatView } from './turn-actions.ts';
 import { markNewestAnswer, offerTurnActions, turnActions } from './turn-buttons.ts';
+import { startTurnChips } from './turn-chips.ts';
+import { closeTurnViews } from './turn-views.ts';
 
 export type { ChatView } from './turn-actions.ts';
 export { markNewestAnswer, offerTurnActions } from './turn-buttons.ts';
@@ -24,6 +27,8 @@ export function startTurns() {
   onPlace('business', hideTurnNotice);
   startChapters();
   startNextStep();
+  startTurnChips();
+  onPlace('entered', closeTurnViews);
 }
 
 function windowsOwnView(): ChatView {

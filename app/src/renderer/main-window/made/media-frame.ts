@@ -1,0 +1,69 @@
+// The place of a picture or a clip that costs memory: it is filled only when it comes near what the owner sees, and
+// knows when it has left the page, whoever removed the row or the view around it.
+
+/** `gone` is aborted once the frame has left the page. */
+type Fill = (frame: Element, gone: AbortSignal) => Promise<void>;
+
+const tag = 'media-frame';
+/** A clip passes through the page as a text of up to 90 million characters. */
+const atOnce = { pictures: 4, clips: 1 };
+
+type Lane = keyof typeof atOnce;
+
+const frames = new WeakMap<Element, { lane: Lane; fill: Fill; leaving: AbortController }>();
+/** Near and not yet filled, in the order in which they came. */
+const waiting = new Set<Element>();
+const filling = { pictures: new Set<Element>(), clips: new Set<Element>() };
+let nearness: IntersectionObserver | undefined;
+
+export function mediaFrame(lane: Lane, fill: Fill): HTMLElement {
+  nearness ??= startWatching();
+  const frame = document.createElement(tag);
+  frames.set(frame, { lane, fill, leaving: new AbortController() });
+  nearness.observe(frame);
+  return frame;
+}
+
+function startWatching() {
+  customElements.define(
+    tag,
+    class extends HTMLElement {
+      disconnectedCallback() {
+        // a row that is only moved is back by then
+        queueMicrotask(() => this.isConnected || letGo(this));
+      }
+    },
+  );
+  const notice = (changes: IntersectionObserverEntry[]) => {
+    for (const { target, isIntersecting } of changes) {
+      if (isIntersecting && target.isConnected) waiting.add(target);
+      else waiting.delete(target);
+    }
+    fillNext();
+  };
+  return new IntersectionObserver(notice, { scrollMargin: '600px 0px' });
+}
+
+function fillNext() {
+  for (const frame of waiting) {
+    const known = frames.get(frame);
+    if (!known || !frame.isConnected || filling[known.lane].size >= atOnce[known.lane]) continue;
+    waiting.delete(frame);
+    nearness?.unobserve(frame);
+    filling[known.lane].add(frame);
+    void known.fill(frame, known.leaving.signal).finally(() => endTurn(frame));
+  }
+}
+
+/** A file that stalls holds up nothing once the owner has left it. */
+function letGo(frame: Element) {
+  frames.get(frame)?.leaving.abort();
+  waiting.delete(frame);
+  nearness?.unobserve(frame);
+  endTurn(frame);
+}
+
+function endTurn(frame: Element) {
+  for (const lane of Object.values(filling)) lane.delete(frame);
+  fillNext();
+}
