@@ -69,14 +69,16 @@ async function refreshes(app: PracticeApp): Promise<Figure[]> {
 async function search({ page }: PracticeApp): Promise<Figure> {
   const timeOf = (text: string) =>
     page.locator('#agent-search').evaluate(async (field: HTMLInputElement, value) => {
+      await new Promise((resolve) => setTimeout(resolve, 150)); // as fast as people type
       await new Promise(requestAnimationFrame);
       await new Promise((resolve) => setTimeout(resolve));
       const typed = performance.now();
+      const painted = new Promise<number>((resolve) => {
+        requestAnimationFrame(() => setTimeout(() => resolve(performance.now())));
+      });
       field.value = value;
       field.dispatchEvent(new Event('input'));
-      await new Promise(requestAnimationFrame);
-      await new Promise((resolve) => setTimeout(resolve));
-      return performance.now() - typed;
+      return (await painted) - typed;
     }, text);
   const texts = ['a', 'al', 'a', ''];
   const times = texts.map((): number[] => []);

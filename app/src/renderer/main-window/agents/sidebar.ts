@@ -7,7 +7,7 @@ import { markOpenRow, replaceRows } from '../../shared/replace-rows.ts';
 import { loadingNote } from '../../words/load-notes.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
 import { selectAgent } from '../conversations/index.ts';
-import { closeMenu, unlessHeld } from '../layout/index.ts';
+import { closeMenu, isHeld, unlessHeld } from '../layout/index.ts';
 import { onPlace, place } from '../place/index.ts';
 import { renderChatFailure, renderChatLoading } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
@@ -24,11 +24,13 @@ import { delegationRows, delegationsOf, openDelegation } from './delegated-work.
 import { sweepRows } from './kept-rows.ts';
 import { agentHasWa } from './whatsapp.ts';
 
+const ROW_HEIGHT = 48;
+
 const wiring: ListWiring = { onOpen: selectAgent, below: delegationRows, hasWhatsApp: agentHasWa };
 
 export function startSidebar() {
   const search = $<HTMLInputElement>('agent-search');
-  search.oninput = renderSidebar;
+  search.oninput = showSearch;
   search.onkeydown = leaveSearch;
   $('running-chip').onclick = () => {
     state.roster.onlyRunning = !state.roster.onlyRunning;
@@ -52,7 +54,15 @@ export function renderSidebar() {
   unlessHeld($('sidebar'), draw);
 }
 
-function draw() {
+/** A letter may reorder every row. Those in sight come with the letter, the others once it is on screen. */
+function showSearch() {
+  if (isHeld($('sidebar'))) return renderSidebar();
+  draw(Math.ceil(innerHeight / ROW_HEIGHT));
+  $('agent-list').scrollTop = 0;
+  requestAnimationFrame(() => setTimeout(renderSidebar));
+}
+
+function draw(mostRows = Infinity) {
   const { roster } = state;
   if (!roster.read) return;
   const query = searchText();
@@ -64,7 +74,7 @@ function draw() {
     ...arrangedRows(roster.onlyRunning ? roster.agents.filter(workingNow) : roster.agents, query, wiring),
   ];
   if (!rows.length) rows.push(query ? el('p', 'empty', t('agent_search_none')) : noAgentsNote());
-  replaceRows($('agent-list'), rows, 'row');
+  replaceRows($('agent-list'), rows.slice(0, mostRows), 'row');
   // what a search leaves out is back in a moment
   if (!query && !roster.onlyRunning) sweepRows();
   paintRunningChip(working);
