@@ -3,15 +3,16 @@ import { expect, test, vi } from 'vitest';
 import { friendlyError } from '../app/src/renderer/words/failure-sentences.ts';
 import { requests, type Qv2 } from '../app/src/shared/channels.ts';
 import { readyConversations } from '../practice-platform/index.ts';
+import { withTestCanvas } from './support/canvas.ts';
 import { openHands } from './support/hands.ts';
 import { openApp } from './support/journey.ts';
 import { callTheOthers, callThosePassedOn, signIn } from './support/plausible-calls.ts';
 import { bridgeOf, callMember } from './support/practice-app.ts';
 
-/** Placed pages, computer control, other AI programs and moving over from another program. */
+/** Computer control, other AI programs and moving over from another program. */
 const leftToLater = [
-  /^(embed|team|localai|switching):/,
-  /^(preview:thumb|control:state|control:stop|screen:media-ready|create:avatar-live)$/,
+  /^(localai|switching):/,
+  /^(preview:thumb|control:state|control:stop|create:avatar-live)$/,
 ];
 /** They end the session or the app. */
 const neverCalled = ['disconnect', 'updateApply', 'updateNow'];
@@ -29,7 +30,7 @@ test('every answered member can be called, and each that is passed on makes one 
   task,
 }) => {
   // Signed in behind its back, the window stays at its form and asks for nothing by itself.
-  const app = await openApp({ signedOut: true, env: { QV_DESKTOP_WATCH_MS: '600000' } });
+  const app = await openApp({ signedOut: true, env: { QV_DESKTOP_WATCH_MS: '600000', ...withTestCanvas() } });
   const { platform } = app;
   const called = new Set<string>();
   const received = () =>

@@ -70,6 +70,7 @@ export async function build() {
       }),
     ),
     bundle({ ...script('bridge'), outdir: buildFolder }),
+    bundle({ ...script('team-canvas-bridge'), outdir: buildFolder }),
     bundle({ ...script('theme'), outdir: join(buildFolder, 'pages') }),
   ]);
   for (const name of pages) {
@@ -84,6 +85,10 @@ export async function build() {
 }
 
 /** Run before the first script of a page. */
-const scripts = { bridge: 'bridge/bridge.ts', theme: 'look/theme.ts' };
+const scripts = {
+  bridge: 'bridge/bridge.ts',
+  'team-canvas-bridge': 'team-canvas-bridge/bridge.ts',
+  theme: 'look/theme.ts',
+};
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await build();

@@ -16,6 +16,7 @@ import { openRestorePoints, saveWorkFolder } from './owner-files/restore-points.
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
+import { serveTeamCanvas } from './pages/team-canvas.ts';
 import { closeViewers } from './pages/viewer-windows.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { defaultPlatform } from './platform/address.ts';
@@ -32,7 +33,7 @@ import { openMainWords } from './settings/main-words.ts';
 import { loadSessionSecret, openSessionSecret } from './settings/session-secret.ts';
 import { openSettings } from './settings/settings-record.ts';
 import { messageOf } from './shared/error-mark.ts';
-import { ownOrigin } from './shared/own-origin.ts';
+import { ownOrigin, teamOrigin } from './shared/own-origin.ts';
 import { findBrowser } from './shell/browser/find-browser.mjs';
 import { ownPartition, shell, useShell } from './shell/index.ts';
 import { openShell } from './shell/open-shell.ts';
@@ -59,6 +60,8 @@ export interface AppOptions {
   /** Where the built app lies, with its package description two folders above. */
   buildFolder: string;
   headless?: boolean;
+  /** Another file than the built app's own. */
+  canvasPage?: string;
 }
 
 /** Resolves once the windows are there; null when this profile's app runs already. */
@@ -71,7 +74,7 @@ export function startApp(options: AppOptions) {
   });
 }
 
-async function start({ buildFolder, headless = hasNoDisplay() }: AppOptions) {
+async function start({ buildFolder, headless = hasNoDisplay(), canvasPage }: AppOptions) {
   const browserProgram = findBrowser();
   if (!browserProgram) {
     console.error(
@@ -118,7 +121,7 @@ async function start({ buildFolder, headless = hasNoDisplay() }: AppOptions) {
     console.error('The browser has ended, and every window with it.');
     app.exit(1);
   });
-  appear(buildFolder);
+  appear(buildFolder, canvasPage);
   return opened.browser;
 }
 
@@ -198,12 +201,16 @@ function followDesktop() {
 }
 
 /** One turn, so that no page is answered before all of it stands. */
-function appear(buildFolder: string) {
+function appear(
+  buildFolder: string,
+  canvasPage = join(buildFolder, 'pages', 'team-canvas', 'agents-live.html'),
+) {
   const { app } = shell;
   const hidden = process.argv.includes('--hidden');
   const pages = shell.partition(ownPartition);
   const steps: [name: string, run: () => void][] = [
     ['pages', () => pages.serve(ownOrigin, serveFiles(join(buildFolder, 'pages'), pageHeaders))],
+    ['team canvas', () => serveTeamCanvas(canvasPage)],
     [
       'permissions',
       () => pages.grant(ownOrigin, ['media', 'clipboard-read', 'clipboard-write', 'notifications']),
@@ -235,7 +242,6 @@ const launcherKeys = {
 
 /** An own page runs and loads only what the app itself serves. */
 const pageHeaders = {
-  'content-security-policy':
-    "default-src 'self'; img-src 'self' data: blob: https:; media-src 'self' data: blob:; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'",
+  'content-security-policy': `default-src 'self'; img-src 'self' data: blob: https: ${teamOrigin}; media-src 'self' data: blob: ${teamOrigin}; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
   'x-content-type-options': 'nosniff',
 };

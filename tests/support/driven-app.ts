@@ -15,6 +15,7 @@ const firstId = 1_000_000_000; // keeps the parent's message numbers apart from 
 const browser = await startApp({
   buildFolder: import.meta.dirname,
   headless: !process.env['DISPLAY'],
+  canvasPage: process.env['DRIVEN_CANVAS_PAGE'],
 });
 process.once('disconnect', () => process.exit(1)); // whoever drove it is gone
 if (browser) await passOn(await browser);

@@ -231,6 +231,7 @@ async function doors(qv2: Qv2, app: PracticeApp) {
   await qv2.screen.putChunk('/api/practice/piece', bytes, 'bytes 0-11/12');
   await qv2.screen.stream('events', '/api/practice/events?kind=open');
   await qv2.screen.streamStop('events');
+  await qv2.screen.mediaReady();
   await qv2.screen.openWeb('/billing');
   await qv2.screen.realtimeSdp('model-1', 'v=0', 'key-12345');
   await qv2.screen.meetingTts('Good morning');
@@ -319,6 +320,15 @@ async function appItself(qv2: Qv2) {
   await qv2.previewHide();
   await qv2.previewGo('stop');
   await qv2.openAuthed('/credit-usage');
+  await qv2.openTeam();
+  await qv2.embedShow('team', { x: 300, y: 0, width: 800, height: 600 });
+  await qv2.embedPlace({ x: 320, y: 0, width: 780, height: 600 });
+  await qv2.embedPlaceOf();
+  await qv2.embedBounds();
+  await qv2.embedBrowser();
+  await qv2.teamFeedOpen('gone');
+  await qv2.embedHide();
+  await qv2.embedReload();
   await qv2.copyText('Order 1042');
   await qv2.openExternal('https://mill.example/');
   await qv2.openShare('x', 'Try this', 'https://mill.example/');

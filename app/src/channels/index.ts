@@ -24,6 +24,7 @@ import { registerScreenChannels } from './screens.ts';
 import { registerSessionChannels } from './session.ts';
 import { registerSettingsChannels } from './settings.ts';
 import { registerTaskAndMailChannels } from './tasks-and-mail.ts';
+import { registerTeamChannels } from './team.ts';
 import { registerUpdateChannels } from './updates.ts';
 import { registerWindowChannels } from './windows.ts';
 import { registerWorkPlaceChannels } from './work-places.ts';
@@ -38,6 +39,7 @@ export function registerChannels(workPlaces: Parameters<typeof registerChatChann
   registerDocumentChannels();
   registerScreenChannels();
   registerPageChannels();
+  registerTeamChannels();
   registerConnectionChannels();
   registerSettingsChannels();
   registerPermissionChannels();

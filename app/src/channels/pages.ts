@@ -18,4 +18,4 @@ export function registerPageChannels() {
   });
 }
 
-const inWindowPixels = (rect?: PageRect) => rect && scaledRect(rect, zoomFactor());
+export const inWindowPixels = (rect?: PageRect) => rect && scaledRect(rect, zoomFactor());

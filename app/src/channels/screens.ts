@@ -1,4 +1,5 @@
 // The three doors through which screens reach the platform.
+import { mediaOrigin } from '../pages/team-canvas.ts';
 import { apiBase } from '../platform/client.ts';
 import {
   openWeb,
@@ -30,6 +31,7 @@ export function registerScreenChannels() {
     stopScreenStream(page, id);
     return true;
   });
+  answer('screen:media-ready', mediaOrigin);
   answer('screen:open-web', openWeb);
   answer('screen:realtime-sdp', realtimeSdp);
   answer('screen:meeting-tts', meetingTts);

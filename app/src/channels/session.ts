@@ -1,9 +1,11 @@
 /** Signing in and out, and the owner's language. */
+import { resetPlacedPages } from '../pages/placed-pages.ts';
 import { api } from '../platform/client.ts';
 import { reauthorizeDevice } from '../session/local-action-service.ts';
 import { sessionState } from '../session/session-state.ts';
 import { cancelSignIn, signInByBrowser, signInByPassword } from '../session/sign-in-attempt.ts';
 import { signOut } from '../session/sign-out.ts';
+import { currentLang } from '../settings/main-words.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import { paintTrayMenu, paintTrayTooltip } from '../windows/tray.ts';
 import { answer } from './registry.ts';
@@ -20,7 +22,9 @@ export function registerSessionChannels() {
   });
   answer('auth:set-language', (chosen) => {
     const lang = chosen || 'en';
+    const before = currentLang();
     saveConfig({ ui_language: lang });
+    if (currentLang() !== before) resetPlacedPages(); // the language stands in their address
     paintTrayMenu();
     paintTrayTooltip();
     return api('POST', '/api/auth/language', { lang }).catch(() => ({ ok: false }));

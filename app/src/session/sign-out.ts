@@ -2,6 +2,7 @@
 import { tellWindow } from '../foundation/event-hub.ts';
 import { clearJournal } from '../local-actions/journal.ts';
 import { clearPartitions } from '../pages/partitions.ts';
+import { resetPlacedPages } from '../pages/placed-pages.ts';
 import { resetPreview } from '../pages/preview.ts';
 import { closeViewers } from '../pages/viewer-windows.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
@@ -55,6 +56,7 @@ const post = (route: string) => api('POST', route, undefined, { timeoutMs: ANSWE
 async function clearWebSessions() {
   // first, or they would write again; a viewer may have been opened while the platform was being told
   resetPreview();
+  resetPlacedPages();
   await closeViewers();
   const pages = shell.partition(ownPartition);
   const { origin } = new URL(apiBase());

@@ -3,6 +3,7 @@ import type { DocumentBlocks } from '../document-blocks.ts';
 import type { PageRect } from '../page-rect.ts';
 import type { PreviewAction, PreviewState } from '../preview-records.ts';
 import type { WebScreenFetchRequest, WebScreenFetchResponse } from '../screen-records.ts';
+import type { PlacedBounds, TeamFeed } from '../team-records.ts';
 import { asks, tells, type Nothing } from './row.ts';
 
 export const requests = {
@@ -15,7 +16,7 @@ export const requests = {
   embedReload: asks<[], void>().on('embed:reload'),
   embedBrowser: asks<[], void>().on('embed:browser'),
   embedPlaceOf: asks<[], string>().on('embed:place-of'),
-  embedBounds: asks().on('embed:bounds'),
+  embedBounds: asks<[], Record<string, PlacedBounds>>().on('embed:bounds'),
 
   previewOpen: asks<[url: string], PreviewState>().on('preview:open'),
   previewPlace: asks<[bounds?: PageRect], void>().on('preview:place'),
@@ -53,6 +54,6 @@ export const events = {
   onPreviewState: tells<[state: PreviewState]>().on('preview:state'),
   onPreviewFailed: tells<[failure: { url: string; description: string }]>().on('preview:failed'),
 
-  onTeamFeed: tells<[feed: object]>().on('team:feed'),
+  onTeamFeed: tells<[feed: Partial<TeamFeed>]>().on('team:feed'),
   onTeamOpenAgent: tells<[agentId: string, conversationId: string]>().on('team:open-agent'),
 };

@@ -64,14 +64,19 @@ function refuse(response: ServerResponse, status: number) {
 
 async function passOn(incoming: IncomingMessage, outgoing: ServerResponse, answer: AnswerRequest) {
   const hasBody = incoming.method !== 'GET' && incoming.method !== 'HEAD';
+  const left = new AbortController();
+  outgoing.once('close', () => outgoing.writableFinished || left.abort());
   const request = new Request(`http://${incoming.headers.host}${incoming.url}`, {
     method: incoming.method,
+    signal: left.signal,
     headers: incoming.headers as Record<string, string>,
     ...(hasBody && { body: Readable.toWeb(incoming) as BodyInit, duplex: 'half' }),
   });
-  const { status, headers, body } = await answer(request);
-  outgoing.writeHead(status, Object.fromEntries(headers));
+  const { status, statusText, headers, body } = await answer(request);
+  outgoing.writeHead(status, statusText || undefined, Object.fromEntries(headers));
   if (!body) return void outgoing.end();
+  // its first event may be long in coming
+  if (headers.get('content-type')?.startsWith('text/event-stream')) outgoing.flushHeaders();
   // a page that goes away in the middle is no failure
   await pipeline(Readable.fromWeb(body as ReadableStream), outgoing).catch(() => outgoing.destroy());
 }

@@ -1,0 +1,54 @@
+/** The team canvas: its place in the main window, what it says to that window, and the team's own window. */
+import { tellWindow } from '../foundation/event-hub.ts';
+import { asFields, asText } from '../foundation/outside-values.ts';
+import {
+  currentPlace,
+  hidePlacedPage,
+  movePlacedPage,
+  openFeedItem,
+  openPlacedPageInBrowser,
+  placedBounds,
+  reloadPlacedPage,
+  showPlacedPage,
+} from '../pages/placed-pages.ts';
+import { isCanvas } from '../pages/team-canvas.ts';
+import { openTeam } from '../pages/team-window.ts';
+import { canvasChannels } from '../shared/team-records.ts';
+import { shell } from '../shell/index.ts';
+import { inWindowPixels } from './pages.ts';
+import { answer } from './registry.ts';
+
+export function registerTeamChannels() {
+  answer('embed:show', (name, rect) => showPlacedPage(asText(name), inWindowPixels(rect)));
+  answer('embed:place', (rect) => movePlacedPage(inWindowPixels(rect)));
+  answer('embed:hide', hidePlacedPage);
+  answer('embed:reload', reloadPlacedPage);
+  answer('embed:browser', openPlacedPageInBrowser);
+  answer('embed:place-of', currentPlace);
+  answer('embed:bounds', placedBounds);
+
+  answer('team:feed-open', (key) => openFeedItem(asText(key)));
+  answer('team:open', async () => {
+    await openTeam();
+    return true;
+  });
+
+  hearCanvas(canvasChannels.feed, (feed) => tellWindow('team:feed', asFields(feed)));
+  hearCanvas(canvasChannels.openAgent, (agent, conversation) => {
+    const agentId = idOf(agent, 80);
+    if (agentId) tellWindow('team:open-agent', agentId, idOf(conversation, 120));
+  });
+}
+
+/** What any other page says there is dropped. */
+function hearCanvas(channel: string, listener: (...values: unknown[]) => void) {
+  shell.channels.receive(channel, ({ address }, ...values) => {
+    if (isCanvas(address)) listener(...values);
+  });
+}
+
+/** Empty for what is no id. */
+function idOf(given: unknown, longest: number): string {
+  const id = asText(given);
+  return id.length <= longest && /^[\w-]+$/.test(id) ? id : '';
+}

@@ -1,0 +1,88 @@
+// The origin of the team canvas: its page, and below "/api/" the platform as the owner sees it. The app's own screens
+// show private files from there too. The shell lets only requests in that carry this launch's secret.
+import { readFile } from 'node:fs/promises';
+import { apiBase } from '../platform/address.ts';
+import { businessSelection, canvasHeaders } from '../platform/business-scope.ts';
+import { request } from '../platform/request.ts';
+import { currentLang } from '../settings/main-words.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import { teamOrigin } from '../shared/own-origin.ts';
+import { checkedPath } from '../shared/platform-path.ts';
+import { shell } from '../shell/index.ts';
+import { partitions } from './partitions.ts';
+import { samePlatform } from './platform-address.ts';
+import { requireSession } from './session-cookie.ts';
+
+/** The same on the canvas's origin and on the platform's website. */
+export const canvasPath = '/agents-live';
+
+/** Never sent on. The browser takes more packings than this process can unpack. */
+const HOP = ['host', 'origin', 'referer', 'cookie', 'connection', 'content-length', 'accept-encoding'];
+/** Never passed back. */
+const KEPT_BACK = [
+  'set-cookie',
+  'connection',
+  'content-encoding',
+  'content-length',
+  'transfer-encoding',
+  'content-security-policy',
+];
+/** The browser would keep an answer on disk, past a change of business and past the sign-out. */
+const neverStored = { 'cache-control': 'no-store' };
+
+export function serveTeamCanvas(pageFile: string) {
+  shell.partition(partitions.team).serve(teamOrigin, (asked) => {
+    const { pathname } = new URL(asked.url);
+    if (pathname === canvasPath || pathname === `${canvasPath}/`) return canvasPage(pageFile);
+    if (!checkedPath(pathname)?.startsWith('/api/')) return notFound();
+    return forward(asked).catch(() => Response.json({ detail: 'network' }, { status: 502 }));
+  });
+}
+
+/** What a screen puts in front of a private file's "/api/" path. */
+export function mediaOrigin(): string {
+  requireSession();
+  return teamOrigin;
+}
+
+export const isCanvas = (address: string) => samePlatform(address, teamOrigin);
+
+/** The platform's own page for an address of the canvas. */
+export function websiteFor(address: string): string {
+  const { pathname, search, hash } = new URL(address);
+  return apiBase() + pathname + search + hash;
+}
+
+/** Tells the canvas the owner's language, and which computer "my computer" is. Empty, or with its "?". */
+export function canvasQuery(more: Record<string, string> = {}): string {
+  const [lang, deviceId] = [currentLang(), loadConfig().device_id ?? ''];
+  const query = new URLSearchParams({
+    ...(/^[a-z]{2}(-[a-z]{2})?$/.test(lang) && { lang }),
+    ...(/^[\w-]{4,80}$/.test(deviceId) && { desktop_device: deviceId }),
+    ...more,
+  });
+  return query.size ? `?${query}` : '';
+}
+
+const notFound = () => new Response(null, { status: 404 });
+
+async function canvasPage(file: string): Promise<Response> {
+  const headers = { 'content-type': 'text/html; charset=utf-8', ...neverStored };
+  return readFile(file).then((page) => new Response(page, { headers }), notFound);
+}
+
+async function forward(asked: Request): Promise<Response> {
+  const { method, signal } = asked;
+  const { pathname, search } = new URL(asked.url);
+  const headers = canvasHeaders(without(HOP, asked.headers), pathname, businessSelection());
+  const body = asked.body ? new Uint8Array(await asked.arrayBuffer()) : undefined;
+  const answer = await request(pathname + search, { method, headers, body, signal, business: false });
+  return new Response(answer.body, {
+    status: answer.status,
+    statusText: answer.statusText,
+    headers: { ...without(KEPT_BACK, answer.headers), ...neverStored },
+  });
+}
+
+const without = (names: string[], headers: Headers) =>
+  Object.fromEntries([...headers].filter(([name]) => !names.includes(name)));

@@ -1,0 +1,24 @@
+// A small page in the team canvas's place.
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { teamOrigin } from '../../app/src/shared/own-origin.ts';
+import type { PracticeApp } from './practice-app.ts';
+
+/** For `openApp({ env: withTestCanvas() })`. */
+export const withTestCanvas = () => ({
+  DRIVEN_CANVAS_PAGE: join(process.cwd(), 'tests', 'canvas', 'agents-live.html'),
+});
+
+/** Once it has been shown and lists its agents, each as a button with the agent's name. */
+export async function canvasOf({ context }: Pick<PracticeApp, 'context'>): Promise<Page> {
+  for (let attempt = 0; attempt < 750; attempt++) {
+    const canvas = context.pages().find((page) => page.url().startsWith(teamOrigin));
+    if (canvas && (await canvas.locator('#agents button').count())) return canvas;
+    await pause(20);
+  }
+  throw new Error('The canvas never came');
+}
+
+/** The page hands over one row for each agent by itself; this makes it hand over so many. */
+export const handOverFeed = (canvas: Page, rows: number) => canvas.evaluate(`handOverFeed(${rows})`);
