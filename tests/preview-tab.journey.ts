@@ -77,6 +77,7 @@ test('the page shows once it has content, keeps its place, and steps aside for w
     await expect.poll(place, { message: String(change) }).not.toBe(before);
     await isOnItsPlace(app);
   }
+  expect(await page.evaluate('innerWidth * devicePixelRatio')).toBeLessThan(1010);
 
   for (const opener of ['#btn-settings', '#btn-nav']) {
     await page.locator(opener).click();

@@ -62,6 +62,7 @@ function drawBlock(block: Block): HTMLElement {
     default: {
       const paragraph = block.t === 'li' ? el('p', 'doc-li') : el(block.t);
       paragraph.append(...block.runs.map(drawRun));
+      paragraph.style.setProperty('--letters', String(paragraph.textContent.length));
       return directed(paragraph, paragraph.textContent);
     }
   }
