@@ -1,8 +1,12 @@
 // How soon a linked page is in sight, and what many of them leave behind.
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { elsewhere, onPlatform, pageAt } from '../support/linked-pages.ts';
+import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
+import { openShell } from '../../app/src/shell/open-shell.ts';
+import { elsewhere, onPlatform } from '../support/linked-pages.ts';
 import { placedPages } from '../support/placed-pages.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
 import { offerLinks } from '../support/preview.ts';
 import { memoryOf, settling } from './bare-window.ts';
 import { median, times, type Figure } from './figure.ts';
@@ -38,12 +42,7 @@ export async function measure(): Promise<Figure[]> {
       await app.page.locator('button[data-tab=made]').click();
       return untilInSight(app, 'button[data-tab=preview]');
     });
-    const view = await pageAt(app, link);
-    const bare = await medianOf(async () => {
-      const started = performance.now();
-      await view.goto(`${link}&${started}`);
-      return performance.now() - started;
-    });
+    const bare = await inBareView(link);
     return [
       {
         name: 'click on a link to the visible page',
@@ -57,6 +56,38 @@ export async function measure(): Promise<Figure[]> {
     ];
   } finally {
     await app.stop();
+  }
+}
+
+/** Milliseconds until a new view, with nothing of the app around it, has loaded the page. */
+async function inBareView(link: string): Promise<number> {
+  const computer = makePracticeComputer();
+  const { shell, stop } = openShell({
+    buildFolder: join(process.cwd(), '.local', 'build'),
+    name: 'bare',
+    title: 'Bare',
+    browserProgram: findBrowser() ?? '',
+    headless: true,
+    ownChooser: async () => [],
+  });
+  try {
+    shell.app.moveProfile(computer.profile);
+    await shell.app.ready();
+    const window = shell.openWindow({ title: 'Bare', width: 1280, height: 840, page: { partition: 'ground' } });
+    window.show();
+    await window.page.load(link);
+    return await medianOf(async () => {
+      const started = performance.now();
+      const view = window.addView({ partition: 'persist:bare' });
+      view.show({ x: 0, y: 0, width: 480, height: 600 });
+      await view.load(link);
+      const took = performance.now() - started;
+      view.remove();
+      return took;
+    });
+  } finally {
+    await stop();
+    computer.remove();
   }
 }
 
