@@ -152,6 +152,12 @@ test('a page is shown once it has content, gets nothing it asks for, and its dow
   await qv2.previewGo('reload');
   await shows(onPlatform(app, 'second'));
 
+  const crashing = await pageAt(app, onPlatform(app, 'second'));
+  void (await app.context.newCDPSession(crashing)).send('Page.crash').catch(() => {});
+  await expect.poll(failures).toHaveLength(2);
+  await qv2.previewGo('reload');
+  await expect.poll(app.state).toMatchObject({ url: onPlatform(app, 'second'), ready: true });
+
   await app.open(onPlatform(app, 'endless'));
   await expect.poll(async () => (await failures()).at(-1)?.description).toBe('ERR_TOO_MANY_REDIRECTS');
 });

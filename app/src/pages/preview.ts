@@ -250,7 +250,8 @@ function makePreview(host: ShellWindow) {
       if (!step) return;
       const view = visit?.stage === 'ready' && visit.side === step.side && views.get(step.side);
       if (view && step.entry) view.returnTo(step.entry);
-      else void begin(step);
+      else if (step.entry) void begin(step);
+      else open(step.address); // by its address: where a form once led is no side to load it on
     },
     reload() {
       if (visit?.stage === 'ready') views.get(visit.side)?.reload();
