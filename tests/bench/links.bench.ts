@@ -73,7 +73,12 @@ async function inBareView(link: string): Promise<number> {
   try {
     shell.app.moveProfile(computer.profile);
     await shell.app.ready();
-    const window = shell.openWindow({ title: 'Bare', width: 1280, height: 840, page: { partition: 'ground' } });
+    const window = shell.openWindow({
+      title: 'Bare',
+      width: 1280,
+      height: 840,
+      page: { partition: 'ground' },
+    });
     window.show();
     await window.page.load(link);
     return await medianOf(async () => {

@@ -318,6 +318,7 @@ async function appItself(qv2: Qv2) {
   await qv2.previewOpen('http://localhost:1/');
   await qv2.previewPlace({ x: 600, y: 80, width: 400, height: 500 });
   await qv2.previewHide();
+  await qv2.previewDoc('https://mill.example/prices.csv');
   await qv2.previewGo('stop');
   await qv2.openAuthed('/credit-usage');
   await qv2.openTeam();

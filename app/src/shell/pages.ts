@@ -181,7 +181,10 @@ export function openPage(
       if (context.name === shellWorld && frameId === mainFrame) shellContext = context.id;
     });
     // an emptied page has nothing to do, so it would keep the memory of all its documents before
-    events.on('loaded', () => page.address === 'about:blank' && unheard(view.send('HeapProfiler.collectGarbage')));
+    events.on(
+      'loaded',
+      () => page.address === 'about:blank' && unheard(view.send('HeapProfiler.collectGarbage')),
+    );
     view.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
       events.emit('console-error', exceptionDetails.exception?.description ?? exceptionDetails.text);
     });
