@@ -65,7 +65,8 @@ function closeByKey(event: KeyboardEvent, sheet: HTMLElement) {
   const focused = document.activeElement;
   const isSearching =
     focused instanceof HTMLInputElement && focused.id === 'settings-search' && focused.value;
-  if (isSearching) return; // this Escape empties the search
+  // this Escape empties the search, or takes a first click back
+  if (isSearching || focused?.hasAttribute('data-armed')) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   sheet.querySelector<HTMLElement>('[data-modal-close]')?.click();

@@ -1,0 +1,2 @@
+// What this computer allows its agents.
+export { capabilityNames, capabilitySwitches } from './capabilities.ts';
