@@ -3,6 +3,8 @@ import { localize } from './localized-nodes.ts';
 /** A text; given as a function it follows the window's language. */
 export type Words = string | (() => string);
 
+export const textOf = (words: Words) => (typeof words === 'function' ? words() : words);
+
 /** The element with this id. One that the page may lack is asked for with `document.getElementById`. */
 export function $<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
   const element = document.getElementById(id);

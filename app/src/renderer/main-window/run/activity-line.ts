@@ -1,14 +1,11 @@
 // The line under the transcript: what happens now and, while the agent works, for how long.
-import { $ } from '../../shared/element.ts';
+import { $, textOf, type Words } from '../../shared/element.ts';
 import { minutesAndSeconds } from '../../shared/platform-time.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { onPlace } from '../place/index.ts';
 import { state } from '../window-state.ts';
 import { everySecond } from './clock.ts';
 import { onRunChanged } from './run-state.ts';
-
-/** Given as a function, they follow the window's language. */
-type Words = string | (() => string);
 
 const asideLasts = 5000;
 
@@ -57,8 +54,6 @@ function nextAside() {
 export function activityText(): string {
   return textOf(standing);
 }
-
-const textOf = (words: Words) => (typeof words === 'function' ? words() : words);
 
 function endAside() {
   clearTimeout(aside?.timer);

@@ -1,6 +1,6 @@
 // The one list above the box, for "@", "/" and the composer's menus. The focus stays in the box, which lends it its keys.
 import { iconEl } from '../../../look/icons.ts';
-import { $, el, type Words } from '../../../shared/element.ts';
+import { $, el, textOf, type Words } from '../../../shared/element.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { onPlace } from '../../place/index.ts';
 import { box, editBox } from '../box.ts';
@@ -94,7 +94,6 @@ export function handleListKey({ key }: KeyboardEvent): boolean {
   return true;
 }
 
-const textOf = (words: Words) => (typeof words === 'function' ? words() : words);
 const identity = ({ group, label }: PopItem) => `${group} ${textOf(label)}`;
 
 function pick(index: number) {
