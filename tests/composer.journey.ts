@@ -128,6 +128,8 @@ test('the 21st message stays in the box; the others outlive the page unsent, but
 test('"/" and "@" list at once what the window knows, and the platform’s rows join the list they were asked for', async () => {
   const app = await talkToBen();
   const { page, platform } = app;
+  // from the start: listening takes a moment to reach the browser
+  const picker = page.waitForEvent('filechooser', { timeout: 0 });
   await page.keyboard.type('/');
   await app.texts(listed).toEqual(expect.arrayContaining(['Send an email', 'Stop', 'Sum up the week']));
   await press(app, 'ArrowUp', 'ArrowDown', 'ArrowDown', 'Tab');
@@ -152,7 +154,6 @@ test('"/" and "@" list at once what the window knows, and the platform’s rows 
   await boxOf(app).toBe('Write an offer for @Priya Nair and @zz');
 
   await press(app, 'Backspace');
-  const picker = page.waitForEvent('filechooser');
   await press(app, 'Enter');
   await (await picker).setFiles({ name: 'offer.txt', mimeType: 'text/plain', buffer: Buffer.from('Rye') });
   await app.texts(chips).toEqual(['offer.txt']);
