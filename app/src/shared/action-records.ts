@@ -51,6 +51,14 @@ export interface ActionDone extends Omit<ActionOrigin, 'agent_id'> {
   status: ActionStatus;
 }
 
+/** A time in which an agent drives a browser or the computer itself. */
+export interface ControlSession {
+  id: string;
+  mode: 'browser' | 'computer';
+  agent_name: string;
+  goal: string;
+}
+
 /** How an action was decided, in the words of the activity log. Empty as far as it never came. */
 export interface ActionTrail {
   subject: string;

@@ -62,6 +62,12 @@ export interface ApprovalState {
   waiting: number;
 }
 
+/** The cards that wait on this computer, and who asks with the first. */
+export interface LocalWaiting {
+  count: number;
+  head: { agent_name: string; kind: string } | null;
+}
+
 /** No answer counts until a card has stood this long: a click meant for something else must not land on it. */
 export const ARM_DELAY_MS = 450;
 

@@ -16,6 +16,7 @@ import { startDevice } from './device/index.ts';
 import { destinations, startLayout } from './layout/index.ts';
 import { startMade } from './made/index.ts';
 import { startNavigation } from './navigation/index.ts';
+import { startNotices } from './notices/index.ts';
 import { startPolicy } from './policy/index.ts';
 import { startPreview } from './preview/index.ts';
 import { sayAside, startRun } from './run/index.ts';
@@ -44,6 +45,7 @@ startConversations();
 startMade();
 startTurns();
 startAgents();
+startNotices();
 startDevice();
 void boot();
 

@@ -2,12 +2,19 @@
 import type {
   ActionDone,
   ActionServiceState,
+  ControlSession,
   BackgroundCommand,
   CommandOutput,
   PageViewed,
 } from '../action-records.ts';
 import type { ActivityQuery, ListedActivity, UndoAnswer } from '../activity-records.ts';
-import type { AnswerReceipt, ApprovalState, OwnerAnswer, SignInCard } from '../approval-records.ts';
+import type {
+  AnswerReceipt,
+  ApprovalState,
+  LocalWaiting,
+  OwnerAnswer,
+  SignInCard,
+} from '../approval-records.ts';
 import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../permission-records.ts';
 import type { ListedFeature } from '../records.ts';
 import type { CheckpointSummary, RestorePreview, RestoreRefusal, RestoreResult } from '../restore-records.ts';
@@ -70,7 +77,7 @@ export const requests = {
   localAiSignIn: asks<[id: string], boolean>().on('localai:sign-in'),
   localAiStop: asks<[id: string], boolean>().on('localai:stop'),
 
-  controlState: asks<[], unknown[]>().on('control:state'),
+  controlState: asks<[], ControlSession[]>().on('control:state'),
   controlStop: asks<[], boolean>().on('control:stop'),
   controlOptions: asks<[], ControlOptions>().on('control:options'),
   setControlOptions: asks<[next: { ui_automation?: boolean }], ControlOptions>().on('control:set-options'),
@@ -110,11 +117,8 @@ export const events = {
   onPermissionsChanged: tells<[policy: PolicyView]>().on('permissions:changed'),
   onApprovalUpdate: tells<[state: ApprovalState]>().on('approval:update'),
   onApprovalReveal: tells<[card: { agent_id: string; conversation_id: string }]>().on('approval:reveal'),
-  onLocalApprovals:
-    tells<[waiting: { count: number; head: { agent_name: string; kind: string } | null }]>().on(
-      'approvals:local',
-    ),
+  onLocalApprovals: tells<[waiting: LocalWaiting]>().on('approvals:local'),
   onLocalSignin: tells<[card: SignInCard]>().on('local-signin:update'),
-  onControlState: tells<[control: { reason: string; sessions: unknown[] }]>().on('control:state'),
+  onControlState: tells<[control: { reason: string; sessions: ControlSession[] }]>().on('control:state'),
   onVideoProgress: tells<[progress: unknown]>().on('video:progress'),
 };

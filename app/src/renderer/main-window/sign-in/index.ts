@@ -6,6 +6,7 @@ import { startSignOut } from './sign-out.ts';
 
 export { boot } from './boot.ts';
 export { whenSignedIn } from './main-view.ts';
+export { signInAgain } from './sign-in-again.ts';
 export { beforeSignOut } from './sign-out.ts';
 
 export function startSignIn() {

@@ -1,0 +1,33 @@
+// What the main process tells the window at any moment: what needs the owner, where to go, the mode in force, updates.
+import './permission-mode.css';
+import { startLocalWaiting } from './local-waiting.ts';
+import { startModePill } from './mode-pill.ts';
+import { startUpdateLine } from './update-line.ts';
+import { startWaitingNotices } from './waiting-notices.ts';
+
+export { localWaiting, localWaitingTitle, onLocalWaiting } from './local-waiting.ts';
+export {
+  MODE_TONE,
+  PERMISSION_MODES,
+  bypassDurations,
+  bypassUntilText,
+  markModeInForce,
+  modeDescription,
+  modeName,
+  modeRow,
+  type ChooseMode,
+} from './permission-mode.ts';
+export {
+  onUpdateState,
+  refreshUpdateState,
+  takeUpdateState,
+  updateState,
+  updateStateLine,
+} from './update-line.ts';
+
+export function startNotices() {
+  startLocalWaiting();
+  startWaitingNotices();
+  startModePill();
+  startUpdateLine();
+}
