@@ -19,6 +19,9 @@ export const ofComposer = /\/(model-choice|usage|common-actions|connections-over
 /** Part of every refresh of the roster, whose requests are a figure of the sidebar. */
 const besideRoster = /\/(sidebar-layout|delegations\/live|whatsapp-routed-map)$/;
 
+/** The list of conversations keeps itself true: the mark that one was read, the list, and its groups. */
+const ofList = /\/(conversations(\/[^/]+)?|sidebar-groups)$/;
+
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
@@ -44,7 +47,10 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
   const settle = async () => {
     const all = await count(() => write(app, 'Good morning').then(() => answered(app)));
     const afterRun = all.slice(all.findLastIndex(({ path }) => path.endsWith('/events/stream')) + 1);
-    return afterRun.filter(({ path }) => !besideRoster.test(path));
+    // it begins with the messages; an open list is also read while the run works
+    const ofSettle = afterRun.slice(afterRun.findIndex(({ path }) => path.endsWith('/messages')));
+    const own = ofSettle.filter(({ path }) => !besideRoster.test(path) && !ofList.test(path));
+    return { own, ofList: ofSettle.filter(({ path }) => ofList.test(path)) };
   };
 
   const opening = await count(() => openAgent(app, of120.agentId));
@@ -56,24 +62,30 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
   const settleWithList = await settle();
   return [
     { name: 'requests per opening of an agent', unit: '', value: opening.length, mark: { atMost: 6 } },
-    { name: 'requests per settle', unit: '', value: plainSettle.length, mark: { atMost: 6 } },
+    { name: 'requests per settle', unit: '', value: plainSettle.own.length, mark: { atMost: 6 } },
     {
       name: 'requests that an opening or a settle makes twice',
       unit: '',
-      value: repeated(opening) + repeated(plainSettle),
+      value: repeated(opening) + repeated(plainSettle.own),
       mark: { atMost: 0 },
     },
     {
       name: 'requests per settle, the gallery open',
       unit: '',
-      value: settleWithGallery.length,
+      value: settleWithGallery.own.length,
       mark: { atMost: 6 },
+    },
+    {
+      name: 'further requests per settle: the read mark',
+      unit: '',
+      value: plainSettle.ofList.length,
+      mark: { atMost: 1 },
     },
     {
       name: 'requests per settle, the list of conversations open',
       unit: '',
-      value: settleWithList.length,
-      mark: { atMost: 8 }, // the list, and the groups, which the agent may have changed
+      value: settleWithList.own.length + settleWithList.ofList.length,
+      mark: { atMost: 9 }, // the read mark, the list, and the groups, which the agent may have changed
     },
   ];
 }
