@@ -89,6 +89,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     requests,
     unknownRoutes: server.unknownRoutes,
     secondAddress: server.secondAddress,
+    speakHttps: server.speakHttps,
     goAway: server.goAway,
     sessionToken,
     expireSession,

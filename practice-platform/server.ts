@@ -1,9 +1,11 @@
 // The HTTP side: finds the route of a request, keeps a record of all of them and plays the answers a test asks for.
 import { once } from 'node:events';
 import { createServer, STATUS_CODES, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
+import { makeCertificate } from './certificate.ts';
 import {
   businessOf,
   inMatchingOrder,
@@ -126,6 +128,14 @@ export async function startServer(port: number) {
     address: `http://127.0.0.1:${taken}`,
     /** The same server as another site. Cookies know no ports, so it is the name that differs. */
     secondAddress: `http://localhost:${taken}`,
+    /** The same server once more, speaking https with a certificate made just now. It ends with this one. */
+    async speakHttps() {
+      const { key, cert, keyDigest } = makeCertificate();
+      const secure = createSecureServer({ key, cert }, (...call) => server.emit('request', ...call));
+      server.once('close', () => secure.close().closeAllConnections());
+      await once(secure.listen(0, '127.0.0.1'), 'listening');
+      return { address: `https://127.0.0.1:${(secure.address() as AddressInfo).port}`, cert, keyDigest };
+    },
     useRoutes(all: Routes) {
       routes = inMatchingOrder(all);
     },

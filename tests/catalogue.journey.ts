@@ -10,10 +10,7 @@ import { callTheOthers, callThosePassedOn, signIn } from './support/plausible-ca
 import { bridgeOf, callMember } from './support/practice-app.ts';
 
 /** Computer control, other AI programs and moving over from another program. */
-const leftToLater = [
-  /^(localai|switching):/,
-  /^(preview:thumb|control:state|control:stop|create:avatar-live)$/,
-];
+const leftToLater = [/^(localai|switching):/, /^(control:state|control:stop)$/];
 /** They end the session or the app. */
 const neverCalled = ['disconnect', 'updateApply', 'updateNow'];
 

@@ -120,9 +120,9 @@ export function pageRoutes({ accountOf, nameOf }: Accounts): Routes {
     'GET /apps/{app}/editor': signedIn('App editor'),
     'GET /credit-usage': signedIn('Credit usage'),
     'GET /agents-live': signedIn('The team at work'),
-    'GET /avatar/{avatar}': (call) =>
-      raw(
-        `<title>Avatar</title>${devices}<iframe allow="camera; microphone" src="${elsewhere(call, 'devices')}"></iframe>`,
-      ),
+    'GET /avatar/{avatar}': ({ headers }) =>
+      raw(`<title>Avatar</title>${devices}
+        <a href="${pagePath('devices')}">Another page</a> <a href="https://mill.example/" target="_blank">The mill</a>
+        <iframe allow="camera; microphone" src="${otherSiteOf(`//${headers.host}`) + pagePath('devices')}"></iframe>`),
   };
 }

@@ -50,9 +50,9 @@ export async function paste(app: App, files: SampleFile[], text = '') {
 }
 
 /** As `env` of the app: its browser, with a microphone that hums. */
-export function withMicrophone({ home }: PracticeComputer) {
+export function withMicrophone({ home }: PracticeComputer, moreSwitches = '') {
   const program = join(home, 'browser-with-microphone');
-  const script = `#!/bin/sh\nexec '${findBrowser()}' --use-fake-device-for-media-stream "$@"\n`;
+  const script = `#!/bin/sh\nexec '${findBrowser()}' --use-fake-device-for-media-stream ${moreSwitches} "$@"\n`;
   writeFileSync(program, script, { mode: 0o755 });
   return { QV_BROWSER: program };
 }

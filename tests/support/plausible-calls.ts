@@ -247,6 +247,9 @@ async function doors(qv2: Qv2, app: PracticeApp) {
   await qv2.create.picture('/api/uploads/photo.png');
   await qv2.create.stream('making', 'POST', '/api/generate/practice-events');
   await qv2.create.streamStop('making');
+  await qv2.create.avatarLive('/avatar/maya').catch((failure: Error) => {
+    if (!failure.message.includes('not an avatar page')) throw failure; // this platform's address isn't https
+  });
   await Promise.all([
     qv2.create.saveFile('/api/uploads/photo.png', 'photo.png'),
     saveAs(app, join(app.computer.home, 'photo.png')),
@@ -319,6 +322,7 @@ async function appItself(qv2: Qv2) {
   await qv2.previewPlace({ x: 600, y: 80, width: 400, height: 500 });
   await qv2.previewHide();
   await qv2.previewDoc('https://mill.example/prices.csv');
+  await qv2.pageThumb('http://localhost:1/');
   await qv2.previewGo('stop');
   await qv2.openAuthed('/credit-usage');
   await qv2.openTeam();

@@ -1,5 +1,6 @@
-/** Pages that are not the app's own: beside the conversation, and in signed-in windows. */
+/** Pages that are not the app's own: beside the conversation, in pictures and in signed-in windows. */
 import { asText } from '../foundation/outside-values.ts';
+import { pagePicture } from '../pages/page-pictures.ts';
 import { goInPreview, hidePreview, openPreview, placePreview } from '../pages/preview.ts';
 import { openAuthed } from '../pages/viewer-windows.ts';
 import { scaledRect, type PageRect } from '../shared/page-rect.ts';
@@ -11,6 +12,7 @@ export function registerPageChannels() {
   answer('preview:place', (rect) => placePreview(inWindowPixels(rect)));
   answer('preview:hide', hidePreview);
   answer('preview:go', goInPreview);
+  answer('preview:thumb', (address, age) => pagePicture(asText(address), age));
 
   answer('web:open-authed', async (route) => {
     await openAuthed(route);

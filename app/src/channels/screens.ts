@@ -1,4 +1,6 @@
 // The three doors through which screens reach the platform.
+import { asText } from '../foundation/outside-values.ts';
+import { openAvatarCall } from '../pages/avatar-call.ts';
 import { mediaOrigin } from '../pages/team-canvas.ts';
 import { apiBase } from '../platform/client.ts';
 import {
@@ -44,6 +46,10 @@ export function registerScreenChannels() {
   answer('create:base', apiBase);
   answer('create:save-file', saveMadeFile);
   answer('create:picture', makingPicture);
+  answer('create:avatar-live', async (target) => {
+    await openAvatarCall(asText(target), apiBase());
+    return true;
+  });
   answerFrom('create:stream', ({ page }, ...asked) => makingStream(page, ...asked));
   answerFrom('create:stream-stop', ({ page }, id) => {
     stopMakingStream(page, id);

@@ -1,4 +1,5 @@
 // Whether a page has anything to show yet, and on what colour.
+import { inTime } from '../foundation/in-time.ts';
 import { asText } from '../foundation/outside-values.ts';
 import type { ShellPage } from '../shell/index.ts';
 
@@ -32,12 +33,4 @@ export async function untilContent(page: ShellPage, isWanted: () => boolean) {
 export const backgroundOf = async (page: ShellPage) => asText(await ask(page, backgroundTest)) || 'white';
 
 /** A page that hangs or goes away meanwhile answers nothing. */
-function ask(page: ShellPage, script: string): Promise<unknown> {
-  return new Promise((resolve) => {
-    const late = setTimeout(resolve, answerMs);
-    void page
-      .run(script)
-      .then(resolve, () => resolve(undefined))
-      .finally(() => clearTimeout(late));
-  });
-}
+const ask = (page: ShellPage, script: string) => inTime(answerMs, page.run(script)).catch(() => undefined);

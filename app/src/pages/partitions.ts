@@ -22,9 +22,8 @@ export const sideOf = (address: string, base: string): Side =>
 
 /** The next person must find neither the last one's session nor their sign-ins to other sites. */
 export async function clearPartitions() {
-  const kept = [partitions.team, partitions.platform, partitions.outside];
   await Promise.all(
-    kept.map((name) =>
+    Object.values(partitions).map((name) =>
       shell
         .partition(name)
         .clear()

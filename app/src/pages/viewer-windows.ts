@@ -72,10 +72,12 @@ function keepToPlatform({ page }: ShellWindow) {
   page.on('download', ({ address }) => openInBrowser(address));
 }
 
+export const closeViewers = () => closeWindows(viewers);
+
 /** Resolves once they are gone; one that hangs doesn't keep the owner signed in. */
-export async function closeViewers() {
-  const closing = [...viewers];
-  viewers.clear();
+export async function closeWindows(windows: Set<ShellWindow>) {
+  const closing = [...windows];
+  windows.clear();
   await Promise.all(
     closing.map(
       (window) =>

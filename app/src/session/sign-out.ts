@@ -1,6 +1,8 @@
 /** Signing out: what ran for the owner ends, the platform is told, and nothing of the account stays here. */
 import { tellWindow } from '../foundation/event-hub.ts';
 import { clearJournal } from '../local-actions/journal.ts';
+import { closeAvatarCalls } from '../pages/avatar-call.ts';
+import { forgetPictures } from '../pages/page-pictures.ts';
 import { clearPartitions } from '../pages/partitions.ts';
 import { resetPlacedPages } from '../pages/placed-pages.ts';
 import { resetPreview } from '../pages/preview.ts';
@@ -57,7 +59,8 @@ async function clearWebSessions() {
   // first, or they would write again; a viewer may have been opened while the platform was being told
   resetPreview();
   resetPlacedPages();
-  await closeViewers();
+  forgetPictures();
+  await Promise.all([closeViewers(), closeAvatarCalls()]);
   const pages = shell.partition(ownPartition);
   const { origin } = new URL(apiBase());
   await Promise.allSettled([

@@ -13,3 +13,10 @@ export interface PreviewState {
 
 /** "stop" ends the page with whatever it plays; "browser" opens its address outside the app. */
 export type PreviewAction = 'back' | 'forward' | 'reload' | 'stop' | 'browser';
+
+/** What a page looks like. */
+export interface PagePicture {
+  /** The data address of a JPEG, 960 pixels wide. */
+  src: string;
+  title: string;
+}

@@ -224,10 +224,10 @@ function makePartition() {
       servers.set(origin, answer);
     },
     /** A page's request to an origin that the app serves. */
-    async fetch(address: string): Promise<Response> {
+    async fetch(address: string, init?: RequestInit): Promise<Response> {
       const answer = servers.get(new URL(address).origin);
       if (!answer) throw new Error(`Nothing serves ${address}`);
-      return answer(new Request(address));
+      return answer(new Request(address, init));
     },
     grant(origin: string, permissions: PagePermission[]) {
       self.permissions[origin] = permissions;

@@ -1,6 +1,7 @@
 /** One page is loaded where nobody sees it, read, pictured and forgotten. Every wait has its limit. */
 import { posix } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { inTime } from '../../foundation/in-time.ts';
 import { cut } from '../../shared/cut.ts';
 import {
   shell,
@@ -140,11 +141,6 @@ function errorText(
   if (trouble.kind === 'failed') return `${trouble.reason} ${trouble.address}`;
   const isMissingFile = trouble.status === 404 && new URL(trouble.address).origin === filesOrigin;
   return `${isMissingFile ? 'ERR_FILE_NOT_FOUND' : trouble.status} ${trouble.address}`;
-}
-
-/** Undefined when it takes longer. */
-function inTime<Result>(ms: number, work: Promise<Result>): Promise<Result | undefined> {
-  return Promise.race([work, pause(ms, undefined, { ref: false })]);
 }
 
 /** Undefined also when it fails: the page may be busy, or between two documents. */

@@ -1,7 +1,7 @@
 // The launcher, places of the main window to open, and pages placed inside it.
 import type { DocumentBlocks } from '../document-blocks.ts';
 import type { PageRect } from '../page-rect.ts';
-import type { PreviewAction, PreviewState } from '../preview-records.ts';
+import type { PagePicture, PreviewAction, PreviewState } from '../preview-records.ts';
 import type { WebScreenFetchRequest, WebScreenFetchResponse } from '../screen-records.ts';
 import type { PlacedBounds, TeamFeed } from '../team-records.ts';
 import { asks, tells, type Nothing } from './row.ts';
@@ -24,7 +24,7 @@ export const requests = {
   previewGo: asks<[action: PreviewAction], PreviewState>().on('preview:go'),
   /** `name` is that of a download, for an address that doesn't tell the kind of its file. */
   previewDoc: asks<[url: string, name?: string], DocumentBlocks>().on('preview:doc'),
-  pageThumb: asks<[url: string, age?: number], { src: string; title: string } | null>().on('preview:thumb'),
+  pageThumb: asks<[url: string, age?: number], PagePicture | null>().on('preview:thumb'),
 
   openAuthed: asks<[urlPath: string], boolean>().on('web:open-authed'),
   openTeam: asks<[], boolean>().on('team:open'),
