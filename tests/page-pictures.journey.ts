@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
-import { openSettledApp } from './support/journey.ts';
+import { withTestCanvas } from './support/canvas.ts';
+import { openApp } from './support/journey.ts';
 import { elsewhere, onPlatform, pageAt } from './support/linked-pages.ts';
 import { placedPages, resizeWindow } from './support/placed-pages.ts';
 
 test('pages are pictured one at a time, each from its own side of the border, and none outlives the sign-out', async () => {
-  const app = await openSettledApp();
+  const app = await openApp({ env: withTestCanvas() });
+  await app.mainView();
   const { qv2, platform, page } = app;
   const visits = () =>
     platform
@@ -16,7 +18,9 @@ test('pages are pictured one at a time, each from its own side of the border, an
       await image.decode();
       return [image.naturalWidth, image.naturalHeight];
     }, src);
+  // the least room there can be: a small window, wholly covered by another page
   await resizeWindow(app, 900, 600);
+  await qv2.embedShow('team', { x: 0, y: 0, width: 1440, height: 900 });
 
   const addresses = [
     onPlatform(app, 'hello'),
@@ -28,7 +32,7 @@ test('pages are pictured one at a time, each from its own side of the border, an
   ];
   const asked = Promise.all(addresses.map((address) => qv2.pageThumb(address)));
   await pageAt(app, addresses[0]!);
-  expect([visits().length, await placedPages(app)]).toEqual([1, []]);
+  expect([visits().length, (await placedPages(app)).length]).toEqual([1, 1]);
   const pictures = await asked;
   expect(pictures.map((picture) => picture?.title)).toEqual([
     'Welcome',

@@ -2,6 +2,7 @@
 // (permissions, new windows) and reports what happened through the `shellEvent` binding.
 const views = new Map();
 const zooms = new WeakMap();
+const aboveAll = 2 ** 31 - 1;
 
 const report = (event, detail = {}) => globalThis.shellEvent?.(JSON.stringify({ event, ...detail }));
 
@@ -101,7 +102,7 @@ globalThis.drawViewUnseen = (view, { width, height }) => {
     width: `${width}px`,
     height: `${height}px`,
   };
-  lay(views.get(view), 'unseen', { ...place, borderRadius: 0, zIndex: 1 });
+  lay(views.get(view), 'unseen', { ...place, borderRadius: 0, zIndex: aboveAll });
 };
 
 globalThis.focusView = (view) => views.get(view).focus();
