@@ -83,8 +83,11 @@ function draw(asked: ApprovalCard) {
   const content = asked.change ? changedLines(asked.change) : detailBlock(asked);
   // the sentence about another program's work names its folder already
   const [inSight, folded] = asked.run ? [undefined, subject] : [subject, undefined];
-  const details = present(folded, noteLines(noteKeys(asked)), content);
-  card.append(...present(inSight, riskLines(asked.risk)));
+  // a warning is never folded away
+  const isWarning = (key: string) => key === 'perm_protected_note';
+  const notes = noteKeys(asked);
+  const details = present(folded, noteLines(notes.filter((key) => !isWarning(key))), content);
+  card.append(...present(inSight, riskLines(asked.risk), noteLines(notes.filter(isWarning))));
   if (details.length) card.append(detailsOf(details, Boolean(asked.change) && !asked.run));
   card.append(controls.element);
   showCard(card);
