@@ -110,7 +110,7 @@ test('replies show what they say, run nothing, and open links outside the window
   expect(await page.locator('#messages :is(script, [onerror], [onclick])').count()).toBe(0);
   await expect.poll(() => fetched).toEqual([{ url: 'https://h.example/none', referrer: undefined }]);
 
-  await page.getByRole('link', { name: 'order' }).click();
+  await page.getByRole('link', { name: 'order' }).click({ modifiers: ['ControlOrMeta'] });
   await page.getByRole('link', { name: 'order' }).click({ button: 'middle' });
   const opened = expect.stringContaining('https://bakery.example/a');
   await expect.poll(app.computer.opened).toEqual([opened, opened]);
