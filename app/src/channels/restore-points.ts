@@ -19,7 +19,7 @@ export function registerRestorePointChannels() {
     const { owner_id = '' } = loadConfig();
     const result = await restore(String(id));
     // one that partly failed has changed the folder all the same
-    if (!('reason' in result) && (result.ok || result.restored || result.removed)) {
+    if (!('reason' in result) && (result.ok || result.came_back || result.removed)) {
       await record(restoreEntry(result, owner_id));
     }
     return result;
@@ -27,7 +27,7 @@ export function registerRestorePointChannels() {
 }
 
 function restoreEntry(result: RestoreResult, owner_id: string): ActivityEntry {
-  const { ok, folder, restored, removed, recycled, failed } = result;
+  const { ok, folder, restored, came_back, removed, recycled, failed, failed_count } = result;
   const whereTo = removed > 0 && recycled === removed ? 'to the recycle bin' : 'removed';
   return {
     type: 'restore',
@@ -38,5 +38,6 @@ function restoreEntry(result: RestoreResult, owner_id: string): ActivityEntry {
     decided_by: 'the owner restored a point',
     answer: 'owner',
     detail: `${restored} put back, ${removed} ${whereTo}`,
+    counts: { came_back, removed, failed_count },
   };
 }

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { atomicWrite } from '../foundation/atomic-write.ts';
-import { isThere } from '../foundation/file-errors.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import type {
   ActivityEntry,
@@ -123,11 +123,11 @@ async function readLines(): Promise<string[]> {
   return (await readFile(file, 'utf8')).split('\n').filter(Boolean);
 }
 
-/** Oldest first, with the undo rows folded into when each row was undone. */
+/** Oldest first, with the undo rows folded into when each row was undone. An unreadable log is not an empty one. */
 async function readAll() {
   const rows: ActivityRow[] = [];
   const undoneAt = new Map<string, string>();
-  for (const line of await turns.take(['log'], readLines).catch(() => [])) {
+  for (const line of (await unlessMissing(turns.take(['log'], readLines))) ?? []) {
     const row = parseRow(line);
     if (row?.type === 'undo') {
       if (row.ok) undoneAt.set(row.target_id, row.at);

@@ -21,7 +21,7 @@ export async function putBack(target: Restorable): Promise<RestoreResult> {
   const { point, folder } = target;
   const undoPoint = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
   const { remove, ...plan } = await planRemoval(target);
-  const done = { restored: 0, removed: 0, recycled: 0 };
+  const done = { restored: 0, came_back: 0, removed: 0, recycled: 0 };
   const failed: string[] = [];
 
   async function forEachFile(rels: string[], work: (rel: string) => Promise<void>) {
@@ -42,7 +42,8 @@ export async function putBack(target: Restorable): Promise<RestoreResult> {
     await removeEmptiedFolders(target, rel);
   });
   await forEachFile(point.manifest, async (rel) => {
-    await restoreFile(savedCopy(point.id, rel), join(folder, rel), undoPoint && savedCopy(undoPoint.id, rel));
+    const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
+    if (await restoreFile(savedCopy(point.id, rel), join(folder, rel), undoCopy)) done.came_back++;
     done.restored++;
   });
 
@@ -56,6 +57,7 @@ export async function putBack(target: Restorable): Promise<RestoreResult> {
     ...done,
     ...plan,
     failed: failed.slice(0, 10),
+    failed_count: failed.length,
     ...(undoPoint && { undo_point: undoPoint.id }),
   };
 }
@@ -75,16 +77,20 @@ async function refuseLinks(folder: string, rel: string) {
   throw new Error(isInside(dirname(join(folder, rel)), folder) ? 'behind a link' : 'outside the folder');
 }
 
-/** A file that is as it was saved isn't touched: programs that have it open, and its hard links, notice nothing. */
+/**
+ * Answers whether its content came back. A file that is as it was saved isn't touched: programs that have it open, and
+ * its hard links, notice nothing.
+ */
 async function restoreFile(copy: string, path: string, undoCopy: string | undefined) {
   const saved = await stat(copy);
   const present = await unlessMissing(lstat(path));
   const hasSameBytes =
     present?.isFile() && present.size === saved.size && (await compareBytes(path, copy)) === 'same';
-  if (present && hasSameBytes && looksAlike(present, saved)) return;
+  if (present && hasSameBytes && looksAlike(present, saved)) return false;
   if (present?.isDirectory()) await rmdir(path); // fails unless it is empty
   await mkdir(dirname(path), { recursive: true });
   await atomicCopy(copy, path, hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy));
+  return !hasSameBytes;
 }
 
 /** A version that the undo point lacks (it is too large, or was saved a moment ago) is kept by the recycle bin. */

@@ -75,7 +75,14 @@ test('preview, changes and restore agree, and only what differs is touched', asy
     'deleted,deep/gone,gone',
   ]);
 
-  expect(await restore(id)).toMatchObject({ ok: true, restored: 4, removed: 2, recycled: 2, left_alone: 1 });
+  expect(await restore(id)).toMatchObject({
+    ok: true,
+    restored: 4,
+    came_back: 2,
+    removed: 2,
+    recycled: 2,
+    left_alone: 1,
+  });
   expect(readFolder(folder)).toEqual({ ...saved, ...untouchable });
   expect(trashed()).toEqual(['SAME', 'new/er/file']);
   expect(existsSync(at('new'))).toBe(false);

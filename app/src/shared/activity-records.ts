@@ -1,5 +1,6 @@
 // This computer's own record of what was done to it.
 import type { ActionOrigin, ActionStatus, ActionTrail, LocalFacts } from './action-records.ts';
+import type { RestoreCounts } from './restore-records.ts';
 
 /** Something an agent did here, or the owner did to an agent's work. Fields that don't apply are left out. */
 export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrail>, LocalFacts {
@@ -11,6 +12,7 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
   error?: string;
   /** What a restore came to. */
   detail?: string;
+  counts?: RestoreCounts;
   session_id?: string;
   steps?: number;
 }

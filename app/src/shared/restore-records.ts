@@ -54,16 +54,21 @@ export interface RestoreResult {
   folder: string;
   /** Saved files that are as they were saved again, changed or not. */
   restored: number;
+  /** Those of them that differed or were missing: what a preview announces. */
+  came_back: number;
   removed: number;
   /** How many of the removed went to the recycle bin. */
   recycled: number;
   left_alone: number;
   /** The first ten, each a relative path, ": " and why. */
   failed: string[];
+  failed_count: number;
   /** The point that takes this restore back. */
   undo_point?: string;
   remove_skipped?: RemovalBlock;
 }
+
+export type RestoreCounts = Pick<RestoreResult, 'came_back' | 'removed' | 'failed_count'>;
 
 export type RestoreRefusal =
   | { ok: false; reason: 'no_such_point' | 'folder_gone' }

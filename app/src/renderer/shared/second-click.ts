@@ -23,6 +23,8 @@ export function secondClick(control: HTMLElement, show: (armed: boolean) => void
   // a control keeps the focus while the whole window is left
   control.addEventListener('blur', () => document.activeElement !== control && set(false));
   control.addEventListener('keydown', (event) => {
+    // a key that is held down would click twice
+    if (event.key === 'Enter' && event.repeat) event.preventDefault();
     if (event.key !== 'Escape' || !armed) return;
     event.preventDefault();
     event.stopPropagation();

@@ -8,6 +8,22 @@ interface Failure {
   words: string;
 }
 
+/** What this computer's files answer. Their messages hold paths, whose words must not be read as a reason. */
+const fileFailures: [WordKey, string[]][] = [
+  ['err_disk_full', ['ENOSPC', 'EDQUOT']],
+  ['err_file_denied', ['EACCES', 'EPERM']],
+  ['err_disk_read_only', ['EROFS']],
+  ['err_file_busy', ['EBUSY', 'ETXTBSY']],
+  ['err_not_found', ['ENOENT']],
+  [
+    'err_file_unusable',
+    ['EISDIR', 'ENOTDIR', 'ENOTEMPTY', 'EEXIST', 'ELOOP', 'ENAMETOOLONG', 'EIO', 'EMFILE'],
+  ],
+];
+
+/** The system's code with which a file's failure begins: "EISDIR: illegal operation…". */
+export const SYSTEM_CODE = /^(E[A-Z]{2,}): /;
+
 /** The first that fits names the sentence. */
 const kinds: [WordKey, (failure: Failure) => boolean][] = [
   [
@@ -66,6 +82,11 @@ export function friendlyError(err: unknown, fallbackKey: WordKey = 'err_generic'
   }
   status ||= Number(/->\s*(\d{3})(?![a-z\d])/i.exec(message)?.[1] ?? 0);
 
+  // a firewall refuses a connection with the same codes
+  const fileCode = status || message.includes('fetch failed') ? '' : (SYSTEM_CODE.exec(message)?.[1] ?? code);
+  const ofFile = fileFailures.find(([, codes]) => codes.includes(fileCode));
+  if (ofFile) return t(ofFile[0]);
+
   const words = message.toLowerCase();
   const kind = kinds.find(([, fits]) => fits({ status, code, words }));
   if (kind) return t(kind[0]);
@@ -76,6 +97,7 @@ function isPlain(message: string) {
   return (
     message.length > 0 &&
     message.length <= 180 &&
+    !SYSTEM_CODE.test(message) &&
     !/[{}<>[\]_]|->|\/api\/|Error\b|\b(undefined|null)\b|\bat \S+ \(/.test(message) &&
     !/^[\w.:/-]+$/.test(message)
   );
