@@ -1,11 +1,11 @@
 /** The processes that actions started and that still live. They end when the action service stops. */
 import type { ProcessTree, TreeEnd } from '../foundation/process-tree.ts';
 
-const children = new Set<{ stop(reason: string): void }>();
+const children = new Set<{ stop(reason: string): void; actionId?: string }>();
 
 /** `stop` ends the process with all that it started. Call the answer once the process has ended. */
-export function trackChild(stop: (reason: string) => void): () => void {
-  const child = { stop };
+export function trackChild(stop: (reason: string) => void, actionId?: string): () => void {
+  const child = { stop, actionId };
   children.add(child);
   return () => void children.delete(child);
 }
@@ -21,13 +21,20 @@ export function killChildren(reason: string) {
   }
 }
 
-/** Waits for a tree's end. `stopReason` is there when the service stopped it. */
-export async function endOf(tree: ProcessTree): Promise<TreeEnd & { stopReason?: string }> {
+/** The owner stops the command that an action waits for. False when there is none. */
+export function stopChildOf(actionId: string): boolean {
+  const child = [...children].find((one) => one.actionId === actionId);
+  child?.stop('the owner stopped this command');
+  return Boolean(child);
+}
+
+/** Waits for a tree's end. `stopReason` is there when the service or the owner stopped it. */
+export async function endOf(tree: ProcessTree, actionId?: string): Promise<TreeEnd & { stopReason?: string }> {
   let stopReason: string | undefined;
   const untrack = trackChild((reason) => {
     stopReason = reason;
     tree.killTree();
-  });
+  }, actionId);
   const end = await tree.ended;
   untrack();
   return { ...end, stopReason };

@@ -51,9 +51,8 @@ export const runCommand: KindRow = {
     const seconds = asCount(action.payload.timeout_seconds, TIMEOUT_SECONDS);
     if (isProtected) return protectedRuns.run(command, cwd, seconds, signal);
     const { run_id, conversation_id, id } = action;
-    return runInForeground(command, cwd, seconds, (text) =>
-      raise('command:output', { run_id, conversation_id, id, command, text }),
-    );
+    const tell = (text: string) => raise('command:output', { run_id, conversation_id, id, command, text });
+    return runInForeground(command, cwd, seconds, tell, id);
   },
 };
 
@@ -75,6 +74,7 @@ export async function runInForeground(
   cwd: string,
   seconds: number,
   onOutput: (text: string) => void,
+  actionId?: string,
 ): Promise<CommandResult> {
   const output = { stdout: '', stderr: '' };
   let stoppedFor: 'time' | 'overflow' | undefined;
@@ -91,7 +91,7 @@ export async function runInForeground(
     },
   });
   const timer = setTimeout(stop, seconds * 1000, 'time');
-  const { exitCode, stopReason } = await endOf(tree);
+  const { exitCode, stopReason } = await endOf(tree, actionId);
   clearTimeout(timer);
 
   const [stdout, stderr] = [clip(output.stdout), clip(output.stderr)];
