@@ -43,11 +43,13 @@ export function openConversations(
     let handedOn = 0;
     const run: Run = startRun({
       id,
+      agentId: agent.id,
       script,
       message,
       platform: `http://${call.headers.host}`,
       goAway,
       computer: {
+        folder: asText(Object(call.body.metadata).work_folder?.path),
         can: (kind) => localActions.canDo(deviceId, kind),
         ask: (kind, payload) =>
           localActions.queueAction({

@@ -16,6 +16,7 @@ import { documentRoutes } from './documents/index.ts';
 import { delegationRoutes } from './delegations.ts';
 import { echoRoutes } from './echo.ts';
 import { makeLargeBusiness } from './large-business.ts';
+import { livePictures } from './live-pictures.ts';
 import { openLocalActions } from './local-actions.ts';
 import { privateMedia } from './media/index.ts';
 import { voiceRoutes } from './media/voice.ts';
@@ -32,6 +33,7 @@ export { practiceAccounts } from './accounts.ts';
 export { readyGroups } from './conversation-groups.ts';
 export { largeBusiness } from './large-business.ts';
 export { readyConversations } from './ready-conversations.ts';
+export { practiceFiles } from './scenes/work-in-folder.ts';
 export type { Echo } from './echo.ts';
 export type { PlayedAnswer, ReceivedRequest } from './server.ts';
 
@@ -68,6 +70,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...pageRoutes(accounts),
     ...attachments(accounts),
     ...privateMedia(server, accounts, store),
+    ...livePictures(businesses),
     ...documentRoutes(accounts),
     ...voiceRoutes(accounts),
     ...echoRoutes(accounts),

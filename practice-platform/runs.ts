@@ -15,6 +15,7 @@ const STOPPING_MS = 300;
 
 interface Work {
   id: string;
+  agentId: string;
   script: Script;
   message: string;
   platform: string;
@@ -44,6 +45,7 @@ interface Step {
 
 export function startRun({
   id,
+  agentId,
   script,
   message,
   platform,
@@ -66,7 +68,7 @@ export function startRun({
   let openStep: Step | undefined;
 
   async function work() {
-    for await (const move of script({ message, platform, pause, computer: { can: computer.can, ask } })) {
+    for await (const move of script({ agentId, message, platform, pause, computer: { ...computer, ask } })) {
       stopped.signal.throwIfAborted();
       await make(move);
     }

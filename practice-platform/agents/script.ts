@@ -88,6 +88,7 @@ export interface AccessNeed {
 }
 
 export interface Task {
+  agentId: string;
   message: string;
   /** Its address, for links. */
   platform: string;
@@ -97,6 +98,8 @@ export interface Task {
 }
 
 export interface OwnersComputer {
+  /** Where the conversation works; empty when the owner chose no folder. */
+  folder: string;
   /** Whether the app there knows how to do this kind of thing. */
   can(kind: string): boolean;
   /** Asks for it and waits for what came of it. */

@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { ModelChoice } from '../../app/src/shared/agent-records.ts';
 import type { Agent, Businesses } from '../businesses.ts';
 import type { Connections } from '../connections.ts';
-import { asText, Refusal, type Call, type Routes } from '../routes.ts';
+import { asText, type Call, type Routes } from '../routes.ts';
 
 const models = [
   { model: 'practice-balanced', name: 'Balanced', note: 'For everyday work', provider: 'practice' },
@@ -50,7 +50,6 @@ export function composerRoutes(
   { instancesOf }: Connections,
 ): Routes {
   const chosen = new Map<Agent, { model?: unknown; depth?: ModelChoice['depth'] }>();
-  const takenOver = new Set<Agent>();
 
   function modelChoice(agent: Agent): ModelChoice {
     const { model, depth = 'normal' } = chosen.get(agent) ?? {};
@@ -91,15 +90,5 @@ export function composerRoutes(
     'GET /api/agents/connections-overview': (call) => ({
       body: { agents: agentsOf(call).map(({ id }) => ({ id, connections: instancesOf(call) })) },
     }),
-
-    'POST /api/agents/{agent}/browser/takeover': (call) => {
-      if (call.body.on) takenOver.add(agentOf(call));
-      else takenOver.delete(agentOf(call));
-      return { body: { on: Boolean(call.body.on) } };
-    },
-    'POST /api/agents/{agent}/browser/input': (call) => {
-      if (!takenOver.has(agentOf(call))) throw new Refusal(409, 'The agent has its browser');
-      return { body: { ok: true } };
-    },
   };
 }

@@ -1,6 +1,7 @@
 // A word in the message, such as "#slow" or "#long 5000", orders a scene from any agent: people, tests and the
 // benchmark all see the same.
 import type { Script } from '../agents/script.ts';
+import { browse, computer } from './browsing.ts';
 import { access, approval, ask, question } from './decisions.ts';
 import { badfiles, files } from './files.ts';
 import { links } from './links.ts';
@@ -8,9 +9,10 @@ import { delegate } from './delegate.ts';
 import { backlog, long, slow } from './long-replies.ts';
 import { cut, deadline, fail, strange } from './trouble.ts';
 import { chapters, later, thinks } from './turns.ts';
+import { print, work } from './work-in-folder.ts';
 import { followup, pause, plan, steps } from './work.ts';
 
-/** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `chapters`, `later`, `cut`, `deadline`, `delegate` and `pause`. */
+/** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `browse`, `computer`, `work`, `chapters`, `later`, `cut`, `deadline`, `delegate` and `pause`. */
 const scenes = new Map<string, (amount?: number) => Script>(
   Object.entries({
     question,
@@ -28,6 +30,10 @@ const scenes = new Map<string, (amount?: number) => Script>(
     delegate,
     chapters,
     later,
+    browse,
+    computer,
+    work,
+    print,
     cut,
     deadline,
     fail,
