@@ -28,7 +28,8 @@ export const work = (seconds = 20): Script =>
     if (!cwd) return yield { say: 'Choose a folder for this conversation first; then I will work in it.' };
     const write = (name: string, content: string) =>
       computer.ask('write_file', { path: join(cwd, name), content, overwrite: true });
-    const run = (command: string) => computer.ask('run_command', { command, cwd, timeout_seconds: seconds + 30 });
+    const run = (command: string) =>
+      computer.ask('run_command', { command, cwd, timeout_seconds: seconds + 30 });
 
     const prices = await contentOf(computer, 'practice-prices.csv');
     const notes = await contentOf(computer, 'practice-notes.md');
@@ -44,7 +45,9 @@ export const work = (seconds = 20): Script =>
       const outcome = await job();
       if (outcome.status !== 'completed') return yield { say: gaveUp(outcome) };
     }
-    yield { say: 'I raised the prices of everything with rye, removed the old offer and checked the orders.' };
+    yield {
+      say: 'I raised the prices of everything with rye, removed the old offer and checked the orders.',
+    };
   };
 
 async function contentOf(computer: OwnersComputer, name: keyof typeof practiceFiles): Promise<string> {

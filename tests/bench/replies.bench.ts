@@ -68,7 +68,7 @@ async function measureOnce(app: PracticeApp) {
 }
 
 /** Frames per second and the longest task during `work`. The browser reports tasks from 50 ms on; 0 means none. */
-async function watch(page: Page, work: () => Promise<unknown>) {
+export async function watch(page: Page, work: () => Promise<unknown>) {
   const watcher = await page.evaluateHandle(() => {
     const began = performance.now();
     const tasks: PerformanceEntry[] = [];

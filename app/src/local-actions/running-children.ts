@@ -29,7 +29,10 @@ export function stopChildOf(actionId: string): boolean {
 }
 
 /** Waits for a tree's end. `stopReason` is there when the service or the owner stopped it. */
-export async function endOf(tree: ProcessTree, actionId?: string): Promise<TreeEnd & { stopReason?: string }> {
+export async function endOf(
+  tree: ProcessTree,
+  actionId?: string,
+): Promise<TreeEnd & { stopReason?: string }> {
   let stopReason: string | undefined;
   const untrack = trackChild((reason) => {
     stopReason = reason;
