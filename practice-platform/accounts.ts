@@ -23,7 +23,7 @@ const tokenOf = (account: Account) => `practice-session-${account.id}`;
 
 const bearerOf = (account: Account) => `practice-bearer-${account.id}`;
 
-export function openAccounts(address: string) {
+export function openAccounts(address: string, whenExpired: () => void) {
   const signedIn = new Set(practiceAccounts);
   const codes: SignInCode[] = [];
   const changedNames = new Map<Account, string>();
@@ -123,6 +123,10 @@ export function openAccounts(address: string) {
     refuseCode: (code: string) => decide(code, 'denied'),
     expireCode: (code: string) => decide(code, 'expired'),
     sessionToken: (email: string) => tokenOf(accountWith(email)),
-    expireSession: () => signedIn.clear(),
+    expireSession() {
+      signedIn.clear();
+      whenExpired();
+    },
+    restoreSession: () => practiceAccounts.forEach((account) => signedIn.add(account)),
   };
 }

@@ -32,6 +32,7 @@ export function controlPage(
       ),
     'POST /control/expire-code': onPress(({ code = '' }) => accounts.expireCode(code)),
     'POST /control/expire-session': onPress(() => accounts.expireSession()),
+    'POST /control/restore-session': onPress(() => accounts.restoreSession()),
     'POST /control/forget-device': onPress(() => localActions.forgetDevice()),
     ...computer.routes,
     ...clock.routes,
@@ -64,6 +65,7 @@ export function controlPage(
       ${codes}
       <form method="post">
         <button formaction="/control/expire-session">Expire the session</button>
+        <button formaction="/control/restore-session">Restore it</button>
         <button formaction="/control/forget-device">Forget the device</button>
       </form>
     `;

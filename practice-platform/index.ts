@@ -45,7 +45,7 @@ export type PracticePlatform = Awaited<ReturnType<typeof startPracticePlatform>>
 /** Port 0 takes any free one. With a `folder` the conversations outlive the process; else they start the same each time. */
 export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const server = await startServer(port);
-  const accounts = openAccounts(server.address);
+  const accounts = openAccounts(server.address, (): void => localActions.wakePolls());
   const businesses = openBusinesses(accounts);
   const waiting = openWaiting(businesses);
   const connections = openConnections(accounts);
@@ -96,6 +96,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     goAway: server.goAway,
     sessionToken,
     expireSession,
+    restoreSession: accounts.restoreSession,
     approveCode,
     refuseCode,
     expireCode,

@@ -179,6 +179,8 @@ export function openLocalActions({ accountOf }: Accounts) {
       }
     },
     /** Every computer has to register again. */
+    /** Every poll that is held is judged again. */
+    wakePolls: () => bell.ring(),
     forgetDevice() {
       for (const id of devices.keys()) forget(id);
     },

@@ -7,6 +7,7 @@ import { startApp } from '../../app/src/main.ts';
 import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
 import type { Choice } from '../../app/src/shared/chooser.ts';
 import { chooseInOwnWindow } from '../../app/src/windows/chooser.ts';
+import { toggleLauncher } from '../../app/src/windows/launcher.ts';
 import { hostOrigin } from '../../app/src/shell/browser/browser.ts';
 import type { Connection, Message } from '../../app/src/shell/browser/pipe.ts';
 
@@ -65,6 +66,7 @@ async function passOn({ browser, write, onMessage, attach }: Connection) {
         | { card: ApprovalView }
         | { choice: Choice }
         | { inHost: string }
+        | { shortcut: true }
         | { tell: Parameters<typeof windowMessages.tell> },
     ) => {
       if ('card' in message) return void ask(message.card, { expiresAt: Date.now() + 245_000 });
@@ -76,6 +78,7 @@ async function passOn({ browser, write, onMessage, attach }: Connection) {
       if ('inHost' in message) {
         return void runInHost(message.inHost).then((params) => toParent({ method: 'inHost', params }));
       }
+      if ('shortcut' in message) return toggleLauncher();
       if ('tell' in message) return windowMessages.tell(...message.tell);
       if (!message.sessionId && message.method === 'Target.setAutoAttach') {
         // the browser's own way would also catch new windows that pages ask for, and their requests would hang

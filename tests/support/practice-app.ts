@@ -44,6 +44,8 @@ export async function startPracticeApp(options: PracticeOptions = {}) {
     mainView: () => page.locator('#agent-list [data-agent]').first().waitFor(),
     /** Puts a card before the owner that no action stands behind. */
     showCard: (card: ApprovalView) => void app.process.send({ card }),
+    /** Does what the global shortcut does, also without a desktop. */
+    pressShortcut: () => void app.process.send({ shortcut: true }),
     /** Tells the main window as the main process does, for example after a click on a notice. */
     tellWindow: ((channel, ...values) =>
       void app.process.send({ tell: [channel, values] })) as typeof tellWindow,

@@ -1,4 +1,5 @@
 // What agents ask of this computer, as the platform, the window and the activity log know it.
+import type { RenderedVideo } from './video-records.ts';
 
 /** Who asked, and from where. Each is empty when the platform didn't say. */
 export interface ActionOrigin {
@@ -49,6 +50,8 @@ export interface ActionDone extends Omit<ActionOrigin, 'agent_id'> {
   id: string;
   kind: string;
   status: ActionStatus;
+  /** Only of a render that was completed. */
+  video?: RenderedVideo;
 }
 
 /** A time in which an agent drives a browser or the computer itself. */

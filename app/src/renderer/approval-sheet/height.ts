@@ -1,6 +1,7 @@
 // The window is as high as its card. Where that is too high, the middle of the card gives way and scrolls.
 import { $ } from '../shared/element.ts';
 import { qv2 } from '../shared/qv2.ts';
+import { windowBorder } from '../shared/window-border.ts';
 
 /** Asks for the height that the card would take without any limit. */
 export function askForHeight() {
@@ -24,6 +25,3 @@ export function keepHeightFitted() {
     attributeFilter: ['aria-expanded'],
   });
 }
-
-/** The same all round. It is read from the width, which stands still while the height changes. */
-const windowBorder = () => Math.max(0, outerWidth - innerWidth);

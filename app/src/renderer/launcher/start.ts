@@ -1,10 +1,46 @@
-// The bar that the global shortcut brings up.
+// The bar that the global shortcut brings up. Its field takes letters before this script has run.
 import '../look/base.css';
 import './launcher.css';
+import { followAccount } from '../shared/account.ts';
+import { $ } from '../shared/element.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
 import { qv2 } from '../shared/qv2.ts';
+import { windowBorder } from '../shared/window-border.ts';
+import { applyI18n, localize } from '../words/bound-texts.ts';
+import { followLanguage } from '../words/language-choice.ts';
+import { t } from '../words/lookup.ts';
+import { loadAgents, pickedAgent } from './agent-picker.ts';
+import { send, stay } from './send.ts';
+import { clearWhatWasSeen } from './status-line.ts';
 
 startErrorReports();
-window.addEventListener('keydown', (event) => {
-  if (event.key === 'Escape') void qv2.launcherHide();
+followAccount();
+
+const field = $('launcher-text');
+field.oninput = stay;
+$('launcher-open').onclick = () => void qv2.launcherOpenMain(pickedAgent());
+window.addEventListener('keydown', ({ key, target, isComposing }) => {
+  if (isComposing) return;
+  if (key === 'Escape') void qv2.launcherHide();
+  if (key === 'Enter' && target === field) void send();
 });
+new ResizeObserver(() => void qv2.launcherResize($('launcher').offsetHeight + windowBorder())).observe(
+  $('launcher'),
+);
+
+qv2.onLauncherFocus(begin);
+begin();
+
+await followLanguage();
+applyI18n();
+localize(field, () => t('launcher_placeholder'), 'placeholder');
+localize(field, () => t('launcher_placeholder'), 'ariaLabel');
+localize($('launcher-agent'), () => t('launcher_agent'), 'ariaLabel');
+
+function begin() {
+  stay();
+  clearWhatWasSeen();
+  field.focus();
+  // without any agent listed, Enter reads again and says why
+  loadAgents().catch((failure) => console.error('The agents were not read', failure));
+}

@@ -9,9 +9,14 @@ import { startTooltip } from '../shared/tooltip.ts';
 import { loadSidebar, startAgents } from './agents/index.ts';
 import { startApps } from './apps-list/index.ts';
 import { startBusinesses } from './businesses/index.ts';
-import { startCards } from './cards/index.ts';
+import { revealApproval, revealLocalCard, startCards } from './cards/index.ts';
 import { boxDraft, drafts, editBox, fillCommands, startComposer } from './composer/index.ts';
-import { openConversation, startConversations } from './conversations/index.ts';
+import {
+  goToConversation,
+  openConversation,
+  selectAgent,
+  startConversations,
+} from './conversations/index.ts';
 import { startDevice } from './device/index.ts';
 import { destinations, startLayout } from './layout/index.ts';
 import { startLiveBrowser } from './live-browser/index.ts';
@@ -20,11 +25,12 @@ import { startNavigation } from './navigation/index.ts';
 import { startNotices } from './notices/index.ts';
 import { startPolicy } from './policy/index.ts';
 import { startPreview } from './preview/index.ts';
-import { sayAside, startRun } from './run/index.ts';
+import { sayAside, startRun, unknownEvents } from './run/index.ts';
 import { startSettingsSheet } from './settings-sheet/index.ts';
 import { boot, startSignIn } from './sign-in/index.ts';
 import { startTranscript } from './transcript/index.ts';
 import { startTurns } from './turns/index.ts';
+import { startVideo } from './video/index.ts';
 import { openChanges, openPlaceMenu, startWorkPlace } from './work-place/index.ts';
 
 startErrorReports();
@@ -50,8 +56,15 @@ startLiveBrowser();
 startWorkPlace();
 fillCommands({ folder: openPlaceMenu, changes: openChanges });
 startAgents();
-startNotices();
-startDevice();
+startNotices({
+  selectAgent,
+  goToConversation,
+  revealApproval,
+  revealLocalCard,
+  openUpdates: () => destinations.go('btn-settings'),
+});
+startDevice({ unknownEvents });
+startVideo();
 void boot();
 
 // for journeys and pictures, which ask what is offered and stand in for what isn't

@@ -24,6 +24,14 @@ async function clearAndReload() {
   location.reload();
 }
 
+/** For a small window that outlives the main one's page: it starts anew when the account ends there. */
+export function followAccount() {
+  window.addEventListener(
+    'storage',
+    ({ key, oldValue }) => key === lastUserKey && oldValue && location.reload(),
+  );
+}
+
 /** Before the main view opens: true when it may. Another account than the last one gets a fresh page first. */
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);

@@ -15,6 +15,9 @@ export function detectLang(): string {
   return (chosen ??= storedChoice(storageKey) || systemLanguage(navigator.language));
 }
 
+/** Empty until the owner has chosen one. */
+export const chosenLang = () => storedChoice(storageKey) ?? '';
+
 export function systemLanguage(tag: string | undefined): string {
   const code = appLanguage(tag ?? '');
   return LANGUAGES.some(([known]) => known === code) ? code : 'en';
@@ -35,7 +38,7 @@ export async function changeLang(code: string) {
 }
 
 /** For the small windows: speaks the main window's language, now and whenever the owner changes it there. */
-export function followLanguage(onChange: () => void): Promise<void> {
+export function followLanguage(onChange?: () => void): Promise<void> {
   async function speak() {
     chosen = undefined;
     const code = detectLang();

@@ -18,6 +18,7 @@ import type {
 import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../permission-records.ts';
 import type { ListedFeature } from '../records.ts';
 import type { CheckpointSummary, RestorePreview, RestoreRefusal, RestoreResult } from '../restore-records.ts';
+import type { VideoProgress } from '../video-records.ts';
 import type {
   BroughtBack,
   CopyClosed,
@@ -120,5 +121,5 @@ export const events = {
   onLocalApprovals: tells<[waiting: LocalWaiting]>().on('approvals:local'),
   onLocalSignin: tells<[card: SignInCard]>().on('local-signin:update'),
   onControlState: tells<[control: { reason: string; sessions: ControlSession[] }]>().on('control:state'),
-  onVideoProgress: tells<[progress: unknown]>().on('video:progress'),
+  onVideoProgress: tells<[progress: VideoProgress]>().on('video:progress'),
 };

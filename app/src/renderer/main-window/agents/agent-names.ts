@@ -34,11 +34,6 @@ export function roleLabel(role: string | null | undefined): string {
   return key ? t(key) : written;
 }
 
-/** The platform names a manager "<name> - Team Lead"; the line below the name says that in the window's language. */
-export function plainAgentName(name: string): string {
-  return name.replace(/\s+[-–—]\s+(team lead|(agent |team )?manager)$/i, '') || name;
-}
-
 /** Each business has a manager, often of the same name, so an owner of several is told whose this one is. */
 export function managerDisplayName(): string {
   const name = state.roster.manager?.name.trim() || t('manager');

@@ -1,9 +1,6 @@
 // The agents of the open business: the sidebar's list of them, and who is open in the chat.
 import './agents.css';
-import { qv2 } from '../../shared/qv2.ts';
-import { goToConversation, selectAgent } from '../conversations/index.ts';
 import { nameAgentsBy } from '../place/index.ts';
-import { state } from '../window-state.ts';
 import { agentById } from './agent-names.ts';
 import { startAgentArchive } from './archived-agents.ts';
 import { startAgentCard } from './card/agent-card.ts';
@@ -13,7 +10,7 @@ import { readWithRoster, startRoster } from './roster.ts';
 import { startSidebar } from './sidebar.ts';
 import { refreshWaMap, startWhatsapp } from './whatsapp.ts';
 
-export { currentAgent, managerDisplayName, plainAgentName, roleLabel } from './agent-names.ts';
+export { currentAgent, managerDisplayName, roleLabel } from './agent-names.ts';
 export { openCreateAgent } from './create-agent.ts';
 export { openVerifyModal } from './phone-check.ts';
 export { loadSidebar, readWithRoster } from './roster.ts';
@@ -29,10 +26,4 @@ export function startAgents() {
   startAgentArchive();
   startWhatsapp();
   readWithRoster(refreshWaMap);
-  qv2.onOpenAgent((agentId) => {
-    if (state.user && agentId) void selectAgent(agentId);
-  });
-  qv2.onOpenConversation(({ agentId, conversationId }) => {
-    if (state.user) void goToConversation(agentId, conversationId);
-  });
 }

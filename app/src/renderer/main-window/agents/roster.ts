@@ -1,4 +1,5 @@
 // Reads the open business's agents into the window's state, and keeps them fresh.
+import { plainAgentName } from '../../shared/agent-name.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { businesses } from '../businesses/index.ts';
 import { selectAgent } from '../conversations/index.ts';
@@ -6,7 +7,6 @@ import { place, stillHere, whenSettled } from '../place/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 import { transcript } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
-import { plainAgentName } from './agent-names.ts';
 import { loadSidebarLayout, startArrangement } from './arrangement/index.ts';
 import { paintChatHead } from './chat-head.ts';
 import { loadDelegations, startDelegatedWork } from './delegated-work.ts';

@@ -39,6 +39,9 @@ export function switchBusiness(id: string): Promise<void> {
   return lastSwitch;
 }
 
+/** Resolves once no change of business is under way. */
+export const switchesDone = () => lastSwitch;
+
 async function open(id: string) {
   if (id === businesses.selected) return;
   markSwitching(true);

@@ -6,6 +6,7 @@ import { qv2 } from '../../shared/qv2.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
+import { goToConversation } from '../conversations/index.ts';
 import { isOpen, keptFor, place, whenOpened, whenSettled } from '../place/index.ts';
 import { followApprovedRun, onRunEvent, sayAside, setActivity } from '../run/index.ts';
 import {
@@ -21,6 +22,7 @@ import {
   cardFrame,
   endCard,
   holdFocus,
+  pointAt,
   removeCard,
   showCard,
   statusLine,
@@ -34,7 +36,11 @@ const fullList = 30;
 type ApprovalCard = ReturnType<typeof approvalCard>;
 
 /** A decided card stays known, so that a list that was already on its way doesn't bring it back. */
-const visit = keptFor('conversation', () => ({ cards: new Map<string, ApprovalCard>(), readings: 0 }));
+const visit = keptFor('conversation', () => ({
+  cards: new Map<string, ApprovalCard>(),
+  readings: 0,
+  sought: '',
+}));
 
 export function startApprovals() {
   whenOpened.fill('approvals', () => void refreshApprovals());
@@ -68,6 +74,19 @@ export async function refreshApprovals(): Promise<void> {
   }
 }
 
+/** Opens the conversation that asked and points at the approval's card, as soon as that is drawn. */
+export async function revealApproval(approval: {
+  approval_id: string;
+  agent_id: string;
+  conversation_id: string;
+}) {
+  await goToConversation(approval.agent_id, approval.conversation_id);
+  const drawn = visit().cards.get(approval.approval_id);
+  if (drawn) pointAt(drawn.element);
+  else visit().sought = approval.approval_id;
+  await refreshApprovals();
+}
+
 function approvalIn({ metadata, tool }: RunEvent): PendingApproval {
   const id = String(metadata?.approval_id ?? '');
   return { id, tool, metadata: { tool: metadata?.tool, approval_preview: metadata?.approval_preview } };
@@ -76,13 +95,14 @@ function approvalIn({ metadata, tool }: RunEvent): PendingApproval {
 function draw(approval: PendingApproval) {
   const id = approvalId(approval);
   if (!id) return;
-  const { cards } = visit();
+  const { cards, sought } = visit();
   const known = cards.get(id);
   const card = known ?? approvalCard(id, place.agentId);
   card.describe(approval);
   if (known) return;
   cards.set(id, card);
   showCard(card.element);
+  if (id === sought) pointAt(card.element);
 }
 
 function approvalCard(id: string, agentId: string) {

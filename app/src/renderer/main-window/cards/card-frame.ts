@@ -12,6 +12,8 @@ export interface Note {
   tone?: 'ok' | 'bad';
 }
 
+const flashMs = 1600;
+
 const ended = new Set<HTMLElement>();
 
 export function startCardFrames() {
@@ -62,6 +64,14 @@ export function actionRow(...buttons: HTMLElement[]) {
 export function showCard(card: HTMLElement) {
   transcript().keepAtEnd(card);
   transcript().pinToEnd(true);
+}
+
+/** The owner was led here for this card. It takes the focus itself: none of its buttons may be pressed by accident. */
+export function pointAt(card: HTMLElement) {
+  card.scrollIntoView({ block: 'center' });
+  card.focus({ preventScroll: true });
+  card.classList.add('flash');
+  setTimeout(() => card.classList.remove('flash'), flashMs);
 }
 
 /** Before its controls go or are disabled: the keyboard would fall out of the card with them. */

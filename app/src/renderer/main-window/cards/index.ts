@@ -9,7 +9,7 @@ import { startOutsideSignIns } from './outside-sign-ins.ts';
 import { startProgramSignIns } from './program-sign-in-card.ts';
 
 export { loadRequests } from './access-requests.ts';
-export { refreshApprovals } from './approval-card.ts';
+export { refreshApprovals, revealApproval } from './approval-card.ts';
 export { approvalConversationId, approvalParts } from './approval-words.ts';
 export { revealLocalCard } from './local-approval-card.ts';
 export { answerQuestion } from './open-question.ts';

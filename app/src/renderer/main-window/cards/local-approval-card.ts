@@ -23,9 +23,7 @@ import { programName } from '../../words/program-names.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { onPlace } from '../place/index.ts';
 import { belongsHere, type Asker } from './belongs-here.ts';
-import { cardFrame, holdFocus, removeCard, showCard } from './card-frame.ts';
-
-const flashMs = 1600;
+import { cardFrame, holdFocus, pointAt, removeCard, showCard } from './card-frame.ts';
 
 let queue: ApprovalState = { item: null, waiting: 0 };
 let drawn: { id: string; element: HTMLElement; more: HTMLElement } | undefined;
@@ -33,7 +31,6 @@ let drawn: { id: string; element: HTMLElement; more: HTMLElement } | undefined;
 /** From here on the main process leaves the corner window hidden. */
 export function startLocalApprovals() {
   qv2.onApprovalUpdate(setQueue);
-  qv2.onApprovalReveal((asker) => void revealLocalCard(asker));
   onPlace('entered', paint);
   onPlace('named', paint);
   qv2.approvalHost().then(
@@ -45,12 +42,7 @@ export function startLocalApprovals() {
 /** Opens the conversation that asked and points at its card. */
 export async function revealLocalCard({ agent_id, conversation_id }: Asker) {
   await goToConversation(agent_id, conversation_id);
-  if (!drawn) return;
-  const { element } = drawn;
-  element.scrollIntoView({ block: 'center' });
-  element.focus({ preventScroll: true });
-  element.classList.add('flash');
-  setTimeout(() => element.classList.remove('flash'), flashMs);
+  if (drawn) pointAt(drawn.element);
 }
 
 function setQueue(state: ApprovalState) {

@@ -35,6 +35,7 @@ export async function goToConversation(agentId: string, conversationId = ''): Pr
   const agent = agentId || place.agentId;
   if (agent && !isOpen(agent, conversationId || place.conversationId))
     await selectAgent(agent, conversationId);
+  else hideConversationPanel();
 }
 
 /** The next message begins a conversation. */

@@ -24,7 +24,7 @@ export { makeGrip, resetGrips, type Grip } from './grip.ts';
 export { openInBrowser, previewLinksWith } from './links.ts';
 export { giveMainArea, isChatShown, mainArea, onMainArea, showChat, type MainArea } from './main-area.ts';
 export { hideNotice, showNotice, showPassingNotice, type Notice } from './notices.ts';
-export { isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
+export { clearOverlays, isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
 export { placedPage, type PageMover, type PlacedPage } from './placed-page.ts';
 export { sidePane, type SideTab } from './side-pane.ts';
 export { sideFold } from './sidebar-fold.ts';

@@ -2,6 +2,7 @@
 // dialog, a prepared sheet, a popover), so none has to announce itself. Close one before taking it out of the page.
 import { listeners } from '../../shared/listeners.ts';
 import { onSheet } from '../../shared/sheets.ts';
+import { closeMenu } from './floating-menu.ts';
 
 const changed = listeners();
 let open: HTMLElement[] = [];
@@ -16,6 +17,23 @@ export const isOverlayOpen = () => standing().length > 0;
 
 /** A dialog or a sheet; menus don't count. */
 export const isDialogOpen = () => standing().some((overlay) => !overlay.popover);
+
+/**
+ * The owner is led elsewhere from outside the window: what lies over it closes as by Escape, but for a form they are
+ * filling in. Resolves once the focus has been given back.
+ */
+export async function clearOverlays(): Promise<void> {
+  const covering = standing().toReversed();
+  if (!covering.length) return;
+  closeMenu();
+  for (const overlay of covering.filter(({ isConnected }) => isConnected)) {
+    if (overlay.popover) overlay.hidePopover();
+    else if (!(overlay instanceof HTMLDialogElement))
+      overlay.querySelector<HTMLElement>('[data-modal-close]')?.click();
+    else if (!overlay.querySelector('form')) overlay.requestClose();
+  }
+  await new Promise((resolve) => setTimeout(resolve));
+}
 
 export function startOverlays() {
   onSheet(({ sheet, open }) => note(sheet, open));

@@ -2,6 +2,7 @@
 import './permission-mode.css';
 import { startLocalWaiting } from './local-waiting.ts';
 import { startModePill } from './mode-pill.ts';
+import { startOpenThis, type Places } from './open-this.ts';
 import { startUpdateLine } from './update-line.ts';
 import { startWaitingNotices } from './waiting-notices.ts';
 
@@ -25,7 +26,8 @@ export {
   updateStateLine,
 } from './update-line.ts';
 
-export function startNotices() {
+export function startNotices(places: Places) {
+  startOpenThis(places);
   startLocalWaiting();
   startWaitingNotices();
   startModePill();

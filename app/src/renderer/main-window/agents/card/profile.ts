@@ -1,6 +1,7 @@
 // The agent's name, role and persona.
 import type { AgentChanges } from '../../../../shared/agent-records.ts';
 import type { Agent } from '../../../../shared/records.ts';
+import { plainAgentName } from '../../../shared/agent-name.ts';
 import { whileBusy } from '../../../shared/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
 import { labelled } from '../../../shared/fields.ts';
@@ -9,7 +10,6 @@ import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { state } from '../../window-state.ts';
-import { plainAgentName } from '../agent-names.ts';
 import { loadSidebar } from '../roster.ts';
 import { failureLine, section } from './section.ts';
 

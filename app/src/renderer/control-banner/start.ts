@@ -1,0 +1,21 @@
+// The strip that stands on the screen while an agent is at the controls. Its words come with its address.
+import '../look/base.css';
+import './control-banner.css';
+import { RTL_LANGS } from '../../shared/languages.ts';
+import { $, el } from '../shared/element.ts';
+import { startErrorReports } from '../shared/error-reports.ts';
+import { qv2 } from '../shared/qv2.ts';
+
+startErrorReports();
+
+const { agent = '', goal, text, stop, lang } = Object.fromEntries(new URLSearchParams(location.search));
+const page = document.documentElement;
+page.lang = lang || 'en';
+page.dir = RTL_LANGS.has(page.lang.slice(0, 2).toLowerCase()) ? 'rtl' : 'ltr';
+
+$('banner-text').append(text || `${agent} is controlling this computer now`);
+// an agent wrote the goal: it keeps its own direction, and can't turn the sentence before it around
+if (goal) $('banner-text').append(' · ', el('bdi', '', goal));
+if (stop) $('banner-stop').textContent = stop;
+$('banner-stop').onclick = () =>
+  qv2.controlStop().catch((failure) => console.error('The stop failed', failure));

@@ -1,0 +1,40 @@
+// The small pages and the events of video work, for journeys, pictures and the bench.
+import type { Page } from 'playwright-core';
+import { ownPageAddress } from '../../app/src/shared/own-origin.ts';
+import type { VideoStage } from '../../app/src/shared/video-records.ts';
+import { sampleClip } from '../../practice-platform/media/sample-clip.ts';
+import type { PracticeApp } from './practice-app.ts';
+
+/** Resolves once its agents are listed. */
+export async function openLauncher(app: Pick<PracticeApp, 'pressShortcut' | 'pageOf'>): Promise<Page> {
+  app.pressShortcut();
+  const launcher = await app.pageOf('launcher');
+  await launcher.locator('#launcher-agent:enabled').waitFor();
+  return launcher;
+}
+
+export const bannerAddress = (query: Record<string, string>) =>
+  `${ownPageAddress('control-banner')}?${new URLSearchParams(query)}`;
+
+export function videoEvents({ tellWindow }: Pick<PracticeApp, 'tellWindow'>) {
+  const asker = { kind: 'video_render', agent_name: 'Noa', run_id: '', conversation_id: '' };
+  const view_url = `data:video/webm;base64,${sampleClip().toString('base64')}`;
+  return {
+    progress: (id: string, title: string, stage: VideoStage, fraction = 0) =>
+      tellWindow('video:progress', { id, title, stage, fraction }),
+    fail: (id: string) => tellWindow('actions:done', { ...asker, id, status: 'failed' }),
+    finish(id: string, title: string, aspects: string[]) {
+      const outputs = aspects.map((aspect, at) => {
+        const [width, height] = aspect.split(':').map(Number);
+        const file = { path: `/videos/${id}-${at}.webm`, duration_s: 2.6, size_bytes: 1_572_864 };
+        return { ...file, aspect, view_url, width, height };
+      });
+      tellWindow('actions:done', {
+        ...asker,
+        id,
+        status: 'completed',
+        video: { title, output_dir: '/videos', outputs },
+      });
+    },
+  };
+}
