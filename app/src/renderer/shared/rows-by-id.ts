@@ -1,0 +1,43 @@
+import { replaceRows } from './replace-rows.ts';
+
+export interface LiveRow<Item> {
+  row: HTMLElement;
+  /** For what can change of an item; also called when nothing has. */
+  update?(item: Item): void;
+}
+
+export interface RowsById<Item> {
+  /** The list becomes these items. A row that goes with the focus in it hands that to the next, else to `lastResort`. */
+  show(items: readonly Item[]): void;
+  /** Updates the rows that stand, adds and removes none, and answers how many of the items have no row. */
+  updateShown(items: readonly Item[]): number;
+}
+
+/** A list whose rows are built once and then kept, with their focus and whatever is under way in them. */
+export function rowsById<Item extends { id: string }>(
+  list: HTMLElement,
+  build: (item: Item) => LiveRow<Item>,
+  lastResort?: HTMLElement,
+): RowsById<Item> {
+  let shown = new Map<string, LiveRow<Item>>();
+
+  function updateShown(items: readonly Item[]) {
+    for (const item of items) shown.get(item.id)?.update?.(item);
+    return items.filter(({ id }) => !shown.has(id)).length;
+  }
+
+  function show(items: readonly Item[]) {
+    updateShown(items);
+    const focusAt = [...list.children].findIndex((row) => row.contains(document.activeElement));
+    shown = new Map(items.map((item) => [item.id, shown.get(item.id) ?? build(item)]));
+    const rows = [...shown].map(([id, { row }]) => {
+      row.dataset.id = id;
+      return row;
+    });
+    replaceRows(list, rows, 'id');
+    if (focusAt < 0 || list.contains(document.activeElement)) return;
+    (rows[focusAt] ?? rows.at(-1) ?? lastResort)?.focus({ preventScroll: true });
+  }
+
+  return { show, updateShown };
+}
