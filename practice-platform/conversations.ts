@@ -157,7 +157,7 @@ export function openConversations(
         return {
           agent: agentRecord(agent),
           last_event: newest && { created_at: newest.updated_at },
-          pending_approvals: 0,
+          pending_approvals: needs.approvalsOf(agent.id),
           working_now_count: live.filter(({ run }) => run.status() === 'running').length,
           active_count: live.length,
         };

@@ -25,6 +25,7 @@ import { openOwnerSettings } from './owner-settings.ts';
 import { pageRoutes } from './pages/index.ts';
 import { panelRoutes } from './panels/index.ts';
 import { conversationsAtStart } from './ready-conversations.ts';
+import { addReadyWaiting } from './ready-waiting.ts';
 import { startServer } from './server.ts';
 import { smallWebsiteRoutes } from './small-website.ts';
 import { openWaiting } from './waiting.ts';
@@ -101,6 +102,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     refuseCode,
     expireCode,
     addWaiting: waiting.addWaiting,
+    addReadyWaiting: () => addReadyWaiting(store, waiting, needs),
     endWaiting: waiting.endWaiting,
     addAccount: connections.addAccount,
     forgetDevice: localActions.forgetDevice,

@@ -41,7 +41,10 @@ export function openNeeds(
     return 'tool' in need ? raiseApproval(need, asker) : raiseAccess(need, asker);
   }
 
-  function raiseQuestion({ then, ...asked }: QuestionNeed, { agentId, conversation, runId }: Asker): Raised {
+  function raiseQuestion(
+    { then, ...asked }: QuestionNeed,
+    { agentId, conversation, runId }: Pick<Asker, 'agentId' | 'conversation' | 'runId'>,
+  ): Raised {
     const id = randomUUID();
     const { question, options = [] } = asked;
     const input_request = {
@@ -119,6 +122,8 @@ export function openNeeds(
 
   return {
     raise,
+    raiseQuestion,
+    approvalsOf: waiting.approvalsOf,
     /** The question that waits in the conversation, unless it was ended elsewhere. */
     questionIn(conversation: Conversation) {
       const question = questions.get(conversation);

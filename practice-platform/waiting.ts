@@ -99,6 +99,8 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
     routes,
     accessRequests,
     decide,
+    approvalsOf: (agentId: string) =>
+      [...items.values()].filter((item) => item.type === 'approval' && item.agentId === agentId).length,
     isWaiting: (id: string) => items.has(id),
     /** Answers its id. */
     addWaiting({ id = randomUUID(), ...item }: NewWaiting): string {

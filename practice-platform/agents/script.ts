@@ -63,6 +63,9 @@ export interface QuestionNeed {
   question: string;
   bottom_line?: string;
   options?: { label: string; value?: string; description?: string; recommended?: boolean }[];
+  /** In a team mission a colleague asks through the agent whose conversation it is. */
+  team_mission?: boolean;
+  asking_agent_name?: string;
   /** Its message is the owner's answer. */
   then: Script;
 }

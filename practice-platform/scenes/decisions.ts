@@ -3,7 +3,7 @@ import { quoted, type AccessNeed, type Script } from '../agents/script.ts';
 
 const STEP_MS = 400;
 
-const takeAnswer: Script = async function* ({ message }) {
+export const takeAnswer: Script = async function* ({ message }) {
   yield { say: `Thank you. I go on with ${quoted(message)}.` };
 };
 

@@ -3,6 +3,7 @@
 export interface PendingApproval {
   id: string;
   agent_id?: string;
+  created_at?: string;
   /** What is to be approved, in words; not always a text. */
   _human?: unknown;
   _context?: {
@@ -33,11 +34,26 @@ interface FromAgent {
 /** An agent needs access to an outside account. */
 export interface WaitingRequest extends FromAgent {
   label?: string;
+  /** The service, as the platform names it. */
   target?: string;
+  /** The agent's own words, in any language. */
+  reason?: string;
+  reconnect_required?: boolean;
+  created_at?: string;
 }
 
 export interface WaitingQuestion extends FromAgent {
   question?: string;
+  bottom_line?: string;
+  /** The answers; only texts count. */
+  choices?: unknown[];
+  /** More about the answers of the same label. */
+  options?: { label?: string; description?: string; recommended?: boolean }[];
+  /** In a team mission another agent may ask through the one whose conversation it is. */
+  team_mission?: boolean;
+  asking_agent_name?: string;
+  team_mission_input_request_id?: string;
+  requested_at?: string;
 }
 
 export interface Attention {

@@ -12,10 +12,12 @@ import { makeShellInMemory, type ShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
 import { createWindow, deliverWindowMessages } from './main-window.ts';
 import { announceRunNews } from './run-notices.ts';
+import * as tray from './tray.ts';
 import { startApprovalsWatcher, stopApprovalsWatcher } from './waiting-watcher.ts';
 
 const period = 25_000;
 const calls = vi.spyOn(client, 'api');
+const trayCounts = vi.spyOn(tray, 'countServerWaiting');
 let shell: ShellInMemory;
 let platform: PracticePlatform;
 
@@ -190,4 +192,25 @@ test('approvals are counted on a platform that knows no questions, and after a f
   await beats(1);
   expect(lastHeard('attention:changed')).toEqual({ requests: [], questions: [], approvals: 1, total: 1 });
   expect(notices()).toEqual([]);
+});
+
+test('a failed reading of requests and questions is not "none", and what was old stays old', async () => {
+  const attention = 'GET /api/agents/attention';
+  add('question', 'old');
+  main().hide();
+  platform.answer(attention, { status: 500, times: 1 });
+  await start();
+  expect(lastHeard('approvals:changed')).toMatchObject({ count: 0 });
+  expect(lastHeard('attention:changed')).toBeUndefined();
+
+  await beats(1);
+  platform.answer(attention, { status: 500 });
+  await beats(1);
+  expect(lastHeard('attention:changed')).toMatchObject({ total: 1 });
+  expect(trayCounts).toHaveBeenLastCalledWith(1);
+  expect(notices()).toEqual([]);
+
+  await selectBusiness('business-garden');
+  await answered();
+  expect(trayCounts).toHaveBeenLastCalledWith(0);
 });

@@ -1,7 +1,7 @@
 // Asks the platform what waits for the owner: often for the open business, more slowly for all the others.
 import { businessChanged, tellWindow } from '../foundation/event-hub.ts';
 import { businessSelection, withBusiness } from '../platform/business-scope.ts';
-import { api } from '../platform/client.ts';
+import { api, PlatformError } from '../platform/client.ts';
 import { accountApi } from '../session/open-business.ts';
 import { tm } from '../settings/main-words.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
@@ -16,8 +16,11 @@ import { countServerWaiting } from './tray.ts';
 /** One run of the watcher, from a sign-in to its end. What waits at its first beats is old and is not announced. */
 interface Watch {
   approvalsPrimed: boolean;
+  attentionPrimed: boolean;
   elsewherePrimed: boolean;
   elsewhereBusy: boolean;
+  /** The business that the tray counts for, with its requests and questions at the last good reading. */
+  counted: { business: string; needs: number };
   stop(): void;
 }
 
@@ -32,8 +35,10 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
   const stopListening = businessChanged.listen(beatHere);
   const run: Watch = {
     approvalsPrimed: false,
+    attentionPrimed: false,
     elsewherePrimed: false,
     elsewhereBusy: false,
+    counted: { business: businessSelection(), needs: 0 },
     stop() {
       timers.forEach(clearInterval);
       stopListening();
@@ -66,6 +71,10 @@ async function watchOpenBusiness(run: Watch) {
   const isSameOwner = whileSameOwner(run);
   const business = businessSelection();
   const isWanted = () => isSameOwner() && businessSelection() === business;
+  if (run.counted.business !== business) {
+    run.counted = { business, needs: 0 };
+    countServerWaiting(0);
+  }
 
   const { ui_language: language } = loadConfig();
   const path = route`/api/agents/approvals?status=pending&limit=100&lang=${language || undefined}`;
@@ -74,10 +83,31 @@ async function watchOpenBusiness(run: Watch) {
   for (const approval of approvals) {
     if (isNews(approval.id) && run.approvalsPrimed) announceApproval(approval);
   }
+  run.approvalsPrimed = true;
 
-  const attention = api<Partial<Attention>>('GET', '/api/agents/attention');
-  const { requests = [], questions = [] } = await attention.catch((): Partial<Attention> => ({}));
+  const attention = await readAttention();
   if (!isWanted()) return;
+  if (attention) run.counted.needs = attention.requests.length + attention.questions.length;
+  const total = approvals.length + run.counted.needs;
+  countServerWaiting(total);
+  tellWindow('approvals:changed', { count: approvals.length, approvals });
+  if (!attention) return; // the window keeps the lists it has
+  announceNeeds(run, attention);
+  tellWindow('attention:changed', { ...attention, approvals: approvals.length, total });
+}
+
+/** Nothing after a failure, which says nothing of what waits. Only an older platform has no such lists at all. */
+async function readAttention(): Promise<Attention | undefined> {
+  try {
+    const { requests, questions } = await api<Partial<Attention>>('GET', '/api/agents/attention');
+    return { requests: requests ?? [], questions: questions ?? [] };
+  } catch (failure) {
+    const isOlderPlatform = failure instanceof PlatformError && failure.status === 404;
+    return isOlderPlatform ? { requests: [], questions: [] } : undefined;
+  }
+}
+
+function announceNeeds(run: Watch, { requests, questions }: Attention) {
   for (const request of requests) {
     const account = request.label || request.target || '';
     announceNeed(run, 'request', request, `${tm('notify_connection')}: ${account}`);
@@ -85,12 +115,7 @@ async function watchOpenBusiness(run: Watch) {
   for (const question of questions) {
     announceNeed(run, 'question', question, question.question || tm('notify_question'));
   }
-  run.approvalsPrimed = true;
-
-  const total = approvals.length + requests.length + questions.length;
-  countServerWaiting(total);
-  tellWindow('approvals:changed', { count: approvals.length, approvals });
-  tellWindow('attention:changed', { requests, questions, approvals: approvals.length, total });
+  run.attentionPrimed = true;
 }
 
 /** Also while the owner looks at the app. */
@@ -107,7 +132,7 @@ function announceApproval({ id, agent_id, _human: words, _context: context }: Pe
 
 function announceNeed(run: Watch, need: Need, item: WaitingRequest, body: string) {
   const wasToldLive = takeLiveMark(need, item.conversation_id);
-  if (!isNews(`${need}:${item.id}`) || wasToldLive || !run.approvalsPrimed || !windowHidden()) return;
+  if (!isNews(`${need}:${item.id}`) || wasToldLive || !run.attentionPrimed || !windowHidden()) return;
   notify(item.agent_name, body, () => tellWindow('open-conversation', placeOf(item)));
 }
 

@@ -21,7 +21,7 @@ import { startDevice } from './device/index.ts';
 import { destinations, startLayout } from './layout/index.ts';
 import { startLiveBrowser } from './live-browser/index.ts';
 import { startMade } from './made/index.ts';
-import { startNavigation } from './navigation/index.ts';
+import { showWaitingCount, startNavigation } from './navigation/index.ts';
 import { startNotices } from './notices/index.ts';
 import { startPolicy } from './policy/index.ts';
 import { startPreview } from './preview/index.ts';
@@ -31,6 +31,7 @@ import { boot, startSignIn } from './sign-in/index.ts';
 import { startTranscript } from './transcript/index.ts';
 import { startTurns } from './turns/index.ts';
 import { startVideo } from './video/index.ts';
+import { startWaiting } from './waiting/index.ts';
 import { openChanges, openPlaceMenu, startWorkPlace } from './work-place/index.ts';
 
 startErrorReports();
@@ -63,6 +64,7 @@ startNotices({
   revealLocalCard,
   openUpdates: () => destinations.go('btn-settings'),
 });
+startWaiting({ showCount: showWaitingCount });
 startDevice({ unknownEvents });
 startVideo();
 void boot();

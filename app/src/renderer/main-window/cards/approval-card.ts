@@ -2,6 +2,7 @@
 import type { RunEvent } from '../../../shared/run-events.ts';
 import type { PendingApproval } from '../../../shared/waiting-records.ts';
 import { el } from '../../shared/element.ts';
+import { listeners } from '../../shared/listeners.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
@@ -41,6 +42,11 @@ const visit = keptFor('conversation', () => ({
   readings: 0,
   sought: '',
 }));
+
+const decided = listeners<string>();
+
+/** Told the id of an approval that was decided on its card. */
+export const onApprovalDecided = decided.add;
 
 export function startApprovals() {
   whenOpened.fill('approvals', () => void refreshApprovals());
@@ -164,6 +170,7 @@ function approvalCard(id: string, agentId: string) {
     controls.remove();
     status.say({ words: () => t('approval_sent'), tone: 'ok' });
     endCard(card);
+    decided.tell(id);
     if (decision === 'approve' && conversationId && isOpen(agentId, conversationId))
       followApprovedRun(result);
     if (!standing) return;

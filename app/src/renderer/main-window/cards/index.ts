@@ -8,12 +8,21 @@ import { startQuestions } from './open-question.ts';
 import { startOutsideSignIns } from './outside-sign-ins.ts';
 import { startProgramSignIns } from './program-sign-in-card.ts';
 
-export { loadRequests } from './access-requests.ts';
-export { refreshApprovals, revealApproval } from './approval-card.ts';
-export { approvalConversationId, approvalParts } from './approval-words.ts';
+export { loadRequests, onRequestEnded } from './access-requests.ts';
+export { onApprovalDecided, refreshApprovals, revealApproval } from './approval-card.ts';
+export { approvalConversationId, approvalId, approvalParts } from './approval-words.ts';
+export { cardButton, statusLine, type Note } from './card-frame.ts';
 export { revealLocalCard } from './local-approval-card.ts';
-export { answerQuestion } from './open-question.ts';
-export { cancelSignIn, checkSignIn, signInWords, whenConnected, whenSignInEnds } from './outside-sign-ins.ts';
+export { answerQuestion, onQuestionEnded } from './open-question.ts';
+export {
+  cancelSignIn,
+  checkSignIn,
+  isUnderWay,
+  signInWords,
+  whenConnected,
+  whenSignInEnds,
+} from './outside-sign-ins.ts';
+export { choiceButton } from './question-card.ts';
 export { choicesOf, inputRequestFrom, type Choice, type Question } from './question-model.ts';
 export { shortAtFirst } from './short-at-first.ts';
 

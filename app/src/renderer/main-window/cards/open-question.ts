@@ -2,6 +2,7 @@
 import type { ChatMessage } from '../../../shared/chat-records.ts';
 import type { RunEvent } from '../../../shared/run-events.ts';
 import { $ } from '../../shared/element.ts';
+import { listeners } from '../../shared/listeners.ts';
 import { t } from '../../words/lookup.ts';
 import { checkBeforeSend, holdQueueWhile, sendText, type SendResult } from '../composer/index.ts';
 import { isOverlayOpen } from '../layout/index.ts';
@@ -33,6 +34,11 @@ const visit = keptFor(
   'conversation',
   (): { open?: { asked: Question; card: QuestionCard }; askedInStream?: Question } => ({}),
 );
+
+const ended = listeners<Question>();
+
+/** Told a question that was answered, or that turned out to wait no more. */
+export const onQuestionEnded = ended.add;
 
 export function startQuestions() {
   whenOpened.fill('openQuestion', (answer) => void recover(answer?.messages));
@@ -129,6 +135,7 @@ function clear() {
 
 function end(asked: Question, ending: keyof typeof endings) {
   Object.assign(viewOf(asked), { resolved: true, sending: false, draft: '', error: '' });
+  ended.tell(asked);
   const card = cardOf(asked);
   if (!card) return;
   visit().open = undefined;

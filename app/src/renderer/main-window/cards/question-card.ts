@@ -176,7 +176,7 @@ function answerForm({ choices, allow_freeform }: Question, view: QuestionView, s
   return { element, box, paint, focus: () => (box ?? buttons[0]?.button)?.focus() };
 }
 
-function choiceButton(choice: Choice, asOption: boolean, pick: (choice: Choice) => void) {
+export function choiceButton(choice: Choice, asOption: boolean, pick: (choice: Choice) => void) {
   const { label, description, recommended } = choice;
   const button = el('button', recommended ? 'input-choice recommended' : 'input-choice');
   button.append(el('bdi', 'input-label', label));

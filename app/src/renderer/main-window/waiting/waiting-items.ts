@@ -1,0 +1,160 @@
+// The rows of the list: the cards that wait on this computer, an approval, a question.
+import type { PendingApproval, WaitingQuestion } from '../../../shared/waiting-records.ts';
+import { plainAgentName } from '../../shared/agent-name.ts';
+import { el } from '../../shared/element.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import { friendlyError } from '../../words/failure-sentences.ts';
+import { t, tf } from '../../words/lookup.ts';
+import { loadSidebar } from '../agents/index.ts';
+import {
+  approvalConversationId,
+  approvalParts,
+  cardButton,
+  refreshApprovals,
+  shortAtFirst,
+  statusLine,
+  type Note,
+} from '../cards/index.ts';
+import { goToConversation } from '../conversations/index.ts';
+import { localWaitingTitle, type localWaiting } from '../notices/index.ts';
+import { agentName, isOpen, keptFor } from '../place/index.ts';
+import { followApprovedRun } from '../run/index.ts';
+import { answerChoices, answerInConversation } from './answer-choices.ts';
+import { controlRow, waitingRow, whenDifferent, type Item } from './waiting-row.ts';
+import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
+
+/** By id, beside the lists: the owner may leave the list and come back while a decision or an answer is on its way. */
+const underWay = keptFor('business', () => ({
+  decisions: new Map<string, { busy: boolean; note: Note }>(),
+  answers: new Set<string>(),
+}));
+
+/** The answer is given on the card itself. */
+export function localItem(): Item<ReturnType<typeof localWaiting>> {
+  const element = el('div', 'waiting-item waiting-local');
+  const row = waitingRow(() => qv2.approvalFocus());
+  const draw = whenDifferent();
+  element.append(row.element);
+  return {
+    element,
+    paint: (waiting) =>
+      draw(waiting, () => {
+        const n = waiting.count - 1;
+        const texts = [el('p', 'waiting-gist', localWaitingTitle)];
+        if (n) texts.push(el('p', 'waiting-detail', () => tf('approval_waiting_more', { n })));
+        row.show({ icon: 'display', who: () => t('approval_title'), texts });
+      }),
+  };
+}
+
+export function approvalItem(): Item<PendingApproval> {
+  let approval: PendingApproval;
+  let said: Note | undefined;
+  const element = el('div', 'waiting-item waiting-approval');
+  const row = waitingRow(() => goToConversation(agentOf(approval), approvalConversationId(approval)));
+  const status = statusLine();
+  const controls = controlRow();
+  const draw = whenDifferent();
+  controls.replace([
+    cardButton(
+      'primary',
+      () => t('approve'),
+      () => decide(approval, 'approve'),
+    ),
+    cardButton(
+      '',
+      () => t('reject'),
+      () => decide(approval, 'reject'),
+    ),
+  ]);
+  element.append(row.element, status.element, controls.element);
+
+  function paint(listed: PendingApproval) {
+    approval = listed;
+    const name = plainAgentName(approval._context?.agent?.name ?? '') || agentName(agentOf(approval));
+    const { title, detail } = approvalParts(approval);
+    draw([name, title, detail, approval.created_at], () => {
+      const texts = [shortAtFirst(title, 200, 'waiting-gist')];
+      if (detail) texts.push(shortAtFirst(detail, 300, 'waiting-detail'));
+      row.show({ icon: 'shield', who: name, time: approval.created_at, texts });
+    });
+
+    const decision = underWay().decisions.get(approval.id);
+    const isDecided = whatWaits().settled.approvals.has(approval.id);
+    element.classList.toggle('resolved', isDecided);
+    if (isDecided) controls.replace([]);
+    else controls.disable(decision?.busy ?? false);
+    if (decision?.note !== said) status.say((said = decision?.note));
+  }
+  return { element, paint };
+}
+
+const agentOf = ({ agent_id, _context }: PendingApproval) => agent_id || _context?.agent?.id || '';
+
+async function decide(approval: PendingApproval, decision: 'approve' | 'reject') {
+  const held = whatWaits();
+  const { decisions } = underWay();
+  const { id } = approval;
+  decisions.set(id, { busy: true, note: { words: () => t('working') } });
+  tellWaiting();
+  try {
+    const result = await qv2.decideApproval(id, decision, '');
+    settle(held, 'approvals', [id]);
+    decisions.set(id, { busy: false, note: { words: () => t('approval_sent') } });
+    const conversationId = approvalConversationId(approval);
+    if (decision === 'approve' && conversationId && isOpen(agentOf(approval), conversationId))
+      followApprovedRun(result);
+    void refreshApprovals();
+    void loadSidebar({ quiet: true }); // its row counts the agent's approvals
+  } catch (failure) {
+    decisions.set(id, { busy: false, note: { words: () => friendlyError(failure), tone: 'bad' } });
+  }
+  tellWaiting();
+}
+
+export function questionItem(): Item<WaitingQuestion> {
+  let question: WaitingQuestion;
+  let choices: HTMLElement | undefined;
+  const element = el('div', 'waiting-item waiting-question');
+  const row = waitingRow(() => goToAsker(question));
+  const [drawRow, drawChoices] = [whenDifferent(), whenDifferent()];
+  element.append(row.element);
+
+  function paint(listed: WaitingQuestion) {
+    question = listed;
+    const { id, bottom_line, requested_at: time } = question;
+    const who = askedBy(question);
+    const gist = bottom_line || question.question || '';
+    drawRow([who, gist, time], () =>
+      row.show({ icon: 'message', who, time, texts: [shortAtFirst(gist, 280, 'waiting-gist')] }),
+    );
+    const isAnswering = underWay().answers.has(id);
+    drawChoices([question.choices, question.options, isAnswering], () => {
+      choices?.remove();
+      choices = isAnswering ? undefined : answerChoices(question, (label) => answer(question, label));
+      if (choices) element.append(choices);
+    });
+  }
+  return { element, paint };
+}
+
+function askedBy({ agent_id = '', agent_name, team_mission, asking_agent_name: asker }: WaitingQuestion) {
+  const name = agent_name || agentName(agent_id);
+  return team_mission && asker && asker !== name ? `${name} · ${asker}` : name;
+}
+
+const goToAsker = ({ agent_id, conversation_id }: WaitingQuestion) =>
+  goToConversation(agent_id ?? '', conversation_id ?? '');
+
+/** What comes of it is shown by the conversation, which takes the list's place at once. */
+async function answer(question: WaitingQuestion, label: string) {
+  const held = whatWaits();
+  const { answers } = underWay();
+  answers.add(question.id);
+  const isOver = await answerInConversation(question, label, () => goToAsker(question));
+  answers.delete(question.id);
+  if (isOver) settle(held, 'questions', [question.id]);
+  dropSettled(held, ['questions']);
+  tellWaiting();
+  return isOver;
+}

@@ -1,0 +1,139 @@
+// The list of all that waits. Its items are kept by id while it is open: an update moves nothing that it needn't.
+import { iconEl } from '../../look/icons.ts';
+import { $, button, el } from '../../shared/element.ts';
+import { replaceRows } from '../../shared/replace-rows.ts';
+import { localize } from '../../words/bound-texts.ts';
+import { failedNote, loadingNote } from '../../words/load-notes.ts';
+import { t, tf, type WordKey } from '../../words/lookup.ts';
+import { onPanelLeave, openPanel } from '../layout/index.ts';
+import { localWaiting } from '../notices/index.ts';
+import { requestGroupCard } from './access-card.ts';
+import { groupRequests, isStale } from './access-groups.ts';
+import { resumeSignIns } from './access-steps.ts';
+import { approvalItem, localItem, questionItem } from './waiting-items.ts';
+import { whenDifferent, type Item } from './waiting-row.ts';
+import { dropSettled, isAllRead, onWaiting, readWhatWaits, tellWaiting, whatWaits } from './what-waits.ts';
+
+let showStaleRequests = false;
+
+export function openWaiting() {
+  const list = openPanel('waiting_title').appendChild(el('div', 'waiting-list'));
+  const items = keptItems();
+  const paint = () => paintWaiting(list, items);
+  const stopPainting = onWaiting(paint);
+  const stopListening = onPanelLeave(() => {
+    stopPainting();
+    stopListening();
+  });
+  dropSettled(whatWaits());
+  refreshWaiting();
+}
+
+/** What is known is shown at once. */
+export function refreshWaiting() {
+  void readWhatWaits();
+  tellWaiting();
+}
+
+/** Items by key. One that is not asked for between two sweeps is forgotten. */
+function keptItems() {
+  let before = new Map<string, Item<never>>();
+  let now = new Map<string, Item<never>>();
+  return {
+    show<Shown>(key: string, make: () => Item<Shown>, shown: Shown): HTMLElement {
+      const item = (now.get(key) ?? before.get(key) ?? make()) as Item<Shown>;
+      if (!before.has(key)) item.element.dataset.key = key;
+      now.set(key, item);
+      item.paint(shown);
+      return item.element;
+    },
+    sweep() {
+      [before, now] = [now, new Map()];
+    },
+  };
+}
+type KeptItems = ReturnType<typeof keptItems>;
+
+function paintWaiting(list: HTMLElement, items: KeptItems) {
+  const rows = rowsOfWhatWaits(items);
+  if (!rows.length) rows.push(noteInstead(items));
+  items.sweep();
+
+  const hadFocus = list.contains(document.activeElement);
+  const heirs = hadFocus ? heirsOfFocus(list) : [];
+  replaceRows(list, [...new Set(rows)], 'key');
+  if (hadFocus && !list.contains(document.activeElement)) {
+    const heir = heirs.find((row) => row.isConnected && row.querySelector('button:enabled'));
+    (heir?.querySelector<HTMLElement>('button:enabled') ?? $('workspace-title')).focus({
+      preventScroll: true,
+    });
+  }
+  void resumeSignIns();
+}
+
+/** The rows after the focused one, then those before it, the nearest first. */
+function heirsOfFocus(list: HTMLElement): Element[] {
+  const rows = [...list.children];
+  const at = rows.findIndex((row) => row.contains(document.activeElement));
+  return [...rows.slice(at + 1), ...rows.slice(0, at).reverse()];
+}
+
+function rowsOfWhatWaits({ show }: KeptItems): HTMLElement[] {
+  const { approvals, questions, requests } = whatWaits();
+  const heading = (key: WordKey) => show(key, () => still(el('h2', '', () => t(key))), undefined);
+  const rows: HTMLElement[] = [];
+
+  if (localWaiting().count) rows.push(show('local', localItem, localWaiting()));
+
+  if (approvals.length) rows.push(heading('waiting_approvals'));
+  for (const approval of approvals) rows.push(show(`approval:${approval.id}`, approvalItem, approval));
+
+  if (questions.length) rows.push(heading('inbox_questions'));
+  for (const question of questions) rows.push(show(`question:${question.id}`, questionItem, question));
+
+  if (requests.length) rows.push(heading('inbox_requests'));
+  const fresh = requests.filter((request) => !isStale(request));
+  for (const [service, group] of groupRequests(showStaleRequests ? requests : fresh))
+    rows.push(show(`access:${service}`, () => requestGroupCard(service), group));
+  if (fresh.length < requests.length) rows.push(show('stale', staleSwitch, requests.length - fresh.length));
+
+  return rows;
+}
+
+function noteInstead({ show }: KeptItems): HTMLElement {
+  const { failure } = whatWaits();
+  if (failure) return show('failed', () => still(failedNote(failure, refreshWaiting)), undefined);
+  if (!isAllRead()) return show('loading', () => still(loadingNote('waiting_title')), undefined);
+  return show('clear', () => still(clearNote()), undefined);
+}
+
+const still = (element: HTMLElement): Item<undefined> => ({ element, paint() {} });
+
+function clearNote() {
+  const note = el('div', 'empty waiting-clear');
+  note.role = 'status';
+  note.append(
+    iconEl('check', 22),
+    el('strong', '', () => t('waiting_empty')),
+    el('span', '', () => t('waiting_empty_sub')),
+  );
+  return note;
+}
+
+function staleSwitch(): Item<number> {
+  const element = el('div', 'waiting-stale');
+  const control = element.appendChild(
+    button('ghost tiny-btn', undefined, () => {
+      showStaleRequests = !showStaleRequests;
+      tellWaiting();
+    }),
+  );
+  const draw = whenDifferent();
+  return {
+    element,
+    paint: (n) =>
+      draw([n, showStaleRequests], () =>
+        localize(control, () => (showStaleRequests ? t('req_hide_old') : tf('req_show_old', { n }))),
+      ),
+  };
+}

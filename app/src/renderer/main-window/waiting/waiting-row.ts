@@ -1,0 +1,72 @@
+// What the items of the list share. An item is built once and painted often: what hasn't changed is left alone, with
+// the focus, the selection and an unfolded text in it.
+import { iconEl } from '../../look/icons.ts';
+import { el, type Words } from '../../shared/element.ts';
+import type { PlatformTime } from '../../shared/platform-time.ts';
+import { relTime } from '../../words/relative-time.ts';
+
+export interface Item<Shown> {
+  element: HTMLElement;
+  paint(shown: Shown): void;
+}
+
+interface RowContent {
+  icon: string;
+  who: Words;
+  time?: PlatformTime;
+  texts: HTMLElement[];
+}
+
+/** The answer runs `draw` unless the facts are those of its last call. */
+export function whenDifferent() {
+  let drawn: string | undefined;
+  return (facts: unknown, draw: () => void) => {
+    const signature = JSON.stringify(facts);
+    if (signature === drawn) return;
+    drawn = signature;
+    draw();
+  };
+}
+
+let rowsMade = 0;
+
+/** A click anywhere opens. For the keyboard the head is the button, since the texts may have one of their own. */
+export function waitingRow(open: () => unknown) {
+  const element = el('div', 'waiting-row');
+  const head = element.appendChild(el('button', 'waiting-head'));
+  const body = element.appendChild(el('div', 'waiting-texts'));
+  body.id = `waiting-texts-${++rowsMade}`;
+  head.setAttribute('aria-describedby', body.id);
+  element.onclick = ({ target }) => {
+    const isSelecting = target !== head && getSelection()?.containsNode(body, true) && String(getSelection());
+    if (!isSelecting) void open();
+  };
+
+  function show({ icon, who, time, texts }: RowContent) {
+    head.replaceChildren(
+      iconEl(icon, 16),
+      el('bdi', 'waiting-who', who),
+      el('span', 'waiting-aside', () => relTime(time)),
+    );
+    body.replaceChildren(...texts);
+  }
+  return { element, show };
+}
+
+/** Buttons that go or rest leave the focus in their place, so that Tab leads to those that come next. */
+export function controlRow(className = 'card-actions') {
+  const element = el('div', className);
+  element.tabIndex = -1;
+  const holdFocus = () => element.contains(document.activeElement) && element.focus({ preventScroll: true });
+  return {
+    element,
+    replace(buttons: HTMLButtonElement[]) {
+      holdFocus();
+      element.replaceChildren(...buttons);
+    },
+    disable(disabled: boolean) {
+      if (disabled) holdFocus();
+      for (const button of element.querySelectorAll('button')) button.disabled = disabled;
+    },
+  };
+}

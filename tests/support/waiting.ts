@@ -1,0 +1,30 @@
+// The list of what waits, for journeys, pictures and the bench.
+import { setTimeout as pause } from 'node:timers/promises';
+import { reloadPage } from './sidebar.ts';
+import type { PracticeApp } from './practice-app.ts';
+
+export const quickBeats = { QV_DESKTOP_WATCH_MS: '200' };
+
+export async function openList({ page }: Pick<PracticeApp, 'page'>) {
+  await page.locator('#btn-inbox').click();
+  await page.locator('.waiting-list > :not(.load-note)').first().waitFor();
+}
+
+/** The ready things wait, and the list shows them without a beat of the watcher. */
+export async function openFullList(app: PracticeApp) {
+  const ready = app.platform.addReadyWaiting();
+  await reloadPage(app);
+  await app.page.locator('#messages .msg').first().waitFor();
+  await openList(app);
+  await app.page.locator('.waiting-approval').first().waitFor();
+  await app.page.locator('.access-card').waitFor();
+  return ready;
+}
+
+/** Resolves once the watcher has begun so many beats more, and one after them. */
+export async function beats({ platform }: Pick<PracticeApp, 'platform'>, count = 2) {
+  const asked = () =>
+    platform.requests('GET /api/agents/approvals').filter(({ query }) => query.limit === '100').length;
+  const enough = asked() + count + 1;
+  while (asked() < enough) await pause(50);
+}
