@@ -19,6 +19,8 @@ export interface Agent {
   status?: string;
   description?: string;
   persona?: string;
+  /** The departments it is tagged with. */
+  departments?: string[];
   /** Whom it reports to: the business's manager when missing, nobody when null. */
   superior?: Agent | null;
   /** What the owner has switched. */
@@ -44,11 +46,12 @@ const atStart = (): Business[] => [
     owner: 'owner-dana',
     agents: [
       { id: 'agent-maya', name: 'Maya', role: 'Team lead', script: weekInNumbers, isManager: true },
-      { id: 'agent-noa', name: 'נועה', role: 'Customer service', script: errandOnComputer },
+      { id: 'agent-noa', name: 'נועה', role: 'שירות לקוחות', script: errandOnComputer },
       {
         id: 'agent-ben',
         name: 'Ben',
         role: 'Bookkeeping',
+        departments: ['finance'],
         description: 'Invoices, wages and the weekly numbers.',
         script: weekInNumbers,
       },
@@ -69,7 +72,7 @@ const atStart = (): Business[] => [
     agents: [
       { id: 'agent-ruth', name: 'Ruth', role: 'Team lead', script: weekInNumbers, isManager: true },
       { id: 'agent-adam', name: 'Adam', role: 'Marketing', script: weekInNumbers },
-      { id: 'agent-sofia', name: 'Sofia', role: 'Appointments', script: errandOnComputer },
+      { id: 'agent-sofia', name: 'Sofia', role: 'Appointments', departments: ['sales'], script: errandOnComputer },
     ],
     file: { about: 'Plans and plants gardens.', review: { on: false, autonomous: false }, matters: [] },
   },
@@ -189,6 +192,7 @@ export function openBusinesses({ accountOf }: Accounts) {
     },
 
     'GET /api/agents': (call) => {
+      if (call.query.get('ensure_marketing') === 'true') ensureMarketing(openBusiness(call));
       const agents = call.query.get('include_archived') === 'true' ? everyAgentOf(call) : agentsOf(call);
       return { body: { agents: agents.map(agentRecord) } };
     },
@@ -214,6 +218,11 @@ export function openBusinesses({ accountOf }: Accounts) {
   return { routes, add, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord, superiorOf };
 }
 
+function ensureMarketing({ agents }: Business) {
+  if (agents.some(({ role, status }) => role.toLowerCase() === 'marketing' && status !== 'archived')) return;
+  agents.push({ id: randomUUID(), name: 'Mia', role: 'marketing', script: fewSentences });
+}
+
 const businessRecord = ({ id, name }: Business) => ({ id, name });
 
 const describe = ({
@@ -224,6 +233,7 @@ const describe = ({
   status = 'active',
   description = '',
   persona = 'Friendly, brief and exact.',
+  departments,
 }: Agent) => ({
   id,
   name,
@@ -233,5 +243,5 @@ const describe = ({
   persona,
   created_at: '2026-01-05T08:00:00.000',
   updated_at: '2026-01-05T08:00:00.000',
-  metadata: { is_agent_manager: isManager },
+  metadata: { is_agent_manager: isManager, department_ids: departments },
 });

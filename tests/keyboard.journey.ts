@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openAgent } from './support/chat.ts';
+import { unofferedScreens } from './screens/test-screens.ts';
 import { standInForUnoffered, unoffered } from './support/destinations.ts';
 import { openApp, openSettledApp, type Journey } from './support/journey.ts';
 
@@ -125,7 +126,11 @@ test('on the sign-in view only the sheet opens', async ({ task }) => {
   await app.texts('dialog h2').toEqual(['Keyboard shortcuts']);
   expect(await page.locator('.side-mode-apps, .modal:not(.hidden)').count()).toBe(0);
 
-  Object.assign(task.meta, { told: `Nothing offers yet: ${(await unoffered(app)).join(' ')}` });
+  const told = [
+    `Nothing offers yet: ${(await unoffered(app)).join(' ')}`,
+    `Screens that nothing offers yet: ${(await unofferedScreens(app)).join(' ')}`,
+  ];
+  Object.assign(task.meta, { told: told.join('\n') });
 });
 
 test('the menu names what works and is not in the sidebar, finds by description and fits a narrow window', async () => {

@@ -34,7 +34,7 @@ async function allScenes() {
 }
 
 async function play(scene: Scene, folder: string) {
-  const app = await startPracticeApp({ signedOut: scene.signedOut });
+  const app = await startPracticeApp({ signedOut: scene.signedOut, env: scene.env });
   const { page } = app;
   const files: string[] = [];
   try {

@@ -5,6 +5,7 @@ import type { PracticeApp } from '../support/practice-app.ts';
 export interface Scene {
   name: string;
   signedOut?: boolean;
+  env?: Record<string, string>;
   /** Brings the view on screen. */
   prepare(app: PracticeApp): Promise<unknown>;
   /** For what a change of the window's size closes, such as a menu: runs at each size, and again in each language. */

@@ -1,5 +1,6 @@
 /** What is asked about agents beyond one call passed on. */
 import { api } from '../platform/client.ts';
+import { isMarketingAgent } from '../shared/marketing-agent.ts';
 import type { Agent } from '../shared/records.ts';
 import { answer } from './registry.ts';
 
@@ -14,7 +15,7 @@ export function registerAgentChannels() {
   });
   answer('agents:marketing', async () => {
     const agents = await listAgents('ensure_marketing=true');
-    const found = agents.find((agent) => agent.status !== 'archived' && doesMarketing(agent));
+    const found = agents.find((agent) => agent.status !== 'archived' && isMarketingAgent(agent));
     return found ? { id: found.id, name: found.name ?? '' } : null;
   });
 }
@@ -23,8 +24,3 @@ async function listAgents(query: string) {
   const { agents } = await api<{ agents?: Agent[] }>('GET', `/api/agents?${query}`);
   return agents ?? [];
 }
-
-const doesMarketing = ({ metadata, role }: Agent) =>
-  metadata?.created_from === 'audience_marketing_auto' ||
-  metadata?.marketing_default === true ||
-  role?.trim().toLowerCase() === 'marketing';

@@ -1,5 +1,6 @@
 /** The app itself and the computer it runs on. */
 import { hostname } from 'node:os';
+import { hasTeamCanvas } from '../pages/team-canvas.ts';
 import { defaultPlatform } from '../platform/address.ts';
 import { diagnostics } from '../session/diagnostics.ts';
 import { buildView } from '../settings/build-identity.ts';
@@ -40,5 +41,6 @@ function appInfo(): AppInfo {
     device_revoked: Boolean(device_revoked),
     server_protocol_version,
     platform_origin: new URL(defaultPlatform()).origin,
+    has_team_canvas: hasTeamCanvas(),
   };
 }

@@ -37,7 +37,9 @@ export async function showPlacedPage(name: string, rect?: PageRect): Promise<tru
   canvas ??= makeCanvas();
   canvas.view.show(placeOf(canvas));
   await (canvas.loaded ??= load(canvas)).catch((failure: unknown) => {
-    if (turn === ownTurn) throw failure;
+    if (turn !== ownTurn) return;
+    resetPlacedPages(); // a view that failed may tell of it once more, into the next try
+    throw failure;
   });
   return true;
 }

@@ -1,5 +1,6 @@
 // The origin of the team canvas: its page, and below "/api/" the platform as the owner sees it. The app's own screens
 // show private files from there too. The shell lets only requests in that carry this launch's secret.
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { apiBase } from '../platform/address.ts';
 import { businessSelection, canvasHeaders } from '../platform/business-scope.ts';
@@ -30,7 +31,12 @@ const KEPT_BACK = [
 /** The browser would keep an answer on disk, past a change of business and past the sign-out. */
 const neverStored = { 'cache-control': 'no-store' };
 
+let hasPage = false;
+
+export const hasTeamCanvas = () => hasPage;
+
 export function serveTeamCanvas(pageFile: string) {
+  hasPage = existsSync(pageFile);
   shell.partition(partitions.team).serve(teamOrigin, (asked) => {
     const { pathname } = new URL(asked.url);
     if (pathname === canvasPath || pathname === `${canvasPath}/`) return canvasPage(pageFile);

@@ -140,6 +140,8 @@ export interface AppInfo extends BuildView {
   server_protocol_version: number;
   /** Where the platform serves what a page may show without a session, such as agents' pictures. */
   platform_origin: string;
+  /** This build holds the page of the live team. */
+  has_team_canvas: boolean;
 }
 
 export interface Agent {

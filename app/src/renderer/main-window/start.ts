@@ -26,8 +26,11 @@ import { startNotices } from './notices/index.ts';
 import { startPolicy } from './policy/index.ts';
 import { startPreview } from './preview/index.ts';
 import { sayAside, startRun, unknownEvents } from './run/index.ts';
+import { screens, startScreens } from './screens/index.ts';
 import { startSettingsSheet } from './settings-sheet/index.ts';
 import { boot, startSignIn } from './sign-in/index.ts';
+import { startSplitView } from './split-view/index.ts';
+import { startTeamDock } from './team-dock/index.ts';
 import { startTranscript } from './transcript/index.ts';
 import { startTurns } from './turns/index.ts';
 import { startVideo } from './video/index.ts';
@@ -57,6 +60,9 @@ startLiveBrowser();
 startWorkPlace();
 fillCommands({ folder: openPlaceMenu, changes: openChanges });
 startAgents();
+startScreens();
+startTeamDock();
+startSplitView();
 startNotices({
   selectAgent,
   goToConversation,
@@ -70,4 +76,4 @@ startVideo();
 void boot();
 
 // for journeys and pictures, which ask what is offered and stand in for what isn't
-Object.assign(window, { destinations });
+Object.assign(window, { destinations, screens });

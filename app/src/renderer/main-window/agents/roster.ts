@@ -2,7 +2,7 @@
 import { plainAgentName } from '../../shared/agent-name.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { businesses } from '../businesses/index.ts';
-import { selectAgent } from '../conversations/index.ts';
+import { loadIntoChat } from '../conversations/index.ts';
 import { place, stillHere, whenSettled } from '../place/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 import { transcript } from '../transcript/index.ts';
@@ -75,6 +75,6 @@ async function readManager() {
 function openFirstAgent() {
   if (place.agentId) return;
   const first = state.roster.manager?.agent_id ?? state.roster.agents[0]?.agent.id;
-  if (first) void selectAgent(first);
+  if (first) void loadIntoChat(first);
   else transcript().clear(); // of the note of a load that failed
 }

@@ -82,8 +82,8 @@ function paint() {
   localize(localize(button(), label, 'tip'), label, 'ariaLabel');
 }
 
-/** An opened conversation is there to be written in, unless the owner is at work in another field or in a sheet. */
+/** An opened conversation is there to be written in, unless the owner is at work in another field, a sheet or a screen. */
 function takeFocus() {
-  if (!document.activeElement?.closest('input, textarea, select, dialog, [role=dialog], [role=menu]'))
+  if (!document.activeElement?.closest('input, textarea, select, dialog, [role=dialog], [role=menu], [data-keeps-focus]'))
     box().focus();
 }

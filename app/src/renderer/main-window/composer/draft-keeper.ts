@@ -23,6 +23,14 @@ export interface Leaving {
   giveBack(): void;
 }
 
+/** A box beside the window's own, for the text of another conversation. */
+export interface SecondBox {
+  changed(text: string): void;
+  /** Empties it for a send. */
+  take(): Leaving;
+  leave(): void;
+}
+
 const savePause = 350;
 
 export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) {
@@ -35,6 +43,7 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
   let typedHere = false;
   let saidSessionOnly = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let second: { place: DraftPlace; show(text: string): void; unsaved?: boolean } | undefined;
 
   const keyOf = ({ agentId, conversationId }: DraftPlace) => JSON.stringify([agentId, conversationId]);
   const draftAt = (place: DraftPlace) => memory.get(keyOf(place)) ?? emptyDraft;
@@ -76,26 +85,53 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
     if (!open.agentId) return;
     memory.set(keyOf(open), draft);
     typedHere = unsaved = true;
+    saveSoon();
+  }
+
+  function saveSoon() {
     clearTimeout(timer);
     timer = setTimeout(saveNow, savePause);
   }
 
   async function saveNow() {
     clearTimeout(timer);
-    if (!unsaved) return;
+    const places = [unsaved && open, second?.unsaved && second.place];
     unsaved = false;
-    await save(open);
+    delete second?.unsaved;
+    await Promise.all(places.map((place) => place && save(place)));
   }
 
   /** Empties the box for a send. */
   function take(): Leaving {
-    const place = open;
+    return takeFrom(open, emptyDraft);
+  }
+
+  function takeFrom(place: DraftPlace, rest: Draft): Leaving {
     const sent = draftAt(place);
     void saveNow();
-    put(place, emptyDraft);
+    put(place, rest);
     return {
       delivered: () => void save(place),
       giveBack: () => keep(place, joined(sent, draftAt(place))),
+    };
+  }
+
+  /** There is one at a time. It shows no attachments, so they stay with the draft. */
+  function secondBox(place: DraftPlace, showText: (text: string) => void): SecondBox {
+    const own: typeof second = (second = { place, show: showText });
+    showText(draftAt(place).text);
+    if (!memory.has(keyOf(place))) void restore(place);
+    return {
+      changed(text) {
+        memory.set(keyOf(place), { ...draftAt(place), text });
+        own.unsaved = true;
+        saveSoon();
+      },
+      take: () => takeFrom(place, { ...draftAt(place), text: '' }),
+      leave() {
+        void saveNow();
+        second = undefined;
+      },
     };
   }
 
@@ -132,6 +168,7 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
   function put(place: DraftPlace, draft: Draft) {
     memory.set(keyOf(place), draft);
     if (keyOf(place) === keyOf(open)) show(draft);
+    if (second && keyOf(place) === keyOf(second.place)) second.show(draft.text);
   }
 
   function keep(place: DraftPlace, draft: Draft) {
@@ -155,7 +192,7 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
     }
   }
 
-  return { enter, named, changed, saveNow, take, lend, add, carryThrough };
+  return { enter, named, changed, saveNow, take, secondBox, lend, add, carryThrough };
 }
 
 function joined(first: Draft, second: Draft): Draft {

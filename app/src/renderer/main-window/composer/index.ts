@@ -23,6 +23,7 @@ import { startUsageMeter } from './working/usage-meter.ts';
 import { handleModeKey, startWorkingMode } from './working/working-mode.ts';
 
 export { boxDraft, editBox, onBoxEdited, paintWithBox } from './box.ts';
+export type { SecondBox } from './draft-keeper.ts';
 export { drafts } from './drafts.ts';
 export { fillCommands } from './lists/command-table.ts';
 export { toggleComposerMenu, type PopItem } from './lists/popup-list.ts';

@@ -12,9 +12,14 @@ import { hideConversationPanel, isConversationPanelShown } from './conversation-
  * Opens an agent on the named conversation, else on its newest. Resolves once that is painted or its failure shown,
  * and never fails.
  */
-export async function selectAgent(agentId: string, conversationId = ''): Promise<void> {
-  const isListFresh = agentId === place.agentId && isConversationPanelShown();
+export function selectAgent(agentId: string, conversationId = ''): Promise<void> {
   showChat();
+  return loadIntoChat(agentId, conversationId);
+}
+
+/** The same for a choice that the owner didn't make: a screen or panel that covers the chat stays. */
+export async function loadIntoChat(agentId: string, conversationId = ''): Promise<void> {
+  const isListFresh = agentId === place.agentId && isConversationPanelShown();
   hideConversationPanel();
   moveTo(agentId, conversationId);
   renderChatLoading();

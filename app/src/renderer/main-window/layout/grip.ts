@@ -33,6 +33,11 @@ export function resetGrips() {
   for (const reset of all) reset();
 }
 
+/** For an `apply` that hands the size to the page's style. */
+export function setSize({ style }: HTMLElement, property: string, size: number | null) {
+  style.setProperty(property, size === null ? null : `${size}px`);
+}
+
 export function makeGrip(options: GripOptions): Grip {
   const { sized, edge, name, storedAs, limits, usual, step = 24, apply, onDrag } = options;
   const vertical = edge === 'bottom';

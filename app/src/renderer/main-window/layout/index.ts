@@ -20,12 +20,13 @@ export {
 } from './floating-menu.ts';
 export { isHeld, unlessHeld } from './held-rows.ts';
 export { askName } from './name-field.ts';
-export { makeGrip, resetGrips, type Grip } from './grip.ts';
+export { makeGrip, resetGrips, setSize, type Grip } from './grip.ts';
 export { openInBrowser, previewLinksWith } from './links.ts';
 export { giveMainArea, isChatShown, mainArea, onMainArea, showChat, type MainArea } from './main-area.ts';
 export { hideNotice, showNotice, showPassingNotice, type Notice } from './notices.ts';
 export { clearOverlays, isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
 export { placedPage, type PageMover, type PlacedPage } from './placed-page.ts';
+export { returnFocus } from './return-focus.ts';
 export { sidePane, type SideTab } from './side-pane.ts';
 export { sideFold } from './sidebar-fold.ts';
 export { stayAtEnd, type StayAtEnd } from './stay-at-end.ts';

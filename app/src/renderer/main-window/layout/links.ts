@@ -23,7 +23,7 @@ function followLink(event: MouseEvent) {
   const address = link.getAttribute('href') ?? '';
   if (!/^https?:\/\//i.test(address)) return;
   const plainClick = event.type === 'click' && !event.ctrlKey && !event.metaKey;
-  if (preview && plainClick && link.closest('#messages') && !link.matches('[rel~=external]'))
+  if (preview && plainClick && link.closest('.transcript') && !link.matches('[rel~=external]'))
     preview(address);
   else void openInBrowser(address);
 }

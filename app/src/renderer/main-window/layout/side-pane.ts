@@ -6,6 +6,7 @@ import { listeners } from '../../shared/listeners.ts';
 import { localize } from '../../shared/localized-nodes.ts';
 import { t } from '../../words/lookup.ts';
 import { makeGrip, type Grip } from './grip.ts';
+import { onMainArea } from './main-area.ts';
 import { onPanelLeave } from './workspace-pane.ts';
 
 export interface SideTab {
@@ -23,6 +24,7 @@ const WIDTH_KEY = 'qv.sidePane.width';
 const builtIn = ['made', 'browser'];
 
 const tabs = new Map<string, { button: HTMLElement; body: HTMLElement }>();
+const neighbours: (() => number)[] = [];
 const changed = listeners();
 let built: { pane: HTMLElement; strip: HTMLElement; grip: Grip; browserNote: HTMLElement } | undefined;
 let current = 'made';
@@ -44,6 +46,17 @@ export const sidePane = {
   onChange: changed.add,
   show,
   hide,
+
+  /**
+   * For a pane that also stands beside the chat: `needs` answers the least width of the two together, 0 while it is away.
+   * Where the window is too narrow for all three, the one that came last is seen. When that is the side pane, the layout
+   * has the mark `side-crowded`, under which the neighbour waits out of sight.
+   */
+  shareRoomWith: (needs: () => number) => void neighbours.push(needs),
+  /** What a neighbour needs has changed. */
+  measureRoom,
+  /** A neighbour has come: the pane closes unless there is room for both. */
+  giveWay: () => (isCrowded() ? hide() : measureRoom()),
 
   /** Opens a feature's own tab or brings it forward, and answers its body, emptied. */
   open({ id, title, icon }: SideTab): HTMLElement {
@@ -85,13 +98,13 @@ export const sidePane = {
 };
 
 function show(id = current): HTMLElement | undefined {
-  const { pane, grip } = build();
+  const { pane } = build();
   if (sidePane.shows(id)) return sidePane.bodyOf(id);
   current = id;
   isOpen = true;
   pane.classList.remove('hidden');
   $('view-main').classList.add('side-on');
-  grip.paint();
+  measureRoom();
   for (const [tabId, { button, body }] of tabs) {
     const on = tabId === id;
     button.classList.toggle('on', on);
@@ -110,6 +123,7 @@ function hide() {
   if (built.pane.contains(document.activeElement)) $('input').focus();
   built.pane.classList.add('hidden');
   $('view-main').classList.remove('side-on');
+  measureRoom();
   changed.tell();
 }
 
@@ -146,13 +160,26 @@ function build() {
     el('p', 'empty', () => t('side_made_empty')),
   );
   addTab({ id: 'browser', title: () => t('side_browser'), icon: 'globe' }).body.append(built.browserNote);
-  window.addEventListener('resize', () => isOpen && grip.paint());
+  window.addEventListener('resize', measureRoom);
+  onMainArea(() => queueMicrotask(measureRoom)); // once the neighbours have heard of it
   onPanelLeave(() => sidePane.shows('made') && hide());
   return built;
 }
 
+function measureRoom() {
+  $('view-main').classList.toggle('side-crowded', isCrowded());
+  if (isOpen) built?.grip.paint();
+}
+
+const mainWidth = () => innerWidth - $('sidebar').offsetWidth;
+
+const neighboursNeed = () => Math.max(0, ...neighbours.map((needs) => needs()));
+
+const isCrowded = () => isOpen && neighboursNeed() > 0 && mainWidth() - neighboursNeed() < MIN;
+
 function room() {
-  return Math.min(innerWidth * 0.6, innerWidth - $('sidebar').offsetWidth - CHAT_MIN);
+  const others = isCrowded() ? CHAT_MIN : Math.max(CHAT_MIN, neighboursNeed());
+  return Math.min(innerWidth * 0.6, mainWidth() - others);
 }
 
 function addTab({ id, title, icon = 'file' }: SideTab) {

@@ -5,6 +5,7 @@ import { localize } from '../../shared/localized-nodes.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
 import { onPlace } from '../place/index.ts';
 import { giveMainArea, mainArea, onMainArea } from './main-area.ts';
+import { returnFocus } from './return-focus.ts';
 
 /** How each panel is loaded again, by its key. A feature adds its own when it starts. */
 export const VIEW_REFRESH: Partial<Record<WordKey, () => unknown>> = {};
@@ -57,16 +58,11 @@ export function startWorkspace() {
 }
 
 function leave() {
-  const { activeElement } = document;
-  const focusIsLost = activeElement === document.body || $('workspace').contains(activeElement);
   left.tell();
   view = '';
   emptyBody();
   changed.tell('');
-  if (!focusIsLost) return;
-  const canReturn =
-    cameFrom instanceof HTMLElement && cameFrom !== document.body && cameFrom.checkVisibility();
-  (canReturn ? (cameFrom as HTMLElement) : $('input')).focus();
+  returnFocus($('workspace'), cameFrom);
 }
 
 function emptyBody() {

@@ -17,6 +17,7 @@ export { renderPlan } from './plan.ts';
 export { makeReplyStream } from './reply-stream.ts';
 export { alsoOnRunEvent, eventKey, onRunEvent, onStep, unknownEvents } from './run-event-table.ts';
 export { forgetRunLog, readArtifacts, readLoggedRuns, type LoggedRun } from './run-log.ts';
+export { outcomeOf } from './run-settled.ts';
 export { changeRun, onRunChanged } from './run-state.ts';
 export { steerRun, stopRun } from './steer-and-stop.ts';
 export { isLoggedStep, loggedEvents, STEP_FAILED } from './step-groups.ts';

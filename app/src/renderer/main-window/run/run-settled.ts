@@ -47,7 +47,12 @@ function isOvertaken({ runId }: RunSettled) {
   return Boolean(state.run.busy && state.run.runId && runId && runId !== state.run.runId);
 }
 
-function sayOutcome({ kind, terminal_type = '' }: RunSettled) {
-  const outcome = kind === 'paused' ? 'run_waiting' : endings.get(terminal_type);
+/** Nothing for a run that simply completed. */
+export function outcomeOf({ kind, terminal_type = '' }: RunSettled): WordKey | undefined {
+  return kind === 'paused' ? 'run_waiting' : endings.get(terminal_type);
+}
+
+function sayOutcome(settled: RunSettled) {
+  const outcome = outcomeOf(settled);
   if (outcome) setActivity(() => t(outcome));
 }

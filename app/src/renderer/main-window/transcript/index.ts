@@ -101,10 +101,15 @@ export function renderChatFailure(failure: unknown, retry?: () => unknown) {
 
 /** Says under the newest row that something failed. It stands until the next paint. */
 export function appendFailure(words: () => string): HTMLElement {
-  const note = el('p', 'transcript-failure', words);
-  note.role = 'alert';
+  const note = failureLine(words);
   transcript().add(note);
   return note;
+}
+
+export function failureLine(words: () => string): HTMLElement {
+  const line = el('p', 'transcript-failure', words);
+  line.role = 'alert';
+  return line;
 }
 
 /** Without the platform's list the rows stay as they are. */

@@ -1,0 +1,78 @@
+// Every business screen that the main window can open, one row each. A screen exists for the owner once its row has a
+// `load`, such as `load: () => import('./brain/index.ts')`.
+import type { DestinationId } from '../main-window/layout/index.ts';
+import type { WordKey } from '../words/lookup.ts';
+
+export type Department = 'marketing' | 'sales' | 'finance' | 'support' | 'operations';
+
+export interface ScreenRow {
+  title: WordKey;
+  /** The destination that leads here. Without one, only other features open the screen. */
+  button?: DestinationId;
+  /**
+   * The chat stays beside the screen, with the agent of the first of these departments that has one, else with the
+   * manager. Without it the screen takes the whole main area.
+   */
+  chatWith?: Department[];
+  /** Rather than the manager, the marketing agent is made on first use. */
+  makesMarketing?: true;
+  load?: LoadScreen;
+}
+
+export type LoadScreen = () => Promise<Screen>;
+
+export interface Screen {
+  /** Builds into an empty element of its own and answers at once; its data comes afterwards. */
+  mount(root: HTMLElement): MountedScreen | void;
+}
+
+export interface MountedScreen {
+  /** Stops what it started outside its element. */
+  destroy?(): void;
+  /** Loads its data again. Without it the screen is built anew. */
+  refresh?(): unknown;
+  /** Where the owner is inside it, in a few words for an agent. */
+  placeOf?(): string | Promise<string>;
+}
+
+const rows = {
+  core: { title: 'core_title', button: 'btn-core' },
+  /** A page of its own, which the main process lays over the pane. */
+  team: { title: 'team_live_title', button: 'btn-team-live' },
+  workroom: { title: 'workroom_title', button: 'btn-workroom' },
+  plan: { title: 'plan_manage' },
+  upgrade: { title: 'plan_upgrade' },
+  keys: { title: 'perm_keys_title' },
+  outreach: { title: 'outreach_title', button: 'btn-outreach', chatWith: ['marketing'], makesMarketing: true },
+  phone: { title: 'phone_agents_title', button: 'btn-phone', chatWith: ['support', 'sales'] },
+  social: { title: 'social_title', button: 'btn-social', chatWith: ['marketing'], makesMarketing: true },
+  brain: { title: 'brain_title', button: 'btn-brain', chatWith: [] },
+  graphics: { title: 'graphics_title', button: 'btn-graphics', chatWith: ['marketing'] },
+  design: { title: 'design_title', button: 'btn-design', chatWith: ['marketing'] },
+  video: { title: 'video_title', button: 'btn-video', chatWith: ['marketing'] },
+  avatars: { title: 'avatars_title', button: 'btn-avatars', chatWith: ['marketing'] },
+  contracts: { title: 'contracts_title', button: 'btn-contracts', chatWith: ['sales', 'finance'] },
+  voice: { title: 'voice_studio_title', button: 'btn-voice-studio', chatWith: ['support', 'sales'] },
+  studio: { title: 'studio_title', button: 'btn-studio-embed' },
+  timeclock: { title: 'time_clock_title', button: 'btn-time-clock', chatWith: ['operations'] },
+  channels: { title: 'page_channels', button: 'btn-page-channels', chatWith: [] },
+  agent_perms: { title: 'page_agent_perms', button: 'btn-page-agent-perms', chatWith: [] },
+  webhooks: { title: 'page_webhooks', button: 'btn-page-webhooks', chatWith: [] },
+  api_keys: { title: 'page_api_keys', button: 'btn-page-api-keys' },
+  mcp: { title: 'page_mcp', button: 'btn-page-mcp' },
+  workspace: { title: 'page_workspace', button: 'btn-page-workspace' },
+  profile: { title: 'page_profile', button: 'btn-page-profile' },
+  systems: { title: 'page_systems', button: 'btn-page-systems', chatWith: [] },
+  app_hub: { title: 'page_app_hub', button: 'btn-page-app-hub' },
+  ideas: { title: 'page_ideas', button: 'btn-page-ideas', chatWith: ['marketing'] },
+  gallery: { title: 'page_gallery', button: 'btn-page-gallery', chatWith: ['marketing'] },
+  voice_talk: { title: 'page_voice_talk', button: 'btn-page-voice-talk' },
+  help: { title: 'page_help', button: 'btn-page-help' },
+  feature_request: { title: 'page_feature_request', button: 'btn-page-feature-request' },
+} satisfies Record<string, ScreenRow>;
+
+export type ScreenName = keyof typeof rows;
+
+export const SCREENS: Record<ScreenName, ScreenRow> = rows;
+
+export const screenNames = Object.keys(rows) as ScreenName[];
