@@ -101,6 +101,9 @@ test('where the window has no room for all, what came last is seen and nothing i
   await inSight().toEqual(['chat-pane', 'side-pane']);
   await page.setViewportSize({ width: 1440, height: 700 });
   await inSight().toEqual(['chat-pane', 'embed-pane', 'side-pane']);
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  const fromEnd = (list: Element) => list.scrollHeight - list.scrollTop - list.clientHeight;
+  await expect.poll(() => page.locator('#messages').evaluate(fromEnd)).toBeLessThan(2);
   await page.locator('#btn-embed-close').click();
   await inSight().toEqual(['chat-pane', 'side-pane', 'split-pane']);
   expect(await page.locator('#split-input').inputValue()).toBe('Half a thought');

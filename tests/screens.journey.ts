@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 import { offerTestScreens, standingScreens } from './screens/test-screens.ts';
 import { canvasOf, handOverFeed, withTestCanvas } from './support/canvas.ts';
 import { openAgent } from './support/chat.ts';
@@ -124,4 +127,22 @@ test('the canvas keeps to its place and steps aside, and its feed leads to the a
   await page.locator('#btn-team-live').click();
   await aside();
   expect(await page.locator('#team-feed').isVisible()).toBe(false);
+});
+
+test('a canvas that fails to load leaves its place to the sentence, and comes at the next try', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'canvas-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'page.html');
+  writeFileSync(file, '');
+  const app = await openApp({ env: { DRIVEN_CANVAS_PAGE: file } });
+  await app.page.locator('#btn-team-live').waitFor();
+  rmSync(file);
+  await app.page.keyboard.press('Control+Shift+T');
+  await app.texts('#embed-host button').toEqual(['Try again', 'Back to the conversation']);
+  await expect.poll(() => placedPages(app)).toEqual([]);
+
+  copyFileSync(withTestCanvas().DRIVEN_CANVAS_PAGE, file);
+  await app.page.locator('#embed-host button').first().click();
+  await canvasOf(app);
+  await expect.poll(() => liesOn(app, '#embed-host')).toBe(true);
 });

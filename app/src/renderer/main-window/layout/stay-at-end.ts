@@ -17,6 +17,7 @@ export function stayAtEnd(scroller: HTMLElement, content: HTMLElement): StayAtEn
   const listeners: (() => void)[] = [];
   let following = true;
   let lastPosition = 0;
+  let lastWidth = 0;
   let lastGesture = -Infinity;
   let lastEdge: number | undefined;
 
@@ -32,7 +33,10 @@ export function stayAtEnd(scroller: HTMLElement, content: HTMLElement): StayAtEn
     const fromEnd = scroller.scrollHeight - position - scroller.clientHeight;
     // the first pixels of a gesture count, or a reply that grows on every frame would never let go
     const slack = performance.now() - lastGesture < gestureMs ? 2 : nearEnd;
-    if (position < lastPosition && fromEnd >= slack) follow(false);
+    // when panes come and go, text that was wider for a moment has pulled the position up
+    const wrappedAnew = scroller.clientWidth !== lastWidth;
+    lastWidth = scroller.clientWidth;
+    if (position < lastPosition && fromEnd >= slack && !wrappedAnew) follow(false);
     else if (fromEnd < (position > lastPosition ? nearEnd : 2)) follow(true);
     lastPosition = position;
   }
@@ -43,6 +47,7 @@ export function stayAtEnd(scroller: HTMLElement, content: HTMLElement): StayAtEn
     if (!following) return;
     scroller.scrollTop = scroller.scrollHeight;
     lastPosition = scroller.scrollTop;
+    lastWidth = scroller.clientWidth;
   }
 
   /** A line that appears above the scroller would push the text down with it. */
