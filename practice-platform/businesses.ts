@@ -72,7 +72,13 @@ const atStart = (): Business[] => [
     agents: [
       { id: 'agent-ruth', name: 'Ruth', role: 'Team lead', script: weekInNumbers, isManager: true },
       { id: 'agent-adam', name: 'Adam', role: 'Marketing', script: weekInNumbers },
-      { id: 'agent-sofia', name: 'Sofia', role: 'Appointments', departments: ['sales'], script: errandOnComputer },
+      {
+        id: 'agent-sofia',
+        name: 'Sofia',
+        role: 'Appointments',
+        departments: ['sales'],
+        script: errandOnComputer,
+      },
     ],
     file: { about: 'Plans and plants gardens.', review: { on: false, autonomous: false }, matters: [] },
   },

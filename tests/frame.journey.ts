@@ -85,7 +85,9 @@ test('where the window has no room for all, what came last is seen and nothing i
   const { page } = app;
   const inSight = () =>
     expect.poll(() =>
-      page.locator('#view-main > :is(main, section):visible').evaluateAll((panes) => panes.map(({ id }) => id).sort()),
+      page
+        .locator('#view-main > :is(main, section):visible')
+        .evaluateAll((panes) => panes.map(({ id }) => id).sort()),
     );
   await offerTestScreens(app);
   await openBoth(app);
@@ -101,7 +103,9 @@ test('where the window has no room for all, what came last is seen and nothing i
   await inSight().toEqual(['chat-pane', 'side-pane']);
   await page.setViewportSize({ width: 1440, height: 700 });
   await inSight().toEqual(['chat-pane', 'embed-pane', 'side-pane']);
-  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  await page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
   const fromEnd = (list: Element) => list.scrollHeight - list.scrollTop - list.clientHeight;
   await expect.poll(() => page.locator('#messages').evaluate(fromEnd)).toBeLessThan(2);
   await page.locator('#btn-embed-close').click();

@@ -23,7 +23,9 @@ test('a screen beside the chat opens the agent that fits and names itself in a t
   await page.locator('#input').fill('post this');
   await page.locator('#btn-embed-task').click();
   await page.locator('#btn-embed-task').click();
-  await expect.poll(() => page.locator('#input:focus').inputValue()).toBe('About the screen “Social hub” (Recipes): post this');
+  await expect
+    .poll(() => page.locator('#input:focus').inputValue())
+    .toBe('About the screen “Social hub” (Recipes): post this');
   await page.locator('#btn-embed-reload').click();
   await openAgent(app, 'agent-ben');
   await app.text('#embed-host').toBe('Built 1 in en, refreshed');

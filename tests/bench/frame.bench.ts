@@ -9,7 +9,8 @@ import { reloadPage } from '../support/sidebar.ts';
 import { median, type Figure } from './figure.ts';
 
 const countedMs = 2000;
-const rosterEvery = 30_000;
+/** The refreshes of the agents and of the access requests. */
+const refreshes = [30_000, 20_000];
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp({ env: withTestCanvas() });
@@ -68,7 +69,8 @@ async function placing(app: PracticeApp): Promise<Figure> {
 
 async function until(holds: () => Promise<boolean>) {
   const deadline = performance.now() + 5000;
-  while (!(await holds())) if (performance.now() > deadline) throw new Error('The page never came to its place');
+  while (!(await holds()))
+    if (performance.now() > deadline) throw new Error('The page never came to its place');
 }
 
 /** Every pane has been used, and the canvas has left. The minute passes on the page's own clock. */
@@ -88,19 +90,26 @@ async function idleTimers(app: PracticeApp): Promise<Figure> {
   await page.evaluate('firedTimers.length = 0');
   await page.clock.runFor(60_000);
   const fired = await page.evaluate<number[]>('firedTimers');
-  if (!fired.includes(rosterEvery)) throw new Error('The timers were not counted');
-  const value = fired.filter((delay) => delay !== rosterEvery).length;
-  return { name: 'timers in an idle minute, but for the agents’ refresh', unit: '', value, mark: { atMost: 0 } };
+  if (!fired.length) throw new Error('The timers were not counted');
+  const value = fired.filter((delay) => !refreshes.includes(delay)).length;
+  return {
+    name: 'timers in an idle minute, but for the refreshes of agents and requests',
+    unit: '',
+    value,
+    mark: { atMost: 0 },
+  };
 }
 
 /** Runs in the page, before its own script. */
 function noteFiredTimers() {
   const firedTimers: number[] = [];
-  const noting = (set: Window['setTimeout']) => (run: () => void, delay = 0) =>
-    set(() => {
-      firedTimers.push(delay);
-      run();
-    }, delay);
+  const noting =
+    (set: Window['setTimeout']) =>
+    (run: () => void, delay = 0) =>
+      set(() => {
+        firedTimers.push(delay);
+        run();
+      }, delay);
   Object.assign(window, {
     firedTimers,
     setTimeout: noting(window.setTimeout),

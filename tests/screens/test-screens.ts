@@ -32,7 +32,8 @@ const failsOnce: LoadScreen = async () => {
 /** `social` and `phone` keep the chat beside them, `core` takes the whole area, and `brain` fails to load. */
 export async function offerTestScreens({ page }: App) {
   const offered = { social: notes, phone: notes, core: notes, brain: failsOnce };
-  for (const [name, load] of Object.entries(offered)) await page.evaluate(`screens.offer('${name}', ${load})`);
+  for (const [name, load] of Object.entries(offered))
+    await page.evaluate(`screens.offer('${name}', ${load})`);
 }
 
 /** How many were built and not yet destroyed. */

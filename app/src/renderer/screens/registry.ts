@@ -43,7 +43,12 @@ const rows = {
   plan: { title: 'plan_manage' },
   upgrade: { title: 'plan_upgrade' },
   keys: { title: 'perm_keys_title' },
-  outreach: { title: 'outreach_title', button: 'btn-outreach', chatWith: ['marketing'], makesMarketing: true },
+  outreach: {
+    title: 'outreach_title',
+    button: 'btn-outreach',
+    chatWith: ['marketing'],
+    makesMarketing: true,
+  },
   phone: { title: 'phone_agents_title', button: 'btn-phone', chatWith: ['support', 'sales'] },
   social: { title: 'social_title', button: 'btn-social', chatWith: ['marketing'], makesMarketing: true },
   brain: { title: 'brain_title', button: 'btn-brain', chatWith: [] },

@@ -84,6 +84,10 @@ function paint() {
 
 /** An opened conversation is there to be written in, unless the owner is at work in another field, a sheet or a screen. */
 function takeFocus() {
-  if (!document.activeElement?.closest('input, textarea, select, dialog, [role=dialog], [role=menu], [data-keeps-focus]'))
+  if (
+    !document.activeElement?.closest(
+      'input, textarea, select, dialog, [role=dialog], [role=menu], [data-keeps-focus]',
+    )
+  )
     box().focus();
 }

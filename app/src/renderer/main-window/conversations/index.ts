@@ -17,7 +17,13 @@ import { startUnreadMarks } from './unread-marks.ts';
 export { archiveRow } from './archive-row.ts';
 export { hideConversationPanel } from './conversation-panel.ts';
 export { addToConversationMenu } from './conversation-row.ts';
-export { goToConversation, loadIntoChat, newConversation, openConversation, selectAgent } from './open-conversation.ts';
+export {
+  goToConversation,
+  loadIntoChat,
+  newConversation,
+  openConversation,
+  selectAgent,
+} from './open-conversation.ts';
 
 export function startConversations() {
   startUnreadMarks();

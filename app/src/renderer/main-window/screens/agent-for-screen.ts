@@ -21,7 +21,8 @@ function deptAgent(department: Department, agents: Agent[]) {
   const isTagged = ({ metadata }: Agent) =>
     Array.isArray(metadata?.department_ids) &&
     metadata.department_ids.some((tag) => String(tag).trim().toLowerCase() === department);
-  const hasRole = ({ role }: Agent) => DEPT_WORDS[department].some((word) => role?.toLowerCase().includes(word));
+  const hasRole = ({ role }: Agent) =>
+    DEPT_WORDS[department].some((word) => role?.toLowerCase().includes(word));
   const own = department === 'marketing' ? agents.find(isMarketingAgent) : undefined;
   return own ?? agents.find(isTagged) ?? agents.find(hasRole);
 }

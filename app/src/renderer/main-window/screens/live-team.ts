@@ -25,7 +25,9 @@ const canvas: Screen = {
 export const stepCanvasAside = page.stepAside;
 
 export function startLiveTeam() {
-  void qv2.appInfo().then(({ has_team_canvas }) => has_team_canvas && screens.offer('team', async () => canvas));
+  void qv2
+    .appInfo()
+    .then(({ has_team_canvas }) => has_team_canvas && screens.offer('team', async () => canvas));
   qv2.onEmbedReplace(page.sendAgain);
   qv2.onTeamOpenAgent((agentId, conversationId) => void openFromCanvas(agentId, conversationId));
 }

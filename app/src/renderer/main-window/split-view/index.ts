@@ -1,4 +1,4 @@
 // A second conversation beside the open one. Whatever needs a decision is answered in the main pane.
 import './split-view.css';
 
-export { openSplit, startSplitView } from './split-view.ts';
+export { startSplitView } from './split-view.ts';

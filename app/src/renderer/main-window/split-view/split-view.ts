@@ -47,7 +47,7 @@ export function startSplitView() {
 }
 
 /** A screen or panel gives the chat its place back. Resolves once the conversation is painted or its failure shown. */
-export async function openSplit(agentId: string, conversation: Named): Promise<void> {
+async function openSplit(agentId: string, conversation: Named): Promise<void> {
   if (!agentId || !conversation.id || isOpen(agentId, conversation.id)) return;
   const reading = load(agentId, conversation);
   bringForward();
@@ -87,7 +87,8 @@ function bringForward() {
 const shows = (agentId: string, conversationId: string) =>
   split?.agentId === agentId && split.conversation.id === conversationId;
 
-const visitOf = ({ agentId, conversationId }: Followed) => (shows(agentId, conversationId) ? split?.visit : undefined);
+const visitOf = ({ agentId, conversationId }: Followed) =>
+  shows(agentId, conversationId) ? split?.visit : undefined;
 
 function load(agentId: string, conversation: Named) {
   const { pane, view } = build();
