@@ -27,7 +27,7 @@ export const onGroupsChanged = changed.add;
 export const sidebarGroups = () => keeper().shown();
 export const wereGroupsAsked = () => keeper().wasAsked();
 
-/** An agent may have changed them at the owner's request: they are read again before they are next shown or stored. */
+/** An agent may have changed them at the owner's request: they are read again before they are next shown. */
 export const doubtSidebarGroups = () => keeper().doubt();
 
 /** Reads them once for each business, and again after a doubt. Never fails. */
@@ -47,6 +47,7 @@ export function deleteGroup(id: string) {
 }
 
 async function changeGroups(change: GroupChange) {
-  await keeper().change(change);
-  if (keeper().waitsForReading()) sayAside(() => t('grp_held'));
+  const own = keeper();
+  await own.change(change);
+  if (own.waitsForReading()) sayAside(() => t('grp_held'));
 }

@@ -35,10 +35,9 @@ test('a change waits for a good reading and is then applied to what was read', a
   await keeper.sync();
   expect([names(keeper.shown()), written]).toEqual(['old new', ['old new']]);
 
-  platform.groups = [group('by-agent')];
-  keeper.doubt();
+  platform.groups = [group('made-elsewhere')];
   await add('later');
-  expect(names(platform.groups)).toBe('by-agent later');
+  expect(names(platform.groups)).toBe('made-elsewhere later');
 });
 
 test('of two quick changes only the refused one goes back', async () => {

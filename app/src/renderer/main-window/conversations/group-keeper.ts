@@ -1,5 +1,5 @@
-// Keeps one business's groups. The platform stores them only as a whole list, so a change is held until a good reading
-// has given a list to apply it to, and readings and stores go one at a time.
+// Keeps one business's groups. The platform stores them only as a whole list, which agents and the owner's other devices
+// write too. So a change is held until a new reading has given the list to apply it to, and calls go one at a time.
 import type { ConversationGroup } from '../../../shared/agent-records.ts';
 
 export type GroupChange = (groups: ConversationGroup[]) => ConversationGroup[];
@@ -68,6 +68,7 @@ export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
     /** Shows at once. Resolves when it is stored, refused or left waiting for a reading. */
     change(change: GroupChange) {
       held.push(change);
+      isFresh = false;
       store.onChanged();
       return sync();
     },
