@@ -70,6 +70,17 @@ test('agents are arranged with the mouse, the menus and the keys, and stand so a
   await app.quit();
   const again = await openApp({ platform: app.platform, computer: app.computer });
   await listed(again).toBe(arranged);
+
+  // the folded strip shows every agent, also those of a closed section and those a search left out
+  await again.page.locator('#agent-search').fill('iris');
+  await again.page.locator('#btn-side-fold').click();
+  await agentRow(again, 'agent-clara').press('ArrowDown');
+  await again.page.locator('[data-agent=agent-omar]:focus').waitFor();
+  await again.page.keyboard.press('F2');
+  await type(again, 'Oscar');
+  await listed(again).toBe('Iris');
+  await again.page.locator('#agent-search').fill('');
+  await listed(again).toBe(arranged);
 });
 
 test('a pin made while the arrangement cannot be read is added to it, and wipes nothing', async () => {

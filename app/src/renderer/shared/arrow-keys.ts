@@ -1,7 +1,7 @@
-/** The arrow keys, Home and End move the focus among the `rows` of a list, round at both ends. */
+/** The arrow keys, Home and End move the focus among those `rows` of a list that show, round at both ends. */
 export function walkByArrows(list: HTMLElement, rows: string) {
   list.addEventListener('keydown', (event) => {
-    const all = [...list.querySelectorAll<HTMLElement>(rows)];
+    const all = [...list.querySelectorAll<HTMLElement>(rows)].filter((row) => row.checkVisibility());
     const at = all.findIndex((row) => row === event.target);
     const next = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 }[event.key];
     if (at < 0 || next === undefined) return;

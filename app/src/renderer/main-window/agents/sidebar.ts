@@ -7,7 +7,7 @@ import { markOpenRow, replaceRows } from '../../shared/replace-rows.ts';
 import { loadingNote } from '../../words/load-notes.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
 import { selectAgent } from '../conversations/index.ts';
-import { closeMenu, isHeld, unlessHeld } from '../layout/index.ts';
+import { closeMenu, isHeld, sideFold, unlessHeld } from '../layout/index.ts';
 import { onPlace, place } from '../place/index.ts';
 import { renderChatFailure, renderChatLoading } from '../transcript/index.ts';
 import { state } from '../window-state.ts';
@@ -44,6 +44,8 @@ export function startSidebar() {
   });
   // the work that is being read is listed, also when it is old
   onPlace('entered', renderSidebar);
+  // not at once: a name field that unfolds the strip holds its row first
+  sideFold.onChange(() => queueMicrotask(renderSidebar));
   window.addEventListener('desktop-language-change', renderSidebar);
   window.addEventListener('desktop-businesses-changed', renderSidebar);
 }
@@ -65,18 +67,20 @@ function showSearch() {
 function draw(mostRows = Infinity) {
   const { roster } = state;
   if (!roster.read) return;
-  const query = searchText();
   const working = roster.agents.reduce((sum, row) => sum + workingNow(row), 0);
   if (!working) roster.onlyRunning = false;
+  // the folded strip shows neither the search nor the filter, so they hide nobody there
+  const query = sideFold.folded() ? '' : searchText();
+  const onlyRunning = roster.onlyRunning && !sideFold.folded();
 
   const rows = [
     ...managerRows(roster.manager, query),
-    ...arrangedRows(roster.onlyRunning ? roster.agents.filter(workingNow) : roster.agents, query, wiring),
+    ...arrangedRows(onlyRunning ? roster.agents.filter(workingNow) : roster.agents, query, wiring),
   ];
   if (!rows.length) rows.push(query ? el('p', 'empty', t('agent_search_none')) : noAgentsNote());
   replaceRows($('agent-list'), rows.slice(0, mostRows), 'row');
   // what a search leaves out is back in a moment
-  if (!query && !roster.onlyRunning) sweepRows();
+  if (!query && !onlyRunning) sweepRows();
   paintRunningChip(working);
   applyNavLayout();
   renderBulkBar();

@@ -1,19 +1,23 @@
 // The sidebar folds to a strip of icons and pictures; unfolded, its edge can be moved.
 import { iconButton } from '../../look/icon-button.ts';
 import { $ } from '../../shared/element.ts';
+import { listeners } from '../../shared/listeners.ts';
 import { localize } from '../../shared/localized-nodes.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { t } from '../../words/lookup.ts';
 import { makeGrip } from './grip.ts';
 
 const foldedKey = 'qv.side.folded';
+const changed = listeners();
 
 export const sideFold = {
   folded: () => document.body.classList.contains('side-folded'),
   set(on: boolean) {
     storeChoice(foldedKey, on ? '1' : null);
     fold(on);
+    changed.tell();
   },
+  onChange: changed.add,
 };
 
 export function startSidebarFold() {

@@ -1,5 +1,6 @@
 // The agents below the manager, as the owner arranged them or as a search finds them.
 import type { AgentSummary } from '../../../../shared/records.ts';
+import { sideFold } from '../../layout/index.ts';
 import { roleLabel } from '../agent-names.ts';
 import { agentRow, type RowWiring } from './agent-row.ts';
 import { emptySectionNote, groupHeader } from './group-header.ts';
@@ -32,7 +33,8 @@ export function arrangedRows(agents: AgentSummary[], query: string, wiring: List
 
   return groupAgents(agents, layout).flatMap((group) => {
     const header = group.kind === 'plain' ? [] : [groupHeader(group)];
-    if (group.collapsed) return header;
+    // the folded strip has no header that could open it
+    if (group.collapsed && !sideFold.folded()) return header;
     if (group.kind === 'section' && !group.agents.length) return [...header, emptySectionNote(group.key)];
     const list = group.kind === 'fixed' ? '' : group.key;
     return [...header, ...group.agents.flatMap((placed) => draw(placed, list))];
