@@ -84,13 +84,24 @@ test('an agent is made, archived, and comes back paused', async () => {
   await press(app, 'Create agent');
   await app.text('#chat-title').toBe('Nina');
 
+  // a reading of the agents that is under way still lists her, and ends after the archiving
+  const late = gate();
+  const map = 'GET /api/agents/whatsapp-routed-map';
+  const asked = platform.requests(map).length;
+  platform.answer(map, { until: late.opened, times: 1 });
   await press(app, 'Agent card');
+  await press(app, 'Pause', '#agent-drawer');
+  await expect.poll(() => platform.requests(map).length).toBeGreaterThan(asked);
+  await app.qv2.updateAgent('agent-ben', { name: 'Benjamin' });
   await press(app, 'Archive agent');
   platform.answer(update, { cut: true, times: 1 });
   await press(app, 'Archive agent', 'dialog');
   await app.text('dialog [role=alert]').not.toBe('');
   await press(app, 'Archive agent', 'dialog');
   await app.text('#chat-title').toContain('Maya');
+  await app.text('[data-agent=agent-ben] .name').toBe('Benjamin');
+  late.open();
+  await app.qv2.waRoutedMap();
   expect(await row.count()).toBe(0);
 
   await press(app, 'Agent card');

@@ -1,6 +1,6 @@
 // Taking an agent out of the owner's lists without deleting it, and bringing it back.
 import type { Agent } from '../../../shared/records.ts';
-import { el } from '../../shared/element.ts';
+import { $, el } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { showDialog } from '../../words/dialogs.ts';
 import { failedNote, loadingNote } from '../../words/load-notes.ts';
@@ -53,7 +53,11 @@ async function dropAgent(agentId: string) {
   if (place.agentId === agentId) {
     const next = roster.manager?.agent_id ?? roster.agents[0]?.agent.id;
     if (next) void selectAgent(next);
-    else moveTo('');
+    else {
+      moveTo('');
+      // the card that had the focus has gone, and the chat's head with it
+      $('btn-new-agent').focus();
+    }
   }
   await loadSidebar({ quiet: true });
 }

@@ -16,6 +16,8 @@ const reloadEvery = 30_000;
 
 const besideReads: (() => Promise<unknown>)[] = [];
 let reload: number | undefined;
+/** Loads overlap, and an earlier one may end later. */
+const loads = { begun: 0, shown: 0 };
 
 export function startRoster() {
   const loadQuietly = () => void loadSidebar({ quiet: true });
@@ -42,6 +44,7 @@ export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   if (!businesses.ready) return;
   const here = stillHere('business');
   const { roster } = state;
+  const own = ++loads.begun;
   if (!quiet && !roster.read) showRosterLoading();
   try {
     const [{ agents }, manager] = await Promise.all([
@@ -49,7 +52,8 @@ export async function loadSidebar({ quiet = false } = {}): Promise<void> {
       roster.manager ?? readManager(),
       ...besideReads.map((read) => read().catch(reportError)),
     ]);
-    if (!here()) return;
+    if (!here() || own < loads.shown) return;
+    loads.shown = own;
     const isFirst = !roster.read;
     roster.read = true;
     roster.manager = manager ?? roster.manager;
