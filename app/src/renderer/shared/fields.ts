@@ -16,3 +16,10 @@ export function makeToggle(isOn: boolean): { toggle: HTMLElement; box: HTMLInput
   toggle.append(box, el('span', 'slider'));
   return { toggle, box };
 }
+
+/** Beside a button: why its change was refused. Empty until then. */
+export function failureLine(): HTMLElement {
+  const line = el('p', 'failure');
+  line.role = 'alert';
+  return line;
+}

@@ -4,6 +4,7 @@ import { makeAvatar } from '../../shared/avatar.ts';
 import { button, el } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
+import { ownDirection } from '../../shared/row-parts.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { keptFor, onPlace, place, stillHere } from '../place/index.ts';
@@ -108,6 +109,7 @@ function buildRow({
   const row = button('list-row deleg-item', undefined, () => doer && selectAgent(doer, conversationId));
   Object.assign(row.dataset, {
     delegation: id,
+    // rows that look the same are taken for the same, so where it leads is part of its look
     opens: `${doer} ${conversationId}`,
     state: liveState ?? '',
     tip,
@@ -116,8 +118,6 @@ function buildRow({
   if (stateWord) Object.assign(dot, { role: 'img', ariaLabel: stateWord });
   const slot = el('span', face ? 'deleg-face' : 'deleg-face bare');
   slot.append(...(face ? [makeAvatar(face)] : []), dot);
-  const goal = el('span', 'deleg-goal', words);
-  goal.dir = 'auto';
-  row.append(slot, goal);
+  row.append(slot, ownDirection('deleg-goal', words));
   return row;
 }

@@ -7,6 +7,7 @@ import { $, button, el } from '../../shared/element.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
+import { namedMark } from '../../shared/row-parts.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { failedNote } from '../../words/load-notes.ts';
 import { t } from '../../words/lookup.ts';
@@ -71,9 +72,10 @@ function listContent({ apps, loading, failure }: Catalogue): HTMLElement[] {
 function appRow(app: AppRecord) {
   const row = button('list-row side-app', undefined, () => openApp(app.id));
   const published = appIsPublished(app);
-  const dot = el('span', published ? 'app-dot live' : 'app-dot');
-  dot.role = 'img';
-  dot.ariaLabel = dot.dataset.tip = t(published ? 'publish.published' : 'publish.notPublished');
+  const dot = namedMark(
+    el('span', published ? 'app-dot live' : 'app-dot'),
+    t(published ? 'publish.published' : 'publish.notPublished'),
+  );
   row.dataset.appId = app.id;
   // not "disabled", which would drop the focus
   if (opening.has(app.id)) row.ariaDisabled = 'true';

@@ -1,5 +1,7 @@
 import { whileBusy } from '../../shared/busy-button.ts';
 import { button, el, type Words } from '../../shared/element.ts';
+import { failureLine } from '../../shared/fields.ts';
+import { ownDirection } from '../../shared/row-parts.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 
@@ -13,12 +15,9 @@ interface Archived {
 
 /** An agent or a conversation in its archive, with the button that brings it back. */
 export function archiveRow({ title, sub, restoreLabel, restore }: Archived) {
-  const name = el('span', 'name pi-title', title);
-  name.dir = 'auto';
-  const error = el('p', 'failure');
-  error.role = 'alert';
+  const error = failureLine();
   const words = el('div', 'meta');
-  words.append(name, el('span', 'sub pi-sub', sub), error);
+  words.append(ownDirection('name pi-title', title), el('span', 'sub pi-sub', sub), error);
 
   const control = button('', restoreLabel, () =>
     whileBusy(control, () => {

@@ -2,6 +2,7 @@
 // handlers hold only the id.
 import type { ConversationSummary } from '../../../shared/chat-records.ts';
 import { el } from '../../shared/element.ts';
+import { namedMark, ownDirection, pressableRow } from '../../shared/row-parts.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
 import { relTime } from '../../words/relative-time.ts';
 import { askName, dragAs, menuButton, offerMenu, type MenuEntry, type MenuItem } from '../layout/index.ts';
@@ -44,10 +45,10 @@ export function conversationItem(conv: ConversationSummary, actions: RowActions)
 
   const head = el('div', 'conv-head');
   head.append(conversationState(conv), title);
-  if (isUnread) head.append(mark('conv-unread', 'nav_unread'));
+  if (isUnread) head.append(namedMark(el('span', 'conv-unread'), t('nav_unread')));
   head.append(menuButton('conv-more', menu));
 
-  const row = accessibleConversation(() => actions.open(id));
+  const row = pressableRow('conv-item', () => actions.open(id));
   row.dataset.conversationId = id;
   row.classList.toggle('active', isOpen);
   row.classList.toggle('pinned', Boolean(conv.pinned));
@@ -60,39 +61,12 @@ export function conversationItem(conv: ConversationSummary, actions: RowActions)
   return row;
 }
 
-/** An empty row that opens by a click, Enter or Space. It is no button, because it may hold one. */
-export function accessibleConversation(open: () => unknown): HTMLElement {
-  const row = el('div', 'list-row conv-item');
-  row.role = 'button';
-  row.tabIndex = 0;
-  row.onclick = () => void open();
-  row.onkeydown = (event) => {
-    if (event.key !== 'Enter' && event.key !== ' ') return;
-    event.preventDefault();
-    void open();
-  };
-  return row;
-}
-
-export function ownDirection(className: string, text: string): HTMLElement {
-  const line = el('span', className, text);
-  line.dir = 'auto';
-  return line;
-}
-
 function conversationState({ live_state }: ConversationSummary) {
   const word = CONV_STATES.get(live_state);
-  if (word) return mark(`conv-state ${live_state}`, word);
+  if (word) return namedMark(el('span', `conv-state ${live_state}`), t(word));
   const none = el('span', 'conv-state none');
   none.ariaHidden = 'true';
   return none;
-}
-
-function mark(className: string, word: WordKey) {
-  const dot = el('span', className);
-  dot.role = 'img';
-  dot.ariaLabel = dot.dataset.tip = t(word);
-  return dot;
 }
 
 function secondLine({ live_state, updated_at, created_at, channel }: ConversationSummary) {

@@ -4,12 +4,12 @@ import { cut } from '../../../shared/cut.ts';
 import { $, el } from '../../shared/element.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { qv2 } from '../../shared/qv2.ts';
+import { ownDirection, pressableRow } from '../../shared/row-parts.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { failedNote, loadingNote } from '../../words/load-notes.ts';
 import { t } from '../../words/lookup.ts';
 import { relTime } from '../../words/relative-time.ts';
 import { place } from '../place/index.ts';
-import { accessibleConversation, ownDirection } from './conversation-row.ts';
 
 interface Neighbours {
   openHit(agentId: string, conversationId: string): unknown;
@@ -99,8 +99,7 @@ function hitRow(hit: ConversationSearchHit, agentId: string) {
   const title = el('span', 'conv-title');
   if (convSearchAll && hit.agent_name) title.append(el('bdi', '', hit.agent_name), ' · ');
   title.append(el('bdi', '', () => hit.conversation_title || hit.title || t('no_title')));
-  const row = accessibleConversation(() => neighbours.openHit(agentId, hit.conversation_id));
-  row.classList.add('conv-hit');
+  const row = pressableRow('conv-item conv-hit', () => neighbours.openHit(agentId, hit.conversation_id));
   row.append(
     title,
     ownDirection('conv-snippet', cut(hit.snippet?.replace(/\s+/g, ' '), 160)),

@@ -3,11 +3,12 @@ import type { ConversationGroup } from '../../../shared/agent-records.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button, el } from '../../shared/element.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
+import { ownDirection } from '../../shared/row-parts.ts';
 import { t } from '../../words/lookup.ts';
 import { askName, menuButton, offerMenu, takeDrops, type MenuItem } from '../layout/index.ts';
 import { addGroup, deleteGroup, MAX_GROUPS, renameGroup, sidebarGroups } from './conversation-groups.ts';
 import { moveConversationTo } from './conversation-list.ts';
-import { conversationItem, DRAG_TYPE, ownDirection, type RowActions } from './conversation-row.ts';
+import { conversationItem, DRAG_TYPE, type RowActions } from './conversation-row.ts';
 import type { ConversationSection, SectionKey } from './conversation-sections.ts';
 
 export function drawSections(list: HTMLElement, sections: ConversationSection[], actions: RowActions) {

@@ -1,8 +1,8 @@
 // The window's one menu at a button, a row or the pointer. It floats in the top layer, so no list clips it.
+import { iconButton } from '../../look/icon-button.ts';
 import { iconEl } from '../../look/icons.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { el } from '../../shared/element.ts';
-import { localize } from '../../words/bound-texts.ts';
 import { t } from '../../words/lookup.ts';
 import { hold } from './held-rows.ts';
 import { placeMenu, type MenuPlacing } from './menu-place.ts';
@@ -92,15 +92,10 @@ export function offerMenu(row: HTMLElement, items: () => MenuItem[]) {
 
 /** The "⋯" of a row. Neither its click nor the keys that press it reach the row. */
 export function menuButton(className: string, items: () => MenuItem[], label = () => t('nav_options')) {
-  const button = el('button', `ghost tiny-btn ${className}`);
-  button.type = 'button';
+  const button = iconButton('more', label, () => openMenu(button, items()), 16);
+  button.className += ` ${className}`;
   button.ariaHasPopup = 'menu';
-  button.append(iconEl('more', 16));
-  localize(localize(button, label, 'ariaLabel'), label, 'tip');
-  button.onclick = (event) => {
-    event.stopPropagation();
-    openMenu(button, items());
-  };
+  button.addEventListener('click', (event) => event.stopPropagation());
   button.onkeydown = (event) => {
     if (event.key === 'Enter' || event.key === ' ') event.stopPropagation();
   };

@@ -3,6 +3,7 @@ import type { Agent, AgentSummary } from '../../../../shared/records.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { makeAvatar } from '../../../shared/avatar.ts';
 import { button, el } from '../../../shared/element.ts';
+import { namedMark, ownDirection, pressableRow } from '../../../shared/row-parts.ts';
 import { lookupLanguage, t, tf } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { menuButton, offerMenu } from '../../layout/index.ts';
@@ -39,7 +40,7 @@ export function managerRow(id: string, name: string, isWorking: boolean, { onOpe
   return keptRow(`agent ${id}`, { name, isWorking, sub: t('manager') }, ({ sub }) => {
     const face = el('span', 'avatar manager');
     face.append(iconEl('team', 18));
-    const row = makeRow(id, onOpen, [face], [line('name', name), line('sub', sub)]);
+    const row = makeRow(id, onOpen, [face], [ownDirection('name', name), ownDirection('sub', sub)]);
     row.classList.add('manager');
     row.classList.toggle('is-working', isWorking);
     return row;
@@ -71,7 +72,7 @@ function factsOf(summary: AgentSummary, { hasWhatsApp }: RowWiring) {
 function buildRow(facts: RowFacts, onOpen: RowWiring['onOpen']) {
   const { agent, approvals } = facts;
   const lines = [nameLine(facts), subLine(facts.sub)];
-  if (facts.about) lines.push(line('about', facts.about));
+  if (facts.about) lines.push(ownDirection('about', facts.about));
   const row = makeRow(agent.id, onOpen, [makeAvatar(agent), pickMarker(agent.id, facts.name)], lines);
   if (approvals) row.classList.add('is-waiting');
   else if (facts.isWorking) row.classList.add('is-working');
@@ -87,33 +88,25 @@ function buildRow(facts: RowFacts, onOpen: RowWiring['onOpen']) {
   return row;
 }
 
-/** No button, because it holds some. */
 function makeRow(agentId: string, onOpen: RowWiring['onOpen'], face: HTMLElement[], lines: HTMLElement[]) {
   const slot = el('span', 'avatar-slot');
   slot.append(...face);
   const meta = el('span', 'meta');
   meta.append(...lines);
-  const row = el('div', 'list-row agent-item');
-  row.role = 'button';
-  row.tabIndex = 0;
+  const row = pressableRow('agent-item', () => onOpen(agentId));
   row.dataset.agent = agentId;
   row.append(slot, meta);
-  row.onclick = () => void onOpen(agentId);
-  row.onkeydown = (event) => {
-    if (event.target !== row || (event.key !== 'Enter' && event.key !== ' ')) return;
-    event.preventDefault();
-    row.click();
-  };
   return row;
 }
 
 function nameLine({ name, status, whatsApp, when, approvals }: RowFacts) {
   const whole = el('span', 'name-line');
-  whole.append(line('name', name));
-  if (whatsApp) whole.append(labelled(iconEl('message', 13), t('whatsapp_label')));
+  whole.append(ownDirection('name', name));
+  if (whatsApp) whole.append(namedMark(iconEl('message', 13), t('whatsapp_label')));
   if (status) whole.append(el('span', 'agent-status', `· ${status}`));
   const time = el('span', 'when', when);
-  if (approvals) time.append(labelled(el('span', 'agent-approvals', String(approvals)), t('approval_title')));
+  if (approvals)
+    time.append(namedMark(el('span', 'agent-approvals', String(approvals)), t('approval_title')));
   whole.append(time);
   return whole;
 }
@@ -121,22 +114,10 @@ function nameLine({ name, status, whatsApp, when, approvals }: RowFacts) {
 /** A name and a role may be written in two directions. */
 function subLine(parts: string[]) {
   const [first = '', second] = parts;
-  if (!second) return line('sub', first);
+  if (!second) return ownDirection('sub', first);
   const whole = el('span', 'sub');
   whole.append(el('bdi', '', first), ' · ', el('bdi', '', second));
   return whole;
-}
-
-function line(className: string, text: string) {
-  const element = el('span', className, text);
-  element.dir = 'auto';
-  return element;
-}
-
-function labelled(mark: HTMLElement, words: string) {
-  mark.role = 'img';
-  mark.ariaLabel = mark.dataset.tip = words;
-  return mark;
 }
 
 function pickMarker(agentId: string, name: string) {

@@ -3,24 +3,23 @@ import type { Agent } from '../../../../shared/records.ts';
 import { makeAvatar } from '../../../shared/avatar.ts';
 import { whileBusy } from '../../../shared/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
+import { failureLine } from '../../../shared/fields.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { ownDirection } from '../../../shared/row-parts.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { isManager, roleLabel } from '../agent-names.ts';
 import { openAgentArchive, requestArchiveAgent } from '../archived-agents.ts';
 import { loadSidebar } from '../roster.ts';
-import { failureLine } from './section.ts';
 
 export function headSection(agent: Agent): HTMLElement {
   const leads = isManager(agent.id) || Boolean(agent.metadata?.is_agent_manager);
-  const lines = [
-    el('span', 'name drawer-name', agent.name),
-    el('span', 'sub drawer-role', () => roleLabel(agent.role)),
-  ];
-  for (const line of lines) line.dir = 'auto';
   const words = el('div', 'meta');
-  words.append(...lines);
+  words.append(
+    ownDirection('name drawer-name', agent.name),
+    ownDirection('sub drawer-role', () => roleLabel(agent.role)),
+  );
   const badge = el('span');
   const head = el('div', 'drawer-head');
   head.append(makeAvatar(agent, leads ? 'manager' : ''), words, badge);

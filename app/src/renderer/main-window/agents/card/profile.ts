@@ -4,14 +4,14 @@ import type { Agent } from '../../../../shared/records.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { whileBusy } from '../../../shared/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
-import { labelled } from '../../../shared/fields.ts';
+import { failureLine, labelled } from '../../../shared/fields.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { state } from '../../window-state.ts';
 import { loadSidebar } from '../roster.ts';
-import { failureLine, section } from './section.ts';
+import { section } from './section.ts';
 
 const savedShownMs = 1600;
 

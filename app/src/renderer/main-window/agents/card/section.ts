@@ -15,10 +15,3 @@ export function section(titleKey: WordKey, ...content: HTMLElement[]): HTMLEleme
 export function alertRefusal(failure: unknown) {
   return alertDialog({ title: () => t('change_not_saved'), body: () => friendlyError(failure) });
 }
-
-/** Under a button: why its change was refused. */
-export function failureLine(): HTMLElement {
-  const line = el('p', 'failure');
-  line.role = 'alert';
-  return line;
-}
