@@ -36,7 +36,7 @@ import power from 'lucide-static/icons/power.svg';
 import rotateCcw from 'lucide-static/icons/rotate-ccw.svg';
 import rotateCw from 'lucide-static/icons/rotate-cw.svg';
 import search from 'lucide-static/icons/search.svg';
-import send from 'lucide-static/icons/send.svg';
+import send from 'lucide-static/icons/send-horizontal.svg';
 import settings from 'lucide-static/icons/settings.svg';
 import shieldCheck from 'lucide-static/icons/shield-check.svg';
 import sparkle from 'lucide-static/icons/sparkle.svg';
