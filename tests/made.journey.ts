@@ -86,13 +86,36 @@ test('what can’t be shown, saved or listed says so, and a path that climbs is 
   mend();
   const signIns = asked(app, /auth\/me/).length;
   await page.locator('#workspace-body .fail-note button').click();
-  await app.texts('.art-preview .art-status').toHaveLength(2);
+  await app.texts('.art-preview .md-image-note').toHaveLength(2);
   expect(asked(app, /auth\/me/)).toHaveLength(signIns);
   expect(asked(app, /%2e|\/api\/api\//i)).toEqual([]);
 
   app.platform.answer('GET /api/agent-artifacts', { status: 404 });
   await page.locator('#btn-workspace-refresh').click();
   await app.text('#workspace-body').toContain('isn’t available');
+});
+
+test('a picture or a clip that the network lost is tried again, in a reply and in the gallery', async () => {
+  const app = await openSettledApp();
+  const { page } = app;
+  const mend = app.platform.answer('GET /api/agent-media/{name}', { cut: true });
+  await openAgent(app, 'agent-ben');
+  await write(app, '#files');
+  await answered(app);
+  await page.locator('#btn-artifacts').click();
+  const retries = page.locator('media-frame').getByRole('button', { name: 'Try again' });
+  await expect.poll(() => retries.count()).toBe(3);
+
+  const tries = asked(app, /chart/).length;
+  await retries.first().press('Enter');
+  await expect.poll(() => asked(app, /chart/).length).toBeGreaterThan(tries);
+  await page.locator('media-frame button:focus:not([aria-busy])').waitFor();
+
+  mend();
+  for (const shown of ['.msg .md-image', '.msg video', '.art-preview img']) {
+    await retries.first().click();
+    await page.locator(shown).waitFor();
+  }
 });
 
 test('clips are fetched when they come near, one at a time, and let go with their rows', async () => {

@@ -1,5 +1,5 @@
 // One thing that an agent made: what it looks like, what it is, and the way to get it.
-import type { Artifact, Opened } from '../../../shared/media-records.ts';
+import type { Artifact, MediaResult, Opened } from '../../../shared/media-records.ts';
 import { iconEl } from '../../look/icons.ts';
 import { whileBusy } from '../../shared/busy-button.ts';
 import { button, el } from '../../shared/element.ts';
@@ -10,8 +10,9 @@ import { isWordKey, t, tf, type WordKey } from '../../words/lookup.ts';
 import { relTime } from '../../words/relative-time.ts';
 import { openInBrowser } from '../layout/index.ts';
 import { isPage } from './distinct-artifacts.ts';
-import { mediaFrame } from './media-frame.ts';
-import { fetchMedia, notShownWords, saveAs } from './platform-files.ts';
+import { mediaFrame, showInFrame } from './media-frame.ts';
+import { notShownNote } from './not-shown.ts';
+import { fetchMedia, saveAs } from './platform-files.ts';
 
 export function artifactGrid(artifacts: readonly Artifact[]): HTMLElement {
   const grid = el('div', 'artifact-grid');
@@ -63,18 +64,20 @@ function preview(artifact: Artifact) {
   return box;
 }
 
-/** The icon stays until the picture has loaded, and for good when it doesn't. */
-async function showPicture(box: Element, { url, origin }: Artifact) {
+/** The icon stays until the picture has loaded, and for good when its address leads nowhere that is asked. */
+async function showPicture(box: HTMLElement, { url, origin }: Artifact) {
+  const sayWhyNot = (status: MediaResult['status']) => showInFrame(box, notShownNote(box, status));
   const picture = el('img');
   picture.alt = '';
   picture.referrerPolicy = 'no-referrer';
-  picture.onload = () => box.replaceChildren(picture);
+  picture.onload = () => showInFrame(box, picture);
+  picture.onerror = () => sayWhyNot('error');
   if (origin === 'platform') {
     // agents write the blanks of a file's name as they are
     const path = url.startsWith('/') ? url.replaceAll(' ', '%20') : (URL.parse(url)?.pathname ?? '');
     const { status, data_url } = await fetchMedia(path);
     if (status === 'ok') picture.src = data_url;
-    else if (status !== 'refused') box.append(el('span', 'art-status', () => notShownWords(status)));
+    else if (status !== 'refused') sayWhyNot(status);
   } else if (/^https:\/\//i.test(url)) {
     picture.src = url;
   }

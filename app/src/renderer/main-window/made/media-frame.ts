@@ -2,7 +2,7 @@
 // knows when it has left the page, whoever removed the row or the view around it.
 
 /** `gone` is aborted once the frame has left the page. */
-type Fill = (frame: Element, gone: AbortSignal) => Promise<void>;
+type Fill = (frame: HTMLElement, gone: AbortSignal) => Promise<void>;
 
 const tag = 'media-frame';
 /** A clip passes through the page as a text of up to 90 million characters. */
@@ -10,7 +10,7 @@ const atOnce = { pictures: 4, clips: 1 };
 
 type Lane = keyof typeof atOnce;
 
-const frames = new WeakMap<Element, { lane: Lane; fill: Fill; leaving: AbortController }>();
+const frames = new WeakMap<Element, { lane: Lane; fill(): Promise<void>; leaving: AbortController }>();
 /** Near and not yet filled, in the order in which they came. */
 const waiting = new Set<Element>();
 const filling = { pictures: new Set<Element>(), clips: new Set<Element>() };
@@ -19,9 +19,24 @@ let nearness: IntersectionObserver | undefined;
 export function mediaFrame(lane: Lane, fill: Fill): HTMLElement {
   nearness ??= startWatching();
   const frame = document.createElement(tag);
-  frames.set(frame, { lane, fill, leaving: new AbortController() });
+  const leaving = new AbortController();
+  frames.set(frame, { lane, fill: () => fill(frame, leaving.signal), leaving });
   nearness.observe(frame);
   return frame;
+}
+
+/** Once more, when its turn comes. What it shows stays until then. */
+export function fillAgain(frame: Element) {
+  nearness?.observe(frame);
+}
+
+/** A keyboard that was on a button of the frame stays there. */
+export function showInFrame(frame: HTMLElement, ...content: HTMLElement[]) {
+  const hadFocus = frame.contains(document.activeElement);
+  frame.replaceChildren(...content);
+  if (!hadFocus) return;
+  frame.tabIndex = -1;
+  (frame.querySelector<HTMLElement>('button, audio, video') ?? frame).focus({ preventScroll: true });
 }
 
 function startWatching() {
@@ -51,7 +66,7 @@ function fillNext() {
     waiting.delete(frame);
     nearness?.unobserve(frame);
     filling[known.lane].add(frame);
-    void known.fill(frame, known.leaving.signal).finally(() => endTurn(frame));
+    void known.fill().finally(() => endTurn(frame));
   }
 }
 

@@ -4,11 +4,11 @@ import { whileBusy } from '../../shared/busy-button.ts';
 import { el } from '../../shared/element.ts';
 import { fileNameOf } from '../../shared/file-name.ts';
 import { mediaPlaceholder } from '../../shared/markdown/draw.ts';
-import { t } from '../../words/lookup.ts';
 import { sayAside } from '../run/index.ts';
 import type { MessageRow } from '../transcript/index.ts';
-import { mediaFrame } from './media-frame.ts';
-import { blobOf, fetchMedia, notShownWords, saveAs } from './platform-files.ts';
+import { mediaFrame, showInFrame } from './media-frame.ts';
+import { mayComeLater, mediaButton, notShownNote } from './not-shown.ts';
+import { blobOf, fetchMedia, saveAs } from './platform-files.ts';
 import { recordedMedia } from './recorded-media.ts';
 
 /** May run again on the same row: what it has taken in hand stays as it is. */
@@ -40,16 +40,15 @@ function takeInHand(holder: HTMLElement) {
 
 function pictureFrame(path: string, name: string) {
   return mediaFrame('pictures', async (frame, gone) => {
-    const note = (words: () => string) => frame.replaceChildren(el('span', 'md-image-note', words));
     const { status, data_url } = await fetchMedia(path);
     if (gone.aborted) return;
-    if (status !== 'ok') return note(() => notShownWords(status));
+    if (status !== 'ok') return showInFrame(frame, notShownNote(frame, status));
     const picture = el('img', 'md-image');
     picture.alt = name;
-    picture.onerror = () => note(() => t('media_not_loaded'));
+    picture.onerror = () => showInFrame(frame, notShownNote(frame, 'error'));
     picture.onload = () => {
       picture.classList.toggle('tall', picture.naturalHeight > 3 * picture.naturalWidth);
-      frame.replaceChildren(picture);
+      showInFrame(frame, picture);
     };
     picture.src = data_url;
   });
@@ -59,9 +58,10 @@ function pictureFrame(path: string, name: string) {
 function playerFrame(kind: 'audio' | 'video', path: string, name: string) {
   return mediaFrame('clips', async (frame, gone) => {
     const { status, data_url } = await fetchMedia(path);
+    if (mayComeLater(status)) return showInFrame(frame, notShownNote(frame, status, 'media_clip_not_loaded'));
     const bytes = status === 'ok' && !gone.aborted && (await blobOf(data_url));
     if (!bytes || gone.aborted) return frame.remove();
-    frame.append(player(kind, bytes, name, gone));
+    showInFrame(frame, player(kind, bytes, name, gone));
   });
 }
 
@@ -81,16 +81,11 @@ function player(kind: 'audio' | 'video', bytes: Blob, name: string, gone: AbortS
 }
 
 function saveButton(path: string, name: string) {
-  const button = el('button', 'ghost tiny-btn md-save', () => t('save_as'));
-  button.dir = 'auto';
-  button.onclick = (event) => {
-    // the picture may stand in a link
-    event.preventDefault();
-    event.stopPropagation();
-    void whileBusy(button, async () => {
-      const saved = await saveAs(path, name);
-      if (saved && 'whyNot' in saved) sayAside(saved.whyNot);
-    });
-  };
+  async function save() {
+    const saved = await saveAs(path, name);
+    if (saved && 'whyNot' in saved) sayAside(saved.whyNot);
+  }
+  const button = mediaButton('save_as', (pressed) => whileBusy(pressed, save));
+  button.classList.add('md-save');
   return button;
 }

@@ -19,14 +19,6 @@ export async function fetchMedia(path: string): Promise<Fetched> {
   return qv2.mediaFetch(path).catch((): Fetched => ({ status: 'error', data_url: '' }));
 }
 
-/** Why a picture is not there. */
-export function notShownWords(status: Fetched['status']): string {
-  if (status === 'forbidden' || status === 'unauthorized') return t('live_forbidden');
-  if (status === 'too_large') return t('media_too_large');
-  const mayComeLater = status === 'offline' || status === 'server_error' || status === 'error';
-  return t(mayComeLater ? 'media_not_loaded' : 'live_not_found');
-}
-
 /** The bytes of a data address, which the page then no longer needs to hold as text. */
 export async function blobOf(dataUrl: string): Promise<Blob> {
   const start = dataUrl.indexOf(',') + 1;
