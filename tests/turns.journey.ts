@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { readyConversations } from '../practice-platform/ready-conversations.ts';
 import { answered, openAgent, write } from './support/chat.ts';
+import { gate } from './support/gate.ts';
 import { openApp, type Journey } from './support/journey.ts';
 import { openWritten } from './support/written-conversation.ts';
 
@@ -122,6 +123,23 @@ test('a turn is branched, taken back, brought back and run again from its messag
   await app.text(notice).toBe('Wait until the agent has finished.');
   await page.locator('.notice-close').click();
   await page.locator('#notice-bar').waitFor({ state: 'hidden' });
+});
+
+test('what was taken back can be brought back, whatever the owner did while it took its time', async () => {
+  const app = await openApp();
+  const rewind = `POST ${conversation}/rewind`;
+  const slow = gate();
+  app.platform.answer(rewind, { until: slow.opened });
+  await openAgent(app, of120.agentId);
+  await press(app, 'Answer 120', '.msg-retry');
+  await press(app, 'Question 117', '.msg-rewind');
+  await openAgent(app, 'agent-ben');
+  slow.open();
+  await app.text(notice).toBe('2 messages were taken back.');
+  await openAgent(app, of120.agentId);
+  await app.page.locator('#notice-bar .primary').click();
+  await app.text('#messages .msg:last-child .body').toContain('Answer 120');
+  expect(app.platform.requests(rewind)).toHaveLength(1);
 });
 
 test('a closed turn ticks off its plan and offers the next step, also when the close comes late', async () => {

@@ -27,7 +27,12 @@ interface TakenBack {
   conversationId: string;
   rewindId: string;
   hidden: number;
+  /** Another business knows nothing of it. */
+  inBusiness(): boolean;
 }
+
+/** One at a time: the offer of a second would take the place of the first one's. */
+const takingBack = new WeakSet<ChatView>();
 
 export async function branchFrom({ place: { agentId, conversationId }, message }: MessageRow) {
   const withAgent = stillHere('agent');
@@ -69,25 +74,30 @@ export async function retryAnswer(view: ChatView, answer: MessageRow) {
 
 export const hideTurnNotice = () => hideNotice('turns');
 
-/** Hides the message and all after it. Answers nothing when that was refused, or the owner has moved on. */
+/** Hides the message and all after it. Answers nothing when that was refused. */
 async function rewindTo(view: ChatView, { place, message }: MessageRow): Promise<TakenBack | undefined> {
   if (view.isBusy()) return void tell({ title: () => t('rewind_busy'), tone: 'bad' });
+  if (takingBack.has(view)) return undefined;
   const { agentId, conversationId } = place;
+  const inBusiness = stillHere('business');
+  takingBack.add(view);
   const answer = await ask(qv2.rewindConversation(agentId, conversationId, idOf(message)));
+  takingBack.delete(view);
   if (!answer) return undefined;
   const done = {
     agentId,
     conversationId,
     rewindId: answer.rewind_id ?? '',
     hidden: Number(answer.hidden) || 0,
+    inBusiness,
   };
-  if (!shows(view, done)) return undefined;
-  await view.reopen();
+  if (shows(view, done)) await view.reopen();
   return done;
 }
 
+/** Also when the owner has gone to another conversation meanwhile: there is no other way to what is hidden. */
 function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
-  if (!done.rewindId) return;
+  if (!done.rewindId || !done.inBusiness()) return;
   tell({
     title: () => (done.hidden === 1 ? t('rewind_done_one') : tf('rewind_done', { n: done.hidden })),
     body: () => t('rewind_done_hint'),
@@ -103,7 +113,6 @@ async function restore(view: ChatView, done: TakenBack) {
     const answer = await qv2.restoreConversation(done.agentId, done.conversationId, done.rewindId);
     if (answer.unsupported) return tell({ title: () => t('turns_unsupported') });
   } catch (failure) {
-    // the offer stays: it is the only way to what is hidden
     return offerRestore(view, done, refusal(failure));
   }
   hideTurnNotice();

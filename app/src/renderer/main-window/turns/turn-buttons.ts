@@ -49,5 +49,7 @@ export function turnActions(row: MessageRow & { bar: HTMLElement }) {
 function turnButton(icon: string, word: WordKey, className: string, act: () => Promise<void>) {
   const button = actionButton(icon, word, () => void whileBusy(button, act));
   button.classList.add(className);
+  // the first half of a double click may have put another message's button under the pointer
+  button.addEventListener('click', (event) => event.detail > 1 && event.stopImmediatePropagation(), true);
   return button;
 }
