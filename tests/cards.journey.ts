@@ -19,6 +19,20 @@ const speak = (app: Journey, language: string) =>
 const openConversationId = async (app: Journey) =>
   (await app.qv2.listConversations(ben)).conversations?.[0]?.id ?? '';
 
+/** How a button is in the very turn in which it appears; a later look could come after its card was armed. */
+const atFirstSight = ({ page }: Journey, selector: string) =>
+  page.evaluate(
+    (selector) =>
+      new Promise((resolve) => {
+        new MutationObserver(() => {
+          const button = document.querySelector(selector);
+          if (!button) return;
+          resolve({ disabled: button.matches(':disabled'), pointerEvents: getComputedStyle(button).pointerEvents });
+        }).observe(document.body, { childList: true, subtree: true });
+      }),
+    selector,
+  );
+
 /** As when a run of the open conversation has ended. */
 async function settle(app: Journey) {
   const conversationId = await openConversationId(app);
@@ -129,6 +143,26 @@ test('an approval shows all of it; a rule is saved only after the decision, and 
   expect([await card.count(), app.platform.requests(DECIDE).length]).toEqual([0, 2]);
 });
 
+test('a click meant for one approval never decides another, and none is offered twice', async () => {
+  const app = await openSettledApp();
+  const { page, platform } = app;
+  const cards = page.locator('.platform-approval');
+  await order(app, ben, '#approval');
+  const conversationId = await openConversationId(app);
+
+  // the next card comes to stand where the first one's buttons were
+  const second = atFirstSight(app, '[data-approval-id="second"] .primary');
+  platform.addWaiting({ id: 'second', type: 'approval', agentId: ben, conversationId, text: 'Pay the mill' });
+  await speak(app, 'he'); // the platform words them, so they are read again
+  expect(await second).toMatchObject({ pointerEvents: 'none' });
+
+  platform.answer(DECIDE, { never: true });
+  await cards.last().locator('.primary').click();
+  await openAgent(app, 'agent-iris');
+  await openAgent(app, ben);
+  await app.texts('.platform-approval').toEqual([expect.stringContaining('Harbour Hotel')]);
+});
+
 test('an account is shared by a click or after its own sign-in, always with the agent that asked', async () => {
   const app = await openSettledApp();
   const cardOf = (label: string) => app.page.locator('.request-card', { hasText: label });
@@ -136,6 +170,7 @@ test('an account is shared by a click or after its own sign-in, always with the 
   const goesOn = (label: string) => reply(app, `${label} is open to us now`).then(() => answered(app));
   await order(app, ben, '#access');
 
+  expect(await cardOf('Calendar').innerText()).toContain('Bakery calendar');
   await press(cardOf('Calendar'), 'Share');
   await goesOn('Calendar');
   await press(cardOf('Mailbox'), 'Share');
@@ -202,12 +237,9 @@ test('a card of this computer stands in its conversation, and waits there until 
   const app = await openSettledApp();
   const card = app.page.locator('.local-card');
   await openAgent(app, 'agent-noa');
-  const armedAtFirst = app.page.waitForFunction(() => {
-    const answers = document.querySelector<HTMLFieldSetElement>('.local-card .ask-answers');
-    return answers && String(!answers.disabled);
-  });
+  const allow = atFirstSight(app, '.local-card .ask-allow');
   await write(app, longLetter);
-  expect(await (await armedAtFirst).jsonValue()).toBe('false');
+  expect(await allow).toMatchObject({ disabled: true });
   expect(await card.locator('.ask-subject .ask-scroll').textContent()).toBe(longLetter);
   expect(app.context.pages().filter((page) => page.url().includes('approval-sheet'))).toEqual([]);
 

@@ -83,7 +83,9 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
       row.append(busyButton(sharing ? 'ghost' : 'primary', label, deeds.connect));
     }
     row.append(cardButton('card-refusal', () => t('request_dismiss'), deeds.dismiss));
-    return list ? [list, row] : [row];
+    // which account is shared stands in sight, also when there is no choice
+    const account = list ?? (sharing && offered[0] && el('bdi', 'request-account', offered[0].label));
+    return account ? [account, row] : [row];
   }
 
   paint();

@@ -173,7 +173,8 @@ async function connect(shown: Shown) {
     if (isUnderWay(attempt)) ownSignIns.set(requestId, attempt);
     showSignIn(shown, attempt);
   } catch (failure) {
-    fail(shown, failure);
+    // the owner may have declined meanwhile
+    if (shown.view.stage === 'idle') fail(shown, failure);
   }
 }
 

@@ -8,7 +8,7 @@ import { localize } from '../../words/bound-texts.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
 import { goToConversation } from '../conversations/index.ts';
-import { isOpen, keptFor, place, whenOpened, whenSettled } from '../place/index.ts';
+import { isOpen, keptFor, place, stillHere, whenOpened, whenSettled } from '../place/index.ts';
 import { followApprovedRun, onRunEvent, sayAside, setActivity } from '../run/index.ts';
 import {
   approvalBelongsHere,
@@ -22,6 +22,7 @@ import {
   cardButton,
   cardFrame,
   endCard,
+  holdClicks,
   holdFocus,
   pointAt,
   removeCard,
@@ -36,7 +37,8 @@ const fullList = 30;
 
 type ApprovalCard = ReturnType<typeof approvalCard>;
 
-/** A decided card stays known, so that a list that was already on its way doesn't bring it back. */
+/** Decided here, or on the way to it. Neither a list that is older than that nor another visit brings such a card back. */
+const decided = new Set<string>();
 const visit = keptFor('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
   readings: 0,
@@ -55,9 +57,12 @@ export function startApprovals() {
     if (restored) return void refreshApprovals();
     setActivity('');
     const approval = approvalIn(event);
-    draw(approval);
-    if (!approvalTool(approval)) void refreshApprovals();
+    // the event holds only a preview, and must not take the place of the list's words
+    if (!visit().cards.has(approvalId(approval))) draw(approval);
+    if (!approvalTool(approval) || !approval.metadata?.approval_preview) void refreshApprovals();
   });
+  // the platform words them
+  window.addEventListener('desktop-language-change', () => visit().cards.size && void refreshApprovals());
 }
 
 /** Draws the cards that are missing and takes away those that were decided elsewhere. Never fails. */
@@ -74,7 +79,7 @@ export async function refreshApprovals(): Promise<void> {
   if (listed.length >= fullList) return;
   const pending = new Set(listed.map(approvalId));
   for (const [id, card] of drawnBefore) {
-    if (pending.has(id) || card.isDecidedHere()) continue;
+    if (pending.has(id) || decided.has(id)) continue;
     removeCard(card.element);
     askedIn.cards.delete(id);
   }
@@ -100,7 +105,7 @@ function approvalIn({ metadata, tool }: RunEvent): PendingApproval {
 
 function draw(approval: PendingApproval) {
   const id = approvalId(approval);
-  if (!id) return;
+  if (!id || decided.has(id)) return;
   const { cards, sought } = visit();
   const known = cards.get(id);
   const card = known ?? approvalCard(id, place.agentId);
@@ -145,18 +150,20 @@ function approvalCard(id: string, agentId: string) {
 
   /** The list may know more than the event did. */
   function describe(approval: PendingApproval) {
-    if (controls.disabled) return;
     tool = approvalTool(approval) || tool;
     always.classList.toggle('hidden', !mayBeStanding(tool));
     const { title, detail } = approvalParts(approval);
     if (shownWords === title + detail) return;
     shownWords = title + detail;
+    holdClicks(card);
     body.replaceChildren(shortAtFirst(title, 280, 'card-gist'));
     if (detail) body.append(shortAtFirst(detail, 1000, 'card-detail'));
   }
 
   async function decide(decision: 'approve' | 'reject', { standing = false } = {}) {
     const { conversationId } = place;
+    const inBusiness = stillHere('business');
+    decided.add(id);
     holdFocus(card);
     controls.disabled = true;
     status.say();
@@ -164,7 +171,9 @@ function approvalCard(id: string, agentId: string) {
     try {
       result = await qv2.decideApproval(id, decision, '');
     } catch (failure) {
+      decided.delete(id);
       controls.disabled = false;
+      if (!card.isConnected && place.agentId === agentId) void refreshApprovals();
       return status.say({ words: () => friendlyError(failure), tone: 'bad' });
     }
     controls.remove();
@@ -174,14 +183,16 @@ function approvalCard(id: string, agentId: string) {
     if (decision === 'approve' && conversationId && isOpen(agentId, conversationId))
       followApprovedRun(result);
     if (!standing) return;
-    const note = await saveRule(tool, agentId);
+    const note = inBusiness() ? await saveRule(tool, agentId) : ruleNotSaved;
     status.say(note);
     // a quick action has ended by now and taken the card with it
     if (note.tone === 'bad' && !card.isConnected) sayAside(note.words);
   }
 
-  return { element: card, describe, isDecidedHere: () => controls.disabled };
+  return { element: card, describe };
 }
+
+const ruleNotSaved: Note = { words: () => t('approve_always_failed'), tone: 'bad' };
 
 /** Only after the decision: a rule must not outlive an approval that failed. */
 async function saveRule(tool: string, agentId: string): Promise<Note> {
@@ -189,6 +200,6 @@ async function saveRule(tool: string, agentId: string): Promise<Note> {
     await qv2.settingsAddAutoApprove({ tool, scope: 'agent', agentId });
     return { words: () => t('approve_always_saved'), tone: 'ok' };
   } catch {
-    return { words: () => t('approve_always_failed'), tone: 'bad' };
+    return ruleNotSaved;
   }
 }

@@ -10,6 +10,7 @@ test.each<[Fields, string, string]>([
   [{ _human: 'Pay — 20 — today', metadata: { approval_preview: 'Preview' } }, 'Pay', '20 — today'],
   [{ metadata: { approval_preview: `${long} — rest` } }, `${long} — rest`, ''],
   [{ _human: {}, action: { description: ' — rest' } }, ' — rest', ''],
+  [{ _human: 'Pay \u202e001 — to \u202eanaD' }, 'Pay ‹202E›001', 'to ‹202E›anaD'],
   [{ tool: 'email.send' }, 'Approval needed', ''],
 ])('the words of %j', (fields, title, detail) => {
   expect(approvalParts({ id: 'a', ...fields })).toEqual({ title, detail });

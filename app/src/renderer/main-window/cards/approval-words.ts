@@ -1,5 +1,6 @@
 // How an approval of the platform reads. Its record comes in several shapes; tool and id are never shown.
 import type { PendingApproval } from '../../../shared/waiting-records.ts';
+import { withUnseenSpelled } from '../../approval-card/index.ts';
 import { t } from '../../words/lookup.ts';
 
 const separator = ' — ';
@@ -11,6 +12,11 @@ const NEVER_STANDING = ['payments.charge', 'system.exact_contract_batch', 'agent
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export function approvalParts(approval: PendingApproval): { title: string; detail: string } {
+  const { title, detail } = partsAsWritten(approval);
+  return { title: withUnseenSpelled(title), detail: withUnseenSpelled(detail) };
+}
+
+function partsAsWritten(approval: PendingApproval) {
   const human = approval.action?._human;
   if (human?.title) return { title: String(human.title), detail: textOf(human.summary) };
   const text = approvalText(approval);

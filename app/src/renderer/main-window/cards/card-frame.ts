@@ -1,11 +1,12 @@
 // What all cards of the conversation share: their head, their status line, their buttons, and how they come and go.
+import { ARM_DELAY_MS } from '../../../shared/approval-records.ts';
 import { iconEl } from '../../look/icons.ts';
 import { $, el } from '../../shared/element.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { transcript } from '../transcript/index.ts';
 
 /** Follows the window's language. */
-export type Words = () => string;
+type Words = () => string;
 
 export interface Note {
   words: Words;
@@ -15,10 +16,11 @@ export interface Note {
 const flashMs = 1600;
 
 const ended = new Set<HTMLElement>();
+let shiftTimer: number | undefined;
 
 export function startCardFrames() {
   transcript().onPainted(() => {
-    for (const card of ended) card.remove();
+    for (const card of ended) removeCard(card);
     ended.clear();
   });
 }
@@ -64,6 +66,16 @@ export function actionRow(...buttons: HTMLElement[]) {
 export function showCard(card: HTMLElement) {
   transcript().keepAtEnd(card);
   transcript().pinToEnd(true);
+  holdClicks(card);
+}
+
+/** When a card comes, goes or changes, another's button may slide under the pointer: for a moment none takes a click. */
+export function holdClicks(card: HTMLElement) {
+  const cards = card.closest('.transcript-cards');
+  if (!cards) return;
+  cards.classList.add('shifting');
+  clearTimeout(shiftTimer);
+  shiftTimer = window.setTimeout(() => cards.classList.remove('shifting'), ARM_DELAY_MS);
 }
 
 /** The owner was led here for this card. It takes the focus itself: none of its buttons may be pressed by accident. */
@@ -81,6 +93,7 @@ export function holdFocus(card: HTMLElement) {
 
 export function removeCard(card: HTMLElement) {
   releaseFocus(card);
+  holdClicks(card);
   card.remove();
 }
 
@@ -91,6 +104,7 @@ export function removeCard(card: HTMLElement) {
 export function endCard(card: HTMLElement) {
   if (!card.isConnected || ended.has(card)) return;
   releaseFocus(card);
+  holdClicks(card);
   card.classList.add('resolved');
   ended.add(card);
   if (!card.previousElementSibling) transcript().add(card);

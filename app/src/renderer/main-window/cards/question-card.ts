@@ -1,5 +1,5 @@
 // The card of a question: folded to one line, or open with its choices and a box for the owner's own words.
-import { iconEl } from '../../look/icons.ts';
+import { iconButton } from '../../look/icon-button.ts';
 import { whileBusy } from '../../shared/busy-button.ts';
 import { $, el } from '../../shared/element.ts';
 import { isComposing } from '../../shared/keys.ts';
@@ -110,12 +110,9 @@ export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) 
 }
 
 function closeButton(close: () => void) {
-  const button = el('button', 'ghost tiny-btn input-close');
-  localize(button, () => t('close'), 'ariaLabel');
-  localize(button, () => t('input_closed_hint'), 'tip');
-  button.append(iconEl('close', 14));
-  button.onclick = close;
-  return button;
+  const button = iconButton('close', () => t('close'), close);
+  button.classList.add('input-close');
+  return localize(button, () => t('input_closed_hint'), 'tip');
 }
 
 function bodyOf({ connection_request_id, bottom_line, question }: Question): HTMLElement[] {
