@@ -16,13 +16,13 @@ export { followApprovedRun, followContinuedRun, followStartedRun, restoreActiveR
 export { renderPlan } from './plan.ts';
 export { makeReplyStream } from './reply-stream.ts';
 export { alsoOnRunEvent, eventKey, onRunEvent, onStep, unknownEvents } from './run-event-table.ts';
-export { forgetRunLog, readArtifacts, readLoggedRuns, type LoggedRun } from './run-log.ts';
+export { readArtifacts, readLoggedRuns, type LoggedRun } from './run-log.ts';
 export { outcomeOf } from './run-settled.ts';
 export { changeRun, onRunChanged } from './run-state.ts';
 export { steerRun, stopRun } from './steer-and-stop.ts';
 export { isLoggedStep, loggedEvents, STEP_FAILED } from './step-groups.ts';
 export { answersOfRuns } from './step-places.ts';
-export { localStepLabel, quietStepLabel } from './step-labels.ts';
+export { quietStepLabel } from './step-labels.ts';
 
 export function startRun({ keepNote }: { keepNote: KeepNote }) {
   startActivityLine();

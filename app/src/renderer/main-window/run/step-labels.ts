@@ -12,7 +12,7 @@ const sentenceHead =
   /^(הסוכן מפעיל עכשיו|הפעולה הסתיימה|הפעולה עדיין לא הושלמה|The agent is now running|The action (finished|completed))\s*:\s*/i;
 
 /** A step that the app took on this computer, in the owner's language; empty for any other. */
-export function localStepLabel(meta: RunEventDetails | undefined): string {
+function localStepLabel(meta: RunEventDetails | undefined): string {
   const key = `step_${meta?.local_step?.kind ?? ''}`;
   if (!isWordKey(key)) return '';
   const subject = String(meta?.local_step?.subject ?? '');
