@@ -27,7 +27,10 @@ const atFirstSight = ({ page }: Journey, selector: string) =>
         new MutationObserver(() => {
           const button = document.querySelector(selector);
           if (!button) return;
-          resolve({ disabled: button.matches(':disabled'), pointerEvents: getComputedStyle(button).pointerEvents });
+          resolve({
+            disabled: button.matches(':disabled'),
+            pointerEvents: getComputedStyle(button).pointerEvents,
+          });
         }).observe(document.body, { childList: true, subtree: true });
       }),
     selector,

@@ -38,7 +38,7 @@ const fullList = 30;
 type ApprovalCard = ReturnType<typeof approvalCard>;
 
 /** Decided here, or on the way to it. Neither a list that is older than that nor another visit brings such a card back. */
-const decided = new Set<string>();
+const decidedHere = new Set<string>();
 const visit = keptFor('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
   readings: 0,
@@ -79,7 +79,7 @@ export async function refreshApprovals(): Promise<void> {
   if (listed.length >= fullList) return;
   const pending = new Set(listed.map(approvalId));
   for (const [id, card] of drawnBefore) {
-    if (pending.has(id) || decided.has(id)) continue;
+    if (pending.has(id) || decidedHere.has(id)) continue;
     removeCard(card.element);
     askedIn.cards.delete(id);
   }
@@ -105,7 +105,7 @@ function approvalIn({ metadata, tool }: RunEvent): PendingApproval {
 
 function draw(approval: PendingApproval) {
   const id = approvalId(approval);
-  if (!id || decided.has(id)) return;
+  if (!id || decidedHere.has(id)) return;
   const { cards, sought } = visit();
   const known = cards.get(id);
   const card = known ?? approvalCard(id, place.agentId);
@@ -163,7 +163,7 @@ function approvalCard(id: string, agentId: string) {
   async function decide(decision: 'approve' | 'reject', { standing = false } = {}) {
     const { conversationId } = place;
     const inBusiness = stillHere('business');
-    decided.add(id);
+    decidedHere.add(id);
     holdFocus(card);
     controls.disabled = true;
     status.say();
@@ -171,7 +171,7 @@ function approvalCard(id: string, agentId: string) {
     try {
       result = await qv2.decideApproval(id, decision, '');
     } catch (failure) {
-      decided.delete(id);
+      decidedHere.delete(id);
       controls.disabled = false;
       if (!card.isConnected && place.agentId === agentId) void refreshApprovals();
       return status.say({ words: () => friendlyError(failure), tone: 'bad' });
