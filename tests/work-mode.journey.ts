@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { practiceFiles } from '../practice-platform/index.ts';
 import { answered, openAgent, write } from './support/chat.ts';
+import { chooseFiles } from './support/chooser.ts';
 import { fillFolder, makeFolder, readFolder } from './support/folders.ts';
 import { openApp, openSettledApp } from './support/journey.ts';
 import { fileRow, giveBenAFolder, pickFromPlaceMenu, remarkOn } from './support/work-mode.ts';
@@ -149,4 +150,43 @@ test('a command prints into the strip of its own conversation until it is stoppe
       '4 files changed',
       command,
     ]);
+});
+
+test('picked files are named and dropped, a checked page shows until its run ends, and remarks steer a live run', async () => {
+  const app = await openSettledApp();
+  const { page } = app;
+  const folder = await giveBenAFolder(app);
+  await pickFromPlaceMenu(app, 'Choose files');
+  await chooseFiles(app, [join(fillFolder(app.computer.home, { 'rates.txt': '' }), 'rates.txt')]);
+  await app.text('#work-folder').toBe('Bakery · rates.txt');
+  await page.locator('#btn-work').click();
+  await page.getByRole('button', { name: 'Remove this file' }).click();
+  await app.text('#work-folder').toBe('Bakery');
+
+  await write(app, '#slow 5000');
+  await page.locator('.msg.pending').waitFor();
+  const [run] = await app.qv2.activeRuns();
+  const from = { agent_id: 'agent-ben', conversation_id: run?.conversation_id };
+  const path = join(folder, 'index.html');
+  const content = `<title>Our bread</title>\n${'<p>Rye</p>\n'.repeat(5000)}`;
+  await app.platform.queueAction({ kind: 'write_file', payload: { path, content }, ...from }).outcome;
+  app.platform.queueAction({ kind: 'view_page', payload: { path }, ...from });
+  await page.locator('.ws-page', { hasText: 'Our bread' }).click({ timeout: 30_000 });
+  await page.getByRole('img', { name: 'Our bread' }).waitFor();
+
+  await page.locator('#work-changes').click();
+  await page.locator('.wd-name').click();
+  await app.text('.wd-note').toBe('The rest of the change is not shown here');
+  await page.locator('#input').fill('Half a thought');
+  await page.locator('.wd-num').first().click();
+  await page.keyboard.type('Name the bakery');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Send the remark' }).click();
+  await app.texts('.wd-kept').toEqual([]);
+  const [note] = app.platform.requests('POST /api/agents/{agent}/runs/{run}/steer');
+  expect(JSON.stringify(note?.body)).toContain('index.html:1');
+  expect(await page.locator('#input').inputValue()).toBe('Half a thought');
+
+  await page.locator('#btn-cancel-run').click();
+  await page.locator('#work-strip').waitFor({ state: 'hidden' });
 });

@@ -47,7 +47,10 @@ export async function measure(): Promise<Figure[]> {
 async function printed({ platform }: PracticeApp) {
   const reports = () =>
     platform.requests().filter(({ body }) => JSON.stringify(body ?? '').includes('Packed parcel'));
-  for (let waited = 0; reports().length < 3 && waited < 60_000; waited += 100) await pause(100);
+  for (let waited = 0; reports().length < 3; waited += 100) {
+    if (waited > 60_000) throw new Error('The three commands were not reported');
+    await pause(100);
+  }
 }
 
 async function heapOf({ context, page }: PracticeApp): Promise<number> {
