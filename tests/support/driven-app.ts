@@ -7,6 +7,7 @@ import { startApp } from '../../app/src/main.ts';
 import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
 import type { Choice } from '../../app/src/shared/chooser.ts';
 import { chooseInOwnWindow } from '../../app/src/windows/chooser.ts';
+import { shell } from '../../app/src/shell/index.ts';
 import { toggleLauncher } from '../../app/src/windows/launcher.ts';
 import { hostOrigin } from '../../app/src/shell/browser/browser.ts';
 import type { Connection, Message } from '../../app/src/shell/browser/pipe.ts';
@@ -67,6 +68,7 @@ async function passOn({ browser, write, onMessage, attach }: Connection) {
         | { choice: Choice }
         | { inHost: string }
         | { shortcut: true }
+        | { bareWindow: string }
         | { tell: Parameters<typeof windowMessages.tell> },
     ) => {
       if ('card' in message) return void ask(message.card, { expiresAt: Date.now() + 245_000 });
@@ -79,6 +81,7 @@ async function passOn({ browser, write, onMessage, attach }: Connection) {
         return void runInHost(message.inHost).then((params) => toParent({ method: 'inHost', params }));
       }
       if ('shortcut' in message) return toggleLauncher();
+      if ('bareWindow' in message) return showBareWindow(message.bareWindow);
       if ('tell' in message) return windowMessages.tell(...message.tell);
       if (!message.sessionId && message.method === 'Target.setAutoAttach') {
         // the browser's own way would also catch new windows that pages ask for, and their requests would hang
@@ -93,4 +96,12 @@ async function passOn({ browser, write, onMessage, attach }: Connection) {
     },
   );
   toParent({ method: 'ready', params: { unanswered: unansweredChannels() } });
+}
+
+/** The least that a window like the launcher's costs; the bench compares the launcher with it. */
+function showBareWindow(address: string) {
+  const window = shell.openWindow({ title: 'Bare', width: 620, height: 96, kind: 'panel', page: 'launcher' });
+  window.page.load(address);
+  window.centre();
+  window.show();
 }

@@ -1,4 +1,5 @@
 // The small pages and the events of video work, for journeys, pictures and the bench.
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { ownPageAddress } from '../../app/src/shared/own-origin.ts';
 import type { VideoStage } from '../../app/src/shared/video-records.ts';
@@ -16,7 +17,7 @@ export async function openLauncher(app: Pick<PracticeApp, 'pressShortcut' | 'pag
 export const bannerAddress = (query: Record<string, string>) =>
   `${ownPageAddress('control-banner')}?${new URLSearchParams(query)}`;
 
-export function videoEvents({ tellWindow }: Pick<PracticeApp, 'tellWindow'>) {
+export function videoEvents({ tellWindow, computer }: Pick<PracticeApp, 'tellWindow' | 'computer'>) {
   const asker = { kind: 'video_render', agent_name: 'Noa', run_id: '', conversation_id: '' };
   const view_url = `data:video/webm;base64,${sampleClip().toString('base64')}`;
   return {
@@ -26,14 +27,14 @@ export function videoEvents({ tellWindow }: Pick<PracticeApp, 'tellWindow'>) {
     finish(id: string, title: string, aspects: string[]) {
       const outputs = aspects.map((aspect, at) => {
         const [width, height] = aspect.split(':').map(Number);
-        const file = { path: `/videos/${id}-${at}.webm`, duration_s: 2.6, size_bytes: 1_572_864 };
+        const file = { path: join(computer.home, `${id}-${at}.webm`), duration_s: 2.6, size_bytes: 1_572_864 };
         return { ...file, aspect, view_url, width, height };
       });
       tellWindow('actions:done', {
         ...asker,
         id,
         status: 'completed',
-        video: { title, output_dir: '/videos', outputs },
+        video: { title, output_dir: computer.home, outputs },
       });
     },
   };

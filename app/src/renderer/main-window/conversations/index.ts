@@ -2,6 +2,7 @@
 import './conversations.css';
 import { destinations, VIEW_REFRESH } from '../layout/index.ts';
 import { onPlace } from '../place/index.ts';
+import { whenSignedIn } from '../sign-in/index.ts';
 import { archiveConversation, endUndo } from './archive-with-undo.ts';
 import { openConversationArchive } from './archived-conversations.ts';
 import {
@@ -11,7 +12,7 @@ import {
   toggleConversationPanel,
 } from './conversation-panel.ts';
 import { startConversationSearch } from './conversation-search.ts';
-import { newConversation, openConversation, selectAgent } from './open-conversation.ts';
+import { newConversation, openConversation, pickUpRun, selectAgent } from './open-conversation.ts';
 import { startUnreadMarks } from './unread-marks.ts';
 
 export { archiveRow } from './archive-row.ts';
@@ -30,6 +31,7 @@ export function startConversations() {
   startConversationPanel({ open: openConversation, archive: archiveConversation });
   startConversationSearch({ openHit: selectAgent, showList: renderConversations });
   onPlace('business', endUndo);
+  whenSignedIn(pickUpRun, { wait: false });
   destinations.offer('btn-new-chat', newConversation);
   destinations.offer('btn-conversations', toggleConversationPanel);
   destinations.offer('btn-search-conversations', openConversationSearch);

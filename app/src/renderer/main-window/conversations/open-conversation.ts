@@ -43,6 +43,12 @@ export async function goToConversation(agentId: string, conversationId = ''): Pr
   else hideConversationPanel();
 }
 
+/** A new sign-in ends every follower without a word, so a run that was going is read and followed anew. */
+export function pickUpRun() {
+  const { busy, runPhase } = state.run;
+  if (place.conversationId && (busy || runPhase === 'lost')) void openConversation(place.conversationId);
+}
+
 /** The next message begins a conversation. */
 export function newConversation() {
   if (!place.agentId) return; // the shortcut also comes while the agents load, or after they didn't

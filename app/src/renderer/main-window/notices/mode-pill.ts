@@ -32,7 +32,10 @@ export function startModePill() {
     if (newState === 'open') fillPopover(popover);
   });
   popover.addEventListener('focusout', ({ relatedTarget: next }) => {
-    if (next instanceof Node && next !== $('btn-mode') && !popover.contains(next)) closeModePopover();
+    const pill = $('btn-mode');
+    const isLeft = next instanceof Node && next !== pill && !popover.contains(next);
+    // a popover that is closing already gives the focus away too
+    if (isLeft && pill.ariaExpanded === 'true') closeModePopover();
   });
 }
 

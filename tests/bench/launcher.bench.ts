@@ -1,0 +1,56 @@
+// From the shortcut until the launcher takes a letter. The first showing of a launch counts: it has to make its window.
+import type { Page } from 'playwright-core';
+import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
+import { median, times, type Figure } from './figure.ts';
+
+const launches = 5;
+const barePage = 'data:text/html,Bare';
+
+export async function measure(): Promise<Figure[]> {
+  const launcher: number[] = [];
+  const bare: number[] = [];
+  for (let launch = 0; launch < launches; launch++) {
+    launcher.push(await inFreshApp(timeToLetter));
+    bare.push(await inFreshApp(timeToBareWindow));
+  }
+  const name = 'shortcut until the launcher takes a letter';
+  return [{ name, unit: 'ms', value: median(launcher), ...times(1.5, median(bare)) }];
+}
+
+async function inFreshApp(time: (app: PracticeApp) => Promise<number>) {
+  const app = await startPracticeApp();
+  try {
+    await app.page.locator('#messages :is(.msg, .start)').first().waitFor();
+    return await time(app);
+  } finally {
+    await app.stop();
+  }
+}
+
+/** The field has the focus by the page's markup, so from the first paint on. */
+async function timeToLetter(app: PracticeApp) {
+  const pressed = Date.now();
+  app.pressShortcut();
+  const page = await app.pageOf('launcher');
+  const painted = await firstPaint(page);
+  await page.keyboard.press('a');
+  if ((await page.locator('#launcher-text[autofocus]').inputValue()) !== 'a') throw new Error('The letter was lost');
+  return painted - pressed;
+}
+
+async function timeToBareWindow({ process, context }: PracticeApp) {
+  const opened = context.waitForEvent('page');
+  const asked = Date.now();
+  process.send({ bareWindow: barePage });
+  const page = await opened;
+  await page.waitForURL(barePage);
+  return (await firstPaint(page)) - asked;
+}
+
+async function firstPaint(page: Page) {
+  const painted = await page.waitForFunction(() => {
+    const [paint] = performance.getEntriesByName('first-contentful-paint');
+    return paint ? performance.timeOrigin + paint.startTime : 0;
+  });
+  return painted.jsonValue();
+}
