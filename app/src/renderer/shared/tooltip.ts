@@ -21,7 +21,9 @@ export function startTooltip() {
   document.addEventListener('focusin', (event) => {
     // a press has just hidden the tooltip; the focus it brings shouldn't show it again
     const byKeyboard = (event.target as Element).matches(':focus-visible');
-    showTooltip(byKeyboard ? tipped(event.target) : undefined);
+    hideTooltip();
+    // not at once: a popover that closes gives the focus back while no other may open
+    if (byKeyboard) setTimeout(() => event.target === document.activeElement && showTooltip(tipped(event.target)));
   });
   hideOn(document, ['focusout', 'pointerdown', 'scroll']);
   hideOn(window, ['resize', 'desktop-language-change']);
