@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { practiceAccounts, startPracticePlatform } from '../practice-platform/index.ts';
 import { order } from './support/cards.ts';
 import { answered, openAgent, write } from './support/chat.ts';
@@ -13,49 +13,54 @@ import { reloadPage } from './support/sidebar.ts';
 const [dana, tom] = practiceAccounts;
 const ben = 'agent-ben';
 
-const isRegistered = ({ qv2 }: Journey) => expect.poll(async () => (await qv2.appInfo()).device_id).not.toBe('');
+const isRegistered = ({ qv2 }: Journey) =>
+  expect.poll(async () => (await qv2.appInfo()).device_id).not.toBe('');
 const focusedCard = ({ page }: Journey) => page.locator('.approval-card:focus:visible').waitFor();
 
-test.skipIf(!hasPracticeDesktop)('a click on a notice ends at the card, wherever the window stood', async () => {
-  const desktop = await startPracticeDesktop();
-  const app = await openApp({ env: { ...desktop.env, QV_DESKTOP_WATCH_MS: '200' } });
-  const { page } = app;
-  await app.mainView();
-  const beats = await app.listen('onAttentionChanged');
-  await expect.poll(beats).not.toEqual([]);
-  await order(app, ben, '#approval');
-  const notice = () => desktop.notices.shown.find(({ title }) => title.startsWith('Ben'));
-  const cardId = await page.locator('.platform-approval').first().getAttribute('data-approval-id');
-  await openAgent(app, 'agent-noa');
-  await expect.poll(notice).toBeDefined();
-  const opened = await app.listen('onOpenApproval');
+test.skipIf(!hasPracticeDesktop)(
+  'a click on a notice ends at the card, wherever the window stood',
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: { ...desktop.env, QV_DESKTOP_WATCH_MS: '200' } });
+    const { page } = app;
+    await app.mainView();
+    const beats = await app.listen('onAttentionChanged');
+    await expect.poll(beats).not.toEqual([]);
+    await order(app, ben, '#approval');
+    const notice = () => desktop.notices.shown.find(({ title }) => title.startsWith('Ben'));
+    const cardId = await page.locator('.platform-approval').first().getAttribute('data-approval-id');
+    await openAgent(app, 'agent-noa');
+    await expect.poll(notice).toBeDefined();
+    const opened = await app.listen('onOpenApproval');
 
-  for (const { id } of await desktop.windows()) desktop.pressCloseButton(id);
-  await expect.poll(desktop.windows).toEqual([]);
-  notice()!.click();
-  await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
-  await focusedCard(app);
-  await app.text('#chat-title').toBe('Ben');
-  const [clicked] = await opened();
-  expect(clicked?.approval_id).toBe(cardId);
-
-  const elsewhere = [
-    () => page.locator('#input').focus(),
-    () => desktop.tray.choose('Diagnostics').then(() => page.locator('.diagnostics').waitFor()),
-    () => page.locator('#btn-settings').click(),
-    () => page.locator('#btn-commands').click(),
-    () => page.locator('#btn-conversations').click(),
-  ];
-  for (const go of elsewhere) {
-    await go();
-    app.tellWindow('open-approval', clicked!);
+    for (const { id } of await desktop.windows()) desktop.pressCloseButton(id);
+    await expect.poll(desktop.windows).toEqual([]);
+    notice()!.click();
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
     await focusedCard(app);
-    expect(await page.locator(':is(.modal, dialog, #workspace, #conv-panel):visible').count()).toBe(0);
-  }
-});
+    await app.text('#chat-title').toBe('Ben');
+    const [clicked] = await opened();
+    expect(clicked?.approval_id).toBe(cardId);
+
+    const elsewhere = [
+      () => page.locator('#input').focus(),
+      () => desktop.tray.choose('Diagnostics').then(() => page.locator('.diagnostics').waitFor()),
+      () => page.locator('#btn-settings').click(),
+      () => page.locator('#btn-commands').click(),
+      () => page.locator('#btn-conversations').click(),
+    ];
+    for (const go of elsewhere) {
+      await go();
+      app.tellWindow('open-approval', clicked!);
+      await focusedCard(app);
+      expect(await page.locator(':is(.modal, dialog, #workspace, #conv-panel):visible').count()).toBe(0);
+    }
+  },
+);
 
 test('a click before the agents are there waits for them; one about another business opens that first', async () => {
   const platform = await startPracticePlatform();
+  onTestFinished(platform.stop);
   platform.answer('GET /api/agents/operations', { delay: 1500, times: 1 });
   const app = await openApp({ platform });
   await app.page.locator('#view-main').waitFor();
@@ -69,7 +74,6 @@ test('a click before the agents are there waits for them; one about another busi
   app.tellWindow('open-in-business', { businessId, agentId: '', agentName: '', conversationId: '' });
   await app.text('#agent-list').not.toBe(before);
   expect((await app.qv2.businessList()).selected).toBe(businessId);
-  await platform.stop();
 });
 
 test('after an expired session the same owner finds everything again, and another one nothing of it', async () => {
@@ -130,7 +134,7 @@ test('a removed computer is authorized by the owner alone; diagnostics tell, cop
   expect(JSON.parse(copied)).toMatchObject({ device: { revoked: true }, unknown_events: [] });
   expect(copied + JSON.stringify(platform.requests(reports).map(({ body }) => body))).not.toContain(token);
   await page.getByRole('button', { name: 'Clear' }).click();
-  await app.text('.problems').toContain('No problems were noted.');
+  await app.text('.diagnostics').toContain('No problems were noted.');
   expect(platform.requests(register)).toHaveLength(registrations);
 
   await page.locator('#btn-workspace-back').click();
@@ -145,7 +149,8 @@ test('a removed computer is authorized by the owner alone; diagnostics tell, cop
 test('the bar tells of cards that wait here, also after a reload, and of an agent at the controls', async () => {
   const app = await openSettledApp();
   const { page } = app;
-  for (const card of [sampleCards.edit, sampleCards.command]) app.showCard({ ...card, agent_id: ben, agent_name: 'Ben' });
+  for (const card of [sampleCards.edit, sampleCards.command])
+    app.showCard({ ...card, agent_id: ben, agent_name: 'Ben' });
   await app.text('#notice-bar').toMatch(/Ben.* is waiting for your approval[^]*1 more waiting/);
   await reloadPage(app);
   await page.locator('#notice-bar').getByRole('button', { name: 'Show' }).click();
@@ -198,10 +203,14 @@ test('renders show their bars, and the last finished one its players, which play
   video.progress('a', 'Loaves', 'preparing');
   video.progress('b', 'Cakes', 'rendering', 0.256);
   video.progress('a', 'Loaves', 'rendering', 0.5);
-  await app.texts('.video-render').toEqual([expect.stringMatching(/Loaves[^]*50%/), expect.stringMatching(/Cakes[^]*26%/)]);
+  await app
+    .texts('.video-render')
+    .toEqual([expect.stringMatching(/Loaves[^]*50%/), expect.stringMatching(/Cakes[^]*26%/)]);
 
   video.finish('a', 'Loaves', ['16:9', '9:16', '1:1']);
-  await app.texts('.video-export figcaption > span').toEqual(Array(3).fill(expect.stringContaining('3 s · 1.5 MB')));
+  await app
+    .texts('.video-export figcaption > span')
+    .toEqual(Array(3).fill(expect.stringContaining('3 s · 1.5 MB')));
   const player = (await page.locator('.video-export video').first().elementHandle())!;
   await player.evaluate((one: HTMLVideoElement) => Object.assign(one, { loop: true, muted: true }).play());
   const isPlaying = () => player.evaluate((one: HTMLVideoElement) => !one.paused);

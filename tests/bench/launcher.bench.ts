@@ -34,7 +34,8 @@ async function timeToLetter(app: PracticeApp) {
   const page = await app.pageOf('launcher');
   const painted = await firstPaint(page);
   await page.keyboard.press('a');
-  if ((await page.locator('#launcher-text[autofocus]').inputValue()) !== 'a') throw new Error('The letter was lost');
+  if ((await page.locator('#launcher-text[autofocus]').inputValue()) !== 'a')
+    throw new Error('The letter was lost');
   return painted - pressed;
 }
 

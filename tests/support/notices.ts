@@ -27,7 +27,11 @@ export function videoEvents({ tellWindow, computer }: Pick<PracticeApp, 'tellWin
     finish(id: string, title: string, aspects: string[]) {
       const outputs = aspects.map((aspect, at) => {
         const [width, height] = aspect.split(':').map(Number);
-        const file = { path: join(computer.home, `${id}-${at}.webm`), duration_s: 2.6, size_bytes: 1_572_864 };
+        const file = {
+          path: join(computer.home, `${id}-${at}.webm`),
+          duration_s: 2.6,
+          size_bytes: 1_572_864,
+        };
         return { ...file, aspect, view_url, width, height };
       });
       tellWindow('actions:done', {

@@ -1,10 +1,10 @@
 // While the owner looks elsewhere, a followed run says when it needs them and when it has answered.
-import { tellWindow } from '../foundation/event-hub.ts';
-import { businessOfWork, businessSelection } from '../platform/business-scope.ts';
+import { businessOfWork } from '../platform/business-scope.ts';
 import { runNews, type RunMessage } from '../runs/run-news.ts';
 import { tm } from '../settings/main-words.ts';
 import type { RunEvent } from '../shared/run-events.ts';
 import { isNews, markToldLive } from './announced.ts';
+import { leadTo } from './lead-to.ts';
 import { windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
 
@@ -17,12 +17,6 @@ export function announceRunNews() {
     const businessId = businessOfWork();
     notify('Zevovozo', words, () => leadTo(businessId, { agentId, conversationId }));
   });
-}
-
-/** The owner may have opened another business since the run began, and that one doesn't know the agent. */
-function leadTo(businessId: string, place: { agentId: string; conversationId: string }) {
-  if (!businessId || businessId === businessSelection()) tellWindow('open-conversation', place);
-  else tellWindow('open-in-business', { ...place, businessId, agentName: '' });
 }
 
 function noticeFor([channel, told]: RunMessage): string | undefined {

@@ -9,6 +9,7 @@ import { loadConfig } from '../settings/settings-record.ts';
 import { route } from '../shared/platform-path.ts';
 import type { Attention, BusinessItem, PendingApproval, WaitingRequest } from '../shared/waiting-records.ts';
 import { forgetAnnounced, isNews, takeLiveMark, type Need } from './announced.ts';
+import { leadTo } from './lead-to.ts';
 import { windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
 import { countServerWaiting } from './tray.ts';
@@ -121,19 +122,19 @@ function announceNeeds(run: Watch, { requests, questions }: Attention) {
 /** Also while the owner looks at the app. */
 function announceApproval({ id, agent_id, _human: words, _context: context }: PendingApproval) {
   const title = tm('notify_approval', { agent: context?.agent?.name || tm('agent') });
-  notify(title, typeof words === 'string' ? words : '', () =>
-    tellWindow('open-approval', {
-      approval_id: id,
-      agent_id: agent_id || context?.agent?.id || '',
-      conversation_id: context?.conversation?.id ?? '',
-    }),
-  );
+  const businessId = businessSelection();
+  const place = {
+    agentId: agent_id || context?.agent?.id || '',
+    conversationId: context?.conversation?.id ?? '',
+  };
+  notify(title, typeof words === 'string' ? words : '', () => leadTo(businessId, place, id));
 }
 
 function announceNeed(run: Watch, need: Need, item: WaitingRequest, body: string) {
   const wasToldLive = takeLiveMark(need, item.conversation_id);
   if (!isNews(`${need}:${item.id}`) || wasToldLive || !run.attentionPrimed || !windowHidden()) return;
-  notify(item.agent_name, body, () => tellWindow('open-conversation', placeOf(item)));
+  const businessId = businessSelection();
+  notify(item.agent_name, body, () => leadTo(businessId, placeOf(item)));
 }
 
 async function watchOtherBusinesses(run: Watch) {

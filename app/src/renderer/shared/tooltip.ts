@@ -23,7 +23,8 @@ export function startTooltip() {
     const byKeyboard = (event.target as Element).matches(':focus-visible');
     hideTooltip();
     // not at once: a popover that closes gives the focus back while no other may open
-    if (byKeyboard) setTimeout(() => event.target === document.activeElement && showTooltip(tipped(event.target)));
+    if (byKeyboard)
+      setTimeout(() => event.target === document.activeElement && showTooltip(tipped(event.target)));
   });
   hideOn(document, ['focusout', 'pointerdown', 'scroll']);
   hideOn(window, ['resize', 'desktop-language-change']);

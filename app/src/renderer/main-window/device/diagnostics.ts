@@ -9,7 +9,7 @@ import { openPanel } from '../layout/index.ts';
 import { reauthorizeButton } from './device-state.ts';
 import { diagnosticRows } from './diagnostic-rows.ts';
 import { problemsSection } from './problems.ts';
-import { sectionHead } from './section-head.ts';
+import { sectionWith } from './section.ts';
 
 /** `unknownEvents` are the events of runs that the chat drew nothing for. */
 export async function openDiagnostics(unknownEvents: readonly object[]) {
@@ -42,11 +42,9 @@ function rowList(record: DiagnosticsRecord) {
 function revokedSection() {
   const status = el('p', 'failure');
   status.role = 'alert';
-  const section = el('section', 'diag-revoked');
-  section.append(
-    sectionHead('device_revoked_title', 'device_revoked_body', reauthorizeButton(status)),
-    status,
-  );
+  const section = sectionWith('device_revoked_title', 'device_revoked_body', reauthorizeButton(status));
+  section.classList.add('diag-revoked');
+  section.append(status);
   return section;
 }
 
@@ -64,7 +62,7 @@ function recordSection(text: string) {
       if (!copied) getSelection()?.selectAllChildren(block);
     },
   );
-  const section = el('section');
-  section.append(sectionHead('diag_record', 'diag_record_hint', copy), status, block);
+  const section = sectionWith('diag_record', 'diag_record_hint', copy);
+  section.append(status, block);
   return section;
 }

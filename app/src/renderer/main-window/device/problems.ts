@@ -8,18 +8,14 @@ import { localize } from '../../words/bound-texts.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
 import { relTime } from '../../words/relative-time.ts';
-import { sectionHead } from './section-head.ts';
+import { sectionWith } from './section.ts';
 
 const mostRows = 8;
 const longestTip = 600;
 
 /** `entries` come newest first. */
 export function problemsSection(entries: CrashEntry[], onCleared: () => unknown): HTMLElement {
-  const section = el('section', 'problems');
-  if (!entries.length) {
-    section.append(sectionHead('problems_title', 'problems_none'));
-    return section;
-  }
+  if (!entries.length) return sectionWith('problems_title', 'problems_none');
 
   const status = el('p', 'problems-status');
   status.role = 'status';
@@ -41,15 +37,16 @@ export function problemsSection(entries: CrashEntry[], onCleared: () => unknown)
   const clear = action('ghost', 'problems_clear', async () => {
     try {
       await qv2.crashClear();
-      if (section.isConnected) onCleared();
+      if (status.isConnected) onCleared();
     } catch (failure) {
       say(() => friendlyError(failure), true);
     }
   });
 
-  const rows = el('ul');
+  const rows = el('ul', 'problems');
   rows.append(...entries.slice(0, mostRows).map(problemRow));
-  section.append(sectionHead('problems_title', 'problems_hint', clear, send), status, rows);
+  const section = sectionWith('problems_title', 'problems_hint', clear, send);
+  section.append(status, rows);
   return section;
 }
 
