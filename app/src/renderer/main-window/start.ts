@@ -20,9 +20,11 @@ import {
 import { startDevice } from './device/index.ts';
 import { destinations, startLayout } from './layout/index.ts';
 import { startLiveBrowser } from './live-browser/index.ts';
+import { startLocalActivity } from './local-activity/index.ts';
 import { startMade } from './made/index.ts';
 import { showWaitingCount, startNavigation } from './navigation/index.ts';
 import { startNotices } from './notices/index.ts';
+import { startPermissions } from './permissions/index.ts';
 import { startPolicy } from './policy/index.ts';
 import { startPreview } from './preview/index.ts';
 import { sayAside, startRun, unknownEvents } from './run/index.ts';
@@ -71,6 +73,8 @@ startNotices({
   openUpdates: () => destinations.go('btn-settings'),
 });
 startWaiting({ showCount: showWaitingCount });
+startPermissions();
+startLocalActivity();
 startDevice({ unknownEvents });
 startVideo();
 void boot();

@@ -38,6 +38,7 @@ export {
   onPanelLeave,
   openPanel,
   refreshPanel,
+  untilPanelLeaves,
 } from './workspace-pane.ts';
 
 export function startLayout() {

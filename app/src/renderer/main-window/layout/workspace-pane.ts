@@ -21,6 +21,14 @@ export const currentView = () => view;
 /** Before every opening, also of the same panel, and at every closing: a panel stops what it keeps running. */
 export const onPanelLeave = left.add;
 
+/** For a panel that has just opened: each of `stops` runs once, when it leaves. */
+export function untilPanelLeaves(...stops: (() => void)[]) {
+  const stopListening = left.add(() => {
+    stopListening();
+    for (const stop of stops) stop();
+  });
+}
+
 /** With the key of the title on screen, empty when the panel has closed. */
 export const onPanel = changed.add;
 

@@ -7,6 +7,7 @@ import { startUpdateLine } from './update-line.ts';
 import { startWaitingNotices } from './waiting-notices.ts';
 
 export { localWaiting, localWaitingTitle, onLocalWaiting } from './local-waiting.ts';
+export { onBypassMinute } from './mode-pill.ts';
 export {
   MODE_TONE,
   PERMISSION_MODES,

@@ -1,6 +1,7 @@
 // The mode in force, in the chat's head, and the popover in which it is changed.
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { $, button, el } from '../../shared/element.ts';
+import { listeners } from '../../shared/listeners.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { t } from '../../words/lookup.ts';
 import { destinations, showPassingNotice } from '../layout/index.ts';
@@ -18,7 +19,11 @@ import {
 } from './permission-mode.ts';
 import { timeLeftText, untilNextMinute } from './time-left.ts';
 
+const minuteGone = listeners();
 let nextMinute: ReturnType<typeof setTimeout> | undefined;
+
+/** Told whenever `bypassUntilText` may read differently. The answer ends the listening. */
+export const onBypassMinute = minuteGone.add;
 
 export function startModePill() {
   onPolicyChanged(paint);
@@ -66,6 +71,7 @@ function paint() {
   const foot = popover.querySelector<HTMLElement>('.mode-foot');
   if (foot) localize(foot, bypassUntilText);
 
+  minuteGone.tell();
   clearTimeout(nextMinute);
   nextMinute = left === undefined ? undefined : setTimeout(paint, untilNextMinute(left));
 }

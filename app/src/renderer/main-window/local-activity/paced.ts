@@ -1,0 +1,22 @@
+/** `soon` runs the work at once, or a single time when the pause since its last run is over. */
+export function paced(work: () => unknown, pauseMs: number) {
+  let pause: ReturnType<typeof setTimeout> | undefined;
+  let isWanted = false;
+  let isStopped = false;
+
+  function soon() {
+    isWanted = pause !== undefined;
+    if (isWanted || isStopped) return;
+    pause = setTimeout(() => {
+      pause = undefined;
+      if (isWanted) soon();
+    }, pauseMs);
+    void work();
+  }
+
+  function stop() {
+    isStopped = true;
+    clearTimeout(pause);
+  }
+  return { soon, stop };
+}

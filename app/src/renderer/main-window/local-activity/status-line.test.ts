@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { statusLine } from './status-line.ts';
+
+type Entry = Parameters<typeof statusLine>[0];
+
+test.each<[string, Partial<Entry>]>([
+  [
+    'Done · Without asking: inside a work folder',
+    { answer: 'automatic', decided_by: 'inside a work folder' },
+  ],
+  [
+    'Done · Without asking: your rule for echo (a) *',
+    { answer: 'automatic', decided_by: 'an allow rule matches (run_command(echo (a) *))' },
+  ],
+  [
+    'Refused · By your permissions: one of your rules',
+    {
+      status: 'denied',
+      answer: 'policy',
+      decided_by: 'a deny rule matches (screenshot())',
+      error: "this computer's permission policy refused it: a deny rule matches",
+    },
+  ],
+  ['Refused · You declined', { status: 'denied', answer: 'denied', error: 'the owner declined' }],
+  [
+    'Cancelled · You allowed it and made /a (b) a work folder · The agent’s task was stopped',
+    {
+      status: 'cancelled',
+      answer: 'allowed (work folder: /a (b)), then withdrawn (run stopped)',
+      error: 'the run that asked for this was stopped before it could start; nothing was executed',
+    },
+  ],
+  ['Cancelled · The app was closed', { status: 'cancelled', error: 'the app stopped before execution' }],
+  ['Failed · This no longer exists.', { status: 'failed', error: "ENOENT: no such file, open '/a'" }],
+  ['Done · You allowed it once · Undone', { answer: 'allowed once', undone_at: '2026-01-01' }],
+  [
+    'paused · by a later version · odd',
+    { status: 'paused' as never, answer: 'by a later version', error: 'odd' },
+  ],
+  [
+    'Failed · Files put back: 2 · Removed: 1 · Could not be put back (3): a: b.txt, c, …',
+    {
+      status: 'failed',
+      answer: 'owner',
+      error: 'a: b.txt: EACCES; c: behind a link',
+      counts: { came_back: 2, removed: 1, failed_count: 3 },
+    },
+  ],
+])('%s', (line, entry) => {
+  expect(statusLine({ status: 'completed', ...entry }).replace(/[\u2066-\u2069]/g, '')).toBe(line);
+});
