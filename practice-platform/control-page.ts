@@ -1,4 +1,5 @@
 // What a test can ask of the practice platform, as buttons on a page at its own address.
+import type { AccountControls } from './account-controls.ts';
 import type { Accounts } from './accounts.ts';
 import { computerControls } from './computer-controls.ts';
 import type { Connections } from './connections.ts';
@@ -17,6 +18,7 @@ export function controlPage(
   localActions: LocalActions,
   conversations: Conversations,
   connections: Connections,
+  account: AccountControls,
 ): Routes {
   const computer = computerControls(server.address, localActions);
   const clock = timeClock(accounts);
@@ -26,7 +28,7 @@ export function controlPage(
         'Practice platform',
         html`
           <p>It stands in for the hosted platform. Everything in it starts anew with the next launch.</p>
-          ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${clock.section()} ${answers()}
+          ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${account.section()} ${clock.section()} ${answers()}
           ${requests()}
         `,
       ),
@@ -36,6 +38,7 @@ export function controlPage(
     'POST /control/forget-device': onPress(() => localActions.forgetDevice()),
     ...computer.routes,
     ...clock.routes,
+    ...account.routes,
     'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
     'POST /control/add-account': onPress(({ provider = '', label }) => {
       connections.addAccount(provider, label || undefined);

@@ -1,5 +1,6 @@
 // A stand-in for the hosted platform: `npm start` runs it as a process of its own, tests start one inside the test.
 import { accessRequests } from './access-requests.ts';
+import { accountControls } from './account-controls.ts';
 import { openAccounts, practiceAccounts } from './accounts.ts';
 import { approvalPage } from './approval-page.ts';
 import { arrangementRoutes } from './arrangement.ts';
@@ -24,6 +25,8 @@ import { openNeeds } from './needs.ts';
 import { openOwnerSettings } from './owner-settings.ts';
 import { pageRoutes } from './pages/index.ts';
 import { panelRoutes } from './panels/index.ts';
+import { planAtStart } from './panels/spending.ts';
+import type { Phones } from './panels/whatsapp.ts';
 import { conversationsAtStart } from './ready-conversations.ts';
 import { addReadyWaiting } from './ready-waiting.ts';
 import { startServer } from './server.ts';
@@ -56,6 +59,9 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...groupedConversationsAtStart(),
   ]);
   const settings = openOwnerSettings(accounts, businesses);
+  const plan = planAtStart();
+  const phones: Phones = new Map();
+  const account = accountControls(plan, phones, settings);
   const needs = openNeeds(store, waiting, connections, settings.isAlwaysApproved);
   const conversations = openConversations(store, businesses, localActions, needs, server.goAway);
   server.useRoutes({
@@ -80,9 +86,9 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...delegationRoutes(store, businesses, conversations),
     ...conversationGroupRoutes(businesses),
     ...conversationHistory(store, businesses, conversations),
-    ...panelRoutes(server, accounts, businesses, connections),
+    ...panelRoutes(server, accounts, businesses, connections, { plan, phones }),
     ...approvalPage(server.address, accounts),
-    ...controlPage(server, accounts, localActions, conversations, connections),
+    ...controlPage(server, accounts, localActions, conversations, connections, account),
   });
 
   const { address, answer, requests } = server;
@@ -101,6 +107,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     approveCode,
     refuseCode,
     expireCode,
+    ...account.changes,
     addWaiting: waiting.addWaiting,
     addReadyWaiting: () => addReadyWaiting(store, waiting, needs),
     endWaiting: waiting.endWaiting,

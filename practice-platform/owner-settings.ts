@@ -22,11 +22,14 @@ const atStart = ({ id }: Account) => ({
   exports: [] as { status: string; requested_at: string; expires_at: string | null }[],
 });
 
+export type OwnerSettings = ReturnType<typeof openOwnerSettings>;
+
 export function openOwnerSettings({ accountOf, nameOf, rename }: Accounts, { ownBusinesses }: Businesses) {
   const kept = new Map<Account, ReturnType<typeof atStart>>();
 
-  function settingsOf(call: Call) {
-    const account = accountOf(call);
+  const settingsOf = (call: Call) => settingsOfAccount(accountOf(call));
+
+  function settingsOfAccount(account: Account) {
     const settings = kept.get(account) ?? atStart(account);
     kept.set(account, settings);
     return settings;
@@ -136,6 +139,7 @@ export function openOwnerSettings({ accountOf, nameOf, rename }: Accounts, { own
 
   return {
     routes,
+    settingsOfAccount,
     isAlwaysApproved: (call: Call, tool: string, agentId: string) =>
       settingsOf(call).rules.some((rule) => rule.tool === tool && [agentId, ''].includes(rule.agent)),
   };

@@ -6,6 +6,7 @@ import { promisify } from 'node:util';
 import { describe, expect, test } from 'vitest';
 import { ownOrigin, ownPageAddress } from '../app/src/shared/own-origin.ts';
 import { openApp, type Journey } from './support/journey.ts';
+import { openSection } from './support/settings.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
 import { processesOn } from './support/processes.ts';
 
@@ -83,7 +84,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     await expect.poll(labels).toContain('יציאה');
     await page.locator('#login-password').fill('practice');
     await page.locator('#btn-login-password').click();
-    await page.locator('#btn-settings').click();
+    await openSection(app, 'appearance');
     await page.locator('button[data-theme-choice=light]').click();
     await app.quit();
     expect(readFileSync(join(computer.profile, 'session.bin'), 'latin1')).not.toContain('practice-session');

@@ -9,16 +9,17 @@ import { appRoutes } from './apps.ts';
 import { composerRoutes } from './composer.ts';
 import { mailboxRoutes } from './mailbox.ts';
 import { secretRoutes } from './secrets.ts';
-import { spendingRoutes } from './spending.ts';
+import { spendingRoutes, type Plan } from './spending.ts';
 import { flowRoutes, goalRoutes, skillRoutes, triggerRoutes } from './standing-work.ts';
 import { taskRoutes } from './tasks.ts';
-import { whatsAppRoutes } from './whatsapp.ts';
+import { whatsAppRoutes, type Phones } from './whatsapp.ts';
 
 export function panelRoutes(
   server: Server,
   accounts: Accounts,
   businesses: Businesses,
   connections: Connections,
+  { plan, phones }: { plan: Plan; phones: Phones },
 ): Routes {
   return {
     ...agentCardRoutes(businesses),
@@ -30,8 +31,8 @@ export function panelRoutes(
     ...flowRoutes(businesses),
     ...mailboxRoutes(businesses),
     ...secretRoutes(businesses),
-    ...spendingRoutes(accounts, businesses),
-    ...whatsAppRoutes(accounts, businesses),
+    ...spendingRoutes(accounts, businesses, plan),
+    ...whatsAppRoutes(accounts, businesses, phones),
     ...appRoutes(accounts, server.secondAddress),
   };
 }

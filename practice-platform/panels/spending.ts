@@ -5,7 +5,9 @@ import type { Businesses } from '../businesses.ts';
 import { asText, Refusal, timeAt, timeIn, type Call, type Routes } from '../routes.ts';
 import { staff } from './collection.ts';
 
-const credits = { balance: 3480, included: 5000, plan: 'business' };
+export type Plan = ReturnType<typeof planAtStart>;
+
+export const planAtStart = () => ({ balance: 3480, included: 5000, renews: timeIn(18 * 24), attention: false });
 
 /** Every agent has made these runs. */
 const runsOfEach = [
@@ -17,7 +19,8 @@ const runsOfEach = [
 const hoursOf: Record<string, number> = { today: 24, '7d': 7 * 24, '30d': 30 * 24 };
 const sum = (runs: { credits: number }[]) => runs.reduce((total, run) => total + run.credits, 0);
 
-export function spendingRoutes({ accountOf }: Accounts, businesses: Businesses): Routes {
+export function spendingRoutes({ accountOf }: Accounts, businesses: Businesses, plan: Plan): Routes {
+  const credits = () => ({ balance: plan.balance, included: plan.included, plan: 'business' });
   /** By the id of an agent or a business. */
   const limits = new Map([
     ['business-bakery', 2000],
@@ -39,7 +42,7 @@ export function spendingRoutes({ accountOf }: Accounts, businesses: Businesses):
       })),
     );
     return {
-      balance: credits,
+      balance: credits(),
       totals: { credits: sum(runs), events: runs.length },
       by_agent: agents.map((agent) => ({
         ...staff(agent),
@@ -66,9 +69,9 @@ export function spendingRoutes({ accountOf }: Accounts, businesses: Businesses):
     };
   }
 
-  const toOwner = (body: object) => (call: Call) => {
+  const toOwner = (body: () => object) => (call: Call) => {
     accountOf(call);
-    return { body };
+    return { body: body() };
   };
 
   return {
@@ -85,19 +88,19 @@ export function spendingRoutes({ accountOf }: Accounts, businesses: Businesses):
       return { body: budgets(call) };
     },
 
-    'GET /api/auth/billing/status': toOwner({
-      subscription_plan: credits.plan,
+    'GET /api/auth/billing/status': toOwner(() => ({
+      subscription_plan: credits().plan,
       subscription_status: 'active',
-      current_period_end: timeIn(18 * 24),
-      payment_attention: { needed: false },
-    }),
+      current_period_end: plan.renews,
+      payment_attention: { needed: plan.attention },
+    })),
     'GET /api/referral/my-code': (call) => ({
       body: { code: accountOf(call).id.replace('owner', 'friend-of') },
     }),
-    'GET /api/referral/my-stats': toOwner({
+    'GET /api/referral/my-stats': toOwner(() => ({
       total_referrals: 2,
       referral_credits_earned: 400,
       share_credits_earned: 50,
-    }),
+    })),
   };
 }

@@ -4,9 +4,10 @@ import type { Accounts } from '../accounts.ts';
 import type { Businesses } from '../businesses.ts';
 import { asText, Refusal, type Call, type Routes } from '../routes.ts';
 
-export function whatsAppRoutes({ accountOf }: Accounts, { agentsOf, agentOf }: Businesses): Routes {
-  /** By owner. */
-  const phones = new Map<string, { phone: string; verified: boolean }>();
+/** By owner. */
+export type Phones = Map<string, { phone: string; verified: boolean }>;
+
+export function whatsAppRoutes({ accountOf }: Accounts, { agentsOf, agentOf }: Businesses, phones: Phones): Routes {
   const phoneOf = (call: Call) => phones.get(accountOf(call).id) ?? { phone: '', verified: false };
 
   function link(call: Call): WhatsAppLink {

@@ -30,5 +30,4 @@ export const scenes: Scene[] = [
   },
   { name: 'transcript-text', prepare: (app) => openWritten(app, everyKindOfText) },
   { name: 'businesses', prepare: ({ page }) => page.locator('#business-switcher > button').click() },
-  { name: 'settings', prepare: ({ page }) => page.locator('#btn-settings').click() },
 ];

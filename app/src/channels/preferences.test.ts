@@ -42,9 +42,11 @@ beforeAll(async () => {
 });
 afterAll(() => platform.stop());
 
-test('the cards show what could be read, but an invitation needs its code', async () => {
+test('the cards show what could be read, but a plan needs its credits and an invitation its code', async () => {
   play('GET /api/auth/me', { status: 500 });
-  play('GET /api/agents/credits', { cut: true });
+  play('GET /api/agents/credits', { status: 503 });
+  await expect(shell.ask('account:plan')).rejects.toThrow('[qv:503:');
+  play('GET /api/agents/credits', { body: {} });
   play('GET /api/auth/billing/status', {
     body: { subscription_plan: 'pro', payment_attention: { required: true } },
   });

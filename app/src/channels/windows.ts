@@ -17,9 +17,9 @@ export function registerWindowChannels() {
     return true;
   });
   answer('app:zoom', stepTextSize);
-  answer('app:autostart', (value) => {
+  answer('app:autostart', async (value) => {
     const { startAtLogin } = shell.desktop;
-    if (typeof value === 'boolean') startAtLogin.set(value, ['--hidden']);
+    if (typeof value === 'boolean') await startAtLogin.set(value, ['--hidden']);
     return startAtLogin.isOn();
   });
 }

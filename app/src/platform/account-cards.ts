@@ -1,7 +1,9 @@
 /** The owner's plan and their invitation, each put together from several answers of the platform. */
 import { asNumber } from '../foundation/outside-values.ts';
+import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { Credits } from '../shared/panel-records.ts';
 import type { Account, AccountPlanSummary, InviteCard } from '../shared/records.ts';
+import { businessOfWork } from './business-scope.ts';
 import { api, apiBase } from './client.ts';
 
 interface Billing {
@@ -17,10 +19,24 @@ interface ReferralStats {
   share_credits_earned: number;
 }
 
-/** Never fails: what could not be read stays empty. */
+const creditsUnderWay = new Map<string, Promise<Partial<Credits>>>();
+
+/** The plan and the usage are asked for together, and share this answer while it is under way. */
+export function readCredits(): Promise<Partial<Credits>> {
+  const asker = `${businessOfWork()} ${loadSessionSecret()}`;
+  const answer =
+    creditsUnderWay.get(asker) ??
+    api<Credits | null>('GET', '/api/agents/credits')
+      .then((credits) => credits ?? {})
+      .finally(() => creditsUnderWay.delete(asker));
+  creditsUnderWay.set(asker, answer);
+  return answer;
+}
+
+/** Fails without the credits, since a balance of 0 would be untrue. What else could not be read stays empty. */
 export async function planSummary(): Promise<AccountPlanSummary> {
   const [credits, billing, me] = await Promise.all([
-    readOrEmpty<Credits>('/api/agents/credits'),
+    readCredits(),
     readOrEmpty<Billing>('/api/auth/billing/status'),
     readOrEmpty<Account & { user: Account }>('/api/auth/me'),
   ]);

@@ -1,6 +1,7 @@
 /** The owner's settings on the platform, in shapes in which the window never has to guard against a missing field. */
 import { asFields, asList, asNumber, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
 import { makeTurns } from '../foundation/turns.ts';
+import { readCredits } from '../platform/account-cards.ts';
 import { api } from '../platform/client.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
@@ -60,7 +61,7 @@ export async function setName(given: string) {
 export async function readUsage(): Promise<UsageSummary> {
   const [usage, credits] = await Promise.all([
     ask('GET', '/api/auth/usage'),
-    ask('GET', '/api/agents/credits').catch(() => null),
+    readCredits().catch(() => null),
   ]);
   const days = usage['days_until_reset'] ?? null;
   return {
@@ -72,8 +73,8 @@ export async function readUsage(): Promise<UsageSummary> {
     daily: asRecords(usage['daily_usage'])
       .slice(-SHOWN_DAYS)
       .map(({ date, calls }) => ({ date: asText(date), value: asNumber(calls) })),
-    agentBalance: credits && asNumber(credits['balance']),
-    agentIncluded: credits && asNumber(credits['included']),
+    agentBalance: credits && asNumber(credits.balance),
+    agentIncluded: credits && asNumber(credits.included),
   };
 }
 

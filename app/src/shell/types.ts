@@ -313,7 +313,7 @@ export interface Desktop {
   showInFolder(path: string): Promise<void>;
   /** Moves a file or folder to the recycle bin. Rejects where there is none, and then it is still in its place. */
   trash(path: string): Promise<void>;
-  startAtLogin: { isOn(): boolean; set(on: boolean, args: string[]): void };
+  startAtLogin: { isOn(): boolean; set(on: boolean, args: string[]): void | Promise<void> };
 }
 
 export interface Clipboard {

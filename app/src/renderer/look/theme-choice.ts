@@ -1,5 +1,7 @@
-import { el } from '../shared/element.ts';
+import { button, el } from '../shared/element.ts';
+import { localize } from '../shared/localized-nodes.ts';
 import { t } from '../words/lookup.ts';
+import { onThisSystem } from '../words/system-words.ts';
 import { chooseTheme, chosenTheme, themeChoices, themeKey, type ThemeChoice } from './theme-marks.ts';
 
 export const desktopTheme = {
@@ -12,46 +14,24 @@ export const desktopTheme = {
   resolved: () => document.documentElement.dataset.theme as 'dark' | 'light',
 };
 
-/** The theme's row in a section of the settings, after the row of the language. */
-export function addThemeRow(section: HTMLElement) {
-  if (section.querySelector('.theme-row')) return;
-  const row = makeRow();
-  const languageRow = section.querySelector('#lang-select')?.closest('.set-row');
-  if (languageRow) languageRow.after(row);
-  else section.append(row);
-  paintPicker(row);
+/** Make it once. */
+export function themePicker(): HTMLElement {
+  const picker = localize(el('div', 'segmented'), () => t('theme_label'), 'ariaLabel');
+  picker.id = 'theme-picker';
+  picker.role = 'group';
+  for (const choice of themeChoices) {
+    const name = () => t(choice === 'system' ? onThisSystem('theme_system') : `theme_${choice}`);
+    picker.appendChild(button('', name, () => desktopTheme.set(choice))).dataset.themeChoice = choice;
+  }
+  paintPicker(picker);
   window.addEventListener('storage', (event) => {
     if (event.key === themeKey) paintPicker();
   });
-}
-
-function makeRow() {
-  const row = el('div', 'set-row theme-row');
-  row.dataset.search = 'theme dark light mode colors';
-  const text = el('div', 'set-text');
-  const label = el('div', 'set-label', () => t('theme_label'));
-  label.id = 'theme-label';
-  text.append(
-    label,
-    el('div', 'set-desc', () => t('theme_desc')),
-  );
-
-  const group = el('div', 'set-control segmented');
-  group.role = 'group';
-  group.setAttribute('aria-labelledby', label.id);
-  for (const choice of themeChoices) {
-    const button = el('button', '', () => t(`theme_${choice}`));
-    button.type = 'button';
-    button.dataset.themeChoice = choice;
-    button.onclick = () => desktopTheme.set(choice);
-    group.append(button);
-  }
-  row.append(text, group);
-  return row;
+  return picker;
 }
 
 function paintPicker(within: ParentNode = document) {
-  for (const button of within.querySelectorAll<HTMLElement>('button[data-theme-choice]')) {
-    button.ariaPressed = String(button.dataset.themeChoice === chosenTheme());
+  for (const option of within.querySelectorAll<HTMLElement>('button[data-theme-choice]')) {
+    option.ariaPressed = String(option.dataset.themeChoice === chosenTheme());
   }
 }

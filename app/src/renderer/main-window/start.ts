@@ -25,11 +25,12 @@ import { startMade } from './made/index.ts';
 import { showWaitingCount, startNavigation } from './navigation/index.ts';
 import { startNotices } from './notices/index.ts';
 import { startPermissions } from './permissions/index.ts';
+import { startPlanCard } from './plan/index.ts';
 import { startPolicy } from './policy/index.ts';
 import { startPreview } from './preview/index.ts';
 import { sayAside, startRun, unknownEvents } from './run/index.ts';
 import { screens, startScreens } from './screens/index.ts';
-import { startSettingsSheet } from './settings-sheet/index.ts';
+import { openSettings, startSettings } from './settings/index.ts';
 import { boot, startSignIn } from './sign-in/index.ts';
 import { startSplitView } from './split-view/index.ts';
 import { startTeamDock } from './team-dock/index.ts';
@@ -41,7 +42,7 @@ import { openChanges, openPlaceMenu, startWorkPlace } from './work-place/index.t
 
 startErrorReports();
 startSheets();
-startSettingsSheet();
+startSettings();
 startIcons();
 startTooltip();
 startLayout();
@@ -62,6 +63,7 @@ startLiveBrowser();
 startWorkPlace();
 fillCommands({ folder: openPlaceMenu, changes: openChanges });
 startAgents();
+startPlanCard();
 startScreens();
 startTeamDock();
 startSplitView();
@@ -70,7 +72,7 @@ startNotices({
   goToConversation,
   revealApproval,
   revealLocalCard,
-  openUpdates: () => destinations.go('btn-settings'),
+  openUpdates: () => openSettings('desktop'),
 });
 startWaiting({ showCount: showWaitingCount });
 startPermissions();

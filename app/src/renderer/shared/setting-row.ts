@@ -5,7 +5,8 @@ export interface SettingRow {
   /** Holds the label and the description; status lines follow them. */
   text: HTMLElement;
   description: HTMLElement;
-  slot: HTMLElement;
+  /** Disabling it locks every control in it. */
+  slot: HTMLFieldSetElement;
 }
 
 /** A setting's name and what it does, then the place of its control. `chip` says where the setting holds. */
@@ -16,7 +17,8 @@ export function settingRow(label: Words, about?: Words, chip?: Words): SettingRo
   const description = el('p', 'set-desc', about);
   const text = el('div', 'set-text');
   text.append(name, description);
-  const slot = el('div', 'set-control');
+  const slot = el('fieldset', 'set-control');
+  slot.role = 'none';
   const row = el('div', 'set-row');
   row.append(text, slot);
   return { row, text, description, slot };

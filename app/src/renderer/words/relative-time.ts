@@ -28,6 +28,12 @@ export function messageTime(ms: number, now = new Date()): string {
   return `${format(date.getFullYear() === now.getFullYear() ? 'day' : 'dayAndYear').format(date)} ${clock}`;
 }
 
+/** Day, short month and year; a day without a time is that day wherever the owner is. Empty for what is no time. */
+export function shortDate(value: string): string {
+  const date = /^\d{4}-\d\d-\d\d$/.test(value) ? new Date(`${value}T12:00`) : serverDate(value);
+  return Number.isNaN(date.getTime()) ? '' : format('dayAndYear').format(date);
+}
+
 export const fullTime = (ms: number) => format('full').format(ms);
 
 function format(style: keyof typeof styles) {

@@ -86,7 +86,7 @@ export const requests = {
   waLinkOwner: asks<[agentId: string, conversationId?: string], WhatsAppLink>().on('wa:link-owner'),
   waVerifyStart: asks<[phone: string]>().on('wa:verify-start'),
   waVerifyCheck: asks<[phone: string, code: string]>().on('wa:verify-check'),
-  waVerifyStatus: asks().on('wa:verify-status'),
+  waVerifyStatus: asks<[], { verified?: boolean } | null>().on('wa:verify-status'),
 
   timeClockEnabled: asks<[], boolean>().on('feature:time-clock'),
 };

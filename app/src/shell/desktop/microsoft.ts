@@ -54,13 +54,13 @@ function openStartAtLogin({ id, program }: DesktopApp): Desktop['startAtLogin'] 
   void read();
   return {
     isOn: () => isOn,
-    set(on, args) {
-      isOn = on;
+    async set(on, args) {
       const command = [program.command, ...program.args, ...args].map((word) => `"${word}"`).join(' ');
       const change = on
         ? ['add', startList, '/v', id, '/d', command, '/f']
         : ['delete', startList, '/v', id, '/f'];
-      void registry(...change).then(read);
+      await registry(...change);
+      await read();
     },
   };
 }

@@ -27,6 +27,7 @@ export { hideNotice, showNotice, showPassingNotice, type Notice } from './notice
 export { clearOverlays, isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
 export { placedPage, type PageMover, type PlacedPage } from './placed-page.ts';
 export { returnFocus } from './return-focus.ts';
+export { onLayoutReset, resetLayout } from './reset-layout.ts';
 export { sidePane, type SideTab } from './side-pane.ts';
 export { sideFold } from './sidebar-fold.ts';
 export { stayAtEnd, type StayAtEnd } from './stay-at-end.ts';

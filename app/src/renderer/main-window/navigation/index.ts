@@ -11,6 +11,7 @@ import { startShortcuts } from './shortcuts.ts';
 import { startSideLinks } from './side-links.ts';
 
 export { prepareCapability } from './composer-tools.ts';
+export { runChoice } from './run-choice.ts';
 export { textSizeControl } from './text-size.ts';
 export { showWaitingCount } from './waiting-count.ts';
 

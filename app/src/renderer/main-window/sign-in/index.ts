@@ -5,9 +5,9 @@ import { startPassword } from './password.ts';
 import { startSignOut } from './sign-out.ts';
 
 export { boot } from './boot.ts';
-export { whenSignedIn } from './main-view.ts';
+export { renameOwner, whenSignedIn } from './main-view.ts';
 export { signInAgain } from './sign-in-again.ts';
-export { beforeSignOut } from './sign-out.ts';
+export { beforeSignOut, signOut } from './sign-out.ts';
 
 export function startSignIn() {
   startBrowserCode();

@@ -24,11 +24,14 @@ export async function openMainView(user: Account) {
   for (const run of waited) await run();
 }
 
+export function renameOwner(name: string) {
+  if (state.user) paintAccount(Object.assign(state.user, { name, full_name: name }));
+}
+
 function paintAccount({ email = '', full_name, name }: Account) {
   const shownName = full_name || name || email.split('@')[0] || '';
   const [initial = '·'] = shownName.trim();
   $('user-email').textContent = email;
   $('user-name').textContent = shownName;
   $('user-avatar').textContent = initial.toUpperCase();
-  $('settings-email').textContent = email;
 }

@@ -6,7 +6,7 @@ import { qv2 } from '../../shared/qv2.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { t } from '../../words/lookup.ts';
-import { makeGrip, setSize } from '../layout/index.ts';
+import { makeGrip, onLayoutReset, setSize } from '../layout/index.ts';
 import { onPlace } from '../place/index.ts';
 import { feedRow } from './feed-row.ts';
 
@@ -66,6 +66,7 @@ function buildPanel() {
   panel.append(head, list, grip.element);
   $('chat-pane').prepend(panel);
   setOpen(storedChoice(OPEN_KEY) !== '0');
+  onLayoutReset(() => setOpen(true));
   grip.paint();
   window.addEventListener('resize', grip.paint);
   return { panel, title, count, list };

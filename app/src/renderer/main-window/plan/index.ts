@@ -1,0 +1,6 @@
+// The owner's plan, and their invitation to others.
+import './plan.css';
+
+export { openInvite } from './invite.ts';
+export { paintPlan, readPlan, startPlanCard } from './plan-card.ts';
+export { creditsLeft, planLabel, planName } from './plan-name.ts';
