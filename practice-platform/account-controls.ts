@@ -17,7 +17,8 @@ export function accountControls(plan: Plan, phones: Phones, { settingsOfAccount 
   const changes = {
     setPlan: (next: Partial<Plan>) => void Object.assign(plan, next),
     setWhatsAppVerified: (verified: boolean) => void phones.set(owner.id, { phone: '+15550123', verified }),
-    setTelegramChat: (connected: boolean) => void (settings().prefs.telegram_chat_id = connected ? '4711' : ''),
+    setTelegramChat: (connected: boolean) =>
+      void (settings().prefs.telegram_chat_id = connected ? '4711' : ''),
     /** It becomes the latest one. */
     setExport(status: string) {
       const expires_at = status === 'ready' ? timeIn(7 * 24) : null;
@@ -27,7 +28,12 @@ export function accountControls(plan: Plan, phones: Phones, { settingsOfAccount 
 
   const routes: Routes = {
     'POST /control/plan': onPress(({ balance, included, renews = '', attention }) =>
-      changes.setPlan({ balance: Number(balance), included: Number(included), renews, attention: !!attention }),
+      changes.setPlan({
+        balance: Number(balance),
+        included: Number(included),
+        renews,
+        attention: !!attention,
+      }),
     ),
     'POST /control/whatsapp': onPress(({ on }) => changes.setWhatsAppVerified(!!on)),
     'POST /control/telegram': onPress(({ on }) => changes.setTelegramChat(!!on)),
@@ -40,7 +46,10 @@ export function accountControls(plan: Plan, phones: Phones, { settingsOfAccount 
       <label>Balance <input name="balance" type="number" value="${String(plan.balance)}" /></label>
       <label>Included <input name="included" type="number" value="${String(plan.included)}" /></label>
       <label>Renews <input name="renews" type="date" value="${plan.renews.slice(0, 10)}" /></label>
-      <label><input name="attention" type="checkbox" ${plan.attention ? 'checked' : ''} /> A payment needs the owner</label>
+      <label
+        ><input name="attention" type="checkbox" ${plan.attention ? 'checked' : ''} /> A payment needs the
+        owner</label
+      >
       <button>Change the plan</button>
     </form>
     <form method="post" action="/control/whatsapp">
@@ -50,7 +59,8 @@ export function accountControls(plan: Plan, phones: Phones, { settingsOfAccount 
       Telegram <button name="on" value="yes">A chat</button> <button>No chat</button>
     </form>
     <form method="post" action="/control/export">
-      Latest export ${exportStates.map((status) => html`<button name="status" value="${status}">${status}</button>`)}
+      Latest export
+      ${exportStates.map((status) => html`<button name="status" value="${status}">${status}</button>`)}
     </form>
   `;
 

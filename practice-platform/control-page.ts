@@ -28,8 +28,8 @@ export function controlPage(
         'Practice platform',
         html`
           <p>It stands in for the hosted platform. Everything in it starts anew with the next launch.</p>
-          ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${account.section()} ${clock.section()} ${answers()}
-          ${requests()}
+          ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${account.section()}
+          ${clock.section()} ${answers()} ${requests()}
         `,
       ),
     'POST /control/expire-code': onPress(({ code = '' }) => accounts.expireCode(code)),

@@ -100,7 +100,9 @@ test('the keyboard walks and searches, English words find Hebrew rows, and no ro
   await focus(app).toBe('btn-settings');
 
   const vaultIsOffered = await page.evaluate(`destinations.has('btn-vault')`);
-  expect(await page.locator(`${rowOf('#settings-vault')}:not([hidden])`).count()).toBe(Number(vaultIsOffered));
+  expect(await page.locator(`${rowOf('#settings-vault')}:not([hidden])`).count()).toBe(
+    Number(vaultIsOffered),
+  );
   await standInForUnoffered(app);
   await openSection(app, 'connections');
   await page.locator('#settings-vault').waitFor();
@@ -195,7 +197,10 @@ test('a closed plan card is back while credits are low; "copied" is said only of
   const card = page.locator('#plan-card');
   await app.text('#plan-card .plan-credits').toBe('3,480 credits left');
   await page.locator('.plan-close').click();
-  for (const [balance, isShown] of [[749, true], [750, false]] as const) {
+  for (const [balance, isShown] of [
+    [749, true],
+    [750, false],
+  ] as const) {
     platform.setPlan({ balance });
     await openSection(app, 'billing');
     expect(await card.isVisible()).toBe(isShown);

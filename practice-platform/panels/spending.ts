@@ -7,7 +7,12 @@ import { staff } from './collection.ts';
 
 export type Plan = ReturnType<typeof planAtStart>;
 
-export const planAtStart = () => ({ balance: 3480, included: 5000, renews: timeIn(18 * 24), attention: false });
+export const planAtStart = () => ({
+  balance: 3480,
+  included: 5000,
+  renews: timeIn(18 * 24),
+  attention: false,
+});
 
 /** Every agent has made these runs. */
 const runsOfEach = [

@@ -7,7 +7,11 @@ import { asText, Refusal, type Call, type Routes } from '../routes.ts';
 /** By owner. */
 export type Phones = Map<string, { phone: string; verified: boolean }>;
 
-export function whatsAppRoutes({ accountOf }: Accounts, { agentsOf, agentOf }: Businesses, phones: Phones): Routes {
+export function whatsAppRoutes(
+  { accountOf }: Accounts,
+  { agentsOf, agentOf }: Businesses,
+  phones: Phones,
+): Routes {
   const phoneOf = (call: Call) => phones.get(accountOf(call).id) ?? { phone: '', verified: false };
 
   function link(call: Call): WhatsAppLink {

@@ -19,7 +19,11 @@ export async function measure(): Promise<Figure[]> {
 
     const before = platform.requests().length;
     await openSection(app, 'agents');
-    const asked = platform.requests().slice(before).map(({ path }) => path).filter((path) => !ofBackground.test(path));
+    const asked = platform
+      .requests()
+      .slice(before)
+      .map(({ path }) => path)
+      .filter((path) => !ofBackground.test(path));
     await page.keyboard.press('Escape');
 
     platform.answer('GET /api/{rest*}', { never: true });
@@ -29,8 +33,18 @@ export async function measure(): Promise<Figure[]> {
     return [
       { name: 'gear until the settings are painted, the first time', value: first, ...painted },
       { name: 'the same later, while the platform is silent', value: median(later), ...painted },
-      { name: 'requests for one opening of the settings', unit: 'requests', value: asked.length, mark: { atMost: 10 } },
-      { name: 'of these asked twice', unit: 'requests', value: asked.length - new Set(asked).size, mark: { atMost: 0 } },
+      {
+        name: 'requests for one opening of the settings',
+        unit: 'requests',
+        value: asked.length,
+        mark: { atMost: 10 },
+      },
+      {
+        name: 'of these asked twice',
+        unit: 'requests',
+        value: asked.length - new Set(asked).size,
+        mark: { atMost: 0 },
+      },
     ];
   } finally {
     await app.stop();

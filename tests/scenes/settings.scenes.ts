@@ -3,7 +3,17 @@ import type { PracticeApp } from '../support/practice-app.ts';
 import { openSection } from '../support/settings.ts';
 import type { Scene } from './scene.ts';
 
-const sections = ['account', 'billing', 'usage', 'appearance', 'notifications', 'agents', 'connections', 'privacy', 'desktop'] as const;
+const sections = [
+  'account',
+  'billing',
+  'usage',
+  'appearance',
+  'notifications',
+  'agents',
+  'connections',
+  'privacy',
+  'desktop',
+] as const;
 
 /** Dates that would change from day to day stand still. */
 function fixDates({ platform }: PracticeApp) {

@@ -40,9 +40,9 @@ const rows = {
   /** A page of its own, which the main process lays over the pane. */
   team: { title: 'team_live_title', button: 'btn-team-live' },
   workroom: { title: 'workroom_title', button: 'btn-workroom' },
-  plan: { title: 'plan_manage' },
-  upgrade: { title: 'plan_upgrade' },
-  keys: { title: 'perm_keys_title' },
+  plan: { title: 'plan_manage', button: 'btn-plan' },
+  upgrade: { title: 'plan_upgrade', button: 'btn-plan-upgrade' },
+  keys: { title: 'perm_keys_title', button: 'btn-keys' },
   outreach: {
     title: 'outreach_title',
     button: 'btn-outreach',

@@ -47,7 +47,9 @@ export function sayWhy(control: HTMLElement, sentence: Words | null) {
   const why = el('p', 'write-why', sentence);
   why.role = 'alert';
   why.dir = 'auto';
-  (row.querySelector('.set-text') ?? row).append(why);
+  // in a setting it takes a line of its own, so that the control stays under the pointer
+  const text = row.matches('.set-row') ? null : row.querySelector('.set-text');
+  (text ?? row).append(why);
 }
 
 function flash(control: HTMLElement, saved: boolean) {

@@ -40,7 +40,12 @@ export function openInvite() {
   retry.hidden = true;
 
   dialog.prepend(close);
-  dialog.append(line('invite-link', link, copy), line('invite-shares', ...shares), figures, line('invite-status', status, retry));
+  dialog.append(
+    line('invite-link', link, copy),
+    line('invite-shares', ...shares),
+    figures,
+    line('invite-status', status, retry),
+  );
   paint();
   void showDialog(dialog);
   void read();

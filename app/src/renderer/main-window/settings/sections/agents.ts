@@ -34,7 +34,8 @@ function companyRow() {
     reads: identity,
     says: {
       id: 'settings-company-desc',
-      text: ({ emailDomain }) => tf('set_company_desc', { domain: emailDomain }).replace(`@${emailDomain}`, isolate),
+      text: ({ emailDomain }) =>
+        tf('set_company_desc', { domain: emailDomain }).replace(`@${emailDomain}`, isolate),
     },
     field: {
       id: 'settings-company',
@@ -47,16 +48,20 @@ function companyRow() {
 }
 
 function confineRow() {
-  const isConfined = () => policy()?.confine === true;
-  const confine = reading(() => refreshPolicy().then(isConfined));
-  onPolicyChanged(() => confine.take(isConfined()));
+  const confinement = () => ({
+    isOn: policy()?.confine === true,
+    hasFolders: Boolean(policy()?.folders.length),
+  });
+  const confine = reading(() => refreshPolicy().then(confinement));
+  onPolicyChanged(() => confine.take(confinement()));
   return row({
     label: 'perm_confine_label',
     about: 'perm_confine_hint',
     reads: confine,
+    status: { text: ({ isOn, hasFolders }) => (isOn && !hasFolders ? t('perm_confine_not_yet') : '') },
     toggle: {
       id: 'settings-confine',
-      isOn: (isOn) => isOn,
+      isOn: ({ isOn }) => isOn,
       write: async (isOn) => takePolicy(await qv2.permissionsSetConfine(isOn)),
     },
   });

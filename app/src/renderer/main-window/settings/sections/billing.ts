@@ -26,7 +26,10 @@ export function billingRows(): Row[] {
       says: {
         id: 'settings-credits-desc',
         text: ({ balance, included }) =>
-          joined(creditsLeft(balance), included > 0 && tf('set_credits_included', { n: formatNumber(included) })),
+          joined(
+            creditsLeft(balance),
+            included > 0 && tf('set_credits_included', { n: formatNumber(included) }),
+          ),
       },
       leads: { id: 'settings-credits-open', label: 'set_spend_log', to: 'btn-credits' },
     }),

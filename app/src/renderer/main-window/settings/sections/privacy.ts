@@ -33,8 +33,16 @@ export function privacyRows(): Row[] {
         run: startExport,
       },
     }),
-    row({ label: 'local_activity_title', about: 'set_activity_desc', leads: { id: 'settings-activity', to: 'btn-activity' } }),
-    row({ label: 'diagnostics', about: 'set_diagnostics_desc', leads: { id: 'btn-diagnostics', to: 'btn-diagnostics' } }),
+    row({
+      label: 'local_activity_title',
+      about: 'set_activity_desc',
+      leads: { id: 'settings-activity', to: 'btn-activity' },
+    }),
+    row({
+      label: 'diagnostics',
+      about: 'set_diagnostics_desc',
+      leads: { id: 'btn-diagnostics', to: 'btn-diagnostics' },
+    }),
   ];
 }
 
