@@ -138,3 +138,22 @@ test('the owner hears once that a draft is not on disk, and of every save that f
   enter(at('b'));
   expect(stored).toEqual({ a: 'xxx' });
 });
+
+test('a second box shows and saves the draft of its own conversation, and never that of the open one', async () => {
+  const { enter, type, secondBox, box, stored } = composer({ b: 'Kept' });
+  let beside = '';
+  enter(at('a'));
+  const second = secondBox(at('b'), (text) => (beside = text));
+  await settle();
+  expect([box.text, beside]).toEqual(['', 'Kept']);
+  type('Here');
+  second.changed('Kept and more');
+  await vi.advanceTimersByTimeAsync(350);
+  expect(stored).toEqual({ a: 'Here', b: 'Kept and more' });
+
+  const leaving = second.take();
+  second.changed('Later');
+  second.leave();
+  leaving.giveBack();
+  expect([box.text, beside, stored.b]).toEqual(['Here', '', 'Kept and more\n\nLater']);
+});
