@@ -81,6 +81,11 @@ test('agents are arranged with the mouse, the menus and the keys, and stand so a
   await listed(again).toBe('Iris');
   await again.page.locator('#agent-search').fill('');
   await listed(again).toBe(arranged);
+
+  // a row that goes out of sight leaves the focus in the list
+  await agentRow(again, 'agent-ben').press('Shift+F10');
+  await choose(again, 'Section 2');
+  await again.text(':focus .name').toBe('Iris');
 });
 
 test('a pin made while the arrangement cannot be read is added to it, and wipes nothing', async () => {

@@ -114,8 +114,13 @@ test('a group made while the groups cannot be read joins them once they can', as
   await page.locator('#btn-conversations').click();
   await choose(app, '[data-section="g:g_visits"] .conv-group', 'Rename group');
   await page.keyboard.type('Visits\n');
+  await choose(app, '[data-section="g:g_invoices"] .conv-group', 'Rename group');
+  await page.keyboard.type('Bills\n');
+  // the list stays where the owner is, far below the open conversation
+  await app.texts('.conv-group-name').toContain('Bills');
+  expect(await page.locator('.conv-item.active:focus').count()).toBe(0);
   await choose(app, '[data-section="g:g_quotes"] .conv-group', 'Delete group');
-  await stored().toEqual(['Visits', ...groupNames.slice(2), 'Winter work']);
+  await stored().toEqual(['Visits', ...groupNames.slice(2, -1), 'Bills', 'Winter work']);
   await sectionOf(app, gardenRow(12)).toBe('rest');
 
   // a change that still waits its turn when another business opens is stored for its own
@@ -127,7 +132,7 @@ test('a group made while the groups cannot be read joins them once they can', as
   await page.getByRole('menuitemradio', { name: 'Olive Street Bakery' }).click();
   await app.text('#chat-title').toContain('Maya');
   slow.open();
-  await stored(readyGroups.businessId).toEqual(['Visits', 'Invoices', 'Winter work']);
+  await stored(readyGroups.businessId).toEqual(['Visits', 'Bills', 'Winter work']);
   await stored().toEqual([]);
 });
 

@@ -28,6 +28,24 @@ export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string)
   (successor as HTMLElement | undefined)?.focus({ preventScroll: true });
 }
 
+/**
+ * Call it before a list is drawn, and its answer afterwards. A focus that was lost goes to the stop with the same data
+ * attribute `key`, or else to the one that took its place.
+ */
+export function noteFocus(list: HTMLElement, stops: string, key: string): () => void {
+  const { activeElement } = document;
+  if (!activeElement || !list.contains(activeElement)) return () => {};
+  const all = () => [...list.querySelectorAll<HTMLElement>(stops)].filter((stop) => stop.checkVisibility());
+  const before = all();
+  const at = before.findIndex((stop) => stop.contains(activeElement));
+  const id = before[at]?.dataset[key];
+  return () => {
+    if (list.contains(document.activeElement)) return;
+    const now = all();
+    (now.find(({ dataset }) => id && dataset[key] === id) ?? now[Math.max(0, at)] ?? now.at(-1))?.focus();
+  };
+}
+
 /** Marks the row whose data attribute `key` names what is open, and no other. */
 export function markOpenRow(rows: Iterable<HTMLElement>, key: string, openId: string) {
   for (const row of rows) {

@@ -3,7 +3,7 @@ import type { ManagerRef } from '../../../shared/records.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { $, el } from '../../shared/element.ts';
 import { isComposing } from '../../shared/keys.ts';
-import { markOpenRow, replaceRows } from '../../shared/replace-rows.ts';
+import { markOpenRow, noteFocus, replaceRows } from '../../shared/replace-rows.ts';
 import { loadingNote } from '../../words/load-notes.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
 import { selectAgent } from '../conversations/index.ts';
@@ -25,6 +25,7 @@ import { sweepRows } from './kept-rows.ts';
 import { agentHasWa } from './whatsapp.ts';
 
 const ROW_HEIGHT = 48;
+const STOPS = '[data-agent], .deleg-item, button.side-section-toggle';
 
 const wiring: ListWiring = { onOpen: selectAgent, below: delegationRows, hasWhatsApp: agentHasWa };
 
@@ -36,7 +37,7 @@ export function startSidebar() {
     state.roster.onlyRunning = !state.roster.onlyRunning;
     renderSidebar();
   };
-  walkByArrows($('agent-list'), '[data-agent], .deleg-item, button.side-section-toggle');
+  walkByArrows($('agent-list'), STOPS);
   onPlace('business', () => {
     search.value = '';
     closeMenu();
@@ -78,7 +79,9 @@ function draw(mostRows = Infinity) {
     ...arrangedRows(onlyRunning ? roster.agents.filter(workingNow) : roster.agents, query, wiring),
   ];
   if (!rows.length) rows.push(query ? el('p', 'empty', t('agent_search_none')) : noAgentsNote());
+  const restoreFocus = noteFocus($('agent-list'), STOPS, 'row');
   replaceRows($('agent-list'), rows.slice(0, mostRows), 'row');
+  restoreFocus();
   // what a search leaves out is back in a moment
   if (!query && !onlyRunning) sweepRows();
   paintRunningChip(working);

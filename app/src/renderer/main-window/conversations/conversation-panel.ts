@@ -146,8 +146,10 @@ function paintList() {
     if (list.contains(document.activeElement)) panel.focus();
     return list.replaceChildren(note);
   }
+  const isFirstSight = !list.querySelector('.conv-item');
   drawSections(list, conversationSections(conversations, sidebarGroups()), actions);
-  if (document.activeElement !== panel) return;
+  // a click beside the rows gives the panel the focus too, and a refresh must not scroll away from there
+  if (!isFirstSight || document.activeElement !== panel) return;
   (list.querySelector<HTMLElement>('.conv-item.active') ?? list.querySelector('.conv-item'))?.focus();
 }
 

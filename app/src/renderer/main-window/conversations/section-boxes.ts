@@ -2,7 +2,7 @@
 import type { ConversationGroup } from '../../../shared/agent-records.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button, el } from '../../shared/element.ts';
-import { replaceRows } from '../../shared/replace-rows.ts';
+import { noteFocus, replaceRows } from '../../shared/replace-rows.ts';
 import { ownDirection } from '../../shared/row-parts.ts';
 import { t } from '../../words/lookup.ts';
 import { askName, menuButton, offerMenu, takeDrops, type MenuItem } from '../layout/index.ts';
@@ -12,7 +12,7 @@ import { conversationItem, DRAG_TYPE, type RowActions } from './conversation-row
 import type { ConversationSection, SectionKey } from './conversation-sections.ts';
 
 export function drawSections(list: HTMLElement, sections: ConversationSection[], actions: RowActions) {
-  const restoreFocus = noteFocus(list);
+  const restoreFocus = noteFocus(list, '.conv-item, .conv-group-more', 'conversationId');
   const drawn = [...list.querySelectorAll<HTMLElement>('.conv-section')];
   const boxes = sections.map((section) => {
     const box = drawn.find(({ dataset }) => dataset.section === section.key) ?? sectionBox(section.key);
@@ -23,19 +23,6 @@ export function drawSections(list: HTMLElement, sections: ConversationSection[],
   });
   replaceRows(list, [...boxes, newGroupButton()], 'section');
   restoreFocus();
-}
-
-/** Where the focused row has gone altogether, the one that took its place gets the focus. */
-function noteFocus(list: HTMLElement) {
-  if (!list.contains(document.activeElement)) return () => {};
-  const rows = () => [...list.querySelectorAll<HTMLElement>('.conv-item')];
-  const at = rows().findIndex((row) => row.contains(document.activeElement));
-  const id = rows()[at]?.dataset.conversationId;
-  return () => {
-    if (list.contains(document.activeElement)) return;
-    const now = rows();
-    (now.find(({ dataset }) => dataset.conversationId === id) ?? now[at] ?? now.at(-1))?.focus();
-  };
 }
 
 function sectionBox(key: SectionKey) {

@@ -28,7 +28,7 @@ export function askName(
     spellcheck: false,
   });
   const focusedBefore = document.activeElement;
-  const row = text.closest<HTMLElement>('button, [tabindex]');
+  const row = text.closest<HTMLElement>('button, [tabindex="0"]');
   // selecting with the mouse would drag the row
   const dragged = text.closest<HTMLElement>('[draggable="true"]');
   if (dragged) dragged.draggable = false;
