@@ -23,7 +23,7 @@ export {
   whenSignInEnds,
 } from './outside-sign-ins.ts';
 export { choiceButton } from './question-card.ts';
-export { choicesOf, inputRequestFrom, type Choice, type Question } from './question-model.ts';
+export type { Choice, Question } from './question-model.ts';
 export { shortAtFirst } from './short-at-first.ts';
 
 export function startCards() {
