@@ -14,12 +14,16 @@ import { approvalItem, localItem, questionItem } from './waiting-items.ts';
 import { whenDifferent, type Item } from './waiting-row.ts';
 import { dropSettled, isAllRead, onWaiting, readWhatWaits, tellWaiting, whatWaits } from './what-waits.ts';
 
+/** About what fills the window. The rest of a long list follows after the first frame. */
+const FIRST_ROWS = 10;
+
 let showStaleRequests = false;
 
 export function openWaiting() {
   const list = openPanel('waiting_title').appendChild(el('div', 'waiting-list'));
   const items = keptItems();
-  const paint = () => paintWaiting(list, items);
+  let most = FIRST_ROWS;
+  const paint = () => paintWaiting(list, items, most);
   const stopPainting = onWaiting(paint);
   const stopListening = onPanelLeave(() => {
     stopPainting();
@@ -27,6 +31,12 @@ export function openWaiting() {
   });
   dropSettled(whatWaits());
   refreshWaiting();
+  requestAnimationFrame(() =>
+    setTimeout(() => {
+      most = Infinity;
+      if (list.isConnected) paint();
+    }),
+  );
 }
 
 /** What is known is shown at once. */
@@ -35,17 +45,22 @@ export function refreshWaiting() {
   tellWaiting();
 }
 
+/** Built or painted only when it is called. */
+type Row = () => HTMLElement;
+
 /** Items by key. One that is not asked for between two sweeps is forgotten. */
 function keptItems() {
   let before = new Map<string, Item<never>>();
   let now = new Map<string, Item<never>>();
   return {
-    show<Shown>(key: string, make: () => Item<Shown>, shown: Shown): HTMLElement {
-      const item = (now.get(key) ?? before.get(key) ?? make()) as Item<Shown>;
-      if (!before.has(key)) item.element.dataset.key = key;
-      now.set(key, item);
-      item.paint(shown);
-      return item.element;
+    show<Shown>(key: string, make: () => Item<Shown>, shown: Shown): Row {
+      return () => {
+        const item = (now.get(key) ?? before.get(key) ?? make()) as Item<Shown>;
+        if (!before.has(key)) item.element.dataset.key = key;
+        now.set(key, item);
+        item.paint(shown);
+        return item.element;
+      };
     },
     sweep() {
       [before, now] = [now, new Map()];
@@ -54,9 +69,9 @@ function keptItems() {
 }
 type KeptItems = ReturnType<typeof keptItems>;
 
-function paintWaiting(list: HTMLElement, items: KeptItems) {
-  const rows = rowsOfWhatWaits(items);
-  if (!rows.length) rows.push(noteInstead(items));
+function paintWaiting(list: HTMLElement, items: KeptItems, most: number) {
+  const listed = rowsOfWhatWaits(items).slice(0, most);
+  const rows = (listed.length ? listed : [noteInstead(items)]).map((row) => row());
   items.sweep();
 
   const hadFocus = list.contains(document.activeElement);
@@ -78,10 +93,10 @@ function heirsOfFocus(list: HTMLElement): Element[] {
   return [...rows.slice(at + 1), ...rows.slice(0, at).reverse()];
 }
 
-function rowsOfWhatWaits({ show }: KeptItems): HTMLElement[] {
+function rowsOfWhatWaits({ show }: KeptItems): Row[] {
   const { approvals, questions, requests } = whatWaits();
   const heading = (key: WordKey) => show(key, () => still(el('h2', '', () => t(key))), undefined);
-  const rows: HTMLElement[] = [];
+  const rows: Row[] = [];
 
   if (localWaiting().count) rows.push(show('local', localItem, localWaiting()));
 
@@ -100,7 +115,7 @@ function rowsOfWhatWaits({ show }: KeptItems): HTMLElement[] {
   return rows;
 }
 
-function noteInstead({ show }: KeptItems): HTMLElement {
+function noteInstead({ show }: KeptItems): Row {
   const { failure } = whatWaits();
   if (failure) return show('failed', () => still(failedNote(failure, refreshWaiting)), undefined);
   if (!isAllRead()) return show('loading', () => still(loadingNote('waiting_title')), undefined);
