@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { median, times, type Figure } from './figure.ts';
 
-const launches = 5;
+const launches = 3;
 const barePage = 'data:text/html,Bare';
 
 export async function measure(): Promise<Figure[]> {
