@@ -6,9 +6,10 @@ import { fillFolder } from './support/folders.ts';
 import { openHands } from './support/hands.ts';
 import { openSettledApp } from './support/journey.ts';
 import { goToPanel } from './support/local-panels.ts';
+import { openSection } from './support/settings.ts';
 import { openWorkFolder } from './support/work-folder.ts';
 
-test('what is changed in the panel judges the very next request', async () => {
+async function openPanel() {
   const app = await openHands();
   const { page } = app;
   const panel = page.locator('#workspace');
@@ -17,13 +18,12 @@ test('what is changed in the panel judges the very next request', async () => {
   const focused = () => page.evaluate(() => document.activeElement?.textContent);
   app.tellWindow('open-permissions', {});
   await panel.getByText('Not in force yet').waitFor();
+  return { app, page, panel, folder, write, focused };
+}
 
-  await panel.getByRole('radio', { checked: true }).press('ArrowDown');
-  expect((await app.qv2.permissionsGet()).mode).toBe('ask');
-  await page.keyboard.press('Enter');
-  await app.text('#mode-label').toBe('Accept edits');
-  expect(await focused()).toContain('Accept edits');
-
+test('a folder that is added, made writable or taken away judges the very next request', async () => {
+  const { app, page, panel, folder, write, focused } = await openPanel();
+  await app.qv2.permissionsSetMode('accept_edits');
   const add = panel.locator('button:not([aria-busy])', { hasText: 'Add a folder to read' });
   await add.click();
   await chooseFolder(app, fillFolder(join(app.computer.home, '.ssh'), {}));
@@ -38,26 +38,34 @@ test('what is changed in the panel judges the very next request', async () => {
   await app.text('.work-folders [aria-pressed=true]').toBe('Read and write');
   expect(await write('b')).toMatchObject({ status: 'completed' });
 
-  await app.qv2.permissionsAddRule({ effect: 'deny', kind: 'write_file', agent_id: 'agent-maya' });
-  await app.text('.rules').toMatch(/Never save a file\s+Maya/);
-  expect(await focused()).toBe('Read and write');
-  expect(await write('c')).toMatchObject({ status: 'denied' });
-  await page.locator('.rules').getByRole('button', { name: 'Remove' }).press('Enter');
-  await panel.getByText('No rules yet').waitFor();
-  expect(await write('d')).toMatchObject({ status: 'completed' });
-
   await page.locator('.work-folders').getByRole('button', { name: 'Remove' }).press('Enter');
   await expect.poll(focused).toContain('Add a folder');
+
+  void write('e');
+  await app.card(join(folder, 'e'));
+});
+
+test('modes are chosen by keyboard, a bypass only by its length, and a removed rule holds no more', async () => {
+  const { app, page, panel, write, focused } = await openPanel();
+  await panel.getByRole('radio', { checked: true }).press('ArrowDown');
+  expect((await app.qv2.permissionsGet()).mode).toBe('ask');
+  await page.keyboard.press('Enter');
+  await app.text('#mode-label').toBe('Accept edits');
+  expect(await focused()).toContain('Accept edits');
 
   await panel.locator('[data-mode=bypass]').press('Enter');
   expect((await app.qv2.permissionsGet()).mode).toBe('accept_edits');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await app.text('.mode-how-long').toContain('1:00');
-  await panel.locator('[data-mode=ask]').click();
-  await app.text('#mode-label').toBe('Ask first');
-  void write('e');
-  await app.card(join(folder, 'e'));
+
+  await app.qv2.permissionsAddRule({ effect: 'deny', kind: 'write_file', agent_id: 'agent-maya' });
+  await app.text('.rules').toMatch(/Never save a file\s+Maya/);
+  expect(await focused()).toBe('1 hour');
+  expect(await write('c')).toMatchObject({ status: 'denied' });
+  await page.locator('.rules').getByRole('button', { name: 'Remove' }).press('Enter');
+  await panel.getByText('No rules yet').waitFor();
+  expect(await write('d')).toMatchObject({ status: 'completed' });
 });
 
 test('when the policy can’t be written, the clicked control goes back and says so', async () => {
@@ -81,7 +89,7 @@ test('when the policy can’t be written, the clicked control goes back and says
   await app.text('#workspace [role=radio][aria-checked=true]').toContain('Ask first');
 });
 
-test('restore points go at the second click only, which the first announces', async () => {
+test('restore points go at the second click only, which the first announces; the settings show the same', async () => {
   const app = await openSettledApp();
   const { folder, ask } = await openWorkFolder(app);
   await ask('write_file', { path: join(folder, 'a'), content: 'x' });
@@ -99,6 +107,17 @@ test('restore points go at the second click only, which the first announces', as
   expect((await app.qv2.checkpointList()).points).toHaveLength(1);
   await app.page.keyboard.press('Space');
   await expect.poll(() => app.qv2.checkpointList()).toEqual({ points: [], enabled: false });
+
+  await app.page.locator('#perm-confine').click();
+  await openSection(app, 'agents');
+  const inSettings = app.page.locator('#settings-confine');
+  await expect.poll(() => inSettings.isChecked()).toBe(false);
+  await inSettings.click();
+  await expect.poll(() => app.page.locator('#perm-confine').isChecked()).toBe(true);
+  expect(await app.page.locator('#modal-settings [data-capability=checkpoints] input').isChecked()).toBe(
+    false,
+  );
+  await app.page.keyboard.press('Escape');
 
   await app.page.locator('.activity-link').click();
   await app.page.locator('[data-list=activity] .panel-row').waitFor();

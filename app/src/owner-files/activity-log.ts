@@ -47,26 +47,21 @@ export async function list({
   agentId = '',
   ownerId = '',
 }: ActivityQuery & { ownerId?: string } = {}): Promise<ListedActivity[]> {
-  const { rows, undoneAt } = await readAll();
-  const newest = rows
-    .filter(({ agent_id }) => !agentId || agent_id === agentId)
-    .filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId)
-    .reverse()
-    .slice(0, Math.max(limit, 0));
+  const newest = await newestRows(
+    limit,
+    (row) =>
+      (!agentId || row.agent_id === agentId) && (!ownerId || !row.owner_id || row.owner_id === ownerId),
+  );
   return Promise.all(
-    newest.map(async (row) => {
-      const undone_at = undoneAt.get(row.id) ?? '';
-      return { ...row, undone_at, can_undo: !undone_at && (await hasWayBack(row)) };
-    }),
+    newest.map(async (row) => ({ ...row, can_undo: !row.undone_at && (await hasWayBack(row)) })),
   );
 }
 
 export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
   return turns.take(['undo'], async () => {
-    const { rows, undoneAt } = await readAll();
-    const row = rows.find((other) => other.id === id);
+    const [row] = await newestRows(1, (other) => other.id === id);
     if (!row) return refusal('not_found');
-    if (undoneAt.has(id)) return refusal('already_undone');
+    if (row.undone_at) return refusal('already_undone');
     const { status, saved_path } = row;
     if (status !== 'completed' || !saved_path) return refusal('nothing_to_undo');
 
@@ -123,17 +118,23 @@ async function readLines(): Promise<string[]> {
   return (await readFile(file, 'utf8')).split('\n').filter(Boolean);
 }
 
-/** Oldest first, with the undo rows folded into when each row was undone. An unreadable log is not an empty one. */
-async function readAll() {
-  const rows: ActivityRow[] = [];
+/**
+ * Parses from the end and only as far as needed: an undo row always follows its target. An unreadable log is not an
+ * empty one.
+ */
+async function newestRows(most: number, isWanted: (row: ActivityRow) => boolean) {
+  const bytes = (await unlessMissing(turns.take(['log'], () => readFile(file)))) ?? Buffer.alloc(0);
+  const rows: Omit<ListedActivity, 'can_undo'>[] = [];
   const undoneAt = new Map<string, string>();
-  for (const line of (await unlessMissing(turns.take(['log'], readLines))) ?? []) {
-    const row = parseRow(line);
+  for (let end = bytes.length; end > 0 && rows.length < most;) {
+    const lineBreak = bytes.lastIndexOf('\n', end - 1);
+    const row = parseRow(bytes.toString('utf8', lineBreak + 1, end));
+    end = lineBreak;
     if (row?.type === 'undo') {
       if (row.ok) undoneAt.set(row.target_id, row.at);
-    } else if (row?.id) rows.push(row);
+    } else if (row?.id && isWanted(row)) rows.push({ ...row, undone_at: undoneAt.get(row.id) ?? '' });
   }
-  return { rows, undoneAt };
+  return rows;
 }
 
 function parseRow(line: string): StoredRow | null {

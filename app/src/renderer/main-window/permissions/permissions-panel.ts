@@ -10,7 +10,6 @@ import { t } from '../../words/lookup.ts';
 import { onOff } from '../../words/on-off.ts';
 import { destinations, openPanel, untilPanelLeaves } from '../layout/index.ts';
 import { onPolicyChanged, policy, refreshPolicy } from '../policy/index.ts';
-import { openEmbed, screens } from '../screens/index.ts';
 import { capabilitySwitches } from './capabilities.ts';
 import { modeSection } from './modes.ts';
 import { rulesSection } from './rules.ts';
@@ -27,7 +26,7 @@ export async function openPermissions() {
   const ofPolicy = [modeSection(), workFoldersSection(), rulesSection()];
   body.append(
     ...ofPolicy.map(({ section }) => section),
-    ...(screens.has('keys') ? [keysSection()] : []),
+    ...(destinations.has('btn-keys') ? [keysSection()] : []),
     controlSection(),
     capabilitiesSection(),
     activityLink(),
@@ -54,7 +53,7 @@ function keysSection() {
   const open = button(
     'open-keys',
     () => t('perm_keys_open'),
-    () => openEmbed('keys'),
+    () => destinations.go('btn-keys'),
   );
   open.id = 'perm-open-keys';
   section.append(open);
