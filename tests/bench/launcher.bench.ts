@@ -1,10 +1,13 @@
 // From the shortcut until the launcher takes a letter. The first showing of a launch counts: it has to make its window.
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
+import { ownOrigin } from '../../app/src/shared/own-origin.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { median, times, type Figure } from './figure.ts';
 
 const launches = 3;
-const barePage = 'data:text/html,Bare';
+/** Shown as a few lines of plain text, and served as the launcher is. */
+const barePage = `${ownOrigin}/theme.js`;
 
 export async function measure(): Promise<Figure[]> {
   const launcher: number[] = [];
@@ -40,12 +43,14 @@ async function timeToLetter(app: PracticeApp) {
 }
 
 async function timeToBareWindow({ process, context }: PracticeApp) {
-  const opened = context.waitForEvent('page');
   const asked = Date.now();
   process.send({ bareWindow: barePage });
-  const page = await opened;
-  await page.waitForURL(barePage);
-  return (await firstPaint(page)) - asked;
+  while (Date.now() - asked < 30_000) {
+    const page = context.pages().find((one) => one.url() === barePage);
+    if (page) return (await firstPaint(page)) - asked;
+    await pause(20);
+  }
+  throw new Error('The bare window never came');
 }
 
 async function firstPaint(page: Page) {
