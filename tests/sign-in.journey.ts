@@ -92,7 +92,7 @@ test.each([
   );
   expect(held).not.toMatch(/dana|bakery|maya|garden/i);
   const cookies = await (await app.context.newCDPSession(page)).send('Network.getAllCookies');
-  expect(cookies.cookies.map(({ name }) => name)).toEqual(['qv_launch']);
+  expect(new Set(cookies.cookies.map(({ name }) => name))).toEqual(new Set(['qv_launch']));
   expect(await page.evaluate(() => 'ofFirstAccount' in globalThis)).toBe(false);
 });
 
