@@ -26,6 +26,12 @@ export function showInBox(draft: Draft) {
   for (const paint of painters) paint();
 }
 
+/** Unless the owner is at work in another field, a sheet or a screen. */
+export function takeFocus() {
+  const atWork = 'input, textarea, select, dialog, [role=dialog], [role=menu], [data-keeps-focus]';
+  if (!document.activeElement?.closest(atWork)) box().focus();
+}
+
 /** So that "undo" can't bring words of one conversation into another. The browser forgets a field that left the page. */
 export function forgetEdits() {
   const field = box();

@@ -7,7 +7,7 @@ import { t } from '../../words/lookup.ts';
 import { onPlace, place } from '../place/index.ts';
 import { onRunChanged, stopRun } from '../run/index.ts';
 import { state } from '../window-state.ts';
-import { box, boxDraft, paintWithBox } from './box.ts';
+import { box, boxDraft, paintWithBox, takeFocus } from './box.ts';
 import { handleComposerKey, onComposerKey } from './composer-keys.ts';
 import { closeList } from './lists/popup-list.ts';
 import { send } from './send-message.ts';
@@ -80,14 +80,4 @@ function paint() {
   button().replaceChildren(iconEl(stop ? 'stop' : 'send', 16));
   const label = () => t(stop ? 'stop_run' : 'send');
   localize(localize(button(), label, 'tip'), label, 'ariaLabel');
-}
-
-/** An opened conversation is there to be written in, unless the owner is at work in another field, a sheet or a screen. */
-function takeFocus() {
-  if (
-    !document.activeElement?.closest(
-      'input, textarea, select, dialog, [role=dialog], [role=menu], [data-keeps-focus]',
-    )
-  )
-    box().focus();
 }

@@ -64,6 +64,20 @@ test('passing through a place never deletes its draft, also when it could not be
   expect([box.text, stored]).toEqual(['Also kept', { a: 'Kept', b: 'Also kept' }]);
 });
 
+test('words never take the place of a stored draft that was not read', async () => {
+  const { enter, add, type, saveNow, box, store, stored } = composer({ a: 'Stored', b: 'Never opened' });
+  store.failing = true;
+  enter(at('a'));
+  await settle();
+  store.failing = false;
+  type('typed');
+  add(at('b'), 'A note');
+  await saveNow();
+  await settle();
+  expect(stored).toEqual({ a: 'Stored\n\ntyped', b: 'Never opened\n\nA note' });
+  expect(box.text).toBe(stored.a);
+});
+
 test.each([false, true])(
   'what is typed during the read goes behind the stored text (left: %s)',
   async (left) => {

@@ -35,7 +35,9 @@ const savePause = 350;
 
 export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) {
   const memory = new Map<string, Draft>();
-  const reading = new Set<string>();
+  const reading = new Map<string, Promise<void>>();
+  /** The store may hold a text for these that is not in `memory`. Nothing is written over it. */
+  const unread = new Set<string>();
   /** One object for each visit; it is renamed in place, so what holds it follows a new conversation to its id. */
   let open: DraftPlace = { agentId: '', conversationId: '' };
   /** The owner changed the open draft, and the store doesn't have that yet. */
@@ -47,28 +49,34 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
 
   const keyOf = ({ agentId, conversationId }: DraftPlace) => JSON.stringify([agentId, conversationId]);
   const draftAt = (place: DraftPlace) => memory.get(keyOf(place)) ?? emptyDraft;
+  const isKnown = (place: DraftPlace) => memory.has(keyOf(place)) && !unread.has(keyOf(place));
 
   function enter(place: DraftPlace) {
     void saveNow();
     open = { ...place };
     typedHere = saidSessionOnly = false;
     show(draftAt(open));
-    if (open.agentId && !memory.has(keyOf(open))) void restore({ ...place });
+    if (open.agentId && !isKnown(open)) void restore(open);
   }
 
-  async function restore(place: DraftPlace) {
+  function restore(place: DraftPlace) {
     const key = keyOf(place);
-    if (reading.has(key)) return;
-    reading.add(key);
+    const done = reading.get(key) ?? takeStored({ ...place }).finally(() => reading.delete(key));
+    reading.set(key, done);
+    return done;
+  }
+
+  async function takeStored(place: DraftPlace) {
+    const key = keyOf(place);
     try {
       const stored = { ...emptyDraft, text: (await read(place)).text };
+      unread.delete(key);
       const typedMeanwhile = memory.get(key);
       if (!typedMeanwhile) put(place, stored);
       else if (stored.text) keep(place, joined(stored, typedMeanwhile));
     } catch (failure) {
-      console.error('A draft was not read', failure); // the next visit tries again
-    } finally {
-      reading.delete(key);
+      console.error('A draft was not read', failure);
+      unread.add(key); // the next visit or save tries again
     }
   }
 
@@ -120,7 +128,7 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
   function secondBox(place: DraftPlace, showText: (text: string) => void): SecondBox {
     const own: typeof second = (second = { place, show: showText });
     showText(draftAt(place).text);
-    if (!memory.has(keyOf(place))) void restore(place);
+    if (!isKnown(place)) void restore(place);
     return {
       changed(text) {
         memory.set(keyOf(place), { ...draftAt(place), text });
@@ -153,7 +161,14 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
 
   /** Adds words to the draft of a place, open or not. */
   function add(place: DraftPlace, text: string) {
+    if (!isKnown(place)) unread.add(keyOf(place));
     keep(place, joined(draftAt(place), { ...emptyDraft, text }));
+  }
+
+  /** For words that are still to come: they join the draft that is open now, wherever the owner is by then. */
+  function addLater(): (text: string) => void {
+    const place = open;
+    return (text) => add(place, text);
   }
 
   /** For a move that the owner didn't make: what they are typing comes along. */
@@ -177,9 +192,11 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
   }
 
   async function save(place: DraftPlace) {
+    if (unread.has(keyOf(place))) await restore(place);
     const { text } = draftAt(place);
     const stillInBox = () => text !== '' && place === open && draftAt(place).text !== '';
     try {
+      if (unread.has(keyOf(place))) throw new Error('the stored one could not be read');
       const { persistent } = await write({ ...place }, text);
       if (persistent || saidSessionOnly || !stillInBox()) return;
       saidSessionOnly = true;
@@ -192,7 +209,7 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
     }
   }
 
-  return { enter, named, changed, saveNow, take, secondBox, lend, add, carryThrough };
+  return { enter, named, changed, saveNow, take, secondBox, lend, add, addLater, carryThrough };
 }
 
 function joined(first: Draft, second: Draft): Draft {

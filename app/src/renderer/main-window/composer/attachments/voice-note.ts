@@ -11,7 +11,8 @@ import { onPlace, place, stillHere } from '../../place/index.ts';
 import { activityText, everySecond, setActivity } from '../../run/index.ts';
 import { appendFailure } from '../../transcript/index.ts';
 import { state } from '../../window-state.ts';
-import { boxDraft, editBox } from '../box.ts';
+import { boxDraft, takeFocus } from '../box.ts';
+import { drafts, keepInBox } from '../drafts.ts';
 
 const longestMs = 120_000;
 /** Less than this is a press and nothing said. */
@@ -78,6 +79,7 @@ async function record(here: () => boolean): Promise<Blob | undefined> {
 
 async function transcribe(sound: Blob, here: () => boolean) {
   const { agentId } = place;
+  const addToItsDraft = drafts.addLater();
   enter('transcribing');
   // during a run the line is the agent's, and the button alone shows the wait
   if (!state.run.busy) setActivity(() => t('transcribing'));
@@ -88,7 +90,10 @@ async function transcribe(sound: Blob, here: () => boolean) {
       sound.type,
       await sound.arrayBuffer(),
     );
-    if (text && here()) editBox({ text: [boxDraft().text, text].filter(Boolean).join('\n') });
+    if (!text) return;
+    if (!here()) return addToItsDraft(text);
+    keepInBox({ text: [boxDraft().text, text].filter(Boolean).join('\n') });
+    takeFocus();
   } catch (failure) {
     if (here()) appendFailure(() => `${t('voice_failed')}: ${friendlyError(failure)}`);
   } finally {
