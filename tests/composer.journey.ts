@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { spokenWords } from '../practice-platform/attachments.ts';
 import { answered, openAgent, write } from './support/chat.ts';
 import { carried, drop, paste, withMicrophone } from './support/composer.ts';
+import { gate } from './support/gate.ts';
 import { openApp, type Journey } from './support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
 import { makePracticeComputer } from './support/practice-computer.ts';
@@ -29,9 +30,9 @@ async function press({ page }: Journey, ...keys: string[]) {
 
 /** The next such request waits until the answer of this is called. */
 function holdNext({ platform }: Journey, route: string) {
-  let letGo = () => {};
-  platform.answer(route, { until: new Promise<void>((resolve) => (letGo = resolve)), times: 1 });
-  return letGo;
+  const { opened, open } = gate();
+  platform.answer(route, { until: opened, times: 1 });
+  return open;
 }
 
 /** Ben has no conversation yet. */
@@ -237,6 +238,17 @@ test.skipIf(!hasPracticeDesktop)(
     await boxOf(app).toBe(`Hello Ben.\n${spokenWords}`);
     expect(platform.requests(attach)[0]?.body).not.toHaveProperty('purpose');
 
+    // words that come after a move wait in the conversation they were spoken in
+    const letWordsCome = holdNext(app, attach);
+    await page.locator('#btn-voice').click();
+    await app.text('#btn-voice.recording').toMatch(/0:0[2-9]/);
+    await page.locator('#btn-voice').click();
+    await expect.poll(() => platform.requests(attach)).toHaveLength(2);
+    await openAgent(app, 'agent-omar');
+    letWordsCome();
+    await openAgent(app, 'agent-ben');
+    await boxOf(app).toBe(`Hello Ben.\n${spokenWords}\n\n${spokenWords}`);
+
     await page.locator('#btn-composer-tools').click();
     await page.getByRole('menuitem', { name: 'part of the screen' }).click();
     await page.locator('#region-canvas').hover({ position: { x: 250, y: 150 } });
@@ -311,10 +323,27 @@ test('the walk to plan mode grants nothing, and the composer follows the mode wh
   await write(app, '/edits');
   await app.text('#activity').toContain('The mode wasn’t changed');
   await app.text(label).toBe('Plan');
+
+  // a message doesn't leave in another mode than the one it was sent in
+  await page.locator('#input').fill('Third');
+  await page.locator('#input').evaluate((box) => {
+    for (const key of ['Tab', 'Tab', 'Enter'])
+      box.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey: key === 'Tab' }));
+  });
+  await page.locator('.msg.unsent').waitFor();
+  await boxOf(app).toBe('Third');
+  expect(sent(app)).toHaveLength(2);
   rmSync(policyFile, { recursive: true });
   await write(app, '/edits');
   await app.text(label).toBe('Accept edits');
   await mode().toBe('accept_edits');
+
+  await write(app, '/auto');
+  await mode().toBe('bypass');
+  await write(app, '/plan');
+  await app.text(label).toBe('Plan · Without asking');
+  await write(app, '/edits');
+  await app.text(label).toBe('Accept edits');
 
   await qv2.permissionsSetMode('bypass', { hours: 2 / 3600 });
   await app.text(label).toBe('Without asking');

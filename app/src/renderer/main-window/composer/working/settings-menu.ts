@@ -4,6 +4,7 @@ import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../place/index.ts';
+import { permissionMode } from '../../policy/index.ts';
 import { toggleComposerMenu, type PopItem } from '../lists/popup-list.ts';
 import {
   DEPTHS,
@@ -52,6 +53,8 @@ function unusualChoices() {
   const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
   return [
     (mode !== 'ask' || isWalking()) && modeName(mode),
+    // plan mode takes no permission away
+    mode === 'plan' && permissionMode() === 'bypass' && modeName('bypass'),
     model && cut(model.name || model.model, longestModelName),
     depth !== 'normal' && t(`composer_depth_${depth}`),
   ]

@@ -9,7 +9,7 @@ import { sayAside } from '../../run/index.ts';
 import { onBoxEdited } from '../box.ts';
 import { addToSend } from '../send-text.ts';
 
-export type WorkingMode = PermissionMode | 'plan';
+type WorkingMode = PermissionMode | 'plan';
 
 /** In the order of the menu and of Shift+Tab. "read_only" is shown when it is in force, but never offered. */
 export const MODES = ['ask', 'accept_edits', 'bypass', 'plan'] as const;
@@ -22,8 +22,8 @@ const changed = listeners();
 let step: { mode: WorkingMode; rest: ReturnType<typeof setTimeout> } | undefined;
 /** The permission mode before the walk. A slow walk rests on its way, so this lasts until the owner does something else. */
 let walkedFrom: PermissionMode | undefined;
-/** The change that is under way, and the mode it leads to. */
-let applying: { mode: WorkingMode; done: Promise<void> } | undefined;
+/** The change that is under way, and the mode it leads to. `done` answers whether it came about. */
+let applying: { mode: WorkingMode; done: Promise<boolean> } | undefined;
 
 export const onModeChanged = changed.add;
 
@@ -40,7 +40,8 @@ export function startWorkingMode() {
   addToSend(async ({ answering }) => {
     const { agentId } = place;
     endWalk();
-    await applying?.done;
+    // the mode that is still in force may be freer than the one the owner saw
+    if ((await applying?.done) === false) throw new Error(t('composer_mode_failed'));
     return !answering && planOn(agentId) ? { interaction_mode: 'plan' } : {};
   });
 }
@@ -101,8 +102,12 @@ function apply(mode: WorkingMode, permission: PermissionMode | undefined) {
   const done = Promise.resolve(setting)
     .then(() => {
       if (mode !== 'plan' && applying?.mode !== 'plan') storeChoice(key, null);
+      return true;
     })
-    .catch(() => sayAside(() => t('composer_mode_failed')))
+    .catch(() => {
+      sayAside(() => t('composer_mode_failed'));
+      return false;
+    })
     .finally(() => {
       if (applying?.done === done) applying = undefined;
       changed.tell();
