@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openAgent, write } from './support/chat.ts';
+import { gate } from './support/gate.ts';
 import { openSettledApp, type Journey } from './support/journey.ts';
 
 const pictures = 'GET /api/agent-media/live/{name}';
@@ -57,6 +58,18 @@ test('the owner takes the wheel, clicks and types, and gives it back, also by le
   await openAgent(app, 'agent-ben');
   await app.text('#live-status').toBe('Watching live');
   expect(await page.locator('#live-keys').isVisible()).toBe(false);
+
+  // a sign-out gives it back too, and doesn't wait for a platform that stays silent
+  await page.locator('#btn-takeover').click();
+  await page.locator('#live-keys').waitFor();
+  const silence = gate();
+  app.platform.answer(takeovers, { until: silence.opened });
+  await page.locator('#btn-settings').click();
+  await page.locator('#btn-disconnect').click();
+  await page.locator('dialog').getByRole('button', { name: 'Sign out' }).click();
+  await page.locator('#auth-card').waitFor({ timeout: 20_000 });
+  silence.open();
+  expect(bodies(app, takeovers).slice(5)).toEqual([{ on: true }, { on: false }]);
 });
 
 test('the view says when its picture is old, refused or the last one, and leaves another tab in front', async () => {

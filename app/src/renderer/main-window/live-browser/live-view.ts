@@ -16,6 +16,8 @@ type Status = 'idle' | 'waiting' | 'live' | 'stale' | 'ended' | Failure;
 const LIVE_STALE_MS = 6000;
 /** The next picture's word would replace it before it was read. */
 const COMPLAINT_MS = 5000;
+/** A silent platform must not keep the view beside another conversation, nor hold up a sign-out. */
+const GIVE_BACK_MS = 2000;
 
 const LIVE_FAILED: Record<Failure, WordKey> = {
   forbidden: 'live_forbidden',
@@ -102,7 +104,7 @@ export async function closeLiveBrowse() {
   if (!live.path) return;
   const epoch = enter('idle');
   Object.assign(live, { agentId: '', path: '', runId: '' });
-  await wheel.letGo();
+  await Promise.race([wheel.letGo(), new Promise((resolve) => setTimeout(resolve, GIVE_BACK_MS))]);
   if (epoch !== live.epoch) return;
   setShown(false);
   forgetPicture();
