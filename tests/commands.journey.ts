@@ -32,10 +32,10 @@ test('output reaches the window while a command runs; a time-out, a stop and a s
   const cwd = makeFolder();
   const halves = app.run(`printf 'של\\327'; until [ -e go ]; do sleep 0.02; done; printf '\\225ם'`, { cwd });
   const texts = () => expect.poll(async () => (await app.heard()).map(({ text }) => text));
-  await texts().toEqual(['של']);
+  await texts().toEqual(['', 'של']);
   writeFileSync(join(cwd, 'go'), '');
   expect((await halves.outcome).result).toMatchObject({ exit_code: 0, stdout: 'שלום' });
-  await texts().toEqual(['של', 'ום']);
+  await texts().toEqual(['', 'של', 'ום']);
 
   const late = await app.startSleepers({ timeout_seconds: 5 });
   const job = await app.startSleepers({ background: true });

@@ -124,6 +124,18 @@ test('a command prints into the strip of its own conversation until it is stoppe
   await page.locator('#work-strip').waitFor({ state: 'hidden' });
   await page.locator('.msg.agent', { hasText: 'the owner stopped this command' }).waitFor();
 
+  // one that prints nothing can be stopped too
+  const { conversation_id } = (await printed())[0]!;
+  const silent = app.platform.queueAction({
+    kind: 'run_command',
+    payload: { command: 'sleep 200', timeout_seconds: 290 },
+    agent_id: 'agent-ben',
+    conversation_id,
+  });
+  await app.text('.ws-cmd').toBe('> sleep 200');
+  await page.locator('#work-strip .work-stop').click();
+  expect((await silent.outcome).status).toBe('cancelled');
+
   const command = 'node practice-check.mjs 100';
   const payload = { command, cwd: folder, background: true };
   app.platform.queueAction({

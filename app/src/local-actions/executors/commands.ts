@@ -52,6 +52,7 @@ export const runCommand: KindRow = {
     if (isProtected) return protectedRuns.run(command, cwd, seconds, signal);
     const { run_id, conversation_id, id } = action;
     const tell = (text: string) => raise('command:output', { run_id, conversation_id, id, command, text });
+    tell(''); // one that prints nothing is shown too, and can be stopped
     return runInForeground(command, cwd, seconds, tell, id);
   },
 };
