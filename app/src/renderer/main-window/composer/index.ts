@@ -22,14 +22,14 @@ import { startSettingsMenu } from './working/settings-menu.ts';
 import { startUsageMeter } from './working/usage-meter.ts';
 import { handleModeKey, startWorkingMode } from './working/working-mode.ts';
 
-export { boxDraft, editBox, onBoxEdited, paintWithBox } from './box.ts';
+export { boxDraft, editBox } from './box.ts';
 export type { SecondBox } from './draft-keeper.ts';
 export { drafts } from './drafts.ts';
 export { fillCommands } from './lists/command-table.ts';
 export { toggleComposerMenu, type PopItem } from './lists/popup-list.ts';
 export { holdQueueWhile } from './queue/message-queue.ts';
 export { checkBeforeSend, steerLiveRun } from './send-message.ts';
-export { addToSend, sendText, type SendResult } from './send-text.ts';
+export { sendText, type SendResult } from './send-text.ts';
 export { attachComposerGhost, type GhostHandle, type GhostOptions } from './suggestions/suggestions.ts';
 
 /** What the composer needs of the features above it. */

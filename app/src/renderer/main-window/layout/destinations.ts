@@ -24,6 +24,10 @@ export const destinations = {
   /** Nothing happens when it isn't offered. The answer is for whoever wants to wait, or to tell a failure. */
   go: (id: DestinationId): unknown => offers.get(id)?.(),
 
+  /** For a row that is no button, or is left out, while it would lead nowhere. */
+  wayTo: (id: DestinationId): (() => unknown) | undefined =>
+    offers.has(id) ? () => destinations.go(id) : undefined,
+
   /** For what is built before everything has been offered. */
   onOffered: offered.add,
 };

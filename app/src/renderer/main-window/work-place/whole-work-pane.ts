@@ -9,7 +9,7 @@ import { replaceRows } from '../../shared/replace-rows.ts';
 import { t, tf, type WordKey } from '../../words/lookup.ts';
 import { relTime } from '../../words/relative-time.ts';
 import { openConversation } from '../conversations/index.ts';
-import { destinations, openInBrowser, sidePane, type DestinationId } from '../layout/index.ts';
+import { destinations, openInBrowser, sidePane } from '../layout/index.ts';
 import { isPage, openArtifacts } from '../made/index.ts';
 import { agentName, place } from '../place/index.ts';
 import { onPolicyChanged, permissionMode } from '../policy/index.ts';
@@ -84,7 +84,7 @@ function where() {
     key: mode,
     icon: 'shield',
     label: () => t(`perm_mode_${mode}`),
-    open: wayTo('btn-permissions'),
+    open: destinations.wayTo('btn-permissions'),
   });
   return [heading('work_where', smallButton('work_change', openPlaceMenu)), ...rows.map(drawRow)];
 }
@@ -101,7 +101,7 @@ function connections() {
       label: () => tf('work_connected', { n: all.length - broken }),
       detail: broken > 0 && (() => tf('work_reconnect', { n: broken })),
       tone: 'warning',
-      open: wayTo('btn-connections'),
+      open: destinations.wayTo('btn-connections'),
     }),
   ];
 }
@@ -149,7 +149,7 @@ const runRow = ({ id, conversation_id, created_at }: RunSummary): Row => ({
   icon: 'bolt',
   label: () => agentName(place.agentId) || t('nav_working'),
   detail: () => relTime(created_at),
-  open: conversation_id ? () => openConversation(conversation_id) : wayTo('btn-tasks'),
+  open: conversation_id ? () => openConversation(conversation_id) : destinations.wayTo('btn-tasks'),
 });
 
 /** All that ended share one row. */
@@ -168,8 +168,6 @@ function endedRow(ended: Command[]): Row[] {
   if (!finished) return [{ ...row, label: failedWords }];
   return [{ ...row, label: () => tf('work_finished', { n: finished }), detail: failed > 0 && failedWords }];
 }
-
-const wayTo = (id: DestinationId) => (destinations.has(id) ? () => destinations.go(id) : undefined);
 
 const smallButton = (key: WordKey, run: () => unknown) => button('ghost tiny-btn', () => t(key), run);
 

@@ -1,7 +1,8 @@
 // The attachments of the open draft, above its text.
 import { cut } from '../../../../shared/cut.ts';
+import { iconButton } from '../../../look/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { $, button, el } from '../../../shared/element.ts';
+import { $, el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { box, boxDraft, paintWithBox } from '../box.ts';
@@ -44,20 +45,24 @@ function makeChip(attachment: Attachment) {
   const words = el('span', 'meta');
   const name = words.appendChild(el('span', 'name', attachment.filename));
   const standing = words.appendChild(el('span', 'sub'));
-  const remove = button('ghost tiny-btn', undefined, () => {
-    removeAttachment(attachment);
-    box().focus();
-  });
+  const remove = iconButton(
+    'close',
+    () => t('remove'),
+    () => {
+      removeAttachment(attachment);
+      box().focus();
+    },
+  );
   let picture: HTMLImageElement | undefined;
 
   name.dir = 'auto';
   standing.role = 'status';
   if (attachment.pasted) words.dataset.tip = cut(attachment.text, longestTip);
-  remove.append(iconEl('close', 13));
+  localize(remove, () => `${t('remove')}: ${attachment.filename}`, 'ariaLabel');
   element.append(face, words, remove);
 
   function paint() {
-    const { kind, status, preview, reason, filename } = attachment;
+    const { kind, status, preview, reason } = attachment;
     if (preview) picture ??= previewOf(preview, dropPreview);
     element.className = `attachment-chip ${status}${picture ? ' with-preview' : ''}`;
     face.replaceChildren(picture ?? iconEl(status === 'error' ? 'warning' : glyphs[kind], 16));
@@ -65,8 +70,6 @@ function makeChip(attachment: Attachment) {
     localize(standing, () =>
       status === 'loading' ? t('attaching') : reason ? `${t('attach_failed')}. ${reason()}` : '',
     );
-    localize(remove, () => t('remove'), 'tip');
-    localize(remove, () => `${t('remove')}: ${filename}`, 'ariaLabel');
   }
 
   function dropPreview() {

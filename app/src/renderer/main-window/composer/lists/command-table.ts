@@ -1,6 +1,6 @@
 // What "/" offers without asking anybody: the business skills, and the commands of the window.
 import { t, type WordKey } from '../../../words/lookup.ts';
-import { destinations, type DestinationId } from '../../layout/index.ts';
+import { destinations } from '../../layout/index.ts';
 import { stopRun } from '../../run/index.ts';
 import { toggleVoiceNote } from '../attachments/voice-note.ts';
 import { editBox } from '../box.ts';
@@ -59,7 +59,7 @@ const skills = (): Command[] =>
   }));
 
 const commands = (): Command[] => [
-  { name: 'new', icon: 'plus', label: 'composer_cmd_new', run: wayTo('btn-new-chat') },
+  { name: 'new', icon: 'plus', label: 'composer_cmd_new', run: destinations.wayTo('btn-new-chat') },
   { name: 'plan', icon: 'list', label: 'composer_cmd_plan', run: () => chooseMode('plan'), on: planOn() },
   { name: 'ask', icon: 'shield', label: 'composer_cmd_ask', run: () => chooseMode('ask') },
   { name: 'edits', icon: 'file', label: 'composer_cmd_edits', run: () => chooseMode('accept_edits') },
@@ -70,11 +70,9 @@ const commands = (): Command[] => [
   { name: 'changes', icon: 'edit', label: 'work_changes', run: handedIn.changes },
   { name: 'compact', icon: 'list', label: 'composer_meter_continue', run: continueInNew },
   { name: 'stop', icon: 'stop', label: 'stop_run', run: stopRun },
-  { name: 'attach', icon: 'file', label: 'attach', run: wayTo('btn-attach') },
+  { name: 'attach', icon: 'file', label: 'attach', run: destinations.wayTo('btn-attach') },
   { name: 'voice', icon: 'mic', label: 'voice_note', run: toggleVoiceNote },
   { name: 'clear', icon: 'close', label: 'composer_cmd_clear', run: () => editBox({ text: '' }) },
-  { name: 'shortcuts', icon: 'grid', label: 'kb_title', run: wayTo('btn-shortcuts') },
-  { name: 'settings', icon: 'gear', label: 'settings', run: wayTo('btn-settings') },
+  { name: 'shortcuts', icon: 'grid', label: 'kb_title', run: destinations.wayTo('btn-shortcuts') },
+  { name: 'settings', icon: 'gear', label: 'settings', run: destinations.wayTo('btn-settings') },
 ];
-
-const wayTo = (id: DestinationId) => (destinations.has(id) ? () => destinations.go(id) : undefined);

@@ -1,10 +1,9 @@
 // A message that the live run can't take waits above the box. Each end of a turn in its own conversation lets one go.
 import { cut } from '../../../../shared/cut.ts';
-import { iconEl } from '../../../look/icons.ts';
+import { iconButton } from '../../../look/icon-button.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { localize } from '../../../words/bound-texts.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { isOpen, onPlace, place, stillHere, whenOpened } from '../../place/index.ts';
 import { sayAside } from '../../run/index.ts';
@@ -125,8 +124,12 @@ function drawMessage(text: string, index: number) {
   const words = el('span', 'composer-queue-text', cut(text, longestShown));
   words.dir = 'auto';
   words.dataset.tip = words.textContent;
-  const drop = button('ghost tiny-btn composer-queue-drop', undefined, () => remove(index));
-  localize(drop, () => t('composer_queue_remove'), 'ariaLabel').append(iconEl('close', 13));
+  const drop = iconButton(
+    'close',
+    () => t('composer_queue_remove'),
+    () => remove(index),
+  );
+  drop.classList.add('composer-queue-drop');
   const item = el('li', 'composer-queue-item');
   item.append(
     words,
