@@ -56,6 +56,16 @@ test('the palette leads to an agent, a conversation, a command and a business, a
   await page.keyboard.press('Escape');
   await focus(app).toBe('input');
 
+  // the page behind it gets neither the focus nor a press
+  await page.keyboard.press('Control+k');
+  await page.evaluate(() => document.getElementById('agent-search')?.focus());
+  for (const key of ['Tab', 'Tab']) await page.keyboard.press(key);
+  await page.locator('.command-palette input:focus').waitFor();
+  await page.locator('[data-agent=agent-ben]').click({ force: true });
+  await page.locator('.dialog-shade').waitFor({ state: 'detached' });
+  await focus(app).toBe('input');
+  await app.text('#chat-title').toBe('Omar');
+
   await choose(app, 'archived');
   await app.text('#workspace-title').toBe('Archived conversations');
   expect(await page.locator('#btn-nav.has-destination #nav-label').textContent()).toBe(

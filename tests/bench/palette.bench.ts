@@ -1,5 +1,7 @@
-// How soon the palette is there for an owner of many agents.
+// How soon the palette is there for an owner of many agents, with a long conversation on screen.
 import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { readyConversations } from '../../practice-platform/ready-conversations.ts';
+import { openAgent } from '../support/chat.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { median, type Figure } from './figure.ts';
 
@@ -7,8 +9,9 @@ const frame = 1000 / 60;
 
 export async function measure(): Promise<Figure[]> {
   const platform = await startPracticePlatform();
+  const { agentId } = readyConversations.of120;
   const agents = Array.from({ length: 80 }, (_, index) => ({
-    agent: { id: `agent-${index}`, name: `Agent ${index}`, role: 'sales' },
+    agent: { id: index ? `agent-${index}` : agentId, name: `Agent ${index}`, role: 'sales' },
   }));
   const businesses = ['bakery', 'garden', 'third', 'fourth', 'fifth'].map((name) => ({
     id: `business-${name}`,
@@ -18,7 +21,7 @@ export async function measure(): Promise<Figure[]> {
   platform.answer('GET /api/agents/businesses', { body: { businesses } });
   const app = await startPracticeApp({ platform });
   try {
-    await app.page.locator('#messages .start').waitFor();
+    await openAgent(app, agentId);
     const openings = [];
     for (let round = 0; round < 11; round++) openings.push(await framesUntilPainted(app));
     const name = 'Ctrl+K until the palette is painted, 80 agents and 5 businesses';

@@ -6,7 +6,6 @@ import { makeAvatar } from '../../shared/avatar.ts';
 import { $, button, el } from '../../shared/element.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { localize } from '../../words/bound-texts.ts';
-import { showDialog } from '../../words/dialogs.ts';
 import { t } from '../../words/lookup.ts';
 import { managerDisplayName, roleLabel } from '../agents/index.ts';
 import { businessDisplayName, businesses, switchBusiness } from '../businesses/index.ts';
@@ -18,6 +17,7 @@ import { listDialog } from './list-dialog.ts';
 import { COMMANDS, NEW_CONVERSATION, findEntries, type PaletteEntry } from './palette-entries.ts';
 import { runChoice } from './run-choice.ts';
 import { joinFieldAndRows, searchField } from './searched-rows.ts';
+import { showShaded } from './shaded-dialog.ts';
 
 const listedConversations = 8;
 /** More than its height can show. */
@@ -32,7 +32,7 @@ export function startCommandPalette() {
 function openCommandPalette() {
   if (isDialogOpen()) return;
   const entries = gatherEntries();
-  const { dialog } = listDialog('commands_title', 'command-palette');
+  const { dialog, closeButton } = listDialog('commands_title', 'command-palette');
   const search = searchField('commands_search');
   const list = el('div', 'palette-rows');
   const status = el('p', 'palette-status');
@@ -62,7 +62,7 @@ function openCommandPalette() {
     dialog.close();
   };
   list.append(...drawEntries(entries.slice(0, firstSight), choose));
-  void showDialog(dialog);
+  showShaded(dialog, [search, closeButton]);
   oncePaintedOrUsed(dialog, paint);
 }
 
