@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { practiceAccounts } from '../practice-platform/index.ts';
 import { readyConversations } from '../practice-platform/ready-conversations.ts';
 import { answered, openAgent, pieces, write } from './support/chat.ts';
 import { openBoth } from './support/frame.ts';
@@ -83,6 +84,29 @@ test('a message that fails comes back in front of what was typed, wherever its c
   await typedIn(app, '#input').toBe('First\n\nSecond\n\nThird');
   await typedIn(app, '#split-input').toBe('');
   expect(await page.locator('#split-messages [role=alert]').count()).toBe(0);
+});
+
+test('a reply is followed anew after a new sign-in; after a lost contact the line keeps saying what to do', async () => {
+  const app = await openApp();
+  const { page, platform } = app;
+  await openBoth(app);
+  await writeBeside(app, '#slow 8');
+  await app.text('#split-messages .pending').toContain('Piece 1.');
+  platform.expireSession();
+  await page.locator('#notice-bar').getByRole('button', { name: 'Sign in again' }).click();
+  await page.locator('#login-password').fill(practiceAccounts[0]!.password);
+  await page.keyboard.press('Enter');
+  await page.locator('#split-messages .newest-answer').waitFor({ timeout: 30_000 });
+  await app.text(newest('#split-messages')).toBe(pieces(8));
+
+  platform.answer(start, { until: gate().opened });
+  await writeBeside(app, 'Are you there?');
+  const { agentId, conversationId } = older;
+  app.tellWindow('run:settled', { agentId, conversationId, runId: 'gone', kind: 'lost' });
+  await app.text('#split-activity').toContain('Contact was lost');
+  await writeBeside(app, 'Hello?');
+  await app.text('#split-activity:not(.working)').toContain('Contact was lost');
+  await typedIn(app, '#split-input').toBe('Hello?');
 });
 
 test('the menu opens any other conversation; a failed reading tries again; it is never open twice', async () => {

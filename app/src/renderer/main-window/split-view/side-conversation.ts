@@ -16,7 +16,7 @@ export type SideConversation = ReturnType<typeof visitSideConversation>;
 export interface SideSurroundings {
   transcript: Transcript;
   /** The words of the activity line; told at every change of the busy state too. */
-  onActivity(words: Words, busy: boolean): void;
+  onActivity(words: Words, working: boolean): void;
   retry(): unknown;
 }
 
@@ -40,7 +40,7 @@ export function visitSideConversation(
   function say(nextWords: Words, nextBusy = busy) {
     if (nextWords === words && nextBusy === busy) return;
     [words, busy] = [nextWords, nextBusy];
-    onActivity(words, busy);
+    onActivity(words, busy && words !== contactLost);
   }
 
   async function read() {
@@ -64,7 +64,7 @@ export function visitSideConversation(
       say(() => t('run_active_restored'), true);
       await qv2
         .followRun(agentId, conversationId, String(activeRun.id), 'split')
-        .catch(() => ended || say(() => t('run_lost')));
+        .catch(() => ended || say(contactLost));
     }
     listening = true;
   }
@@ -105,7 +105,7 @@ export function visitSideConversation(
     const { kind, error, messages, active_run } = settled;
     const streamed = replies.takeAll();
     // nothing is known to be over, so the pane stays busy
-    if (kind === 'lost') return say(() => t('run_lost'));
+    if (kind === 'lost') return say(contactLost);
     if (error) {
       transcript.add(failureLine(() => `${t('transcript_not_refreshed')} ${friendlyError(error)}`));
     } else if (messages) {
@@ -124,6 +124,8 @@ export function visitSideConversation(
     settle,
     /** For as long as nothing newer is to be said. */
     say: (aside: Words) => say(aside),
+    /** A message has to wait. After a lost contact no reply will come, and the line says what to do instead. */
+    sayBusy: () => words === contactLost || say(() => t('split_busy')),
     isBusy: () => busy,
     end() {
       ended = true;
@@ -133,6 +135,7 @@ export function visitSideConversation(
 }
 
 const thinking = () => t('thinking');
+const contactLost = () => t('run_lost');
 const writing = () => t('run_writing');
 
 /** Empty when the event changes nothing on the line. */

@@ -10,6 +10,7 @@ import { drafts, type SecondBox } from '../composer/index.ts';
 import { addToConversationMenu, openConversation, selectAgent } from '../conversations/index.ts';
 import { destinations, giveMainArea, mainArea, returnFocus, sidePane } from '../layout/index.ts';
 import { agentName, isOpen, onPlace, place } from '../place/index.ts';
+import { whenSignedIn } from '../sign-in/index.ts';
 import { makeTranscript } from '../transcript/index.ts';
 import { markNewestAnswer, offerTurnActions, type ChatView } from '../turns/index.ts';
 import { state } from '../window-state.ts';
@@ -42,6 +43,8 @@ export function startSplitView() {
   qv2.onRunEvent((told) => visitOf(told)?.hearEvent(told.event));
   qv2.onRunSettled((told) => visitOf(told)?.settle(told));
   onPlace('business', closeSplit);
+  // a new sign-in ends every follower without a word
+  whenSignedIn(() => void (split?.visit.isBusy() && load(split.agentId, split.conversation)), { wait: false });
   // one conversation is never open twice
   onPlace('entered', () => shows(place.agentId, place.conversationId) && closeSplit());
 }
@@ -96,8 +99,8 @@ function load(agentId: string, conversation: Named) {
   endVisit();
   const visit = visitSideConversation(ids, {
     transcript: view.transcript,
-    onActivity(words, busy) {
-      pane.showActivity(words, busy);
+    onActivity(words, working) {
+      pane.showActivity(words, working);
       markNewestAnswer(view);
     },
     retry: () => openSplit(agentId, conversation),
@@ -120,7 +123,7 @@ async function sendSplit() {
   const message = build().pane.input.value.trim();
   if (!split || !message) return;
   const { agentId, conversation, visit, box } = split;
-  if (visit.isBusy()) return visit.say(() => t('split_busy'));
+  if (visit.isBusy()) return void visit.sayBusy();
   const leaving = box.take();
   if (!(await visit.send(message))) return leaving.giveBack();
   leaving.delivered();
