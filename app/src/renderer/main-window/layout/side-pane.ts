@@ -74,7 +74,7 @@ export const sidePane = {
     tab.button.remove();
     tab.body.remove();
     tabs.delete(id);
-    if (current !== id) return;
+    if (current !== id) return fitTabs();
     if (isOpen) show('made');
     else current = 'made';
   },
@@ -111,8 +111,8 @@ function show(id = current): HTMLElement | undefined {
     button.ariaSelected = String(on);
     button.tabIndex = on ? 0 : -1;
     body.classList.toggle('hidden', !on);
-    if (on) button.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }
+  fitTabs();
   changed.tell();
   return sidePane.bodyOf(id);
 }
@@ -160,6 +160,8 @@ function build() {
     el('p', 'empty', () => t('side_made_empty')),
   );
   addTab({ id: 'browser', title: () => t('side_browser'), icon: 'globe' }).body.append(built.browserNote);
+  new ResizeObserver(fitTabs).observe(strip);
+  window.addEventListener('desktop-language-change', () => requestAnimationFrame(fitTabs));
   window.addEventListener('resize', measureRoom);
   onMainArea(() => queueMicrotask(measureRoom)); // once the neighbours have heard of it
   onPanelLeave(() => sidePane.shows('made') && hide());
@@ -189,7 +191,8 @@ function addTab({ id, title, icon = 'file' }: SideTab) {
     body: el('div', 'side-body hidden'),
   };
   tab.button.append(iconEl(icon, 14), el('span', '', title));
-  localize(tab.button, typeof title === 'string' ? () => title : title, 'tip');
+  const name = typeof title === 'string' ? () => title : title;
+  localize(localize(tab.button, name, 'tip'), name, 'ariaLabel');
   Object.assign(tab.button, { role: 'tab', tabIndex: -1, ariaControlsElements: [tab.body] });
   Object.assign(tab.body, { role: 'tabpanel', ariaLabelledByElements: [tab.button] });
   tab.button.dataset.tab = tab.body.dataset.tab = id;
@@ -197,6 +200,15 @@ function addTab({ id, title, icon = 'file' }: SideTab) {
   pane.append(tab.body);
   tabs.set(id, tab);
   return tab;
+}
+
+/** Where not all names have room, only the open tab keeps its own. */
+function fitTabs() {
+  if (!built || !isOpen) return;
+  const { strip } = built;
+  strip.classList.remove('tight');
+  strip.classList.toggle('tight', strip.scrollWidth > strip.clientWidth);
+  tabs.get(current)?.button.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }
 
 function walkTabs(event: KeyboardEvent) {
