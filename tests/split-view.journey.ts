@@ -47,6 +47,7 @@ test('two conversations stream side by side and change places in mid-sentence', 
   await request.hover();
   await request.locator('.msg-rewind').click();
   await typedIn(app, '#split-input').toBe('#slow 5');
+  await app.text('#notice-bar').toContain(newer.title);
   await app.text(newest('#split-messages')).toContain('Answer 120');
   await app.text(newest('#messages')).toBe(pieces(6));
 

@@ -44,7 +44,9 @@ export function startSplitView() {
   qv2.onRunSettled((told) => visitOf(told)?.settle(told));
   onPlace('business', closeSplit);
   // a new sign-in ends every follower without a word
-  whenSignedIn(() => void (split?.visit.isBusy() && load(split.agentId, split.conversation)), { wait: false });
+  whenSignedIn(() => void (split?.visit.isBusy() && load(split.agentId, split.conversation)), {
+    wait: false,
+  });
   // one conversation is never open twice
   onPlace('entered', () => shows(place.agentId, place.conversationId) && closeSplit());
 }
@@ -162,6 +164,7 @@ function chatView(pane: SplitPane): ChatView {
     transcript: makeTranscript(pane.messages, sidePlace, {
       onFailure: (failure) => split?.visit.say(() => friendlyError(failure)),
     }),
+    name: () => pane.who.textContent,
     isBusy: () => Boolean(split?.visit.isBusy()),
     reopen: async () => split && load(split.agentId, split.conversation),
     putInBox(words) {

@@ -3,6 +3,7 @@
 import { messageOf } from '../../../shared/error-mark.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
+import { isolated } from '../../words/isolated.ts';
 import { t, tf } from '../../words/lookup.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { hideNotice, showNotice, type Notice } from '../layout/index.ts';
@@ -13,6 +14,8 @@ import { requestBefore } from './turn-close.ts';
 /** A conversation on screen with its own box to write in: the window's, or one beside it. */
 export interface ChatView {
   transcript: Transcript;
+  /** Of one beside the window's own: notices stand over that, and must say when they mean another. */
+  name?(): string;
   isBusy(): boolean;
   /** Reads and paints its conversation anew. Never fails. */
   reopen(): Promise<unknown>;
@@ -27,6 +30,7 @@ interface TakenBack {
   conversationId: string;
   rewindId: string;
   hidden: number;
+  name?: string;
   /** Another business knows nothing of it. */
   inBusiness(): boolean;
 }
@@ -80,6 +84,7 @@ async function rewindTo(view: ChatView, { place, message }: MessageRow): Promise
   if (takingBack.has(view)) return undefined;
   const { agentId, conversationId } = place;
   const inBusiness = stillHere('business');
+  const name = view.name?.();
   takingBack.add(view);
   const answer = await ask(qv2.rewindConversation(agentId, conversationId, idOf(message)));
   takingBack.delete(view);
@@ -89,6 +94,7 @@ async function rewindTo(view: ChatView, { place, message }: MessageRow): Promise
     conversationId,
     rewindId: answer.rewind_id ?? '',
     hidden: Number(answer.hidden) || 0,
+    name,
     inBusiness,
   };
   if (shows(view, done)) await view.reopen();
@@ -98,13 +104,16 @@ async function rewindTo(view: ChatView, { place, message }: MessageRow): Promise
 /** Also when the owner has gone to another conversation meanwhile: there is no other way to what is hidden. */
 function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
   if (!done.rewindId || !done.inBusiness()) return;
+  const { hidden, name } = done;
+  const { title = () => (hidden === 1 ? t('rewind_done_one') : tf('rewind_done', { n: hidden })) } = instead;
   tell({
-    title: () => (done.hidden === 1 ? t('rewind_done_one') : tf('rewind_done', { n: done.hidden })),
     body: () => t('rewind_done_hint'),
     tone: 'info',
     actionLabel: () => t('rewind_restore'),
     action: () => restore(view, done),
     ...instead,
+    title: () =>
+      [name && isolated(name), typeof title === 'string' ? title : title()].filter(Boolean).join(': '),
   });
 }
 
