@@ -8,6 +8,7 @@ import { appVersion, handshake } from '../settings/build-identity.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
 import type { Account } from '../shared/records.ts';
+import { clearWebSessions } from './web-sessions.ts';
 
 /** The platform's row for this computer. */
 export interface Device {
@@ -81,6 +82,8 @@ export async function settleDevice(user: Account, { signal }: Abortable = {}) {
   signal?.throwIfAborted();
   const { owner_id } = loadConfig();
   if (owner_id && owner_id !== ownerId) {
+    await clearWebSessions(); // the last owner's session ran out, and nobody signed out
+    signal?.throwIfAborted();
     saveConfig({ owner_id: ownerId, device_id: '' });
     endBypass();
     clearJournal();

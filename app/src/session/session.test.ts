@@ -9,6 +9,7 @@ import { businessHeader, withBusiness } from '../platform/business-scope.ts';
 import { SESSION_COOKIE } from '../platform/request.ts';
 import { loadSessionSecret, openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig, openSettings, saveConfig } from '../settings/settings-record.ts';
+import { partitions } from '../pages/partitions.ts';
 import { makeShellInMemory, type ShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
 import { ownPartition } from '../shell/types.ts';
@@ -190,7 +191,7 @@ test.each([
   expect(told).toEqual([['stop', 'signing_in']]);
 });
 
-test('the same owner keeps the device, unless the platform forgot it; another owner gets a new one', async () => {
+test('the same owner keeps the device, unless the platform forgot it; another gets a new one, and none of the pages’ sign-ins', async () => {
   const signIn = async (who: readonly [string, string]) => {
     await signInByPassword(...who);
     return loadConfig().device_id;
@@ -201,7 +202,10 @@ test('the same owner keeps the device, unless the platform forgot it; another ow
   expect(await signIn(dana)).toBe(first);
   platform.forgetDevice();
   const second = await signIn(dana);
+  const otherSites = shell.partition(partitions.outside);
+  expect(otherSites.cleared).toEqual([]);
   const third = await signIn(tom);
+  expect(otherSites.cleared).toEqual(['everything']);
   expect(new Set([first, second, third, undefined]).size).toBe(4);
   expect(loadConfig().owner_id).toBe('owner-tom');
 });

@@ -1,23 +1,16 @@
 /** Signing out: what ran for the owner ends, the platform is told, and nothing of the account stays here. */
 import { tellWindow } from '../foundation/event-hub.ts';
 import { clearJournal } from '../local-actions/journal.ts';
-import { closeAvatarCalls } from '../pages/avatar-call.ts';
-import { forgetPictures } from '../pages/page-pictures.ts';
-import { clearPartitions } from '../pages/partitions.ts';
-import { resetPlacedPages } from '../pages/placed-pages.ts';
-import { resetPreview } from '../pages/preview.ts';
-import { closeViewers } from '../pages/viewer-windows.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
-import { api, apiBase } from '../platform/client.ts';
-import { SESSION_COOKIE } from '../platform/request.ts';
+import { api } from '../platform/client.ts';
 import { clearSession } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
 import type { SessionEnded } from '../shared/records.ts';
-import { ownPartition, shell } from '../shell/index.ts';
 import { ANSWER_LIMIT } from './device-registration.ts';
 import { changeSession, stopServices } from './session-services.ts';
 import { cancelSignIn } from './sign-in-attempt.ts';
+import { clearWebSessions } from './web-sessions.ts';
 
 export function signOut(): Promise<{ ok: true } & SessionEnded> {
   cancelSignIn();
@@ -53,19 +46,3 @@ async function revokeDevice(): Promise<boolean> {
 }
 
 const post = (route: string) => api('POST', route, undefined, { timeoutMs: ANSWER_LIMIT });
-
-/** What the session left with the pages. One step that fails doesn't stop the others. */
-async function clearWebSessions() {
-  // first, or they would write again; a viewer may have been opened while the platform was being told
-  resetPreview();
-  resetPlacedPages();
-  forgetPictures();
-  await Promise.all([closeViewers(), closeAvatarCalls()]);
-  const pages = shell.partition(ownPartition);
-  const { origin } = new URL(apiBase());
-  await Promise.allSettled([
-    pages.removeCookie(origin, SESSION_COOKIE),
-    pages.clear(origin),
-    clearPartitions(),
-  ]);
-}
