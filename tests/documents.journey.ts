@@ -41,6 +41,12 @@ test('documents are drawn as paper, each text in its own direction', async () =>
   await followToDocument(app, 'Orders.xlsx');
   await drawn(app, 'h3').toEqual(['Sales', 'מחירים', 'Orders']);
   await drawn(app, '.doc-sheet:last-child tr').toHaveLength(300);
+  const lastCell = app.page.locator('.doc-sheet:last-child td').last();
+  await app.page.locator('.doc-sheet').last().scrollIntoViewIfNeeded();
+  const isLaidOut = () => lastCell.evaluate((cell) => cell.checkVisibility({ contentVisibilityAuto: true }));
+  expect(await isLaidOut()).toBe(false);
+  await lastCell.scrollIntoViewIfNeeded();
+  await expect.poll(isLaidOut).toBe(true);
   await followToDocument(app, 'Spring plan.pptx');
   await drawn(app, '.doc-slide h1').toHaveLength(12);
   await followToDocument(app, 'Customers.csv');

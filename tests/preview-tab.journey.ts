@@ -39,6 +39,12 @@ test('a link opens beside the conversation, and the bar leads through its pages'
   await barButton(app, 'Open in the browser').click();
   await expect.poll(app.computer.opened).toEqual([second]);
 
+  // a file that the page makes itself would end with the page
+  await page.evaluate(`Object.assign(document.createElement('a'),
+    { href: URL.createObjectURL(new Blob(['a,b'])), download: 'Orders.csv' }).click()`);
+  await app.text('#notice-bar').toContain('The file couldn’t be downloaded.');
+  await isOnItsPlace(app);
+
   // neither address tells the kind of its file
   await page.getByText('The report').click();
   await app.text('.doc-paper h1').toBe('The week at the bakery');

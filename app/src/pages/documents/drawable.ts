@@ -1,13 +1,13 @@
 // A small file can hold one endless paragraph, or one long text in every cell. The window must never be handed that.
 import { cut } from '../../shared/cut.ts';
 import type { Block, Run } from '../../shared/document-blocks.ts';
-import { MAX_CELL, MAX_DRAWN, MAX_DRAWN_AT_ONCE, MAX_PARAGRAPH } from './limits.ts';
+import { LEAST_CELL, MAX_CELL, MAX_DRAWN, MAX_DRAWN_AT_ONCE, MAX_DRAWN_BLOCKS, MAX_PARAGRAPH, MAX_TABLE_COLS } from './limits.ts';
 
 type Weight = typeof MAX_DRAWN;
 
 /** The blocks up to the first that is too much. */
 export function drawable(read: Block[]): Block[] {
-  const blocks = read.map(shortened);
+  const blocks = read.slice(0, MAX_DRAWN_BLOCKS).map(shortened);
   const left = { ...MAX_DRAWN };
   const tooMuch = blocks.findIndex((block) => {
     const weight = weightOf(block);
@@ -20,10 +20,8 @@ export function drawable(read: Block[]): Block[] {
 }
 
 function shortened(block: Block): Block {
-  if ('items' in block) return { ...block, items: block.items.map(shortened) };
-  if ('rows' in block) {
-    return { ...block, rows: block.rows.map((row) => row.map((cell) => within(MAX_CELL, cell))) };
-  }
+  if ('items' in block) return { ...block, items: block.items.slice(0, MAX_DRAWN_BLOCKS).map(shortened) };
+  if ('rows' in block) return { ...block, rows: block.rows.map(shortenedRow) };
   if (!('runs' in block)) return block;
   const runs: Run[] = [];
   let room = MAX_PARAGRAPH;
@@ -33,6 +31,15 @@ function shortened(block: Block): Block {
     if (room < 0) break;
   }
   return { ...block, runs };
+}
+
+function shortenedRow(row: string[]): string[] {
+  let room = MAX_PARAGRAPH;
+  return row.slice(0, MAX_TABLE_COLS).map((cell) => {
+    const kept = within(Math.max(LEAST_CELL, Math.min(MAX_CELL, room)), cell);
+    room -= kept.length;
+    return kept;
+  });
 }
 
 const within = (room: number, text: string) => (text.length > room ? `${cut(text, room)}…` : text);

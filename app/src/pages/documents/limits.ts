@@ -19,10 +19,15 @@ export const MAX_SLIDES = 80;
 /** The characters of a text file. */
 export const MAX_TEXT = 200_000;
 
-/** In characters. The time to lay out one text grows much faster than its length, and a cell is laid out several times. */
+/** In characters; also of one row. The time to lay out one text grows much faster than its length. */
 export const MAX_PARAGRAPH = 20_000;
 export const MAX_CELL = 5000;
+/** What a cell keeps also when those before it have used up their row. */
+export const LEAST_CELL = 100;
+export const MAX_TABLE_COLS = 100;
+/** Tables and sheets count too. */
+export const MAX_DRAWN_BLOCKS = 2000;
 /** What the window can draw and still answer. A piece is a run or a cell. */
 export const MAX_DRAWN = { characters: 4_000_000, pieces: 250_000 };
-/** A block is laid out in one go. */
+/** A block is drawn in one go. */
 export const MAX_DRAWN_AT_ONCE = { characters: 1_000_000, pieces: 20_000 };

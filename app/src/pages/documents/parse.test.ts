@@ -153,6 +153,10 @@ describe('limits', () => {
     const endless = word.runs(word.run('x'.repeat(2_000_000)), word.run('more'));
     expect(body([endless])).toEqual([plain(`${'x'.repeat(20_000)}…`)]);
     expect(body([first, word.table([numbers(100).map(String), ...Array(299).fill(['x'])])])).toHaveLength(1);
+    expect(body([word.table([['x']]).repeat(3000)])).toHaveLength(2000);
+    const kept = [...Array(3).fill(5001), 4998, ...Array(96).fill(101)];
+    const [wide] = body([word.table([Array(200).fill('x'.repeat(6000))])]);
+    expect(wide && 'rows' in wide && wide.rows[0]?.map(({ length }) => length)).toEqual(kept);
     const oneStringEverywhere = `<row>${'<c t="s"><v>0</v></c>'.repeat(40)}</row>`.repeat(300);
     expect(sheets({ a: oneStringEverywhere }, [`<t>${'x'.repeat(MIB)}</t>`])).toEqual([]);
   });

@@ -16,6 +16,7 @@ const { qv2, page } = vi.hoisted(() => ({
 vi.mock('../../shared/qv2.ts', () => ({ qv2 }));
 vi.mock('../layout/index.ts', () => ({ placedPage: () => page }));
 vi.mock('./document-view.ts', () => ({}));
+vi.mock('./file-card.ts', () => ({}));
 
 test('the wait for an attached page ends with its own page, a failure, a newer one or its release', async () => {
   followPage();

@@ -4,10 +4,11 @@ import type { Block, DocumentContent, Run } from '../../../shared/document-block
 import { el } from '../../shared/element.ts';
 import { markdownView } from '../../shared/markdown/draw.ts';
 import { textDirection } from '../../shared/markdown/text-direction.ts';
+import { drawTable } from './document-table.ts';
 
 const TILE = { blocks: 14, rows: 12, cells: 6 };
-/** Markdown is drawn in one go. Blank lines count. */
-const MARKDOWN_LINES = { paper: 3000, tile: 40 };
+/** Markdown is drawn in one go, so only up to these. Blank lines count; a mark is a sign that can begin an element. */
+const MARKDOWN = { lines: 3000, tileLines: 40, lettersOfLine: 20_000, marksOfBlock: 4000 };
 /** A long document is drawn in turns of this length, and the window answers between them. */
 const TURN_MS = 12;
 /** So much of a text decides which way it runs. */
@@ -16,12 +17,22 @@ const DIRECTION_SAMPLE = 1000;
 export function documentPaper({ kind, blocks, text = '' }: DocumentContent, small: boolean): HTMLElement {
   const paper = el('article', `doc-paper k-${kind}`);
   if (kind === 'md') {
-    const lines = text.split('\n', small ? MARKDOWN_LINES.tile : MARKDOWN_LINES.paper);
-    markdownView(paper).show(lines.join('\n'));
+    markdownView(paper).show(drawableMarkdown(text, small ? MARKDOWN.tileLines : MARKDOWN.lines));
   } else {
     void drawInTurns(paper, small ? blocks.slice(0, TILE.blocks).map(forTile) : blocks);
   }
   return paper;
+}
+
+/** It ends with "…" where a table or a line has more parts than can be laid out at once. */
+function drawableMarkdown(text: string, mostLines: number): string {
+  const lines = text.split('\n', mostLines).map((line) => cut(line, MARKDOWN.lettersOfLine));
+  let marks = 0;
+  const tooMuch = lines.findIndex((line) => {
+    marks = (line.includes('|') ? marks : 0) + (line.match(/[|*_`~[]+/g)?.length ?? 0);
+    return marks > MARKDOWN.marksOfBlock;
+  });
+  return (tooMuch < 0 ? lines : [...lines.slice(0, tooMuch), '…']).join('\n');
 }
 
 async function drawInTurns(paper: HTMLElement, blocks: Block[]) {
@@ -43,10 +54,10 @@ function forTile(block: Block): Block {
 function drawBlock(block: Block): HTMLElement {
   switch (block.t) {
     case 'table':
-      return drawTable(block.rows);
+      return directedTable(block.rows);
     case 'sheet': {
       const sheet = el('section', 'doc-sheet');
-      const table = drawTable(block.rows, 'grid');
+      const table = directedTable(block.rows, 'grid');
       sheet.dir = table.dir;
       if (block.name) sheet.append(directed(el('h3', '', block.name), block.name));
       sheet.append(table);
@@ -58,7 +69,7 @@ function drawBlock(block: Block): HTMLElement {
       return slide;
     }
     case 'img':
-      return Object.assign(el('img'), { alt: '', loading: 'lazy', decoding: 'async', src: block.src });
+      return drawPicture(block.src);
     default: {
       const paragraph = block.t === 'li' ? el('p', 'doc-li') : el(block.t);
       paragraph.append(...block.runs.map(drawRun));
@@ -68,20 +79,20 @@ function drawBlock(block: Block): HTMLElement {
   }
 }
 
+/** As an address, megabytes would be read and checked several times over, and the window would wait for it. */
+function drawPicture(dataAddress: string): HTMLElement {
+  const [type, base64 = ''] = dataAddress.slice('data:'.length).split(';base64,');
+  const src = URL.createObjectURL(new Blob([Uint8Array.fromBase64(base64)], { type }));
+  const picture = Object.assign(el('img'), { alt: '', decoding: 'async', src });
+  picture.onload = picture.onerror = () => URL.revokeObjectURL(src);
+  return picture;
+}
+
 const drawRun = ({ x, b, i }: Run) => (b || i ? el(b ? 'b' : 'i', '', x) : x);
 
 /** The columns run the way of the table's first rows; each cell reads its own way. */
-function drawTable(rows: string[][], className = ''): HTMLElement {
-  const columns = Math.max(0, ...rows.map((row) => row.length));
-  const table = el('table', className);
-  for (const [at, cells] of rows.entries()) {
-    const row = table.appendChild(el('tr'));
-    for (let column = 0; column < columns; column++) {
-      row.append(el(at ? 'td' : 'th', '', cells[column]));
-    }
-  }
-  const frame = el('div', 'doc-table');
-  frame.append(table);
+function directedTable(rows: string[][], className = ''): HTMLElement {
+  const frame = drawTable(rows, className);
   frame.dir = textDirection(cut(rows.slice(0, 5).flat().join(' '), DIRECTION_SAMPLE)) || 'ltr';
   return frame;
 }

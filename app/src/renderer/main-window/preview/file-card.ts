@@ -31,14 +31,16 @@ export function fileCard(url: string, title: string, small: boolean): HTMLElemen
 
 /** Saves the file among the downloads and opens it, or shows it there when it could be a program. Answers whether it was saved. */
 export async function openFile(url: string, title = ''): Promise<boolean> {
-  const say = (word: WordKey) =>
-    showPassingNotice('file', { title: () => t(word), body: title || url, tone: 'bad', compact: true });
   const saved = await qv2.downloadArtifact({ url, title, save_as: false }).catch(() => undefined);
   if (!saved?.ok) {
-    say('preview_file_not_saved');
+    sayOfFile('preview_file_not_saved', title || url);
     return false;
   }
   const opened = await qv2.openArtifact(saved.saved_path).catch(() => undefined);
-  if (!opened?.ok) say('preview_file_not_opened');
+  if (!opened?.ok) sayOfFile('preview_file_not_opened', title || url);
   return true;
+}
+
+export function sayOfFile(word: WordKey, name: string) {
+  showPassingNotice('file', { title: () => t(word), body: name, tone: 'bad', compact: true });
 }

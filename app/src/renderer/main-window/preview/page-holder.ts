@@ -2,8 +2,10 @@
 // on an element and hears what it does.
 import type { PageRect } from '../../../shared/page-rect.ts';
 import type { PreviewState } from '../../../shared/preview-records.ts';
+import { isWebAddress } from '../../../shared/web-address.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { placedPage } from '../layout/index.ts';
+import { sayOfFile } from './file-card.ts';
 
 export interface PageHolder {
   element: HTMLElement;
@@ -29,7 +31,11 @@ export function followPage() {
   const listener = () => (opening ? undefined : holder);
   qv2.onPreviewState((state) => listener()?.onState(state));
   qv2.onPreviewFailed(({ url }) => listener()?.onFailed(url));
-  qv2.onPreviewFile(({ url, name }) => listener()?.onFile(url, name));
+  qv2.onPreviewFile(({ url, name }) => {
+    // a file that the page made itself can't be fetched, and would end with the page
+    if (isWebAddress(url)) listener()?.onFile(url, name);
+    else sayOfFile('preview_file_not_saved', name);
+  });
   qv2.onPreviewReplace(page.sendAgain);
 }
 
