@@ -125,6 +125,15 @@ test('a page is shown once it has content, gets nothing it asks for, and its dow
       expect.stringMatching(/^canvas: /),
     ]);
 
+  // the dialog would stop the script, and lock the window
+  platform.answer('GET /printing', {
+    headers: { 'content-type': 'text/html' },
+    body: `<iframe></iframe><script>
+      print(); frames[0].print(); document.execCommand('Print'); document.title = 'Went on'</script>`,
+  });
+  await app.open(`${platform.address}/printing`);
+  await shows(`${platform.address}/printing`, { title: 'Went on' });
+
   await app.open(elsewhere(app, 'no-framing'));
   await shows(elsewhere(app, 'no-framing'), { title: 'Never in a frame' });
   await outside.getByText('Open a window').click();
@@ -237,7 +246,9 @@ test.skipIf(!hasPracticeDesktop)(
     await desktop.press(keys.f6);
     await typingGoesTo().toBe('page');
 
-    // a page that swallows every key changes nothing
+    // a page that writes itself anew and swallows every key changes nothing
+    await page.evaluate(`document.open(); document.write('<input>'); document.close();
+      addEventListener('keyup', ({ key }) => key === 'Shift' && (window.hasKeys = true))`);
     await page.evaluate(`window.keys = [];
       addEventListener('keydown', (event) => (keys.push(event.key), event.stopImmediatePropagation()), true)`);
     await desktop.press(keys.f5);
@@ -274,5 +285,10 @@ test.skipIf(!hasPracticeDesktop)(
     await expect.poll(() => again.page.evaluate(percent)).toBe(120);
     await desktop.press(keys.control, keys.shift, keys.space);
     expect(await (await again.pageOf('launcher')).evaluate(percent)).toBe(100);
+    again.platform.queueAction({ agent_id: '', kind: 'clipboard_write', payload: { text: 'Hello' } });
+    const small = [await again.pageOf('launcher'), await again.pageOf('approval-sheet')];
+    await again.qv2.zoom('in');
+    await expect.poll(() => again.page.evaluate(percent)).toBe(131);
+    expect(await Promise.all(small.map((one) => one.evaluate(percent)))).toEqual([100, 100]);
   },
 );

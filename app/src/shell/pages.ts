@@ -161,7 +161,7 @@ export function openPage(
       frame.send('Page.enable'),
       addScript(ground.readScript('host-app/page-guard.js'), shellWorld),
       options.style && addScript(styleScript(options.style), shellWorld),
-      options.bridge && addScript(ground.readScript(options.bridge.script)),
+      addScript(ground.readScript(options.bridge?.script ?? 'host-app/print-guard.js')),
       // no filter by type: workers left out of it would be paused all the same, for ever
       frame.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);

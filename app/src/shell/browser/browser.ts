@@ -125,10 +125,13 @@ function prepareDesktopFiles(userData: string): NodeJS.ProcessEnv {
   mkdirSync(join(folder, 'gtk-3.0'), { recursive: true, mode: 0o700 });
   // else small marks are painted over unframed windows
   writeFileSync(join(folder, 'gtk-3.0', 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n');
-  // these scripts of the system take seconds, and write one entry into the home folder all the same
   const programs = join(folder, 'programs');
   mkdirSync(programs, { recursive: true });
-  for (const name of ['xdg-desktop-menu', 'xdg-icon-resource', 'xdg-mime']) {
+  // these scripts of the system take seconds, and write one entry into the home folder all the same
+  const installers = ['xdg-desktop-menu', 'xdg-icon-resource', 'xdg-mime'];
+  // with these a frame of any site could start the owner's mail program, and nobody here would be asked
+  const openers = ['xdg-email', 'xdg-open'];
+  for (const name of [...installers, ...openers]) {
     writeFileSync(join(programs, name), '#!/bin/sh\n', { mode: 0o700 });
   }
   return { XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder, PATH: `${programs}:${process.env['PATH']}` };

@@ -34,9 +34,7 @@
 
   // The keys of the text size and F6 are taken here and nowhere else: no page gets them. Every other key reaches the page,
   // and only the browser is kept from answering it.
-  addEventListener(
-    'keydown',
-    (event) => {
+  function onKey(event) {
       if (!event.isTrusted) return;
       const step = hasCommand(event) && (zoomSteps[event.key] ?? zoomSteps[event.code]);
       if (step || event.key === 'F6') {
@@ -48,9 +46,7 @@
         if (isOurs) afterThePage(event, window, () => event.preventDefault());
         else event.preventDefault();
       }
-    },
-    true,
-  );
+  }
 
   // Ctrl with the wheel, unless the page has a use for it. A notch is one step; fingers send many small turns.
   const turnOfStep = 50;
@@ -62,16 +58,6 @@
     if (Math.abs(turned) < turnOfStep) return;
     report('zoom', { step: turned < 0 ? 'in' : 'out' });
     turned = 0;
-  }
-  // On `window` it would never be called, nor when it is added before the document has its first element.
-  new MutationObserver((_changes, observer) => {
-    observer.disconnect();
-    hearWheel();
-  }).observe(document, { childList: true });
-  if (document.documentElement) hearWheel();
-
-  function hearWheel() {
-    document.addEventListener('wheel', onWheel, { capture: true, passive: false });
   }
   function onWheel(event) {
     if (event.isTrusted && event.ctrlKey) afterThePage(event, document, () => zoomByWheel(event));
@@ -86,24 +72,32 @@
   });
 
   // The browser's menu is of use only for text: to copy it, or to edit it.
-  addEventListener('contextmenu', (event) => {
+  function onMenu(event) {
     const isText = event.target.closest?.(':read-write, a[href], img') || String(getSelection());
     if (!isText) event.preventDefault();
-  });
+  }
 
   // A dropped file would replace the page.
-  for (const name of ['dragover', 'drop']) {
-    addEventListener(name, (event) => {
-      if (event.defaultPrevented) return;
-      event.preventDefault();
-      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
-    });
+  function onDrag(event) {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
   }
 
   // The browser doesn't tell which window has the focus; the documents together do.
-  for (const name of ['focus', 'blur']) {
-    addEventListener(name, () => report('focus', { focused: document.hasFocus() }));
+  const onFocus = () => report('focus', { focused: document.hasFocus() });
+
+  function listen() {
+    addEventListener('keydown', onKey, true);
+    addEventListener('contextmenu', onMenu);
+    for (const name of ['dragover', 'drop']) addEventListener(name, onDrag);
+    for (const name of ['focus', 'blur']) addEventListener(name, onFocus);
+    // on `window` it would never be called, nor when it is added before the document has its first element
+    if (document.documentElement) document.addEventListener('wheel', onWheel, { capture: true, passive: false });
   }
+  listen();
+  // also after `document.open()`, which takes every listener away
+  new MutationObserver(listen).observe(document, { childList: true });
 
   /** Tells a value of the top document, and each change of it. */
   function follow(name, read, node, changes) {
