@@ -101,7 +101,7 @@ test('a failed load is told to whoever still waits and tried again; a page hidde
   hidePlacedPage();
   loads[1]!({ loaded: false, reason: 'ERR_ABORTED' });
   await stale;
-  expect(main.views).toMatchObject([{ place: null }]);
+  expect(main.views).toMatchObject([{ removed: true }, { removed: false, place: null }]);
 
   const both = Promise.all([show(), show()]);
   loads[2]!({ loaded: true, status: 200 });
@@ -110,5 +110,5 @@ test('a failed load is told to whoever still waits and tried again; a page hidde
   expect(loads).toHaveLength(3);
 
   main.page.reload();
-  expect(main.views).toMatchObject([{ removed: true }]);
+  expect(main.views).toMatchObject([{ removed: true }, { removed: true }]);
 });

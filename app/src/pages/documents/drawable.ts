@@ -1,7 +1,15 @@
 // A small file can hold one endless paragraph, or one long text in every cell. The window must never be handed that.
 import { cut } from '../../shared/cut.ts';
 import type { Block, Run } from '../../shared/document-blocks.ts';
-import { LEAST_CELL, MAX_CELL, MAX_DRAWN, MAX_DRAWN_AT_ONCE, MAX_DRAWN_BLOCKS, MAX_PARAGRAPH, MAX_TABLE_COLS } from './limits.ts';
+import {
+  LEAST_CELL,
+  MAX_CELL,
+  MAX_DRAWN,
+  MAX_DRAWN_AT_ONCE,
+  MAX_DRAWN_BLOCKS,
+  MAX_PARAGRAPH,
+  MAX_TABLE_COLS,
+} from './limits.ts';
 
 type Weight = typeof MAX_DRAWN;
 

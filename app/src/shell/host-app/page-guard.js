@@ -35,17 +35,17 @@
   // The keys of the text size and F6 are taken here and nowhere else: no page gets them. Every other key reaches the page,
   // and only the browser is kept from answering it.
   function onKey(event) {
-      if (!event.isTrusted) return;
-      const step = hasCommand(event) && (zoomSteps[event.key] ?? zoomSteps[event.code]);
-      if (step || event.key === 'F6') {
-        event.preventDefault();
-        event.stopImmediatePropagation();
-        report(step ? 'zoom' : 'other-pane', { step });
-      } else if (isBrowserKey(event)) {
-        // our handlers take a prevented key for one that is dealt with; a foreign page is not waited for
-        if (isOurs) afterThePage(event, window, () => event.preventDefault());
-        else event.preventDefault();
-      }
+    if (!event.isTrusted) return;
+    const step = hasCommand(event) && (zoomSteps[event.key] ?? zoomSteps[event.code]);
+    if (step || event.key === 'F6') {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      report(step ? 'zoom' : 'other-pane', { step });
+    } else if (isBrowserKey(event)) {
+      // our handlers take a prevented key for one that is dealt with; a foreign page is not waited for
+      if (isOurs) afterThePage(event, window, () => event.preventDefault());
+      else event.preventDefault();
+    }
   }
 
   // Ctrl with the wheel, unless the page has a use for it. A notch is one step; fingers send many small turns.
@@ -93,7 +93,8 @@
     for (const name of ['dragover', 'drop']) addEventListener(name, onDrag);
     for (const name of ['focus', 'blur']) addEventListener(name, onFocus);
     // on `window` it would never be called, nor when it is added before the document has its first element
-    if (document.documentElement) document.addEventListener('wheel', onWheel, { capture: true, passive: false });
+    if (document.documentElement)
+      document.addEventListener('wheel', onWheel, { capture: true, passive: false });
   }
   listen();
   // also after `document.open()`, which takes every listener away
