@@ -70,7 +70,7 @@ test('modes are chosen by keyboard, a bypass only by its length, and a removed r
 
 test('when the policy can’t be written, the clicked control goes back and says so', async () => {
   const app = await openSettledApp();
-  await openWorkFolder(app);
+  const { folder, ask } = await openWorkFolder(app);
   await goToPanel(app, 'btn-permissions');
   const file = join(app.computer.profile, 'permissions.json');
   rmSync(file);
@@ -78,7 +78,7 @@ test('when the policy can’t be written, the clicked control goes back and says
   const sentence = 'That didn’t work: a file on this computer can’t be read or written.';
   const panel = app.page.locator('#workspace');
 
-  // nothing of the policy can be read either, so the row goes and its section speaks
+  // nothing of the policy can be read either, so what was read last stays
   await panel.getByRole('button', { name: 'Read', exact: true }).click();
   await app.texts('#workspace .write-why').toEqual([sentence]);
   await panel.locator('[data-mode=read_only]').click();
@@ -86,7 +86,12 @@ test('when the policy can’t be written, the clicked control goes back and says
   await panel.locator('#perm-confine').click();
   await app.texts('#workspace .write-why').toEqual([sentence, sentence, sentence]);
   await expect.poll(() => panel.locator('#perm-confine').isChecked()).toBe(true);
-  await app.text('#workspace [role=radio][aria-checked=true]').toContain('Ask first');
+  await app.text('#workspace [role=radio][aria-checked=true]').toContain('Without asking');
+
+  // rules that can't be read may forbid anything
+  expect(await ask('read_file', { path: join(folder, 'a') })).toMatchObject({ status: 'denied' });
+  await goToPanel(app, 'btn-permissions');
+  await app.text('#workspace .fail-note').toContain(sentence);
 });
 
 test('restore points go at the second click only, which the first announces; the settings show the same', async () => {

@@ -34,6 +34,16 @@ export function replaceFile(file: string, data: string | Uint8Array) {
   }
 }
 
+/** Why a file that is there can't be read; undefined when it can, or is missing. */
+export function readFailure(file: string): unknown {
+  try {
+    readFileSync(file);
+  } catch (failure) {
+    if (errorCode(failure) !== 'ENOENT') return failure;
+  }
+  return undefined;
+}
+
 function currentValue(file: string): unknown {
   let text: string;
   try {

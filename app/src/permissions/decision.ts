@@ -9,7 +9,7 @@ import type {
 import { dangerous } from './command-guard.ts';
 import { folderAccess, isPageAtAddress, outsideWorkFolders } from './confinement.ts';
 import { CHANGES_MACHINE, READ_KINDS, WRITE_KINDS } from './kind-groups.ts';
-import { effectiveMode, loadPolicy } from './policy-file.ts';
+import { effectiveMode, loadPolicy, readPolicy } from './policy-file.ts';
 import { protectionOf } from './protected-places.ts';
 import { matchesRule } from './rule-matching.ts';
 
@@ -28,8 +28,10 @@ const NEVER_ASKED = new Map([
 
 /** Reads the policy as it is now and changes nothing. Of a request with several files the strictest verdict counts. */
 export function decide(request: PolicyRequest, now = Date.now()): PolicyVerdict {
-  const policy = loadPolicy();
+  const { policy, failure } = readPolicy();
   const mode = effectiveMode(policy, request.agent_id, now);
+  if (failure && !NEVER_ASKED.has(request.kind))
+    return { ...deny("the owner's permissions can't be read on this computer right now"), mode };
   const strictest = [request, ...readingsOfSources(request)]
     .map((part) => judge(policy, mode, part))
     .reduce((held, other) => (strictness(other) > strictness(held) ? other : held));

@@ -1,7 +1,7 @@
 // The owner's policy on disk. Nothing is kept in memory, so the very next decision sees a change.
 import { join } from 'node:path';
 import { policyChanged } from '../foundation/event-hub.ts';
-import { changeJson, readJson } from '../foundation/json-file.ts';
+import { changeJson, readFailure, readJson } from '../foundation/json-file.ts';
 import { asFields, asRecords, type Fields } from '../foundation/outside-values.ts';
 import {
   MODES,
@@ -24,9 +24,13 @@ export function openPolicy(profileFolder: string) {
   protectProfile(profileFolder);
 }
 
-/** Never fails: a file that is missing or can't be read is the blank policy, which asks. */
-export function loadPolicy(): PermissionPolicy {
-  return asPolicy(readJson(file));
+/** Never fails: without a usable file it is the blank policy. Whoever allows by it takes `readPolicy`. */
+export const loadPolicy = (): PermissionPolicy => readPolicy().policy;
+
+/** With a `failure` the file is there but can't be read, so the policy beside it is not the owner's. */
+export function readPolicy(): { policy: PermissionPolicy; failure?: unknown } {
+  const stored = readJson(file);
+  return { policy: asPolicy(stored), failure: stored === undefined ? readFailure(file) : undefined };
 }
 
 /** Writes the fields that `change` answers, keeps all others, and tells whoever listens. */
@@ -50,8 +54,10 @@ export function effectiveMode(policy: PermissionPolicy, agentId = '', now = Date
   return policy.previous_mode === 'bypass' ? 'ask' : policy.previous_mode;
 }
 
+/** Fails when the file can't be read: that must not look like a policy without rules. */
 export function policyView(now = Date.now()): PolicyView {
-  const policy = loadPolicy();
+  const { policy, failure } = readPolicy();
+  if (failure) throw failure;
   return { ...policy, effective_mode: effectiveMode(policy, '', now), modes: [...MODES] };
 }
 

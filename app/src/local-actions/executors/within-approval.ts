@@ -1,7 +1,7 @@
 /** Being allowed to search a folder doesn't open what the owner keeps closed further down. */
 import { realPath } from '../../foundation/real-path.ts';
 import { decide, requiresSeparateApproval } from '../../permissions/decision.ts';
-import { loadPolicy } from '../../permissions/policy-file.ts';
+import { readPolicy } from '../../permissions/policy-file.ts';
 import { protectionOf } from '../../permissions/protected-places.ts';
 import { matchesRule } from '../../permissions/rule-matching.ts';
 import type { PolicyRequest } from '../../shared/permission-records.ts';
@@ -28,7 +28,9 @@ export function withinApproval(request: PolicyRequest, root: string): VisitRule 
   /** Protected places and work folders are folders, so only a rule can tell a file from the folder it lies in. */
   function mayVisitFile(path: string): boolean {
     const visit = { ...approved, path };
-    const isNamed = loadPolicy().rules.some((rule) => rule.effect !== 'allow' && matchesRule(rule, visit));
+    const { policy, failure } = readPolicy();
+    if (failure) return false;
+    const isNamed = policy.rules.some((rule) => rule.effect !== 'allow' && matchesRule(rule, visit));
     return !isNamed || mayVisit(path);
   }
 

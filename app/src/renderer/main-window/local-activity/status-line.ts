@@ -33,6 +33,7 @@ const REASONS: Wording = [
   [/^an? (?:allow|deny) rule matches \(.*?\((.+)\)\)$/s, 'log_rule_for'],
   [/^the desktop app's own data/, 'log_app_data'],
   [/^this computer is set to read-only for agents/, 'log_read_only'],
+  [/^the owner's permissions can't be read/, 'log_policy_unreadable'],
   ['bypass mode is on', 'log_bypass'],
   ['inside a work folder', 'log_in_work_folder'],
   ['edits inside a work folder are accepted', 'log_edits_accepted'],
