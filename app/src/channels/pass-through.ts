@@ -1,4 +1,5 @@
 // Most channels only turn a request into one platform call. Each is a row in `pass-through-rows/`; this runs them.
+import { ownerSettled } from '../foundation/event-hub.ts';
 import { api, PlatformError, type CallOptions } from '../platform/client.ts';
 import type { AnswerOf, RequestChannel, SentTo } from '../shared/channels.ts';
 import type { Route } from '../shared/platform-path.ts';
@@ -18,6 +19,8 @@ interface Call<Answer> extends Options<Answer> {
 interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs'> {
   /** The refusals of a platform that lacks the route, and what the page gets instead, marked `unsupported`. */
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
+  /** The id of what waits no more once the call has gone through. */
+  settles?: string;
 }
 
 /** The last is for routes whose 404 can also mean that the thing asked for is gone. */
@@ -49,9 +52,11 @@ function serve<Channel extends RequestChannel>(channel: Channel, row: Rows[Chann
   if (row) answer(channel, (...values) => make(row(...values)));
 }
 
-async function make<Answer>({ method, path, body, older, ...options }: Call<Answer>): Promise<Answer> {
+async function make<Answer>({ method, path, body, older, settles, ...options }: Call<Answer>): Promise<Answer> {
   try {
-    return await api<Answer>(method, path, body, options);
+    const answered = await api<Answer>(method, path, body, options);
+    if (settles) ownerSettled.tell({ id: settles });
+    return answered;
   } catch (failure) {
     if (!older || !(failure instanceof PlatformError)) throw failure;
     const { status, message } = failure;

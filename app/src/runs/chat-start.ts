@@ -1,4 +1,5 @@
 // The road of every chat message: the platform starts a run for it, and the run is followed.
+import { ownerSettled } from '../foundation/event-hub.ts';
 import { asList } from '../foundation/outside-values.ts';
 import type { Whose } from '../owner-files/place-record.ts';
 import { api, PlatformError } from '../platform/client.ts';
@@ -57,6 +58,7 @@ export async function startChat(
   const conversationId = String(started.conversation?.id || named);
   const runId = String(started.followup_run_id || started.run_id || '');
   if (conversationId) {
+    ownerSettled.tell({ conversationId, missionRequestId: question });
     if (brief && !named)
       await handPlaceOver(workPlaces, { owner, agent: agentId, conversation: conversationId });
     followedRuns.follow({ agentId, conversationId, runId, reason: question ? 'input_reply' : 'chat' });

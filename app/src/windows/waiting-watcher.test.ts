@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
 import type { NewWaiting } from '../../../practice-platform/waiting.ts';
+import { ownerSettled } from '../foundation/event-hub.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import * as client from '../platform/client.ts';
 import { sendRunNews } from '../runs/run-news.ts';
@@ -86,6 +87,10 @@ test('what waited before is only counted; in front of the window only a new appr
     agent_id: 'agent-maya',
     conversation_id: 'talk-1',
   });
+
+  ownerSettled.tell({ id });
+  ownerSettled.tell({ conversationId: 'talk-1', missionRequestId: '' });
+  expect(shell.desktop.tray.tooltip).toBe('Zevovozo — 1 waiting for you');
 
   stopApprovalsWatcher();
   expect(shell.desktop.tray.tooltip).toBe('Zevovozo Desktop');

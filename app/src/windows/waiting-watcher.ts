@@ -1,5 +1,5 @@
 // Asks the platform what waits for the owner: often for the open business, more slowly for all the others.
-import { businessChanged, tellWindow } from '../foundation/event-hub.ts';
+import { businessChanged, ownerSettled, tellWindow } from '../foundation/event-hub.ts';
 import { businessSelection, withBusiness } from '../platform/business-scope.ts';
 import { api, PlatformError } from '../platform/client.ts';
 import { accountApi } from '../session/open-business.ts';
@@ -20,8 +20,10 @@ interface Watch {
   attentionPrimed: boolean;
   elsewherePrimed: boolean;
   elsewhereBusy: boolean;
-  /** The business that the tray counts for, with its requests and questions at the last good reading. */
-  counted: { business: string; needs: number };
+  /** The business that the tray counts for, with its lists at the last good reading. */
+  counted: Attention & { business: string; approvals: PendingApproval[] };
+  /** When the owner settled a thing, by its id. A beat that began earlier may still list it. */
+  settled: Map<string, number>;
   stop(): void;
 }
 
@@ -34,15 +36,27 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
   const beatElsewhere = () => void watchOtherBusinesses(run).catch(() => {});
   const timers = [setInterval(beatHere, everyMs), setInterval(beatElsewhere, 4 * everyMs)];
   const stopListening = businessChanged.listen(beatHere);
+  const stopSettling = ownerSettled.listen((what) => {
+    const answered = (question: Attention['questions'][number]) =>
+      'conversationId' in what &&
+      question.conversation_id === what.conversationId &&
+      (question.team_mission_input_request_id ?? '') === what.missionRequestId;
+    const id = 'id' in what ? what.id : run.counted.questions.find(answered)?.id;
+    if (!id) return;
+    run.settled.set(id, performance.now());
+    countServerWaiting(stillWaiting(run));
+  });
   const run: Watch = {
     approvalsPrimed: false,
     attentionPrimed: false,
     elsewherePrimed: false,
     elsewhereBusy: false,
-    counted: { business: businessSelection(), needs: 0 },
+    counted: nothingCounted(businessSelection()),
+    settled: new Map(),
     stop() {
       timers.forEach(clearInterval);
       stopListening();
+      stopSettling();
     },
   };
   watch = run;
@@ -55,6 +69,12 @@ export function stopApprovalsWatcher() {
   watch = undefined;
   forgetAnnounced();
   countServerWaiting(0);
+}
+
+const nothingCounted = (business: string) => ({ business, approvals: [], requests: [], questions: [] });
+
+function stillWaiting({ counted: { approvals, requests, questions }, settled }: Watch): number {
+  return [...approvals, ...requests, ...questions].filter(({ id }) => !settled.has(id)).length;
 }
 
 function watchEveryMs(): number {
@@ -73,10 +93,11 @@ async function watchOpenBusiness(run: Watch) {
   const business = businessSelection();
   const isWanted = () => isSameOwner() && businessSelection() === business;
   if (run.counted.business !== business) {
-    run.counted = { business, needs: 0 };
+    run.counted = nothingCounted(business);
     countServerWaiting(0);
   }
 
+  const began = performance.now();
   const { ui_language: language } = loadConfig();
   const path = route`/api/agents/approvals?status=pending&limit=100&lang=${language || undefined}`;
   const { approvals = [] } = await api<{ approvals?: PendingApproval[] }>('GET', path);
@@ -88,8 +109,9 @@ async function watchOpenBusiness(run: Watch) {
 
   const attention = await readAttention();
   if (!isWanted()) return;
-  if (attention) run.counted.needs = attention.requests.length + attention.questions.length;
-  const total = approvals.length + run.counted.needs;
+  Object.assign(run.counted, attention, { approvals });
+  if (attention) for (const [id, at] of run.settled) if (at < began) run.settled.delete(id);
+  const total = stillWaiting(run);
   countServerWaiting(total);
   tellWindow('approvals:changed', { count: approvals.length, approvals });
   if (!attention) return; // the window keeps the lists it has

@@ -76,7 +76,7 @@ export const conversationRows: Rows = {
     return POST(
       route`/api/agents/approvals/${id}/${execute ? 'approve' : 'reject'}`,
       { execute, note: asText(note) },
-      { headers: anyBusiness === true ? { 'X-Business-Id': '' } : {} },
+      { headers: anyBusiness === true ? { 'X-Business-Id': '' } : {}, settles: id },
     );
   },
 };
