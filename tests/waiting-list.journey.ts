@@ -89,6 +89,7 @@ test('a slow decision is sent once whatever the watcher says, and an answer goes
   await openList(app);
   const live = item('Valley mill').locator('.card-actions button:enabled');
   expect(await live.count()).toBe(0);
+  expect(await page.locator('.platform-approval fieldset button:enabled').count()).toBe(0);
   await item('Valley mill').locator('.waiting-head').focus();
 
   // lists that were read before the decision still arrive after it

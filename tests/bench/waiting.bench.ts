@@ -32,7 +32,7 @@ export async function measure(): Promise<Figure[]> {
     for (let round = 0; round < 11; round++) openings.push(await framesUntilPainted(app));
     return [
       {
-        name: 'click until the waiting list’s first screenful is painted, 60 rows',
+        name: 'click until the waiting list’s frame is painted, 60 rows',
         unit: 'frames',
         value: median(openings),
         mark: { atMost: 2 },

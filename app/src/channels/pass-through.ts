@@ -52,7 +52,14 @@ function serve<Channel extends RequestChannel>(channel: Channel, row: Rows[Chann
   if (row) answer(channel, (...values) => make(row(...values)));
 }
 
-async function make<Answer>({ method, path, body, older, settles, ...options }: Call<Answer>): Promise<Answer> {
+async function make<Answer>({
+  method,
+  path,
+  body,
+  older,
+  settles,
+  ...options
+}: Call<Answer>): Promise<Answer> {
   try {
     const answered = await api<Answer>(method, path, body, options);
     if (settles) ownerSettled.tell({ id: settles });

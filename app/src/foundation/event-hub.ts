@@ -21,7 +21,8 @@ export const deviceChanged = news();
 export const policyChanged = news();
 
 /** The owner has settled something that waited on the platform. A question is known by where its answer went. */
-export const ownerSettled = news<[what: { id: string } | { conversationId: string; missionRequestId: string }]>();
+export const ownerSettled =
+  news<[what: { id: string } | { conversationId: string; missionRequestId: string }]>();
 
 /** The owner has opened another business. */
 export const businessChanged = news();

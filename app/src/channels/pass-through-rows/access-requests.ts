@@ -7,7 +7,7 @@ export const accessRequestRows: Rows = {
     POST(
       route`/api/agents/${agent}/action-requests/${request}/grant`,
       instance ? { instance_id: instance } : {},
-{ settles: request },
+      { settles: request },
     ),
   'requests:dismiss': (agent, request) =>
     POST(route`/api/agents/${agent}/action-requests/${request}/dismiss`, {}, { settles: request }),

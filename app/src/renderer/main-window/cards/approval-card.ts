@@ -50,6 +50,31 @@ const decided = listeners<string>();
 /** Told the id of an approval that was decided on its card. */
 export const onApprovalDecided = decided.add;
 
+const sending = listeners();
+
+/** Told when a decision sets out from a card, and when it fails. */
+export const onDecisionUnderWay = sending.add;
+export const isDecidedHere = (id: string) => decidedHere.has(id);
+
+/** For a decision made away from the card, which rests meanwhile and goes afterwards. Ask `isDecidedHere` first. */
+export async function decideAwayFromCard(id: string, decision: 'approve' | 'reject') {
+  decidedHere.add(id);
+  visit().cards.get(id)?.rest(true);
+  try {
+    const result = await qv2.decideApproval(id, decision, '');
+    const card = visit().cards.get(id);
+    if (card) removeCard(card.element);
+    visit().cards.delete(id);
+    return result;
+  } catch (failure) {
+    decidedHere.delete(id);
+    visit().cards.get(id)?.rest(false);
+    throw failure;
+  } finally {
+    void refreshApprovals();
+  }
+}
+
 export function startApprovals() {
   whenOpened.fill('approvals', () => void refreshApprovals());
   whenSettled.fill('approvals', () => void refreshApprovals());
@@ -164,6 +189,7 @@ function approvalCard(id: string, agentId: string) {
     const { conversationId } = place;
     const inBusiness = stillHere('business');
     decidedHere.add(id);
+    sending.tell();
     holdFocus(card);
     controls.disabled = true;
     status.say();
@@ -172,6 +198,7 @@ function approvalCard(id: string, agentId: string) {
       result = await qv2.decideApproval(id, decision, '');
     } catch (failure) {
       decidedHere.delete(id);
+      sending.tell();
       controls.disabled = false;
       if (!card.isConnected && place.agentId === agentId) void refreshApprovals();
       return status.say({ words: () => friendlyError(failure), tone: 'bad' });
@@ -189,7 +216,7 @@ function approvalCard(id: string, agentId: string) {
     if (note.tone === 'bad' && !card.isConnected) sayAside(note.words);
   }
 
-  return { element: card, describe };
+  return { element: card, describe, rest: (rests: boolean) => void (controls.disabled = rests) };
 }
 
 const ruleNotSaved: Note = { words: () => t('approve_always_failed'), tone: 'bad' };

@@ -9,19 +9,19 @@ import { startOutsideSignIns } from './outside-sign-ins.ts';
 import { startProgramSignIns } from './program-sign-in-card.ts';
 
 export { loadRequests, onRequestEnded } from './access-requests.ts';
-export { onApprovalDecided, refreshApprovals, revealApproval } from './approval-card.ts';
+export {
+  decideAwayFromCard,
+  isDecidedHere,
+  onApprovalDecided,
+  onDecisionUnderWay,
+  refreshApprovals,
+  revealApproval,
+} from './approval-card.ts';
 export { approvalConversationId, approvalId, approvalParts } from './approval-words.ts';
 export { cardButton, statusLine, type Note } from './card-frame.ts';
 export { revealLocalCard } from './local-approval-card.ts';
 export { answerQuestion, onQuestionEnded } from './open-question.ts';
-export {
-  cancelSignIn,
-  checkSignIn,
-  isUnderWay,
-  signInWords,
-  whenConnected,
-  whenSignInEnds,
-} from './outside-sign-ins.ts';
+export { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from './outside-sign-ins.ts';
 export { choiceButton } from './question-card.ts';
 export type { Choice, Question } from './question-model.ts';
 export { shortAtFirst } from './short-at-first.ts';

@@ -18,14 +18,9 @@ export const onSignIn = changed.add;
 
 export const isUnderWay = ({ status }: OAuthAttempt) => status === 'opening' || status === 'waiting';
 
-/** Told once, however it ends. An attempt has one listener; a later one takes its place. */
-export function whenSignInEnds(attemptId: string, run: Hear) {
-  awaited.set(attemptId, run);
-}
-
-/** Told once, and only when the account is proven. */
-export function whenConnected(attemptId: string, run: Hear) {
-  whenSignInEnds(attemptId, (attempt) => attempt.status === 'connected' && run(attempt));
+/** Told once: `run` when the account is proven, `otherwise` at any other end. A later call takes an earlier one's place. */
+export function whenConnected(attemptId: string, run: Hear, otherwise?: Hear) {
+  awaited.set(attemptId, (attempt) => (attempt.status === 'connected' ? run : otherwise)?.(attempt));
 }
 
 /** The owner says they are done. A check that fails leaves the sign-in waiting. */

@@ -2,6 +2,7 @@
 import type { ListedActivity } from '../../../shared/activity-records.ts';
 import type { CheckpointSummary } from '../../../shared/restore-records.ts';
 import { button, el } from '../../shared/element.ts';
+import { framePainted } from '../../shared/frame-painted.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { localize } from '../../shared/localized-nodes.ts';
 import { qv2 } from '../../shared/qv2.ts';
@@ -61,6 +62,7 @@ export function openLocalActivity(onlyAgent = false) {
     const [saved, logged] = await Promise.allSettled([
       qv2.checkpointList(),
       qv2.activityList({ limit: MOST_ROWS, agentId }),
+      loading.isConnected && framePainted(),
     ]);
     if (thisRead !== latestRead || !body.isConnected) return;
     loading.remove();

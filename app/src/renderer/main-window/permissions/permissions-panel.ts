@@ -1,6 +1,7 @@
-// The panel: every section stands from the first frame, fills when it is read and follows each change in place.
+// The panel: every section stands right after the frame, fills when it is read and follows each change in place.
 import { iconEl } from '../../look/icons.ts';
 import { button, el } from '../../shared/element.ts';
+import { framePainted } from '../../shared/frame-painted.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { panelSection } from '../../shared/panel-parts.ts';
 import { qv2 } from '../../shared/qv2.ts';
@@ -23,6 +24,8 @@ export const followCapabilities = () => capabilitiesOutdated.tell();
 export async function openPermissions() {
   const body = openPanel('permissions_title');
   body.classList.add('permissions-panel');
+  await framePainted();
+  if (!body.isConnected) return;
   const ofPolicy = [modeSection(), workFoldersSection(), rulesSection()];
   body.append(
     ...ofPolicy.map(({ section }) => section),

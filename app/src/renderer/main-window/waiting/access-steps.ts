@@ -4,7 +4,7 @@ import type { OAuthAttempt, RequestDecided } from '../../../shared/connection-re
 import type { WaitingRequest } from '../../../shared/waiting-records.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
-import { isUnderWay, loadRequests, signInWords, whenSignInEnds, type Note } from '../cards/index.ts';
+import { isUnderWay, loadRequests, signInWords, whenConnected, type Note } from '../cards/index.ts';
 import { keptFor, place } from '../place/index.ts';
 import { followContinuedRun } from '../run/index.ts';
 import { serviceKey, serviceName, type RequestGroup } from './access-groups.ts';
@@ -83,7 +83,8 @@ export async function declineGroup(step: AccessStep, group: RequestGroup) {
 
 function followSignIn(step: AccessStep, attempt: OAuthAttempt, lead: WaitingRequest) {
   const { attempt_id: attemptId, instance_id: instanceId, status } = attempt;
-  if (isUnderWay(attempt)) whenSignInEnds(attemptId, (ended) => followSignIn(step, ended, lead));
+  const follow = (ended: OAuthAttempt) => followSignIn(step, ended, lead);
+  if (isUnderWay(attempt)) whenConnected(attemptId, follow, follow);
   change(step, {
     stage: isUnderWay(attempt) ? 'waiting' : status === 'connected' ? 'connected' : 'idle',
     busy: false,

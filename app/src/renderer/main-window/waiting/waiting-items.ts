@@ -10,7 +10,8 @@ import {
   approvalConversationId,
   approvalParts,
   cardButton,
-  refreshApprovals,
+  decideAwayFromCard,
+  isDecidedHere,
   shortAtFirst,
   statusLine,
   type Note,
@@ -25,7 +26,7 @@ import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
 /** By id, beside the lists: the owner may leave the list and come back while a decision or an answer is on its way. */
 const underWay = keptFor('business', () => ({
-  decisions: new Map<string, { busy: boolean; note: Note }>(),
+  decisions: new Map<string, Note>(),
   answers: new Set<string>(),
 }));
 
@@ -79,12 +80,12 @@ export function approvalItem(): Item<PendingApproval> {
       row.show({ icon: 'shield', who: name, time: approval.created_at, texts });
     });
 
-    const decision = underWay().decisions.get(approval.id);
+    const note = underWay().decisions.get(approval.id);
     const isDecided = whatWaits().settled.approvals.has(approval.id);
     element.classList.toggle('resolved', isDecided);
     if (isDecided) controls.replace([]);
-    else controls.disable(decision?.busy ?? false);
-    if (decision?.note !== said) status.say((said = decision?.note));
+    else controls.disable(isDecidedHere(approval.id));
+    if (note !== said) status.say((said = note));
   }
   return { element, paint };
 }
@@ -95,19 +96,20 @@ async function decide(approval: PendingApproval, decision: 'approve' | 'reject')
   const held = whatWaits();
   const { decisions } = underWay();
   const { id } = approval;
-  decisions.set(id, { busy: true, note: { words: () => t('working') } });
+  if (isDecidedHere(id)) return;
+  const sent = decideAwayFromCard(id, decision);
+  decisions.set(id, { words: () => t('working') });
   tellWaiting();
   try {
-    const result = await qv2.decideApproval(id, decision, '');
+    const result = await sent;
     settle(held, 'approvals', [id]);
-    decisions.set(id, { busy: false, note: { words: () => t('approval_sent') } });
+    decisions.set(id, { words: () => t('approval_sent') });
     const conversationId = approvalConversationId(approval);
     if (decision === 'approve' && conversationId && isOpen(agentOf(approval), conversationId))
       followApprovedRun(result);
-    void refreshApprovals();
     void loadSidebar({ quiet: true }); // its row counts the agent's approvals
   } catch (failure) {
-    decisions.set(id, { busy: false, note: { words: () => friendlyError(failure), tone: 'bad' } });
+    decisions.set(id, { words: () => friendlyError(failure), tone: 'bad' });
   }
   tellWaiting();
 }

@@ -1,11 +1,12 @@
 // The list of all that waits. Its items are kept by id while it is open: an update moves nothing that it needn't.
 import { iconEl } from '../../look/icons.ts';
 import { $, button, el } from '../../shared/element.ts';
+import { framePainted } from '../../shared/frame-painted.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { failedNote, loadingNote } from '../../words/load-notes.ts';
 import { t, tf, type WordKey } from '../../words/lookup.ts';
-import { onPanelLeave, openPanel } from '../layout/index.ts';
+import { openPanel, untilPanelLeaves } from '../layout/index.ts';
 import { localWaiting } from '../notices/index.ts';
 import { requestGroupCard } from './access-card.ts';
 import { groupRequests, isStale } from './access-groups.ts';
@@ -14,29 +15,24 @@ import { approvalItem, localItem, questionItem } from './waiting-items.ts';
 import { whenDifferent, type Item } from './waiting-row.ts';
 import { dropSettled, isAllRead, onWaiting, readWhatWaits, tellWaiting, whatWaits } from './what-waits.ts';
 
-/** About what fills the window. The rest of a long list follows after the first frame. */
+/** About what fills the window. The rest of a long list follows a frame later. */
 const FIRST_ROWS = 10;
 
 let showStaleRequests = false;
 
-export function openWaiting() {
+export async function openWaiting() {
   const list = openPanel('waiting_title').appendChild(el('div', 'waiting-list'));
+  await framePainted();
+  if (!list.isConnected) return;
   const items = keptItems();
   let most = FIRST_ROWS;
   const paint = () => paintWaiting(list, items, most);
-  const stopPainting = onWaiting(paint);
-  const stopListening = onPanelLeave(() => {
-    stopPainting();
-    stopListening();
-  });
+  untilPanelLeaves(onWaiting(paint));
   dropSettled(whatWaits());
   refreshWaiting();
-  requestAnimationFrame(() =>
-    setTimeout(() => {
-      most = Infinity;
-      if (list.isConnected) paint();
-    }),
-  );
+  await framePainted();
+  most = Infinity;
+  if (list.isConnected) paint();
 }
 
 /** What is known is shown at once. */

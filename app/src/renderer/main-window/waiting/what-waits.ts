@@ -8,7 +8,13 @@ import type {
 import { listeners } from '../../shared/listeners.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { lookupLanguage } from '../../words/lookup.ts';
-import { approvalId, onApprovalDecided, onQuestionEnded, onRequestEnded } from '../cards/index.ts';
+import {
+  approvalId,
+  onApprovalDecided,
+  onDecisionUnderWay,
+  onQuestionEnded,
+  onRequestEnded,
+} from '../cards/index.ts';
 import { localWaiting, onLocalWaiting } from '../notices/index.ts';
 import { keptFor, onPlace } from '../place/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
@@ -56,6 +62,7 @@ export function startWhatWaits() {
   // the watcher's first beat may be over before the page listens
   whenSignedIn(() => isAllRead() || readWhatWaits(), { wait: false });
 
+  onDecisionUnderWay(tellWaiting);
   onApprovalDecided((id) => settleInConversation('approvals', id));
   onRequestEnded((id) => settleInConversation('requests', id));
   onQuestionEnded(({ id, mission_request_id }) => {
