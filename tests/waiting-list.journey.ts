@@ -199,3 +199,18 @@ test('after a decline that partly failed the next try holds only what is still o
   const asked = platform.requests(dismissals).map(({ path }) => path.split('/')[5]);
   expect(asked).toEqual([...calendar, calendar[1]].map(({ id }) => id));
 });
+
+test('a sign-in that runs out or never opens says so and frees its card', async () => {
+  const app = await openApp();
+  await openFullList(app);
+  for (const status of ['timeout', 'open_failed'] as const) {
+    await press(app.page.locator('.access-card'), /^Connect/);
+    await app.text('.access-card .primary').toBe('Check now');
+    const [attempt] = await app.qv2
+      .oauthList()
+      .then((all) => all.toSorted((a, b) => b.started_at - a.started_at));
+    app.tellWindow('oauth:state', { ...attempt!, status });
+    await app.text('.access-card .card-status.bad').toMatch(/\w/);
+    await app.text('.access-card .primary').toMatch(/^Connect/);
+  }
+});

@@ -1,6 +1,5 @@
 // One card for all agents that ask for a service: connect it and then share it with them, or decline.
 import type { WaitingRequest } from '../../../shared/waiting-records.ts';
-import { iconEl } from '../../look/icons.ts';
 import { whileBusy } from '../../shared/busy-button.ts';
 import { button, el } from '../../shared/element.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
@@ -12,18 +11,18 @@ import { goToConversation } from '../conversations/index.ts';
 import { agentName } from '../place/index.ts';
 import { askersOf, givenAgentName, reasonFits, serviceName, type RequestGroup } from './access-groups.ts';
 import { accessStep, connectRequestGroup, declineGroup, shareWithGroup } from './access-steps.ts';
-import { controlRow, whenDifferent, type Item } from './waiting-row.ts';
+import { controlRow, itemFrame, whenDifferent, type Item } from './waiting-row.ts';
 import { whatWaits } from './what-waits.ts';
 
 const working: Note = { words: () => t('working') };
 const granted: Note = { words: () => t('request_granted'), tone: 'ok' };
 
 export function requestGroupCard(service: string): Item<RequestGroup> {
-  const card = el('section', 'waiting-item access-card');
+  const { element, text: card } = itemFrame('plug', 'access-card');
   card.role = 'group';
-  const head = el('div', 'waiting-head');
+  const head = el('div', 'waiting-head panel-row-title');
   const chips = el('div', 'access-agents');
-  const reason = el('p', 'access-reason');
+  const reason = el('p', 'access-reason panel-row-line');
   const status = statusLine();
   const controls = controlRow();
   card.append(head, chips, reason, status.element, controls.element);
@@ -46,7 +45,7 @@ export function requestGroupCard(service: string): Item<RequestGroup> {
       controls.replace(isShared ? [] : buttonsFor(name, askers.length, renew)),
     );
     controls.disable(busy);
-    card.classList.toggle('resolved', isShared);
+    element.classList.toggle('resolved', isShared);
     const saying = isShared ? granted : busy ? working : note;
     if (saying !== said) status.say((said = saying));
   }
@@ -55,9 +54,10 @@ export function requestGroupCard(service: string): Item<RequestGroup> {
     const n = askers.length;
     card.ariaLabel = name;
     head.replaceChildren(
-      iconEl('plug', 16),
       el('bdi', 'access-name', name),
-      el('span', 'waiting-aside', () => (n === 1 ? t('req_one_agent') : tf('req_many_agents', { n }))),
+      el('span', 'waiting-aside panel-row-line', () =>
+        n === 1 ? t('req_one_agent') : tf('req_many_agents', { n }),
+      ),
     );
     replaceRows(chips, askers.map(agentChip), 'place');
     localize(reason, () => reasonLine(group));
@@ -94,7 +94,7 @@ export function requestGroupCard(service: string): Item<RequestGroup> {
     ];
   }
 
-  return { element: card, paint };
+  return { element, paint };
 }
 
 /** Never a raw id. */

@@ -21,7 +21,7 @@ import { localWaitingTitle, type localWaiting } from '../notices/index.ts';
 import { agentName, isOpen, keptFor } from '../place/index.ts';
 import { followApprovedRun } from '../run/index.ts';
 import { answerChoices, answerInConversation } from './answer-choices.ts';
-import { controlRow, waitingRow, whenDifferent, type Item } from './waiting-row.ts';
+import { controlRow, itemFrame, waitingRow, whenDifferent, type Item } from './waiting-row.ts';
 import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
 /** By id, beside the lists: the owner may leave the list and come back while a decision or an answer is on its way. */
@@ -32,18 +32,18 @@ const underWay = keptFor('business', () => ({
 
 /** The answer is given on the card itself. */
 export function localItem(): Item<ReturnType<typeof localWaiting>> {
-  const element = el('div', 'waiting-item waiting-local');
+  const { element, text } = itemFrame('display', 'waiting-local');
   const row = waitingRow(() => qv2.approvalFocus());
   const draw = whenDifferent();
-  element.append(row.element);
+  text.append(row.element);
   return {
     element,
     paint: (waiting) =>
       draw(waiting, () => {
         const n = waiting.count - 1;
         const texts = [el('p', 'waiting-gist', localWaitingTitle)];
-        if (n) texts.push(el('p', 'waiting-detail', () => tf('approval_waiting_more', { n })));
-        row.show({ icon: 'display', who: () => t('approval_title'), texts });
+        if (n) texts.push(el('p', 'panel-row-line', () => tf('approval_waiting_more', { n })));
+        row.show({ who: () => t('approval_title'), texts });
       }),
   };
 }
@@ -51,7 +51,7 @@ export function localItem(): Item<ReturnType<typeof localWaiting>> {
 export function approvalItem(): Item<PendingApproval> {
   let approval: PendingApproval;
   let said: Note | undefined;
-  const element = el('div', 'waiting-item waiting-approval');
+  const { element, text } = itemFrame('shield', 'waiting-approval');
   const row = waitingRow(() => goToConversation(agentOf(approval), approvalConversationId(approval)));
   const status = statusLine();
   const controls = controlRow();
@@ -68,7 +68,7 @@ export function approvalItem(): Item<PendingApproval> {
       () => decide(approval, 'reject'),
     ),
   ]);
-  element.append(row.element, status.element, controls.element);
+  text.append(row.element, status.element, controls.element);
 
   function paint(listed: PendingApproval) {
     approval = listed;
@@ -76,8 +76,8 @@ export function approvalItem(): Item<PendingApproval> {
     const { title, detail } = approvalParts(approval);
     draw([name, title, detail, approval.created_at], () => {
       const texts = [shortAtFirst(title, 200, 'waiting-gist')];
-      if (detail) texts.push(shortAtFirst(detail, 300, 'waiting-detail'));
-      row.show({ icon: 'shield', who: name, time: approval.created_at, texts });
+      if (detail) texts.push(shortAtFirst(detail, 300, 'panel-row-line'));
+      row.show({ who: name, time: approval.created_at, texts });
     });
 
     const note = underWay().decisions.get(approval.id);
@@ -117,10 +117,10 @@ async function decide(approval: PendingApproval, decision: 'approve' | 'reject')
 export function questionItem(): Item<WaitingQuestion> {
   let question: WaitingQuestion;
   let choices: HTMLElement | undefined;
-  const element = el('div', 'waiting-item waiting-question');
+  const { element, text } = itemFrame('message', 'waiting-question');
   const row = waitingRow(() => goToAsker(question));
   const [drawRow, drawChoices] = [whenDifferent(), whenDifferent()];
-  element.append(row.element);
+  text.append(row.element);
 
   function paint(listed: WaitingQuestion) {
     question = listed;
@@ -128,13 +128,13 @@ export function questionItem(): Item<WaitingQuestion> {
     const who = askedBy(question);
     const gist = bottom_line || question.question || '';
     drawRow([who, gist, time], () =>
-      row.show({ icon: 'message', who, time, texts: [shortAtFirst(gist, 280, 'waiting-gist')] }),
+      row.show({ who, time, texts: [shortAtFirst(gist, 280, 'waiting-gist')] }),
     );
     const isAnswering = underWay().answers.has(id);
     drawChoices([question.choices, question.options, isAnswering], () => {
       choices?.remove();
       choices = isAnswering ? undefined : answerChoices(question, (label) => answer(question, label));
-      if (choices) element.append(choices);
+      if (choices) text.append(choices);
     });
   }
   return { element, paint };

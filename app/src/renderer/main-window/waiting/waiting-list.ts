@@ -2,6 +2,7 @@
 import { iconEl } from '../../look/icons.ts';
 import { $, button, el } from '../../shared/element.ts';
 import { framePainted } from '../../shared/frame-painted.ts';
+import { panelSection } from '../../shared/panel-parts.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { failedNote, loadingNote } from '../../words/load-notes.ts';
@@ -66,13 +67,12 @@ function keptItems() {
 type KeptItems = ReturnType<typeof keptItems>;
 
 function paintWaiting(list: HTMLElement, items: KeptItems, most: number) {
-  const listed = rowsOfWhatWaits(items).slice(0, most);
-  const rows = (listed.length ? listed : [noteInstead(items)]).map((row) => row());
-  items.sweep();
-
   const hadFocus = list.contains(document.activeElement);
   const heirs = hadFocus ? heirsOfFocus(list) : [];
-  replaceRows(list, [...new Set(rows)], 'key');
+  const parts = partsOfWhatWaits(items, most);
+  const shown = (parts.length ? parts : [noteInstead(items)]).map((part) => part());
+  replaceRows(list, shown, 'key');
+  items.sweep();
   if (hadFocus && !list.contains(document.activeElement)) {
     const heir = heirs.find((row) => row.isConnected && row.querySelector('button:enabled'));
     (heir?.querySelector<HTMLElement>('button:enabled') ?? $('workspace-title')).focus({
@@ -84,31 +84,47 @@ function paintWaiting(list: HTMLElement, items: KeptItems, most: number) {
 
 /** The rows after the focused one, then those before it, the nearest first. */
 function heirsOfFocus(list: HTMLElement): Element[] {
-  const rows = [...list.children];
+  const rows = [...list.querySelectorAll('.waiting-item, .waiting-stale')];
   const at = rows.findIndex((row) => row.contains(document.activeElement));
   return [...rows.slice(at + 1), ...rows.slice(0, at).reverse()];
 }
 
-function rowsOfWhatWaits({ show }: KeptItems): Row[] {
+function partsOfWhatWaits({ show }: KeptItems, most: number): Row[] {
   const { approvals, questions, requests } = whatWaits();
-  const heading = (key: WordKey) => show(key, () => still(el('h2', '', () => t(key))), undefined);
-  const rows: Row[] = [];
-
-  if (localWaiting().count) rows.push(show('local', localItem, localWaiting()));
-
-  if (approvals.length) rows.push(heading('waiting_approvals'));
-  for (const approval of approvals) rows.push(show(`approval:${approval.id}`, approvalItem, approval));
-
-  if (questions.length) rows.push(heading('inbox_questions'));
-  for (const question of questions) rows.push(show(`question:${question.id}`, questionItem, question));
-
-  if (requests.length) rows.push(heading('inbox_requests'));
   const fresh = requests.filter((request) => !isStale(request));
-  for (const [service, group] of groupRequests(showStaleRequests ? requests : fresh))
-    rows.push(show(`access:${service}`, () => requestGroupCard(service), group));
-  if (fresh.length < requests.length) rows.push(show('stale', staleSwitch, requests.length - fresh.length));
+  const groups = groupRequests(showStaleRequests ? requests : fresh);
+  const parts: Row[] = [];
+  let room = most;
+  function add(heading: WordKey | '', rows: Row[]) {
+    if (room > 0) parts.push(show(`section:${heading}`, () => sectionItem(heading), rows.slice(0, room)));
+    room -= rows.length;
+  }
 
-  return rows;
+  if (localWaiting().count) add('', [show('local', localItem, localWaiting())]);
+  if (approvals.length)
+    add(
+      'waiting_approvals',
+      approvals.map((one) => show(`approval:${one.id}`, approvalItem, one)),
+    );
+  if (questions.length)
+    add(
+      'inbox_questions',
+      questions.map((one) => show(`question:${one.id}`, questionItem, one)),
+    );
+  if (requests.length)
+    add(
+      'inbox_requests',
+      groups.map(([service, group]) => show(`access:${service}`, () => requestGroupCard(service), group)),
+    );
+  if (room > 0 && fresh.length < requests.length)
+    parts.push(show('stale', staleSwitch, requests.length - fresh.length));
+  return parts;
+}
+
+function sectionItem(heading: WordKey | ''): Item<Row[]> {
+  const element = heading ? panelSection(() => t(heading)) : el('section', 'panel-section');
+  const list = element.appendChild(el('ul', 'panel-rows'));
+  return { element, paint: (rows) => replaceRows(list, [...new Set(rows.map((row) => row()))], 'key') };
 }
 
 function noteInstead({ show }: KeptItems): Row {

@@ -2,6 +2,7 @@
 // the focus, the selection and an unfolded text in it.
 import { iconEl } from '../../look/icons.ts';
 import { el, type Words } from '../../shared/element.ts';
+import { panelRow } from '../../shared/panel-parts.ts';
 import type { PlatformTime } from '../../shared/platform-time.ts';
 import { relTime } from '../../words/relative-time.ts';
 
@@ -11,7 +12,6 @@ export interface Item<Shown> {
 }
 
 interface RowContent {
-  icon: string;
   who: Words;
   time?: PlatformTime;
   texts: HTMLElement[];
@@ -28,12 +28,19 @@ export function whenDifferent() {
   };
 }
 
+export function itemFrame(icon: string, className: string) {
+  const { row, text, actions } = panelRow(iconEl(icon, 16));
+  actions.remove(); // the buttons stand under what they decide
+  row.classList.add('waiting-item', className);
+  return { element: row, text };
+}
+
 let rowsMade = 0;
 
 /** A click anywhere opens. For the keyboard the head is the button, since the texts may have one of their own. */
 export function waitingRow(open: () => unknown) {
   const element = el('div', 'waiting-row');
-  const head = element.appendChild(el('button', 'waiting-head'));
+  const head = element.appendChild(el('button', 'waiting-head panel-row-title'));
   const body = element.appendChild(el('div', 'waiting-texts'));
   body.id = `waiting-texts-${++rowsMade}`;
   head.setAttribute('aria-describedby', body.id);
@@ -42,11 +49,10 @@ export function waitingRow(open: () => unknown) {
     if (!isSelecting) void open();
   };
 
-  function show({ icon, who, time, texts }: RowContent) {
+  function show({ who, time, texts }: RowContent) {
     head.replaceChildren(
-      iconEl(icon, 16),
       el('bdi', 'waiting-who', who),
-      el('span', 'waiting-aside', () => relTime(time)),
+      el('time', '', () => relTime(time)),
     );
     body.replaceChildren(...texts);
   }
