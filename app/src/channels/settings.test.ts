@@ -23,6 +23,9 @@ test("usage has every field, and does without the agents' credits", async () => 
   expect(usage.daily).toHaveLength(30);
   expect(usage.daily.at(-1)?.date).toBe(new Date().toISOString().slice(0, 10));
 
+  expect(await ask('settings:usage', { agentCredits: false })).toMatchObject({ total: 5500 });
+  expect(platform.requests('GET /api/agents/credits')).toHaveLength(1);
+
   platform.answer('GET /api/agents/credits', { status: 500 });
   platform.answer('GET /api/auth/usage', { body: { credits_total: 9, daily_usage: 'none' } });
   expect(await ask('settings:usage')).toEqual({

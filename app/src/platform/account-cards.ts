@@ -21,7 +21,7 @@ interface ReferralStats {
 
 const creditsUnderWay = new Map<string, Promise<Partial<Credits>>>();
 
-/** The plan and the usage are asked for together, and share this answer while it is under way. */
+/** The plan and the usage share this answer while it is under way. */
 export function readCredits(): Promise<Partial<Credits>> {
   const asker = `${businessOfWork()} ${loadSessionSecret()}`;
   const answer =

@@ -58,10 +58,10 @@ export async function setName(given: string) {
   return { name };
 }
 
-export async function readUsage(): Promise<UsageSummary> {
+export async function readUsage(wanted?: { agentCredits?: boolean }): Promise<UsageSummary> {
   const [usage, credits] = await Promise.all([
     ask('GET', '/api/auth/usage'),
-    readCredits().catch(() => null),
+    wanted?.agentCredits === false ? null : readCredits().catch(() => null),
   ]);
   const days = usage['days_until_reset'] ?? null;
   return {

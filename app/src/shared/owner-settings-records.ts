@@ -24,7 +24,7 @@ export interface UsageSummary {
   daysToReset: number | null;
   /** The calls of the last 30 days. */
   daily: { date: string; value: number }[];
-  /** Both null when the agents' credits could not be read. */
+  /** Both null when the agents' credits were not wanted, or could not be read. */
   agentBalance: number | null;
   agentIncluded: number | null;
 }

@@ -14,7 +14,7 @@ import { asks } from './row.ts';
 export const requests = {
   settingsProfile: asks<[], SettingsProfile>().on('settings:profile'),
   settingsSetName: asks<[name: string], { name: string }>().on('settings:set-name'),
-  settingsUsage: asks<[], UsageSummary>().on('settings:usage'),
+  settingsUsage: asks<[wanted?: { agentCredits?: boolean }], UsageSummary>().on('settings:usage'),
   settingsNotify: asks<[], NotifyPrefs>().on('settings:notify'),
   settingsSetNotify: asks<[next: Partial<NotifyChoices>], NotifyChoices>().on('settings:set-notify'),
   settingsSetDesktopNotify: asks<[on: boolean], boolean>().on('settings:set-desktop-notify'),

@@ -11,7 +11,8 @@ import { row, type Row } from '../row.ts';
 import { barHeights, usageLine, usedPercent } from '../usage-figures.ts';
 
 export function usageRows(): Row[] {
-  const usage = reading(() => qv2.settingsUsage());
+  // no row here shows the agents' credits, and the plan's rows ask for them already
+  const usage = reading(() => qv2.settingsUsage({ agentCredits: false }));
   return [
     row({
       label: 'set_usage_month',
