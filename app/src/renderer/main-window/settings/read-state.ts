@@ -58,11 +58,12 @@ export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
 }
 
 /** Whatever was known may have been changed elsewhere since. */
+export function doubtAll() {
+  for (const one of all) one.doubt();
+}
+
 export function readAll() {
-  for (const one of all) {
-    one.doubt();
-    void one.readAgain();
-  }
+  for (const one of all) void one.readAgain();
 }
 
 /** Reads mostly fail together, so one retry serves them all. */

@@ -110,7 +110,8 @@ export function row<Value = never>(data: RowData<Value>): Row {
   if (reads) {
     reads.onChange(() => {
       const value = reads.value();
-      if (value !== undefined) for (const paint of painters) paint?.(value);
+      if (value === undefined || reads.state().is !== 'known') return;
+      for (const paint of painters) paint?.(value);
     });
     showReadState(element, reads);
   }
@@ -119,7 +120,10 @@ export function row<Value = never>(data: RowData<Value>): Row {
 
 /** Locks the row's controls while it isn't read; after a failure the row says so and offers another try. */
 export function showReadState<Value>(row: HTMLElement, reads: Reading<Value>) {
-  reads.onChange(() => {
+  paint();
+  reads.onChange(paint);
+
+  function paint() {
     const state = reads.state();
     row.dataset.read = state.is;
     row.querySelector('.set-control')?.toggleAttribute('disabled', state.is !== 'known');
@@ -128,7 +132,7 @@ export function showReadState<Value>(row: HTMLElement, reads: Reading<Value>) {
     note?.remove();
     if (state.is === 'failed') row.querySelector('.set-text')?.append(unreadNote(state.failure));
     if (hadFocus) focusWithin(row);
-  });
+  }
 }
 
 function unreadNote(failure: unknown) {

@@ -1,4 +1,5 @@
-// The sections on one side, the rows of one on the other, and a search through all of them. Built at its first opening.
+// The sections on one side, the rows of one on the other, and a search through all of them.
+// Its first frame holds only what is in sight; the other sections and all reads follow that frame.
 import { iconLabel } from '../../look/icon-label.ts';
 import { iconEl } from '../../look/icons.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
@@ -7,7 +8,7 @@ import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { t } from '../../words/lookup.ts';
 import { isSettingsOpen, leaveTo } from './leave.ts';
-import { readAll } from './read-state.ts';
+import { doubtAll, readAll } from './read-state.ts';
 import { showOnceOffered, type Row } from './row.ts';
 import { isHit, searchWords } from './search.ts';
 import { sections, type Section, type SectionName } from './sections/index.ts';
@@ -17,19 +18,31 @@ const lastSectionKey = 'qv.settings.section';
 interface BuiltSection extends Section {
   item: HTMLElement;
   page: HTMLElement;
-  built: Row[];
+  /** Undefined until its page was filled. */
+  built?: Row[];
 }
 
 let built: BuiltSection[] | undefined;
 let current: string | null = null;
+/** A row that comes or goes with its answer joins or leaves a search. */
+let rowChanges: MutationObserver | undefined;
 
 /** At the section last used, or for this once at `section`. */
 export function openSettings(section?: SectionName) {
   built ??= build();
   current = section ?? storedChoice(lastSectionKey);
-  if (!isSettingsOpen()) readAll();
+  if (!isSettingsOpen()) {
+    doubtAll();
+    requestAnimationFrame(() => setTimeout(fillAndRead));
+  }
   $('modal-settings').classList.remove('hidden');
   showCurrent();
+}
+
+function fillAndRead() {
+  if (!isSettingsOpen()) return;
+  built?.forEach(rowsOf);
+  readAll();
 }
 
 function select(name: SectionName) {
@@ -48,7 +61,7 @@ const searchBox = () => $<HTMLInputElement>('settings-search');
 
 function paint() {
   const words = searchWords(searchBox().value);
-  const listed = built?.filter((section) => section.built.some(({ element }) => !element.hidden)) ?? [];
+  const listed = built?.filter(isListed) ?? [];
   const chosen = listed.find(({ name }) => name === current) ?? listed[0];
 
   for (const section of built ?? []) {
@@ -58,6 +71,7 @@ function paint() {
     item.tabIndex = section === chosen ? 0 : -1;
     item.classList.toggle('active', isOpen);
     item.ariaCurrent = isOpen ? 'page' : null;
+    if (isOpen || words.length) rowsOf(section);
     const hasHits = markMisses(section, words);
     page.hidden = words.length ? !hasHits : !isOpen;
   }
@@ -65,8 +79,11 @@ function paint() {
   $('settings-no-results').hidden = built?.some(({ page }) => !page.hidden) ?? true;
 }
 
+const isListed = (section: BuiltSection) =>
+  !section.mayBeEmpty || rowsOf(section).some(({ element }) => !element.hidden);
+
 /** Answers whether any row is left. */
-function markMisses({ title, built: rows }: BuiltSection, words: string[]): boolean {
+function markMisses({ title, built: rows = [] }: BuiltSection, words: string[]): boolean {
   const hits = rows.filter(({ element, keys }) => {
     const hit = !words.length || isHit(words, `${t(title)} ${shownText(element)}`, [title, ...keys]);
     element.classList.toggle('miss', !hit);
@@ -101,11 +118,6 @@ function build(): BuiltSection[] {
   const pane = $('settings-pane');
   pane.append(...all.map(({ page }) => page), noResults);
 
-  // a row that comes or goes with its answer joins or leaves a search
-  const rows = new MutationObserver(paint);
-  for (const { element } of all.flatMap((section) => section.built)) {
-    rows.observe(element, { attributeFilter: ['hidden', 'data-read'] });
-  }
   window.addEventListener('desktop-language-change', paint);
   return all;
 }
@@ -116,13 +128,23 @@ function buildSection(section: Section): BuiltSection {
   item.dataset.section = name;
   item.append(iconLabel(icon, () => t(title)));
 
-  const rows = section.rows();
   const page = el('section');
   page.id = `settings-${name}-section`;
   page.append(el('h3', '', () => t(title)));
   if (intro) page.append(el('p', 'settings-intro', () => t(intro)));
-  page.append(...rows.map(({ element }) => element));
-  return { ...section, item, page, built: rows };
+  return { ...section, item, page };
+}
+
+/** Fills its page when they are first asked for. */
+function rowsOf(section: BuiltSection): Row[] {
+  if (section.built) return section.built;
+  section.built = section.rows();
+  rowChanges ??= new MutationObserver(paint);
+  for (const { element } of section.built) {
+    section.page.append(element);
+    rowChanges.observe(element, { attributeFilter: ['hidden', 'data-read'] });
+  }
+  return section.built;
 }
 
 function buildSearch() {

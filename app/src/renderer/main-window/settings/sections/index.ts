@@ -28,6 +28,8 @@ export interface Section {
   intro?: WordKey;
   /** A line follows it in the list. */
   endsGroup?: boolean;
+  /** Only its rows tell whether it is in the list. */
+  mayBeEmpty?: boolean;
   /** Called once. */
   rows(): Row[];
 }
@@ -45,7 +47,7 @@ export const sections: Section[] = [
     rows: notificationRows,
   },
   { name: 'agents', icon: 'team', title: 'set_agents', rows: agentRows },
-  { name: 'connections', icon: 'plug', title: 'set_connections', rows: connectionRows },
+  { name: 'connections', icon: 'plug', title: 'set_connections', rows: connectionRows, mayBeEmpty: true },
   { name: 'privacy', icon: 'shield', title: 'set_privacy', rows: privacyRows, endsGroup: true },
   { name: 'desktop', icon: 'display', title: 'set_desktop', rows: desktopRows },
 ];
