@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { practiceAccounts, startPracticePlatform } from '../practice-platform/index.ts';
 import { order } from './support/cards.ts';
 import { answered, openAgent, write } from './support/chat.ts';
+import { openHands } from './support/hands.ts';
 import { openApp, openSettledApp, type Journey } from './support/journey.ts';
 import { videoEvents } from './support/notices.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
@@ -45,7 +46,14 @@ test.skipIf(!hasPracticeDesktop)(
     const elsewhere = [
       () => page.locator('#input').focus(),
       () => desktop.tray.choose('Diagnostics').then(() => page.locator('.diagnostics').waitFor()),
-      () => page.locator('#btn-settings').click(),
+      () =>
+        desktop.tray.choose('Permissions').then(() => page.locator('#workspace .mode-row').first().waitFor()),
+      () =>
+        desktop.tray
+          .choose('Waiting for you')
+          .then(() => app.text('#workspace').toMatch(/^\s*(Back.*\s+)?Waiting/)),
+      () =>
+        desktop.tray.choose('Check for updates').then(() => page.locator('#settings-update-state').waitFor()),
       () => page.locator('#btn-commands').click(),
       () => page.locator('#btn-conversations').click(),
     ];
@@ -165,7 +173,7 @@ test('the bar tells of cards that wait here, also after a reload, and of an agen
 });
 
 test('the pill shows the mode in force, whoever chose it, and the end of a bypass', async () => {
-  const app = await openSettledApp();
+  const app = await openHands();
   const { page, qv2 } = app;
   const pill = page.locator('#btn-mode');
   await app.text('#btn-mode').toBe('Ask first');
@@ -187,6 +195,11 @@ test('the pill shows the mode in force, whoever chose it, and the end of a bypas
   await qv2.permissionsSetMode('bypass', { hours: 2 / 3600 });
   await app.text('#btn-mode').toContain('Without asking');
   await app.text('#btn-mode').toBe('Ask first');
+
+  app.open('https://mill.example/');
+  await (await app.card('mill.example')).choose('without asking for 1 h');
+  await app.text('#btn-mode').toMatch(/^Without asking\s+1:00$/);
+  await app.text('#composer-settings-label').toContain('Without asking');
 });
 
 test('renders show their bars, and the last finished one its players, which play on meanwhile', async () => {
