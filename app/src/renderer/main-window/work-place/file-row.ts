@@ -12,7 +12,7 @@ import { place } from '../place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { fileLines } from './file-lines.ts';
 import { answerOf, askOfPlace, refresh, showInFolder } from './place.ts';
-import { secondClickButton } from './second-click.ts';
+import { insistingButton } from './insisting-button.ts';
 import { lineCounts, writtenLtr } from './work-words.ts';
 
 export type FileRow = ReturnType<typeof fileRow>;
@@ -24,7 +24,7 @@ export function fileRow(file: WorkChange) {
   const name = writtenLtr(el('span', 'wd-name'));
   name.dataset.tip = isolated(file.path);
   const facts = el('span', 'wd-facts');
-  const undo = secondClickButton('ghost tiny-btn wd-undo', undoWords, (force) => undoFile(file.path, force));
+  const undo = insistingButton('ghost tiny-btn wd-undo', undoWords, (force) => undoFile(file.path, force));
   const fold = iconEl('chevron', 11);
   fold.classList.add('wd-fold');
   const head = el('summary');

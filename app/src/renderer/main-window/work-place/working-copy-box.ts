@@ -9,7 +9,7 @@ import { t, tf } from '../../words/lookup.ts';
 import { place } from '../place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { askOfPlace, refresh, refusalWords } from './place.ts';
-import { secondClickButton } from './second-click.ts';
+import { insistingButton } from './insisting-button.ts';
 import { writtenLtr } from './work-words.ts';
 
 export type CopyBox = ReturnType<typeof copyBox>;
@@ -24,7 +24,7 @@ export function copyBox(folder: string) {
     () => t('work_copy_bring'),
     () => whileBusy(bring, () => bringBack(ticked)),
   );
-  const close = secondClickButton(
+  const close = insistingButton(
     '',
     { usual: 'work_copy_close', insisting: 'work_copy_close_sure' },
     closeCopy,

@@ -1,29 +1,27 @@
 import { whileBusy } from '../../shared/busy-button.ts';
 import { el } from '../../shared/element.ts';
+import { secondClick } from '../../shared/second-click.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
 
-/**
- * A button that may answer "this would lose something" (true): it then reads `insisting`, and the next click insists.
- * The second half of a double click is no such click.
- */
-export function secondClickButton(
+/** A button that may answer "this would lose something" (true): it then reads `insisting`, and the next click insists. */
+export function insistingButton(
   className: string,
   words: { usual: WordKey; insisting: WordKey },
   act: (insists: boolean) => Promise<boolean>,
 ) {
   const element = Object.assign(el('button', className), { type: 'button' });
-  let insists = false;
+  const second = secondClick(element, show);
 
-  function setInsists(next: boolean) {
-    insists = next;
+  function show(insists: boolean) {
     element.classList.toggle('danger', insists);
     localize(element, () => t(insists ? words.insisting : words.usual));
   }
 
   element.onclick = ({ detail: clicks }) => {
-    if (clicks <= 1) void whileBusy(element, async () => setInsists(await act(insists)));
+    if (clicks > 1) return;
+    void whileBusy(element, async () => ((await act(second.isArmed())) ? second.arm() : second.disarm()));
   };
-  setInsists(false);
-  return { element, startOver: () => setInsists(false) };
+  show(false);
+  return { element, startOver: second.disarm };
 }
