@@ -6,6 +6,7 @@ import type { LoadOutcome, PageEvents, PageGuard } from './types.ts';
 type Emit = <Name extends keyof PageEvents>(name: Name, ...values: PageEvents[Name]) => void;
 
 const aborted = 'ERR_ABORTED';
+const empty = 'about:blank';
 
 /** As the browser names it in a request. */
 const asRequested = (address: string) =>
@@ -28,6 +29,7 @@ export function makeNavigation(emit: Emit) {
   let guard: PageGuard | undefined;
   let expected = ''; // where `load` sends the page; only the page's own wishes are asked about
   let allowed = '';
+  let isBeingEmptied = false; // the empty page may still arrive after the next load has begun
   let status = 0;
   let showsFailure = false;
   let awaited: { hasArrived: boolean; end(outcome: LoadOutcome): void } | undefined;
@@ -46,6 +48,7 @@ export function makeNavigation(emit: Emit) {
   function load(view: Session, address: string) {
     endLoad({ loaded: false, reason: aborted });
     expected = allowed = asRequested(address);
+    isBeingEmptied ||= expected === empty;
     const outcome = new Promise<LoadOutcome>((end) => (awaited = { hasArrived: false, end }));
     const own = awaited;
     const begun = view.send('Page.navigate', { url: address }).then(
@@ -87,11 +90,14 @@ export function makeNavigation(emit: Emit) {
       if (frame.parentId) return;
       const before = now.address;
       showsFailure = frame.unreachableUrl !== undefined;
-      if (awaited) awaited.hasArrived = true;
+      const isOvertaken = isBeingEmptied && frame.url === empty && expected !== empty;
+      isBeingEmptied = false;
+      if (awaited && !isOvertaken) awaited.hasArrived = true;
       change({ address: frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''), title: '' });
       emit('loading', now.address);
       // some addresses ask no server, so nobody could refuse them on the way
-      const wasJudged = !before || showsFailure || frame.url === expected || frame.url === allowed;
+      const wasJudged =
+        !before || showsFailure || isOvertaken || frame.url === expected || frame.url === allowed;
       if (wasJudged || !guard || guard.mayNavigate(now.address, 'GET')) moved();
       else load(view, before);
     });

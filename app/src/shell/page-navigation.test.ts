@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import type { Session } from './browser/pipe.ts';
+import { makeNavigation } from './page-navigation.ts';
+
+test('an emptying that arrives after the next load has begun does not bring the old page back', async () => {
+  const heard = new Map<string, (event: unknown) => void>();
+  const sentTo: string[] = [];
+  const view = {
+    on: (name: string, listener: (event: unknown) => void) => heard.set(name, listener),
+    async send(name: string, { url }: { url: string }) {
+      if (name === 'Page.navigate') sentTo.push(url);
+      return { loaderId: 'loader' };
+    },
+  } as unknown as Session;
+  const arrive = (url: string) => heard.get('Page.frameNavigated')!({ frame: { url } });
+  const navigation = makeNavigation(() => {});
+  await navigation.connect(view, 'main', { isOwn: true });
+  navigation.setGuard({ mayNavigate: (address) => address.startsWith('https:'), wantsWindow() {} });
+  arrive('https://old.example/');
+
+  navigation.load(view, 'about:blank');
+  navigation.load(view, 'https://next.example/');
+  arrive('about:blank');
+  arrive('https://next.example/');
+  expect(sentTo).toEqual(['about:blank', 'https://next.example/']);
+
+  arrive('about:blank'); // the page's own wish
+  expect(sentTo.slice(2)).toEqual(['https://next.example/']);
+});
