@@ -28,7 +28,8 @@ const nodePrograms = {
   target: ['node20'],
   external: ['@napi-rs/keyring', 'playwright-core'],
   banner: {
-    js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
+    // under a name of its own, since a bundled package may import the same function
+    js: "import { createRequire as requireAt } from 'node:module'; const require = requireAt(import.meta.url);",
   },
 };
 

@@ -1,0 +1,12 @@
+// Journeys run the practice platform from its sources; `npm start` runs the built one.
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+
+test('the built practice platform starts', async () => {
+  const server = spawn(process.execPath, [join('.local', 'build', 'practice-platform.mjs'), '--port', '0']);
+  onTestFinished(() => void server.kill());
+  let said = '';
+  for (const stream of [server.stdout, server.stderr]) stream.on('data', (text) => (said += text));
+  await expect.poll(() => said, { timeout: 45_000 }).toMatch(/^Practice platform: http:/);
+});
