@@ -12,7 +12,7 @@ export interface WindowFrame {
   /** Hides a new window and takes every state from it. A panel will stand above all others, without a taskbar button. */
   hideAfresh(options: { isPanel: boolean }): Promise<void>;
   hide(): Promise<void>;
-  show(options: { focus: boolean }): void;
+  show(options: { focus: boolean }): Promise<void>;
   flash(): void;
 }
 

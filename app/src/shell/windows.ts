@@ -240,7 +240,7 @@ export function openWindow(
       isVisible = true;
       if (wasMinimised) state = beforeMinimised;
       act(async ({ frame, setBounds, targetId }) => {
-        frame?.show({ focus }); // also when the owner has minimised it by its title bar
+        await frame?.show({ focus }); // also when the owner has minimised it by its title bar
         if (!frame && wasMinimised) await setBounds({ windowState: 'normal' }); // else the desktop restores it
         if (state === 'maximized' && (isUnseen || !frame)) await setBounds({ windowState: state });
         isUnseen = false;

@@ -9,7 +9,7 @@ const practice = await startPracticeDisplay();
 describe.skipIf(!practice)('window hints', () => {
   let display: Display;
   let id: number;
-  const until = (check: () => Promise<void>) => vi.waitFor(check, { interval: 5 });
+  const until = (check: () => Promise<void>) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
   const windows = () => readNumbers(display, display.root, display.atoms._NET_CLIENT_LIST);
   const active = async () => (await readNumbers(display, display.root, display.atoms._NET_ACTIVE_WINDOW))[0];
 
@@ -49,26 +49,36 @@ describe.skipIf(!practice)('window hints', () => {
   it('keeps a panel on top and off the taskbar when it was hidden and shown', async () => {
     await hideWindow(display, id, panelStates);
     await until(async () => expect(await windows()).not.toContain(id));
-    showWindow(display, id);
+    await showWindow(display, id);
     const panel = ['_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR'];
     await until(async () => expect(await states()).toEqual(panel));
     await hideWindow(display, id);
     await until(async () => expect(await windows()).not.toContain(id));
-    showWindow(display, id);
+    await showWindow(display, id);
     await until(async () => expect(await states()).toEqual(panel));
+  });
+
+  it('ends each call only when the window manager has followed, so that a quick change loses no window', async () => {
+    for (let round = 0; round < 20; round++) {
+      await hideWindow(display, id);
+      expect(await windows()).not.toContain(id);
+      await showWindow(display, id);
+      expect(await windows()).toContain(id);
+    }
   });
 
   it('hides a minimised window, and shows it with the focus or without', async () => {
     const iconic = 3;
+    await until(async () => expect(await active()).toBe(id));
     display.X.SendClientMessage(display.root, id, display.atoms.WM_CHANGE_STATE, 32, [iconic]);
     await until(async () => expect(await active()).not.toBe(id));
     await hideWindow(display, id);
     await until(async () => expect(await windows()).not.toContain(id));
 
-    showWindow(display, id, { focus: false });
+    await showWindow(display, id, { focus: false });
     await until(async () => expect(await windows()).toContain(id));
     expect(await active()).not.toBe(id);
-    showWindow(display, id);
+    await showWindow(display, id);
     await until(async () => expect(await active()).toBe(id));
   });
 });

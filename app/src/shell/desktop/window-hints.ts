@@ -85,14 +85,12 @@ export async function hideWindow(display: Display, id: number, nextStates?: Stat
     nextStates?.map((name) => atoms[name]) ?? (await asked).filter((state) => lasting.includes(state));
   if (states.length) kept.set(id, states);
   // until it lets go, the window manager may still wipe what the next call sets
-  for (let attempt = 0; attempt < 200; attempt++) {
-    if (!(await readNumbers(display, root, atoms._NET_CLIENT_LIST)).includes(id)) return;
-    await new Promise((resolve) => setTimeout(resolve, 5));
-  }
+  await untilListed(display, id, false);
 }
 
 /** Shows a hidden, minimised or covered window. */
-export function showWindow({ X, root, atoms }: Display, id: number, { focus = true } = {}) {
+export async function showWindow(display: Display, id: number, { focus = true } = {}) {
+  const { X, root, atoms } = display;
   const [atom, cardinal] = [4, 6];
   const states = kept.get(id);
   kept.delete(id);
@@ -100,4 +98,15 @@ export function showWindow({ X, root, atoms }: Display, id: number, { focus = tr
   if (!focus) X.ChangeProperty(0, id, atoms._NET_WM_USER_TIME, cardinal, 32, [0]);
   X.MapWindow(id);
   if (focus) X.SendClientMessage(root, id, atoms._NET_ACTIVE_WINDOW, 32, [byTheOwner]);
+  // hidden and shown again before the window manager has taken it, the window would stay away
+  await untilListed(display, id, true);
+}
+
+/** Gives up after about a second: the window may have been closed meanwhile. */
+async function untilListed(display: Display, id: number, isListed: boolean) {
+  for (let attempt = 0; attempt < 200; attempt++) {
+    const windows = await readNumbers(display, display.root, display.atoms._NET_CLIENT_LIST);
+    if (windows.includes(id) === isListed) return;
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
 }
