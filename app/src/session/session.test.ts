@@ -81,13 +81,13 @@ test('a code confirmed in the browser signs in, and services run in no business'
   platform.answer('GET /api/agent-connect/status', { status: 503, times: 1 });
   platform.approveCode('PLAY-0001');
   const user = expect.objectContaining({ id: 'owner-dana' });
-  await vi.waitFor(() =>
-    expect(told).toEqual([
+  await expect
+    .poll(() => told)
+    .toEqual([
       ['stop', 'signing_in'],
       ['start', {}],
       ['connect:done', { ok: true, user }],
-    ]),
-  );
+    ]);
   expect(loadSessionSecret()).toBe(platform.sessionToken(dana[0]));
   expect(loadConfig()).toMatchObject({ owner_id: 'owner-dana', device_id: expect.stringMatching(/./) });
   expect(loadConfig()).not.toHaveProperty('api_base');
@@ -108,7 +108,7 @@ test('a refused, an expired and an unknown code end the sign-in with their reaso
   ] as const) {
     told.length = 0;
     end((await signInByBrowser({ signup: false })).user_code);
-    await vi.waitFor(() => expect(told).toEqual([['connect:done', { ok: false, reason }]]));
+    await expect.poll(() => told).toEqual([['connect:done', { ok: false, reason }]]);
   }
 });
 
@@ -131,7 +131,7 @@ test.each([
 test('an attempt that was given up saves and reports nothing; only the newest one counts', async () => {
   const first = await signInByBrowser({ signup: false });
   platform.answer('GET /api/agent-connect/status', { delay: 50 });
-  await vi.waitFor(() => expect(requested('GET /api/agent-connect/status')).toBeGreaterThan(0));
+  await expect.poll(() => requested('GET /api/agent-connect/status')).toBeGreaterThan(0);
   const second = await signInByBrowser({ signup: false });
   platform.approveCode(first.user_code, tom[0]);
   await pause(100);
@@ -139,7 +139,7 @@ test('an attempt that was given up saves and reports nothing; only the newest on
   expect(loadSessionSecret()).toBe('');
 
   platform.approveCode(second.user_code);
-  await vi.waitFor(() => expect(outcomes()).toHaveLength(1));
+  await expect.poll(() => outcomes()).toHaveLength(1);
   expect(loadConfig().owner_id).toBe('owner-dana');
 
   const third = await signInByBrowser({ signup: false });
@@ -162,7 +162,7 @@ test('neither a page nor a session goes to an unsafe address', async () => {
   const approval = { token: 't', token_type: 'platform_session', api_base: 'http://elsewhere.example' };
   platform.answer('GET /api/agent-connect/status', { body: approval });
   const failure = { ok: false, reason: 'connection_failed', error: expect.any(String) };
-  await vi.waitFor(() => expect(told).toEqual([['connect:done', failure]]));
+  await expect.poll(() => told).toEqual([['connect:done', failure]]);
   expect([loadSessionSecret(), loadConfig().api_base]).toEqual(['', undefined]);
 });
 
@@ -317,5 +317,5 @@ test('a change of this computer is announced while it is registered', async () =
   deviceChanged.tell();
   await signInByPassword(...dana);
   deviceChanged.tell();
-  await vi.waitFor(() => expect(requested('POST /api/desktop/devices/{id}/heartbeat')).toBe(1));
+  await expect.poll(() => requested('POST /api/desktop/devices/{id}/heartbeat')).toBe(1);
 });

@@ -37,9 +37,7 @@ test('a checkout has the revision a moment after the start', async () => {
   provideGit(`#!/bin/sh\n[ "$*" = "rev-parse HEAD" ] && [ "$PWD" = "${appFolder}" ] && echo ${revision}`);
   open();
   expect(readBuildInfo().source).toBe('unknown');
-  await vi.waitFor(() =>
-    expect(readBuildInfo()).toEqual({ build_sha: revision, built_at: '', source: 'git' }),
-  );
+  await expect.poll(() => readBuildInfo()).toEqual({ build_sha: revision, built_at: '', source: 'git' });
   expect(handshake('1.2.3').build_sha).toBe(revision);
 });
 

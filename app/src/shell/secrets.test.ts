@@ -34,7 +34,7 @@ describe.skipIf(!bus)('secrets', () => {
     expect(secrets.available()).toBe(false);
     expect(() => secrets.encrypt('text')).toThrow('No keyring');
     keyring.unlock();
-    await vi.waitFor(() => expect(secrets.available()).toBe(true));
+    await expect.poll(() => secrets.available()).toBe(true);
   });
 
   it('is not available without a keyring, and says so at once', async () => {

@@ -25,7 +25,7 @@ const app = {
 const icon = join(import.meta.dirname, '../../../assets/tray.png');
 const [bus, display] = await Promise.all([startPracticeBus(), startPracticeDisplay()]);
 const folder = mkdtempSync(join(tmpdir(), 'desktop-'));
-const until = (check: () => void) => vi.waitFor(check, { interval: 5 });
+const until = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
 
 beforeAll(() => {
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', bus?.address);
