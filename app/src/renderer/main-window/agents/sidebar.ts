@@ -2,6 +2,7 @@
 import type { ManagerRef } from '../../../shared/records.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { $, el } from '../../shared/element.ts';
+import { framePainted } from '../../shared/frame-painted.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { markOpenRow, noteFocus, replaceRows } from '../../shared/replace-rows.ts';
 import { loadingNote } from '../../words/load-notes.ts';
@@ -62,7 +63,7 @@ function showSearch() {
   if (isHeld($('sidebar'))) return renderSidebar();
   draw(Math.ceil(innerHeight / ROW_HEIGHT));
   $('agent-list').scrollTop = 0;
-  requestAnimationFrame(() => setTimeout(renderSidebar));
+  void framePainted().then(renderSidebar);
 }
 
 function draw(mostRows = Infinity) {

@@ -4,6 +4,7 @@ import { iconEl } from '../../look/icons.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { makeAvatar } from '../../shared/avatar.ts';
 import { $, button, el } from '../../shared/element.ts';
+import { framePainted } from '../../shared/frame-painted.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { t } from '../../words/lookup.ts';
@@ -74,7 +75,7 @@ function oncePaintedOrUsed(dialog: HTMLElement, run: () => void) {
     waiting.abort();
   };
   dialog.addEventListener('keydown', runOnce, { capture: true, signal: waiting.signal });
-  requestAnimationFrame(() => setTimeout(runOnce));
+  void framePainted().then(runOnce);
 }
 
 function drawEntries(entries: PaletteEntry[], choose: (entry: PaletteEntry) => unknown) {

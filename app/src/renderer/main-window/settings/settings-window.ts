@@ -4,6 +4,7 @@ import { iconLabel } from '../../look/icon-label.ts';
 import { iconEl } from '../../look/icons.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { $, button, el } from '../../shared/element.ts';
+import { framePainted } from '../../shared/frame-painted.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { t } from '../../words/lookup.ts';
@@ -33,7 +34,7 @@ export function openSettings(section?: SectionName) {
   current = section ?? storedChoice(lastSectionKey);
   if (!isSettingsOpen()) {
     doubtAll();
-    requestAnimationFrame(() => setTimeout(fillAndRead));
+    void framePainted().then(fillAndRead);
   }
   $('modal-settings').classList.remove('hidden');
   showCurrent();
