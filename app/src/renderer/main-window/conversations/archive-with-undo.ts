@@ -2,16 +2,12 @@
 import { qv2 } from '../../shared/qv2.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { t } from '../../words/lookup.ts';
-import { hideNotice, showNotice } from '../layout/index.ts';
+import { hideNotice, showPassingNotice } from '../layout/index.ts';
 import { isOpen, place, stillHere } from '../place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { changeConversation } from './conversation-list.ts';
 import { refreshConversationPanel } from './conversation-panel.ts';
 import { newConversation } from './open-conversation.ts';
-
-const undoLastsMs = 8000;
-
-let undoTimer: number | undefined;
 
 export async function archiveConversation(conversationId: string) {
   const { agentId } = place;
@@ -22,20 +18,18 @@ export async function archiveConversation(conversationId: string) {
 }
 
 export function endUndo() {
-  clearTimeout(undoTimer);
   hideNotice('conv-archived');
 }
 
 function offerUndo(agentId: string, conversationId: string) {
   endUndo();
-  showNotice('conv-archived', {
+  showPassingNotice('conv-archived', {
     title: () => t('nav_archived'),
     tone: 'info',
     compact: true,
     actionLabel: () => t('nav_undo'),
     action: () => undo(agentId, conversationId),
   });
-  undoTimer = window.setTimeout(endUndo, undoLastsMs);
 }
 
 async function undo(agentId: string, conversationId: string) {
