@@ -5,6 +5,7 @@ import { button, el } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { ownDirection } from '../../shared/row-parts.ts';
+import { joined } from '../../words/figures.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { keptFor, onPlace, place, stillHere } from '../place/index.ts';
@@ -92,7 +93,7 @@ function factsOf(work: Delegation, parentName: string) {
     stateWord,
     words,
     face: name ? face : null,
-    tip: `${[name, stateWord, work.goal].filter(Boolean).join(' · ')}\n${t('deleg_open')}`,
+    tip: `${joined(name, stateWord, work.goal ?? '')}\n${t('deleg_open')}`,
   };
 }
 

@@ -5,8 +5,9 @@ import { $, el } from '../../shared/element.ts';
 import { framePainted } from '../../shared/frame-painted.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { markOpenRow, noteFocus, replaceRows } from '../../shared/replace-rows.ts';
+import { formatNumber } from '../../words/figures.ts';
 import { loadingNote } from '../../words/load-notes.ts';
-import { lookupLanguage, t } from '../../words/lookup.ts';
+import { t } from '../../words/lookup.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { closeMenu, isHeld, sideFold, unlessHeld } from '../layout/index.ts';
 import { onPlace, place } from '../place/index.ts';
@@ -144,7 +145,7 @@ function paintRunningChip(count: number) {
   chip.classList.toggle('hidden', !count);
   chip.classList.toggle('on', state.roster.onlyRunning);
   chip.ariaPressed = String(state.roster.onlyRunning);
-  $('running-count').textContent = `· ${count.toLocaleString(lookupLanguage())}`;
+  $('running-count').textContent = `· ${formatNumber(count)}`;
 }
 
 function noAgentsNote() {

@@ -3,6 +3,8 @@ import type { ArchivedConversation } from '../../../shared/chat-records.ts';
 import { $, el } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { localize } from '../../words/bound-texts.ts';
+import { joined } from '../../words/figures.ts';
+import { isolated } from '../../words/isolated.ts';
 import { failedNote, loadingNote } from '../../words/load-notes.ts';
 import { t } from '../../words/lookup.ts';
 import { relTime } from '../../words/relative-time.ts';
@@ -41,10 +43,7 @@ function restorable(conv: ArchivedConversation, takeOut: (row: HTMLElement) => v
   const { row, control } = archiveRow({
     title: () => conv.title?.trim() || t('no_title'),
     // a name in the other direction of writing would draw the time's digits to its side
-    sub: () =>
-      [conv.agent_name && `\u2068${conv.agent_name}\u2069`, relTime(conv.archived_at)]
-        .filter(Boolean)
-        .join(' · '),
+    sub: () => joined(conv.agent_name ? isolated(conv.agent_name) : '', relTime(conv.archived_at)),
     restoreLabel: () => t('arch_restore'),
     async restore() {
       await qv2.updateConversation(conv.agent_id, conv.id, { archived: false });

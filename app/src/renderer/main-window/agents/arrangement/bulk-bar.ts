@@ -2,7 +2,8 @@
 import { iconButton } from '../../../look/icon-button.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { lookupLanguage, t, tf } from '../../../words/lookup.ts';
+import { formatNumber } from '../../../words/figures.ts';
+import { t, tf } from '../../../words/lookup.ts';
 import { keptFor, onPlace, stillHere } from '../../place/index.ts';
 import { sayAside } from '../../run/index.ts';
 import { state } from '../../window-state.ts';
@@ -37,7 +38,7 @@ export function renderBulkBar() {
 
   if (!ids.size) return removeBar();
   bar ??= makeBar();
-  bar.count.textContent = `${ids.size.toLocaleString(lookupLanguage())} ${t('selected_count')}`;
+  bar.count.textContent = `${formatNumber(ids.size)} ${t('selected_count')}`;
   for (const change of bar.changes) change.ariaDisabled = String(isSending);
 }
 

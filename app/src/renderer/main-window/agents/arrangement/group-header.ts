@@ -1,6 +1,7 @@
 // The line above a group of agents.
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
+import { formatNumber } from '../../../words/figures.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { menuButton, offerMenu } from '../../layout/index.ts';
 import { keptRow } from '../kept-rows.ts';
@@ -19,7 +20,7 @@ export function groupHeader({ key, kind, label, collapsed, agents }: AgentGroup)
     if (part && part.textContent !== text) part.textContent = text;
   };
   write('.side-section-name', label);
-  write('.side-section-count', agents.length.toLocaleString(lookupLanguage()));
+  write('.side-section-count', formatNumber(agents.length));
   header.classList.toggle('collapsed', collapsed);
   header.querySelector('button.side-section-toggle')?.setAttribute('aria-expanded', String(!collapsed));
   return header;
