@@ -3,6 +3,7 @@ import { iconButton } from '../../look/icon-button.ts';
 import { whileBusy } from '../../shared/busy-button.ts';
 import { $, el } from '../../shared/element.ts';
 import { isComposing } from '../../shared/keys.ts';
+import { ownDirection } from '../../shared/row-parts.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { t } from '../../words/lookup.ts';
@@ -45,12 +46,10 @@ export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) 
   );
   if (asked.id) card.dataset.inputRequestId = asked.id;
 
-  const preview = el(
-    'span',
+  const preview = ownDirection(
     'card-preview',
     needsAccount ? () => t('input_connection_hint') : asked.question,
   );
-  preview.dir = 'auto';
   const reopen = cardButton('input-reopen', () => t('respond'), unfold);
   const close = closeButton(() => (view.resolved ? removeCard(card) : fold()));
   head.append(preview, reopen, close);

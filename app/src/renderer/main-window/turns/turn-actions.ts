@@ -1,6 +1,7 @@
 // Going on from an earlier message: in a new conversation, or in the same one by taking back what followed. Nothing asks
 // first: the platform keeps what is hidden, and the notice offers to bring it back.
 import { messageOf } from '../../../shared/error-mark.ts';
+import { textOf } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
 import { isolated } from '../../words/isolated.ts';
@@ -112,8 +113,7 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
     actionLabel: () => t('rewind_restore'),
     action: () => restore(view, done),
     ...instead,
-    title: () =>
-      [name && isolated(name), typeof title === 'string' ? title : title()].filter(Boolean).join(': '),
+    title: () => [name && isolated(name), textOf(title)].filter(Boolean).join(': '),
   });
 }
 

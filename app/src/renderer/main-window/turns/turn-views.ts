@@ -3,6 +3,7 @@ import { cut } from '../../../shared/cut.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button, el, type Words } from '../../shared/element.ts';
 import { minutesAndSeconds } from '../../shared/platform-time.ts';
+import { ownDirection } from '../../shared/row-parts.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
 import { openInBrowser, openPanel, sidePane } from '../layout/index.ts';
 import { artifactGrid } from '../made/index.ts';
@@ -62,7 +63,7 @@ const head = (key: WordKey) => el('h2', 'turn-head', () => t(key));
 
 function pageButton({ url, address, title }: TurnPage) {
   const words = el('span', 'meta');
-  if (title) words.appendChild(el('span', 'name', title)).dir = 'auto';
+  if (title) words.append(ownDirection('name', title));
   words.appendChild(el('span', title ? 'sub' : 'name', address)).dir = 'ltr';
   const row = button('list-row turn-page', undefined, () => openInBrowser(url));
   row.append(iconEl('globe', 14), words);
