@@ -1,11 +1,18 @@
 // The card of an agent's request for an outside account: share one that is there, connect one first, or decline.
 import type { ActionRequestView } from '../../../shared/connection-records.ts';
-import { whileBusy } from '../../shared/busy-button.ts';
 import { el } from '../../shared/element.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { isolated } from '../../words/isolated.ts';
 import { t, tf, type WordKey } from '../../words/lookup.ts';
-import { actionRow, cardButton, cardFrame, holdFocus, statusLine, type Note } from './card-frame.ts';
+import {
+  actionRow,
+  busyCardButton,
+  cardButton,
+  cardFrame,
+  holdFocus,
+  statusLine,
+  type Note,
+} from './card-frame.ts';
 import { shortAtFirst } from './short-at-first.ts';
 
 export interface RequestView {
@@ -54,13 +61,11 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
   }
 
   const about = (key: WordKey) => () => tf(key, { label: isolated(view.request.label) });
-  const busyButton = (look: string, label: () => string, work: () => unknown) =>
-    cardButton(look, label, (button) => whileBusy(button, work));
 
   const whileWaiting = () =>
     actionRow(
-      busyButton('primary', () => t('request_check_now'), deeds.check),
-      busyButton('card-refusal', () => t('cancel'), deeds.cancel),
+      busyCardButton('primary', () => t('request_check_now'), deeds.check),
+      busyCardButton('card-refusal', () => t('cancel'), deeds.cancel),
     );
 
   function choices(): HTMLElement[] {
@@ -80,7 +85,7 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
     if (sharing) row.append(cardButton('primary', () => t('request_share'), share));
     if (!sharing || reconnect_required) {
       const label = about(reconnect_required ? 'request_reconnect' : 'request_connect');
-      row.append(busyButton(sharing ? 'ghost' : 'primary', label, deeds.connect));
+      row.append(busyCardButton(sharing ? 'ghost' : 'primary', label, deeds.connect));
     }
     row.append(cardButton('card-refusal', () => t('request_dismiss'), deeds.dismiss));
     // which account is shared stands in sight, also when there is no choice

@@ -1,6 +1,7 @@
 // What all cards of the conversation share: their head, their status line, their buttons, and how they come and go.
 import { ARM_DELAY_MS } from '../../../shared/approval-records.ts';
 import { iconEl } from '../../look/icons.ts';
+import { whileBusy } from '../../shared/busy-button.ts';
 import { $, el } from '../../shared/element.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { transcript } from '../transcript/index.ts';
@@ -54,6 +55,11 @@ export function cardButton(look: string, label: Words, press: (button: HTMLButto
   const button = el('button', look, label);
   button.onclick = ({ detail: clicks }) => void (clicks < 2 && press(button));
   return button;
+}
+
+/** It takes no further press until its work is done. */
+export function busyCardButton(look: string, label: Words, work: () => unknown) {
+  return cardButton(look, label, (button) => whileBusy(button, work));
 }
 
 export function actionRow(...buttons: HTMLElement[]) {

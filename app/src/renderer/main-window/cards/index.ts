@@ -18,7 +18,7 @@ export {
   revealApproval,
 } from './approval-card.ts';
 export { approvalConversationId, approvalId, approvalParts } from './approval-words.ts';
-export { cardButton, statusLine, type Note } from './card-frame.ts';
+export { busyCardButton, cardButton, statusLine, type Note } from './card-frame.ts';
 export { revealLocalCard } from './local-approval-card.ts';
 export { answerQuestion, onQuestionEnded } from './open-question.ts';
 export { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from './outside-sign-ins.ts';

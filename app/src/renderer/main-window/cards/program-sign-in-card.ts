@@ -1,6 +1,5 @@
 // An AI program on this computer needs the owner's sign-in: one button that opens it, and a line when it is done.
 import type { SignInCard } from '../../../shared/approval-records.ts';
-import { whileBusy } from '../../shared/busy-button.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { t, tf, type WordKey } from '../../words/lookup.ts';
 import { programName } from '../../words/program-names.ts';
@@ -8,7 +7,7 @@ import { sendText } from '../composer/index.ts';
 import { onPlace } from '../place/index.ts';
 import { state } from '../window-state.ts';
 import { belongsHere } from './belongs-here.ts';
-import { cardButton, cardFrame, removeCard, showCard, statusLine } from './card-frame.ts';
+import { busyCardButton, cardFrame, removeCard, showCard, statusLine } from './card-frame.ts';
 
 const doneStandsMs = 8000;
 
@@ -87,16 +86,10 @@ function signInCard({ id, state: stage, agent, name }: SignInCard) {
   }
 
   if (stage === 'done_late') {
-    head.append(
-      cardButton(
-        'primary',
-        () => t('signin_card_continue'),
-        (button) => whileBusy(button, goOn),
-      ),
-    );
+    head.append(busyCardButton('primary', () => t('signin_card_continue'), goOn));
   } else if (!isDone) {
     const look = lines[stage] === 'signin_card_text' ? 'primary' : '';
-    head.append(cardButton(look, about('signin_card_button'), (button) => whileBusy(button, open)));
+    head.append(busyCardButton(look, about('signin_card_button'), open));
   }
   return card;
 }

@@ -1,12 +1,18 @@
 // One card for all agents that ask for a service: connect it and then share it with them, or decline.
 import type { WaitingRequest } from '../../../shared/waiting-records.ts';
-import { whileBusy } from '../../shared/busy-button.ts';
 import { button, el } from '../../shared/element.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { isolated } from '../../words/isolated.ts';
 import { lookupLanguage, t, tf } from '../../words/lookup.ts';
-import { cancelSignIn, cardButton, checkSignIn, statusLine, type Note } from '../cards/index.ts';
+import {
+  busyCardButton,
+  cancelSignIn,
+  cardButton,
+  checkSignIn,
+  statusLine,
+  type Note,
+} from '../cards/index.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { agentName } from '../place/index.ts';
 import { askersOf, givenAgentName, reasonFits, serviceName, type RequestGroup } from './access-groups.ts';
@@ -67,15 +73,15 @@ export function requestGroupCard(service: string): Item<RequestGroup> {
     const step = accessStep(service);
     if (step.stage === 'waiting') {
       return [
-        cardButton(
+        busyCardButton(
           'primary',
           () => t('request_check_now'),
-          (pressed) => whileBusy(pressed, () => checkSignIn(step.attemptId)),
+          () => checkSignIn(step.attemptId),
         ),
-        cardButton(
+        busyCardButton(
           '',
           () => t('cancel'),
-          (pressed) => whileBusy(pressed, () => cancelSignIn(step.attemptId)),
+          () => cancelSignIn(step.attemptId),
         ),
       ];
     }
