@@ -2,6 +2,7 @@
 import { whileBusy } from '../../shared/busy-button.ts';
 import { button, el } from '../../shared/element.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
+import { isolate } from '../../words/isolated.ts';
 import { t, tf } from '../../words/lookup.ts';
 import { stayAtEnd } from '../layout/index.ts';
 import {
@@ -43,7 +44,7 @@ export function stopButton(commandId: string): HTMLElement {
 }
 
 export const endedWords = ({ exit_code }: Command) =>
-  tf('work_ended', { code: `\u2066${exit_code ?? '?'}\u2069` });
+  tf('work_ended', { code: isolate(String(exit_code ?? '?')) });
 
 function paintCommands(body: HTMLElement) {
   const commands = backgroundCommands().reverse();

@@ -5,6 +5,7 @@ import type { WorkChange, WorkDifference } from '../../../shared/work-records.ts
 import { withUnseenSpelled } from '../../approval-card/index.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { button, el } from '../../shared/element.ts';
+import { ownDirection } from '../../shared/row-parts.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
 import { editRemark, keptRemark } from './line-remarks.ts';
@@ -52,7 +53,7 @@ function lineRow({ path, name }: WorkChange, { t: side, text, o, n }: DiffLine):
   row.append(
     localize(number, () => t('work_remark_add'), 'tip'),
     el('span', 'wd-sign', sign),
-    Object.assign(el('span', 'wd-text', withUnseenSpelled(text) || ' '), { dir: 'auto' }),
+    ownDirection('wd-text', withUnseenSpelled(text) || ' '),
   );
   return [row, ...keptRemark(row, line)];
 }

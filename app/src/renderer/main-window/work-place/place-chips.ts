@@ -2,7 +2,9 @@
 import type { WorkView } from '../../../shared/work-records.ts';
 import { iconEl } from '../../look/icons.ts';
 import { $, el } from '../../shared/element.ts';
+import { ownDirection } from '../../shared/row-parts.ts';
 import { localize } from '../../words/bound-texts.ts';
+import { joined } from '../../words/figures.ts';
 import { isolated } from '../../words/isolated.ts';
 import { t, tf } from '../../words/lookup.ts';
 import { place } from '../place/index.ts';
@@ -40,7 +42,7 @@ function paintPlaceChip() {
 function placeName({ name, files }: WorkView): string {
   const names = files.map((file) => file.name);
   const picked = names.length ? oneOrMany(names, 'work_files_count') : '';
-  return [name, picked].filter(Boolean).join(' · ') || t('work_everywhere');
+  return joined(name, picked) || t('work_everywhere');
 }
 
 function placeTip({ folder, files, missing, copy }: WorkView): string {
@@ -69,8 +71,7 @@ function paintCommandsChip() {
   nameChip(chip, words);
 }
 
-const chipWords = (words: () => string) =>
-  Object.assign(el('span', 'work-chip-words', words), { dir: 'auto' });
+const chipWords = (words: () => string) => ownDirection('work-chip-words', words);
 
 function nameChip(chip: HTMLElement, name: () => string) {
   localize(localize(chip, name, 'tip'), name, 'ariaLabel');

@@ -6,6 +6,7 @@ import { iconButton } from '../../look/icon-button.ts';
 import { iconEl } from '../../look/icons.ts';
 import { $, button, el, type Words } from '../../shared/element.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
+import { ownDirection } from '../../shared/row-parts.ts';
 import { t, tf, type WordKey } from '../../words/lookup.ts';
 import { relTime } from '../../words/relative-time.ts';
 import { openConversation } from '../conversations/index.ts';
@@ -189,7 +190,7 @@ function note(key: WordKey) {
 
 function drawRow({ key, icon, label, detail, tone, open, beside }: Row): HTMLElement {
   const main = open ? button('list-row', undefined, open) : el('div', 'list-row');
-  main.append(iconEl(icon, 15), Object.assign(el('span', 'work-row-label', label), { dir: 'auto' }));
+  main.append(iconEl(icon, 15), ownDirection('work-row-label', label));
   if (detail instanceof HTMLElement) main.append(detail);
   else if (detail) main.append(el('span', `work-row-detail ${tone || ''}`, detail));
   const row = el('div', 'work-row');

@@ -3,6 +3,7 @@ import { cut } from '../../../../shared/cut.ts';
 import { iconButton } from '../../../look/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
+import { ownDirection } from '../../../shared/row-parts.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { box, boxDraft, paintWithBox } from '../box.ts';
@@ -43,7 +44,7 @@ function makeChip(attachment: Attachment) {
   const element = el('li');
   const face = el('span', 'attachment-face');
   const words = el('span', 'meta');
-  const name = words.appendChild(el('span', 'name', attachment.filename));
+  words.append(ownDirection('name', attachment.filename));
   const standing = words.appendChild(el('span', 'sub'));
   const remove = iconButton(
     'close',
@@ -55,7 +56,6 @@ function makeChip(attachment: Attachment) {
   );
   let picture: HTMLImageElement | undefined;
 
-  name.dir = 'auto';
   standing.role = 'status';
   if (attachment.pasted) words.dataset.tip = cut(attachment.text, longestTip);
   localize(remove, () => `${t('remove')}: ${attachment.filename}`, 'ariaLabel');

@@ -1,6 +1,7 @@
 // The one list above the box, for "@", "/" and the composer's menus. The focus stays in the box, which lends it its keys.
 import { iconEl } from '../../../look/icons.ts';
 import { $, el, textOf, type Words } from '../../../shared/element.ts';
+import { ownDirection } from '../../../shared/row-parts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { onPlace } from '../../place/index.ts';
 import { box, editBox } from '../box.ts';
@@ -138,8 +139,8 @@ function drawRow({ icon, label, detail, hint, on }: PopItem, index: number) {
   Object.assign(row, { id: `composer-pop-${index}`, role: 'option', ariaCurrent: on ? 'true' : null });
   if (icon) row.append(iconEl(icon, 15));
   const words = row.appendChild(el('span', 'meta'));
-  words.appendChild(el('span', 'name', label)).dir = 'auto';
-  if (detail) words.appendChild(el('span', 'sub', detail)).dir = 'auto';
+  words.append(ownDirection('name', label));
+  if (detail) words.append(ownDirection('sub', detail));
   if (on) row.appendChild(iconEl('check', 14)).classList.add('composer-pop-check');
   if (hint) row.appendChild(el('kbd', '', hint)).dir = 'ltr';
   // on the press: rows that arrive may replace this one before the button is let go

@@ -4,6 +4,7 @@ import { iconButton } from '../../../look/icon-button.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { ownDirection } from '../../../shared/row-parts.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { isOpen, onPlace, place, stillHere, whenOpened } from '../../place/index.ts';
 import { sayAside } from '../../run/index.ts';
@@ -121,8 +122,7 @@ function paintQueue() {
 }
 
 function drawMessage(text: string, index: number) {
-  const words = el('span', 'composer-queue-text', cut(text, longestShown));
-  words.dir = 'auto';
+  const words = ownDirection('composer-queue-text', cut(text, longestShown));
   words.dataset.tip = words.textContent;
   const drop = iconButton(
     'close',

@@ -2,6 +2,7 @@
 import { cut } from '../../../../shared/cut.ts';
 import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
+import { joined } from '../../../words/figures.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../place/index.ts';
 import { permissionMode } from '../../policy/index.ts';
@@ -51,15 +52,13 @@ function paintButton() {
 /** With the usual choices the button is only its icon. */
 function unusualChoices() {
   const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
-  return [
+  return joined(
     (mode !== 'ask' || isWalking()) && modeName(mode),
     // plan mode takes no permission away
     mode === 'plan' && permissionMode() === 'bypass' && modeName('bypass'),
-    model && cut(model.name || model.model, longestModelName),
+    model !== undefined && cut(model.name || model.model, longestModelName),
     depth !== 'normal' && t(`composer_depth_${depth}`),
-  ]
-    .filter(Boolean)
-    .join(' · ');
+  );
 }
 
 const modeDetails = {
