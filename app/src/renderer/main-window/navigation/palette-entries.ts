@@ -1,5 +1,6 @@
 // What the palette lists, and what a search keeps of it.
 import type { Agent } from '../../../shared/records.ts';
+import { joined } from '../../words/figures.ts';
 import { lookupLanguage, t, type WordKey } from '../../words/lookup.ts';
 import type { DestinationId } from '../layout/index.ts';
 
@@ -42,6 +43,6 @@ export const COMMANDS = [
 export function findEntries(entries: PaletteEntry[], searchText: string): PaletteEntry[] {
   const lower = (text: string) => text.toLocaleLowerCase(lookupLanguage());
   const query = lower(searchText).trim();
-  const words = ({ label, detail }: PaletteEntry) => [label(), detail?.()].filter(Boolean).join(' · ');
+  const words = ({ label, detail }: PaletteEntry) => joined(label(), detail?.() ?? '');
   return entries.filter((entry) => lower(`${words(entry)} ${entry.aliases}`).includes(query));
 }

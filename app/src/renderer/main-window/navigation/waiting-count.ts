@@ -1,6 +1,6 @@
 // How many things wait for the owner, on the bell and in the menu's row.
 import { $, el } from '../../shared/element.ts';
-import { lookupLanguage } from '../../words/lookup.ts';
+import { formatNumber } from '../../words/figures.ts';
 
 const mostShown = 99;
 
@@ -19,4 +19,4 @@ export function menuCount(): HTMLElement {
   return count;
 }
 
-const countText = () => (waiting ? waiting.toLocaleString(lookupLanguage()) : '');
+const countText = () => (waiting ? formatNumber(waiting) : '');
