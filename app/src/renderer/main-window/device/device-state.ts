@@ -7,6 +7,7 @@ import { listeners } from '../../shared/listeners.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { localize } from '../../words/bound-texts.ts';
 import { friendlyError } from '../../words/failure-sentences.ts';
+import { joined } from '../../words/figures.ts';
 import { isolated } from '../../words/isolated.ts';
 import { t } from '../../words/lookup.ts';
 import { hideNotice, showNotice } from '../layout/index.ts';
@@ -55,7 +56,7 @@ export function deviceText(): string {
 export function versionText(): string {
   if (!build) return '';
   const { version, build_sha, protocol_version } = build;
-  return [`v${version}`, build_sha.slice(0, 8), `p${protocol_version}`].filter(Boolean).join(' · ');
+  return joined(`v${version}`, build_sha.slice(0, 8), `p${protocol_version}`);
 }
 
 /** For a view that is built once: this line follows the device for as long as the page lives. */

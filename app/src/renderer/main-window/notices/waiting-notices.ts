@@ -2,6 +2,7 @@
 import type { ControlSession } from '../../../shared/action-records.ts';
 import { cut } from '../../../shared/cut.ts';
 import { qv2 } from '../../shared/qv2.ts';
+import { joined } from '../../words/figures.ts';
 import { t, tf } from '../../words/lookup.ts';
 import { hideNotice, showNotice } from '../layout/index.ts';
 import { signInAgain, whenSignedIn } from '../sign-in/index.ts';
@@ -45,7 +46,7 @@ function paintControlNotice(sessions: ControlSession[]) {
   showNotice('control', {
     title: () =>
       tf('control_active', { mode: sessions.map(({ mode }) => t(`control_mode_${mode}`)).join(', ') }),
-    body: cut(goals.filter(Boolean).join(' · '), longestGoals),
+    body: cut(joined(...goals), longestGoals),
     actionLabel: () => t('stop_run'),
     action: () => qv2.controlStop(),
   });

@@ -4,6 +4,8 @@ import { iconEl } from '../../look/icons.ts';
 import { makeAvatar } from '../../shared/avatar.ts';
 import { button, el } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
+import { ownDirection } from '../../shared/row-parts.ts';
+import { joined } from '../../words/figures.ts';
 
 export function feedRow({ key, st, stLabel, when, from, to, text }: TeamFeedItem): HTMLElement {
   // the canvas knows which agent the row stands for, and asks the window to open it
@@ -20,8 +22,8 @@ export function feedRow({ key, st, stLabel, when, from, to, text }: TeamFeedItem
 
   const words = el('span', 'meta');
   words.append(names);
-  if (text) words.append(Object.assign(el('span', 'team-feed-text', text), { dir: 'auto' }));
-  words.append(el('span', 'sub', [stLabel, when].filter(Boolean).join(' · ')));
+  if (text) words.append(ownDirection('team-feed-text', text));
+  words.append(el('span', 'sub', joined(stLabel, when)));
   row.append(faces, words);
   return row;
 }
