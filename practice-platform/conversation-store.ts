@@ -52,10 +52,15 @@ export function openConversationStore(folder: string, atStart: () => Conversatio
   const kept = file && readJson(file);
   /** Newest first. */
   let all: Conversation[] = Array.isArray(kept) ? kept : atStart();
+  let savesLater = false;
+
+  function save() {
+    if (file && !savesLater) changeJson(file, () => all);
+  }
 
   function change(conversation: Conversation, changes: Partial<Conversation>) {
     Object.assign(conversation, changes);
-    if (file) changeJson(file, () => all);
+    save();
   }
 
   function write(conversation: Conversation, ...written: NewMessage[]) {
@@ -79,6 +84,16 @@ export function openConversationStore(folder: string, atStart: () => Conversatio
     of: (agentId: string) => all.filter(({ agent_id }) => agent_id === agentId),
     change,
     write,
+    /** Each change writes the whole file; those that `work` makes are written once, at its end. */
+    saveOnce<Result>(work: () => Result): Result {
+      savesLater = true;
+      try {
+        return work();
+      } finally {
+        savesLater = false;
+        save();
+      }
+    },
     /** It becomes the agent's newest. */
     add(agent_id: string, title: string, messages: NewMessage[] = []) {
       const now = timeNow();

@@ -109,14 +109,15 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     expireCode,
     ...account.changes,
     addWaiting: waiting.addWaiting,
-    addReadyWaiting: () => addReadyWaiting(store, waiting, needs),
+    addReadyWaiting: () => store.saveOnce(() => addReadyWaiting(store, waiting, needs)),
     endWaiting: waiting.endWaiting,
     addAccount: connections.addAccount,
     forgetDevice: localActions.forgetDevice,
     queueAction: localActions.queueAction,
     addConversation: store.add,
     /** The first practice owner gets a third business. */
-    addLargeBusiness: () => businesses.add(makeLargeBusiness(practiceAccounts[0]!.id, store)),
+    addLargeBusiness: () =>
+      businesses.add(store.saveOnce(() => makeLargeBusiness(practiceAccounts[0]!.id, store))),
     withdrawActions: localActions.withdraw,
     endRun: conversations.endRun,
     async stop() {
