@@ -78,9 +78,11 @@ export function openConversations(
       },
       ended(followUp) {
         const logged = { ...loggedRun({ ...turn, run }), finished_at: timeNow() };
-        store.change(conversation, { runs: [...(conversation.runs ?? []), logged] });
+        store.change(conversation, {
+          runs: [...(conversation.runs ?? []), logged],
+          outcome: outcomes[run.status()] ?? '',
+        });
         liveRuns.delete(conversation);
-        store.change(conversation, { outcome: outcomes[run.status()] ?? '' });
         localActions.withdraw(id);
         if (followUp) answer(turn, followUp);
       },
