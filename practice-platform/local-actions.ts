@@ -178,9 +178,9 @@ export function openLocalActions({ accountOf }: Accounts) {
         if (action.run_id === runId && !isSettled) settle({ status: 'cancelled' });
       }
     },
-    /** Every computer has to register again. */
     /** Every poll that is held is judged again. */
     wakePolls: () => bell.ring(),
+    /** Every computer has to register again. */
     forgetDevice() {
       for (const id of devices.keys()) forget(id);
     },
