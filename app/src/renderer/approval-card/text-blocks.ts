@@ -1,7 +1,8 @@
 // The request's own texts, whole, in blocks that scroll.
 import type { ApprovalView } from '../../shared/approval-records.ts';
 import { el } from '../shared/element.ts';
-import { lookupLanguage, t, tf, type WordKey } from '../words/lookup.ts';
+import { formatNumber } from '../words/figures.ts';
+import { t, tf, type WordKey } from '../words/lookup.ts';
 import { endsOfText, withUnseenSpelled } from './shown-text.ts';
 
 /** Kinds whose subject is written for people. Every other one is a path, a command or an address. */
@@ -41,7 +42,7 @@ export function scrollingBlock(content: HTMLElement, caption: HTMLElement[]): HT
 }
 
 export function leftOutMark(characters: number): HTMLElement {
-  return el('p', 'ask-left-out', () => tf('perm_left_out', { n: counted(characters) }));
+  return el('p', 'ask-left-out', () => tf('perm_left_out', { n: formatNumber(characters) }));
 }
 
 /** Left to right, so that folders with Hebrew or Arabic names follow each other as they do in the path. */
@@ -68,9 +69,7 @@ function textBlock(text: string, face: 'code' | 'prose', captionKey?: WordKey): 
   const caption = captionKey ? [el('span', '', () => t(captionKey))] : [];
   // The length tells that there is more below, also where blank lines push it out of sight.
   if (text.length > 240 || text.split('\n', 6).length > 5) {
-    caption.push(el('span', 'ask-size', () => tf('perm_characters', { n: counted(text.length) })));
+    caption.push(el('span', 'ask-size', () => tf('perm_characters', { n: formatNumber(text.length) })));
   }
   return scrollingBlock(content, caption);
 }
-
-const counted = (count: number) => count.toLocaleString(lookupLanguage());

@@ -1,5 +1,5 @@
 // What stands where data will go: while it loads, and when it didn't.
-import { el } from '../shared/element.ts';
+import { button, el } from '../shared/element.ts';
 import { friendlyError } from './failure-sentences.ts';
 import { t, tf, type WordKey } from './lookup.ts';
 
@@ -18,10 +18,10 @@ export function failedNote(failure: unknown, retry?: () => unknown, fallbackKey?
   const sentence = el('p', 'empty', () => friendlyError(failure, fallbackKey));
   sentence.role = 'alert';
   if (!retry) return sentence;
-  const button = el('button', 'ghost', () => t('request_retry'));
-  button.type = 'button';
-  button.onclick = () => void retry();
   const note = el('div', 'fail-note');
-  note.append(sentence, button);
+  note.append(
+    sentence,
+    button('ghost', () => t('request_retry'), retry),
+  );
   return note;
 }
