@@ -5,10 +5,15 @@ import { errorCode } from './file-errors.ts';
 
 /** The file's value; undefined when it is missing or can't be read. Before writing use `changeJson`. */
 export function readJson(file: string): unknown {
+  return readJsonOrFailure(file).value;
+}
+
+/** `failure` says why a file that is there can't be read. A missing or broken one has neither it nor a value. */
+export function readJsonOrFailure(file: string): { value?: unknown; failure?: unknown } {
   try {
-    return JSON.parse(readFileSync(file, 'utf8'));
-  } catch {
-    return undefined;
+    return { value: JSON.parse(readFileSync(file, 'utf8')) };
+  } catch (failure) {
+    return failure instanceof SyntaxError || errorCode(failure) === 'ENOENT' ? {} : { failure };
   }
 }
 
@@ -32,16 +37,6 @@ export function replaceFile(file: string, data: string | Uint8Array) {
     rmSync(temporary, { force: true });
     throw failure;
   }
-}
-
-/** Why a file that is there can't be read; undefined when it can, or is missing. */
-export function readFailure(file: string): unknown {
-  try {
-    readFileSync(file);
-  } catch (failure) {
-    if (errorCode(failure) !== 'ENOENT') return failure;
-  }
-  return undefined;
 }
 
 function currentValue(file: string): unknown {

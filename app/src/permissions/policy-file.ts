@@ -1,7 +1,7 @@
 // The owner's policy on disk. Nothing is kept in memory, so the very next decision sees a change.
 import { join } from 'node:path';
 import { policyChanged } from '../foundation/event-hub.ts';
-import { changeJson, readFailure, readJson } from '../foundation/json-file.ts';
+import { changeJson, readJsonOrFailure } from '../foundation/json-file.ts';
 import { asFields, asRecords, type Fields } from '../foundation/outside-values.ts';
 import {
   MODES,
@@ -29,8 +29,8 @@ export const loadPolicy = (): PermissionPolicy => readPolicy().policy;
 
 /** With a `failure` the file is there but can't be read, so the policy beside it is not the owner's. */
 export function readPolicy(): { policy: PermissionPolicy; failure?: unknown } {
-  const stored = readJson(file);
-  return { policy: asPolicy(stored), failure: stored === undefined ? readFailure(file) : undefined };
+  const { value, failure } = readJsonOrFailure(file);
+  return { policy: asPolicy(value), failure };
 }
 
 /** Writes the fields that `change` answers, keeps all others, and tells whoever listens. */
