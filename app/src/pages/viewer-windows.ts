@@ -1,4 +1,5 @@
 // Platform pages that have no screen in the app, each signed in and in a plain window of its own.
+import { inTime } from '../foundation/in-time.ts';
 import { apiBase } from '../platform/address.ts';
 import { shell, type ShellWindow, type WindowOptions } from '../shell/index.ts';
 import { partitions } from './partitions.ts';
@@ -38,20 +39,16 @@ export async function openViewer(
     if (viewers.has(window)) appear(window);
   });
 
-  let deadline: NodeJS.Timeout | undefined;
-  const tooLate = new Promise<never>((_, reject) => {
-    deadline = setTimeout(reject, loadLimitMs, new Error('Page load timed out. Try again.'));
-  });
   try {
-    const outcome = await Promise.race([plantSession(page).then(() => page.load(address)), tooLate]);
+    const loading = plantSession(page).then(() => page.load(address));
+    const outcome = await inTime(loadLimitMs, loading);
+    if (!outcome) throw new Error('Page load timed out. Try again.');
     if (!outcome.loaded) throw new Error(outcome.reason);
     return window;
   } catch (failure) {
     viewers.delete(window);
     window.destroy();
     throw failure;
-  } finally {
-    clearTimeout(deadline);
   }
 }
 

@@ -1,6 +1,6 @@
 // A page: a real top-level page view laid inside a window, with a DevTools session of its own. It starts blank, is
 // prepared (cookie, scripts, bridge) and only then goes to its first address.
-import { setTimeout as sleep } from 'node:timers/promises';
+import { inTime } from '../foundation/in-time.ts';
 import { ownOrigin, teamOrigin } from '../shared/own-origin.ts';
 import { grant, hostOrigin } from './browser/browser.ts';
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
@@ -235,7 +235,7 @@ export function openPage(
       if (!bridge?.isConnected()) return;
       // the browser's own `pagehide` comes too late to be heard
       const told = page.run(`dispatchEvent(new PageTransitionEvent('pagehide'))`).catch(() => {});
-      await Promise.race([told, sleep(lastWordsMs, undefined, { ref: false })]);
+      await inTime(lastWordsMs, told);
     },
     on: events.on,
   };

@@ -1,5 +1,6 @@
 // The system's keyring answers late, secrets are asked for at once: one key is fetched at start, and all else is done here.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { inTime } from '../foundation/in-time.ts';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { Keyring } from './desktop/secret-service.ts';
 
@@ -18,7 +19,7 @@ export async function openSecrets(
     (kept) => void (key = kept),
     () => {}, // no keyring, or the owner keeps it locked: not available
   );
-  await Promise.race([asked, new Promise((resolve) => setTimeout(resolve, longestWait).unref())]);
+  await inTime(longestWait, asked);
 
   const currentKey = () => {
     if (!key) throw new Error('No keyring is available');
