@@ -10,6 +10,7 @@ import type {
   NotFetched,
 } from '../shared/media-records.ts';
 import { checkedPath, route } from '../shared/platform-path.ts';
+import { isWebAddress } from '../shared/web-address.ts';
 import { fetchBytes, MAX_INLINE_PLAYABLE_BYTES } from './private-media.ts';
 import { askWhereToSave, safeFileName, saveAt, saveInDownloads } from './saved-files.ts';
 
@@ -93,5 +94,5 @@ function whyRefused(url: unknown): string {
   if (typeof url !== 'string' || classify(url) === 'invalid') return 'invalid url';
   // agents write the blanks of a file's name as they are
   if (url.startsWith('/')) return checkedPath(url.replaceAll(' ', '%20')) ? '' : 'invalid url';
-  return /^https?:\/\//i.test(url) ? '' : 'only http(s)';
+  return isWebAddress(url) ? '' : 'only http(s)';
 }

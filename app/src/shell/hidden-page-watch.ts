@@ -1,5 +1,6 @@
 // What a hidden page asks for and what goes wrong in it, frames of other sites included.
 import type { Protocol } from 'devtools-protocol';
+import { isWebAddress } from '../shared/web-address.ts';
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
 import type { HiddenPageOptions, LoadOutcome, PageRequest, PageTrouble } from './types.ts';
 
@@ -128,7 +129,7 @@ export async function watchHiddenPage(
     contentType: () => mimeType,
     async load(url: string): Promise<LoadOutcome> {
       // the browser would open files, and its own pages, without asking anybody
-      if (!/^https?:\/\//i.test(url)) return { loaded: false, reason: 'ERR_UNKNOWN_URL_SCHEME' };
+      if (!isWebAddress(url)) return { loaded: false, reason: 'ERR_UNKNOWN_URL_SCHEME' };
       // not the load event: there is none when the page tries to leave meanwhile and is refused
       let hasArrived = false;
       const stops = [page.on('Page.frameNavigated', ({ frame }) => (hasArrived ||= frame.id === mainFrame))];

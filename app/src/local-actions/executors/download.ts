@@ -3,6 +3,7 @@ import { errorCode } from '../../foundation/file-errors.ts';
 import { readBodyLimited } from '../../foundation/limited-body.ts';
 import { asText } from '../../foundation/outside-values.ts';
 import { requestOutside } from '../../platform/request.ts';
+import { isWebAddress } from '../../shared/web-address.ts';
 import type { Asked, KindRow } from '../kind-row.ts';
 import { downloadTarget } from './file-targets.ts';
 import { checkTarget, MAX_WRITE_BYTES, save, wantsOverwrite, writingTo } from './saving.ts';
@@ -35,7 +36,7 @@ export const downloadFile: KindRow = {
 };
 
 async function checkDownload(asked: Asked) {
-  if (!/^https?:\/\//i.test(asked.request.url ?? '')) throw new Error('only http(s) URLs can be downloaded');
+  if (!isWebAddress(asked.request.url ?? '')) throw new Error('only http(s) URLs can be downloaded');
   await checkTarget(asked, 'pass overwrite:true to replace that file, or give another file name');
 }
 

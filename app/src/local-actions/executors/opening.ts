@@ -1,5 +1,6 @@
 import { access } from 'node:fs/promises';
 import { asText } from '../../foundation/outside-values.ts';
+import { isWebAddress } from '../../shared/web-address.ts';
 import { shell } from '../../shell/index.ts';
 import { absolutePath, placeToOpen, type KindRow } from '../kind-row.ts';
 
@@ -8,7 +9,7 @@ export const openUrl: KindRow = {
   request: ({ payload }) => ({ url: asText(payload.url) }),
   subject: ({ request }) => request.url ?? '',
   async execute({ request: { url = '' } }) {
-    if (!/^https?:\/\//i.test(url)) throw new Error('only http(s) URLs can be opened');
+    if (!isWebAddress(url)) throw new Error('only http(s) URLs can be opened');
     await shell.desktop.openAddress(url);
     return { opened: url };
   },
