@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { speak } from './support/frame.ts';
 import { openApp, type Journey } from './support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
 import { bridgeOf } from './support/practice-app.ts';
@@ -62,7 +63,7 @@ test('a long text is there whole, and keeps its place through a second card and 
   app.showCard({ ...sampleCards['huge-file'], ...maya });
   await textOf(sheet, '#sheet-waiting').toEqual(['1 more waiting']);
   await sheet.locator('.ask-more').click();
-  await app.page.locator('#lang-select').selectOption('he', { force: true });
+  await speak(app, 'he');
   await textOf(sheet, 'html[dir=rtl] #sheet-verb').toEqual(['רוצה לכתוב ללוח ההעתקה']);
   expect(await sheet.locator('.ask-menu').isVisible()).toBe(true);
   expect(await block.evaluate(({ scrollTop }) => scrollTop)).toBe(500);

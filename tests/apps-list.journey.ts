@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { openSettledApp, type Journey } from './support/journey.ts';
+import { switchTo } from './support/sidebar.ts';
 
 const route = 'GET /api/apps';
 const names = '.side-app .name';
 
-async function switchTo({ page }: Journey, name: string) {
-  await page.locator('#business-switcher > button').click();
-  await page.getByRole('menuitemradio', { name }).click();
-  await expect.poll(() => page.locator('#chat-title').innerText()).toContain(name);
+async function openBusiness(app: Journey, name: string) {
+  await switchTo(app, name);
+  await app.text('#chat-title').toContain(name);
 }
 
 /** The next answer waits until the returned function is called. */
@@ -49,12 +49,12 @@ test('no app of the business that was left is ever seen, held or still on its wa
   await app.texts(names).toHaveLength(3);
 
   const letGardenGo = holdNextList(app);
-  await switchTo(app, 'Levi Garden Design');
+  await openBusiness(app, 'Levi Garden Design');
   await app.text('#side-apps').toBe('Loading apps...');
   await expect.poll(() => platform.requests(route)).toHaveLength(2);
 
   platform.answer(route, { body: [], times: 1 });
-  await switchTo(app, 'Olive Street Bakery');
+  await openBusiness(app, 'Olive Street Bakery');
   await app.text('#side-apps').toContain('No apps yet');
   letGardenGo();
   await expect.poll(() => platform.requests(route).some(({ open }) => open)).toBe(false);

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { readyConversations } from '../practice-platform/index.ts';
 import { order, press, programSignIn } from './support/cards.ts';
 import { answered, openAgent, write } from './support/chat.ts';
+import { speak } from './support/frame.ts';
 import { openApp, openSettledApp, type Journey } from './support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
 import { longLetter, sampleCards } from './support/sample-cards.ts';
@@ -14,8 +15,6 @@ const GRANT = 'POST /api/agents/{agent}/action-requests/{id}/grant';
 
 const reply = (app: Journey, words: string) =>
   app.page.locator('.msg.agent[data-message-id]', { hasText: words }).waitFor();
-const speak = (app: Journey, language: string) =>
-  app.page.locator('#lang-select').selectOption(language, { force: true });
 const openConversationId = async (app: Journey) =>
   (await app.qv2.listConversations(ben)).conversations?.[0]?.id ?? '';
 

@@ -4,6 +4,7 @@ import { answered, openAgent, write } from './support/chat.ts';
 import { gate } from './support/gate.ts';
 import { openSettledApp, type Journey } from './support/journey.ts';
 import { gardenRow, openManyConversations } from './support/many-conversations.ts';
+import { switchTo } from './support/sidebar.ts';
 
 const list = 'GET /api/agents/{agent}/conversations';
 const change = 'PATCH /api/agents/{agent}/conversations/{conversation}';
@@ -128,8 +129,7 @@ test('a group made while the groups cannot be read joins them once they can', as
   platform.answer(storeGroups, { until: slow.opened, times: 1 });
   for (const id of ['g_orders', 'g_upkeep'])
     await choose(app, `[data-section="g:${id}"] .conv-group`, 'Delete group');
-  await page.locator('#business-switcher > button').click();
-  await page.getByRole('menuitemradio', { name: 'Olive Street Bakery' }).click();
+  await switchTo(app, 'Olive Street Bakery');
   await app.text('#chat-title').toContain('Maya');
   slow.open();
   await stored(readyGroups.businessId).toEqual(['Visits', 'Bills', 'Winter work']);

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { readyConversations } from '../practice-platform/index.ts';
 import { answered, openAgent, write } from './support/chat.ts';
 import { openApp, type Journey } from './support/journey.ts';
+import { switchTo } from './support/sidebar.ts';
 
 const { of120, of600, superseded } = readyConversations;
 const operations = 'GET /api/agents/operations';
@@ -55,8 +56,7 @@ test('the manager opens first, an agent on its newest conversation, and the list
 
   await page.locator('#btn-conversations').click();
   await app.text('#conv-list').toContain('No conversations yet');
-  await page.locator('#business-switcher > button').click();
-  await page.getByRole('menuitemradio', { name: 'Levi Garden Design' }).click();
+  await switchTo(app, 'Levi Garden Design');
   await app.text('#chat-title').toBe('Ruth · Levi Garden Design');
   expect(await page.locator('#conv-panel').isVisible()).toBe(false);
 });

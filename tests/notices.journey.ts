@@ -10,6 +10,7 @@ import { videoEvents } from './support/notices.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
 import { sampleCards } from './support/sample-cards.ts';
 import { reloadPage } from './support/sidebar.ts';
+import { quickBeats } from './support/waiting.ts';
 
 const [dana, tom] = practiceAccounts;
 const ben = 'agent-ben';
@@ -22,7 +23,7 @@ test.skipIf(!hasPracticeDesktop)(
   'a click on a notice ends at the card, wherever the window stood',
   async () => {
     const desktop = await startPracticeDesktop();
-    const app = await openApp({ env: { ...desktop.env, QV_DESKTOP_WATCH_MS: '200' } });
+    const app = await openApp({ env: { ...desktop.env, ...quickBeats } });
     const { page } = app;
     await app.mainView();
     const beats = await app.listen('onAttentionChanged');

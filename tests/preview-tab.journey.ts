@@ -1,5 +1,6 @@
 // The tab "Preview" with a page in it, as the owner uses it.
 import { expect, test } from 'vitest';
+import { speak } from './support/frame.ts';
 import { openApp, type Journey } from './support/journey.ts';
 import { elsewhere, onPlatform, pageAt, pagesAt } from './support/linked-pages.ts';
 import { liesOn, placedPages, resizeWindow } from './support/placed-pages.ts';
@@ -75,7 +76,7 @@ test('the page shows once it has content, keeps its place, and steps aside for w
     () => resizeWindow(app, 1000, 640),
     () => page.locator('#btn-side-fold').click(),
     () => app.qv2.zoom('in'),
-    () => page.locator('#lang-select').selectOption('he', { force: true }),
+    () => speak(app, 'he'),
     () => page.locator('#side-pane').evaluate(({ style }) => (style.translate = '30px')), // tells nobody
   ]) {
     const before = await place();

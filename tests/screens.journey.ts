@@ -1,10 +1,10 @@
-import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { copyFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { offerTestScreens, standingScreens } from './screens/test-screens.ts';
 import { canvasOf, handOverFeed, withTestCanvas } from './support/canvas.ts';
 import { openAgent } from './support/chat.ts';
+import { makeFolder } from './support/folders.ts';
 import { dragGrip, holdGrip, speak, widthOf } from './support/frame.ts';
 import { openApp, openSettledApp } from './support/journey.ts';
 import { liesOn, placedPages, resizeWindow } from './support/placed-pages.ts';
@@ -132,10 +132,7 @@ test('the canvas keeps to its place and steps aside, and its feed leads to the a
 });
 
 test('a canvas that fails to load leaves its place to the sentence, and comes at the next try', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'canvas-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const file = join(folder, 'page.html');
-  writeFileSync(file, '');
+  const file = join(makeFolder({ 'page.html': '' }), 'page.html');
   const app = await openApp({ env: { DRIVEN_CANVAS_PAGE: file } });
   await app.page.locator('#btn-team-live').waitFor();
   rmSync(file);

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { standInForUnoffered } from './support/destinations.ts';
+import { speak } from './support/frame.ts';
 import { gate } from './support/gate.ts';
 import { openApp, openSettledApp, type Journey } from './support/journey.ts';
 import { openSection } from './support/settings.ts';
@@ -87,7 +88,7 @@ test('the keyboard walks and searches, English words find Hebrew rows, and no ro
   await page.keyboard.press('ArrowUp');
   await app.text('[aria-current=page]').toBe('Desktop app');
 
-  await page.locator('#lang-select').selectOption('he', { force: true });
+  await speak(app, 'he');
   await page.locator('#settings-search').fill('EMAIL');
   await app.texts(labels).toEqual(expect.arrayContaining(['אימייל', 'כתובת למשלוח']));
   await page.locator('#settings-search').fill('email decline');

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import { openApp } from './support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
+import { quickBeats } from './support/waiting.ts';
 
 test.skipIf(!hasPracticeDesktop)(
   'notices and the tray tell what waits and that the computer was disconnected; a click leads into the window',
   async () => {
     const desktop = await startPracticeDesktop();
-    const app = await openApp({ env: { ...desktop.env, QV_DESKTOP_WATCH_MS: '200' } });
+    const app = await openApp({ env: { ...desktop.env, ...quickBeats } });
     const { platform } = app;
     const { shown } = desktop.notices;
     await app.mainView();

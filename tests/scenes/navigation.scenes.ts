@@ -1,6 +1,7 @@
 import { standInForUnoffered } from '../support/destinations.ts';
 import { openAgent } from '../support/chat.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
+import { switchTo } from '../support/sidebar.ts';
 import type { Scene } from './scene.ts';
 
 /** The change of size arrives with the next frame, and closes the menu. */
@@ -40,8 +41,7 @@ export const scenes: Scene[] = [
   {
     name: 'apps-list',
     async prepare(app) {
-      await app.page.locator('#business-switcher > button').click();
-      await app.page.getByRole('menuitemradio', { name: 'Levi Garden Design' }).click();
+      await switchTo(app, 'Levi Garden Design');
       await app.page.locator('[data-agent=agent-adam]').waitFor();
       await openApps(app, '.side-app');
     },

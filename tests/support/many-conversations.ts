@@ -1,13 +1,12 @@
 import { readyGroups } from '../../practice-platform/index.ts';
 import { openAgent } from './chat.ts';
 import type { PracticeApp } from './practice-app.ts';
+import { switchTo } from './sidebar.ts';
 
 /** The agent with forty conversations in five groups, on its newest. */
 export async function openManyConversations(app: Pick<PracticeApp, 'page'>) {
-  const { page } = app;
-  await page.locator('#business-switcher > button').click();
-  await page.getByRole('menuitemradio', { name: 'Levi Garden Design' }).click();
-  await page.locator('#chat-title', { hasText: 'Ruth' }).waitFor();
+  await switchTo(app, 'Levi Garden Design');
+  await app.page.locator('#chat-title', { hasText: 'Ruth' }).waitFor();
   await openAgent(app, readyGroups.agentId);
 }
 

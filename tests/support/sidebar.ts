@@ -7,7 +7,7 @@ type App = Pick<PracticeApp, 'page' | 'platform' | 'mainView'>;
 export const agentRow = ({ page }: App, agentId: string) =>
   page.locator(`#agent-list [data-agent="${agentId}"]`);
 
-export async function switchTo({ page }: App, name: string) {
+export async function switchTo({ page }: Pick<App, 'page'>, name: string) {
   await page.locator('#business-switcher > button').click();
   await page.getByRole('menuitemradio', { name }).click();
 }
