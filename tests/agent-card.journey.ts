@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openAgent } from './support/chat.ts';
-import { gate } from './support/gate.ts';
+import { holdNext } from './support/gate.ts';
 import { openSettledApp, type Journey } from './support/journey.ts';
 
 const update = 'PUT /api/agents/{agent}';
@@ -59,13 +59,12 @@ test('the card sends only what changed, and a refused change goes back to what w
   await app.text('#agent-drawer .status-badge').toBe('Paused');
 
   // an answer that comes after the owner has gone on changes nothing there
-  const late = gate();
-  platform.answer(update, { until: late.opened, times: 1 });
+  const letAnswerCome = holdNext(app, update);
   await card.getByLabel('Name').fill('Benjamin');
   await press(app, 'Save');
   await lastSent(app, update).toEqual({ name: 'Benjamin', persona: 'Dry.\n' });
   await openAgent(app, 'agent-clara');
-  late.open();
+  letAnswerCome();
   await app.text('#agent-list [data-agent=agent-ben] .name').toContain('Benjamin');
   await app.text('#chat-title').toBe('Clara');
   expect(await card.count()).toBe(0);
@@ -85,10 +84,9 @@ test('an agent is made, archived, and comes back paused', async () => {
   await app.text('#chat-title').toBe('Nina');
 
   // a reading of the agents that is under way still lists her, and ends after the archiving
-  const late = gate();
   const map = 'GET /api/agents/whatsapp-routed-map';
   const asked = platform.requests(map).length;
-  platform.answer(map, { until: late.opened, times: 1 });
+  const letAnswerCome = holdNext(app, map);
   await press(app, 'Agent card');
   await press(app, 'Pause', '#agent-drawer');
   await expect.poll(() => platform.requests(map).length).toBeGreaterThan(asked);
@@ -100,7 +98,7 @@ test('an agent is made, archived, and comes back paused', async () => {
   await press(app, 'Archive agent', 'dialog');
   await app.text('#chat-title').toContain('Maya');
   await app.text('[data-agent=agent-ben] .name').toBe('Benjamin');
-  late.open();
+  letAnswerCome();
   await app.qv2.waRoutedMap();
   expect(await row.count()).toBe(0);
 
@@ -140,11 +138,10 @@ test('a conversation goes on in WhatsApp once the phone is proved, and the note 
   await page.getByRole('link', { name: 'Open WhatsApp' }).click();
   await expect.poll(computer.opened).toEqual([wa_link]);
 
-  const late = gate();
-  platform.answer(link, { until: late.opened, times: 1 });
+  const letAnswerCome = holdNext(app, link);
   await control.click();
   await page.locator('#btn-new-chat').click();
-  late.open();
+  letAnswerCome();
   await page.locator('#btn-continue-wa:not([aria-busy])').waitFor();
   expect(await page.locator('.wa-note').count()).toBe(0);
 });

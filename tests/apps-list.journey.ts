@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { holdNext } from './support/gate.ts';
 import { openSettledApp, type Journey } from './support/journey.ts';
 import { switchTo } from './support/sidebar.ts';
 
@@ -8,13 +9,6 @@ const names = '.side-app .name';
 async function openBusiness(app: Journey, name: string) {
   await switchTo(app, name);
   await app.text('#chat-title').toContain(name);
-}
-
-/** The next answer waits until the returned function is called. */
-function holdNextList({ platform }: Journey) {
-  let letGo = () => {};
-  platform.answer(route, { until: new Promise<void>((go) => (letGo = go)), times: 1 });
-  return letGo;
 }
 
 test('the apps tab lists the newest first, is searched by the one field, and opens a preview signed in', async () => {
@@ -48,7 +42,7 @@ test('no app of the business that was left is ever seen, held or still on its wa
   await page.locator('#btn-apps-home').click();
   await app.texts(names).toHaveLength(3);
 
-  const letGardenGo = holdNextList(app);
+  const letGardenGo = holdNext(app, route);
   await openBusiness(app, 'Levi Garden Design');
   await app.text('#side-apps').toBe('Loading apps...');
   await expect.poll(() => platform.requests(route)).toHaveLength(2);

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { spokenWords } from '../practice-platform/attachments.ts';
 import { answered, openAgent, write } from './support/chat.ts';
 import { carried, drop, paste, withMicrophone } from './support/composer.ts';
-import { gate } from './support/gate.ts';
+import { holdNext } from './support/gate.ts';
 import { openApp, type Journey } from './support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from './support/owners-desktop.ts';
 import { makePracticeComputer } from './support/practice-computer.ts';
@@ -26,13 +26,6 @@ const sentWords = (app: Journey) => expect.poll(() => sent(app).map(({ message }
 
 async function press({ page }: Journey, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key);
-}
-
-/** The next such request waits until the answer of this is called. */
-function holdNext({ platform }: Journey, route: string) {
-  const { opened, open } = gate();
-  platform.answer(route, { until: opened, times: 1 });
-  return open;
 }
 
 /** Ben has no conversation yet. */

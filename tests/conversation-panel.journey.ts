@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { readyConversations, readyGroups } from '../practice-platform/index.ts';
 import { answered, openAgent, write } from './support/chat.ts';
-import { gate } from './support/gate.ts';
+import { gate, holdNext } from './support/gate.ts';
 import { openSettledApp, type Journey } from './support/journey.ts';
 import { gardenRow, openManyConversations } from './support/many-conversations.ts';
 import { switchTo } from './support/sidebar.ts';
@@ -125,13 +125,12 @@ test('a group made while the groups cannot be read joins them once they can', as
   await sectionOf(app, gardenRow(12)).toBe('rest');
 
   // a change that still waits its turn when another business opens is stored for its own
-  const slow = gate();
-  platform.answer(storeGroups, { until: slow.opened, times: 1 });
+  const letStoreEnd = holdNext(app, storeGroups);
   for (const id of ['g_orders', 'g_upkeep'])
     await choose(app, `[data-section="g:${id}"] .conv-group`, 'Delete group');
   await switchTo(app, 'Olive Street Bakery');
   await app.text('#chat-title').toContain('Maya');
-  slow.open();
+  letStoreEnd();
   await stored(readyGroups.businessId).toEqual(['Visits', 'Bills', 'Winter work']);
   await stored().toEqual([]);
 });
@@ -174,14 +173,13 @@ test('search finds words of one agent or of all, and only the newest search and 
   await box.fill(' s ');
   await app.texts('[data-conversation-id] .conv-title').toHaveLength(2);
 
-  const late = gate();
-  platform.answer(ofOne, { until: late.opened, times: 1 });
+  const letHitsCome = holdNext(app, ofOne);
   await box.fill('sourdough');
   await expect.poll(() => platform.requests(ofOne)).toHaveLength(3);
   await page.getByRole('button', { name: 'This agent' }).click();
   const ofAll = [`Omar · ${of120.title}`, `Omar · ${superseded.title}`, `Clara · ${of600.title}`];
   await app.texts(hits).toEqual(ofAll);
-  late.open();
+  letHitsCome();
   await qv2.searchConversations(of120.agentId, 'behind the late one');
   await app.texts(hits).toEqual(ofAll);
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { openAgent } from './support/chat.ts';
 import { unofferedScreens } from './screens/test-screens.ts';
 import { standInForUnoffered, unoffered } from './support/destinations.ts';
+import { gate } from './support/gate.ts';
 import { openApp, openSettledApp, type Journey } from './support/journey.ts';
 
 const focus = ({ page }: Journey) =>
@@ -160,8 +161,8 @@ test('the menu names what works and is not in the sidebar, finds by description 
   await page.keyboard.press('Escape');
   await focus(app).toBe('btn-nav');
 
-  let answerClock = () => {};
-  platform.answer('GET /api/time-clock/access', { until: new Promise<void>((go) => (answerClock = go)) });
+  const clockAccess = gate();
+  platform.answer('GET /api/time-clock/access', { until: clockAccess.opened });
   const goneTo = await standInForUnoffered(app, 'btn-goals');
   await open();
   await page.keyboard.press('ArrowDown');
@@ -169,7 +170,7 @@ test('the menu names what works and is not in the sidebar, finds by description 
   expect(
     await menu.locator('[data-row=btn-outreach], [data-row=btn-vault], [data-row=btn-time-clock]').count(),
   ).toBe(0);
-  answerClock();
+  clockAccess.open();
   await row('btn-time-clock').waitFor();
   await focus(app).toBe('Background tasks');
 

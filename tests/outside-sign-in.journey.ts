@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { gate } from './support/gate.ts';
 import { openSettledApp, type Journey } from './support/journey.ts';
 
 const READ = 'GET /api/connections/instances';
@@ -94,9 +95,8 @@ test('every member answers with the session, in the business it was asked in', a
     ),
   ];
   const received = () => routes.flatMap((route) => platform.requests(route));
-  let release = () => {};
-  const until = new Promise<void>((resolve) => (release = resolve));
-  for (const route of routes) platform.answer(route, { until });
+  const late = gate();
+  for (const route of routes) platform.answer(route, { until: late.opened });
 
   const calls: [answer: Promise<unknown>, expected: unknown][] = [
     [qv2.listRequests('agent-maya'), { requests: [] }],
@@ -131,7 +131,7 @@ test('every member answers with the session, in the business it was asked in', a
   // The catalogue asks four times, and one setting stays on this computer.
   await expect.poll(received).toHaveLength(calls.length + 3 - 1);
   await qv2.businessSelect('business-garden');
-  release();
+  late.open();
 
   const answers = await Promise.all(calls.map(([answer]) => answer));
   expect(answers).toMatchObject(calls.map(([, expected]) => expected));

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import type { Qv2 } from '../app/src/shared/channels.ts';
 import type { ScreenStreamEvent } from '../app/src/shared/screen-records.ts';
 import { practiceAccounts } from '../practice-platform/index.ts';
+import { gate } from './support/gate.ts';
 import { openSettledApp, type Journey } from './support/journey.ts';
 
 declare const qv2: Qv2;
@@ -64,14 +65,13 @@ test('every member answers, in the business it was asked in, and the page never 
       { status: 200 },
     ],
   ];
-  let release = () => {};
-  const until = new Promise<void>((resolve) => (release = resolve));
-  for (const [route] of calls) platform.answer(route, { until });
+  const late = gate();
+  for (const [route] of calls) platform.answer(route, { until: late.opened });
   const answering = Promise.all(calls.map(([, ask]) => ask()));
   const received = () => calls.flatMap(([route]) => platform.requests(route));
   await expect.poll(received).toHaveLength(calls.length);
   await app.qv2.businessSelect('business-garden');
-  release();
+  late.open();
 
   const answers = await answering;
   expect(answers).toMatchObject(calls.map(([, , answer]) => answer));

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startPracticePlatform } from '../practice-platform/index.ts';
 import { press } from './support/cards.ts';
-import { gate } from './support/gate.ts';
+import { gate, holdNext } from './support/gate.ts';
 import { openApp, type Journey } from './support/journey.ts';
 import { reloadPage, switchTo } from './support/sidebar.ts';
 import { beats, openFullList, openList, quickBeats } from './support/waiting.ts';
@@ -82,8 +82,7 @@ test('a slow decision is sent once whatever the watcher says, and an answer goes
   await press(item('Valley mill'), 'Approve');
   await app.text('.waiting-approval .card-status.bad').toContain('has a problem');
 
-  const slow = gate();
-  platform.answer(decisions, { until: slow.opened, times: 1 });
+  const letDecisionEnd = holdNext(app, decisions);
   await item('Valley mill').getByRole('button', { name: 'Approve' }).press('Enter');
   await beats(app);
   await openList(app);
@@ -94,7 +93,7 @@ test('a slow decision is sent once whatever the watcher says, and an answer goes
 
   // lists that were read before the decision still arrive after it
   const stale = await app.qv2.listApprovals();
-  slow.open();
+  letDecisionEnd();
   await app.text('#inbox-count').toBe('7');
   app.tellWindow('approvals:changed', { count: 2, approvals: stale.approvals ?? [] });
   await focused(app).toContain('standing order');

@@ -1,6 +1,15 @@
+import type { PracticeApp } from './practice-app.ts';
+
 /** Holds a played answer until the test lets it go: `platform.answer(route, { until: late.opened })`. */
 export function gate() {
   let open = () => {};
   const opened = new Promise<void>((resolve) => (open = resolve));
   return { opened, open };
+}
+
+/** The next such request waits until the answer of this is called. */
+export function holdNext({ platform }: Pick<PracticeApp, 'platform'>, route: string) {
+  const { opened, open } = gate();
+  platform.answer(route, { until: opened, times: 1 });
+  return open;
 }
