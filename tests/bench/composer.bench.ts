@@ -6,9 +6,9 @@ import { openAgent } from '../support/chat.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { ofComposer } from './conversations.bench.ts';
 import { share, type Figure } from './figure.ts';
+import { frameMs } from './frames.ts';
 
 const { of120, of600 } = readyConversations;
-const frameMs = 1000 / 60;
 /** Time for what an opening or a key has set going to come to rest. */
 const afterwards = 2000;
 

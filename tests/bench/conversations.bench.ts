@@ -11,7 +11,7 @@ const { of120, of600 } = readyConversations;
 const afterwards = 500;
 
 /** The app asks for these by its own clock, whatever the window does. Only the window names an agent. */
-const background = /^\/api\/(desktop\/|agents\/(approvals|attention|businesses\/waiting)$)/;
+export const background = /^\/api\/(desktop\/|agents\/(approvals|attention|businesses\/waiting)$)/;
 
 /** The composer's own, which its bench counts. */
 export const ofComposer = /\/(model-choice|usage|common-actions|connections-overview)$/;

@@ -3,8 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { goToPanel, logFile, writeLog } from '../support/local-panels.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { median, times, type Figure } from './figure.ts';
-
-const frame = 1000 / 60;
+import { frameMs } from './frames.ts';
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
@@ -13,9 +12,9 @@ export async function measure(): Promise<Figure[]> {
     fillLog(app);
     const [permissions, activity, rows, parsing]: [number[], number[], number[], number[]] = [[], [], [], []];
     for (let round = 0; round < 11; round++) {
-      permissions.push((await opening(app, 'btn-permissions')).framePainted / frame);
+      permissions.push((await opening(app, 'btn-permissions')).framePainted / frameMs);
       const { framePainted, filled } = await opening(app, 'btn-activity');
-      activity.push(framePainted / frame);
+      activity.push(framePainted / frameMs);
       rows.push(filled);
       parsing.push(await readAndParse(logFile(app)));
     }

@@ -4,8 +4,7 @@ import { readyConversations } from '../../practice-platform/ready-conversations.
 import { openAgent } from '../support/chat.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { median, type Figure } from './figure.ts';
-
-const frame = 1000 / 60;
+import { framesAfterShortcut } from './frames.ts';
 
 export async function measure(): Promise<Figure[]> {
   const platform = await startPracticePlatform();
@@ -34,23 +33,9 @@ export async function measure(): Promise<Figure[]> {
 
 /** From the key to the end of the first frame that holds the palette. */
 async function framesUntilPainted({ page }: PracticeApp) {
-  const watch = await page.evaluateHandle(() => ({
-    took: new Promise<number>((resolve) => {
-      window.addEventListener(
-        'keydown',
-        function onKey({ key, timeStamp }) {
-          if (key !== 'k') return;
-          window.removeEventListener('keydown', onKey, true);
-          requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - timeStamp)));
-        },
-        true,
-      );
-    }),
-  }));
-  await page.keyboard.press('Control+k');
-  const took = await watch.evaluate(({ took }) => took);
+  const frames = await framesAfterShortcut(page, 'k');
   await page.locator('.palette-row', { hasText: 'fifth' }).waitFor({ state: 'attached' });
   await page.keyboard.press('Escape');
   await page.locator('.command-palette').waitFor({ state: 'detached' });
-  return took / frame;
+  return frames;
 }

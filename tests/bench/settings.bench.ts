@@ -2,8 +2,8 @@
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { openSection } from '../support/settings.ts';
 import { median, type Figure } from './figure.ts';
+import { framesAfterClick } from './frames.ts';
 
-const frame = 1000 / 60;
 /** What the app asks at its own pace, whatever is open. */
 const ofBackground = /outbox|devices|attention|approvals|operations/;
 
@@ -53,15 +53,7 @@ export async function measure(): Promise<Figure[]> {
 
 /** From the click to the end of the first frame that holds the window. */
 async function framesUntilPainted({ page }: PracticeApp) {
-  const watch = await page.evaluateHandle(() => ({
-    took: new Promise<number>((resolve) => {
-      const afterFrame = ({ timeStamp }: Event) =>
-        requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - timeStamp)));
-      window.addEventListener('click', afterFrame, { capture: true, once: true });
-    }),
-  }));
-  await page.locator('#btn-settings').click();
-  const took = await watch.evaluate(({ took }) => took);
+  const frames = await framesAfterClick(page, '#btn-settings');
   await page.keyboard.press('Escape');
-  return took / frame;
+  return frames;
 }

@@ -2,14 +2,12 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { openLargeBusiness, takeClock } from '../support/sidebar.ts';
+import { background } from './conversations.bench.ts';
 import { median, type Figure } from './figure.ts';
+import { frameMs } from './frames.ts';
 
 /** Time for the answers of a refresh to arrive and be drawn. */
 const afterwards = 1500;
-const frame = 1000 / 60;
-
-/** The app asks for these by its own clock, whatever the window does. */
-const background = /^\/api\/(desktop\/|agents\/(approvals|attention|businesses\/waiting)$)/;
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
@@ -85,6 +83,6 @@ async function search({ page }: PracticeApp): Promise<Figure> {
   for (let round = 0; round < 9; round++) {
     for (const [index, text] of texts.entries()) times[index]?.push(await timeOf(text));
   }
-  const value = Math.max(...times.map(median)) / frame;
+  const value = Math.max(...times.map(median)) / frameMs;
   return { name: 'a letter in the search of 80 agents', unit: 'frames', value, mark: { atMost: 2 } };
 }

@@ -3,8 +3,7 @@ import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { beats, openList, quickBeats } from '../support/waiting.ts';
 import { median, type Figure } from './figure.ts';
-
-const frame = 1000 / 60;
+import { framesAfterClick } from './frames.ts';
 
 export async function measure(): Promise<Figure[]> {
   const platform = await startPracticePlatform();
@@ -52,18 +51,10 @@ export async function measure(): Promise<Figure[]> {
 
 /** From the click to the end of the first frame that holds the panel. */
 async function framesUntilPainted({ page }: PracticeApp) {
-  const watch = await page.evaluateHandle(() => ({
-    took: new Promise<number>((resolve) => {
-      const onClick = ({ timeStamp }: Event) =>
-        requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - timeStamp)));
-      window.addEventListener('click', onClick, { capture: true, once: true });
-    }),
-  }));
-  await page.locator('#btn-inbox').click();
-  const took = await watch.evaluate(({ took }) => took);
+  const frames = await framesAfterClick(page, '#btn-inbox');
   await page.locator('.waiting-item').nth(59).waitFor({ state: 'attached' });
   await page.locator('#btn-workspace-back').click();
-  return took / frame;
+  return frames;
 }
 
 async function changesByBeats(app: PracticeApp) {

@@ -1,0 +1,30 @@
+// How soon the page paints what the owner did, counted in frames.
+import type { Page } from 'playwright-core';
+
+export const frameMs = 1000 / 60;
+
+export const framesAfterClick = (page: Page, selector: string) =>
+  framesAfter(page, { type: 'click' }, () => page.locator(selector).click());
+
+/** With Ctrl held; the time runs from the letter. */
+export const framesAfterShortcut = (page: Page, key: string) =>
+  framesAfter(page, { type: 'keydown', key }, () => page.keyboard.press(`Control+${key}`));
+
+/** From the event's own time to the end of the first frame after it. */
+async function framesAfter(page: Page, awaited: { type: string; key?: string }, act: () => Promise<void>) {
+  const watch = await page.evaluateHandle(
+    ({ type, key }) => ({
+      took: new Promise<number>((resolve) => {
+        function hear(event: Event) {
+          if ((event as KeyboardEvent).key !== key) return;
+          window.removeEventListener(type, hear, true);
+          requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - event.timeStamp)));
+        }
+        window.addEventListener(type, hear, true);
+      }),
+    }),
+    awaited,
+  );
+  await act();
+  return (await watch.evaluate(({ took }) => took)) / frameMs;
+}
