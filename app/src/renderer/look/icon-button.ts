@@ -1,5 +1,5 @@
 import { button } from '../shared/element.ts';
-import { localize } from '../shared/localized-nodes.ts';
+import { nameControl } from '../shared/localized-nodes.ts';
 import { iconEl } from './icons.ts';
 
 /** A quiet button that shows an icon alone; `name` is its tooltip and what a screen reader says. */
@@ -11,5 +11,5 @@ export function iconButton(
 ): HTMLButtonElement {
   const made = button('ghost tiny-btn', undefined, onClick);
   made.append(iconEl(icon, size));
-  return localize(localize(made, name, 'tip'), name, 'ariaLabel');
+  return nameControl(made, name);
 }

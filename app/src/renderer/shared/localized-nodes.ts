@@ -29,6 +29,11 @@ export function localize<Node extends HTMLElement>(
   return node;
 }
 
+/** For a control without words of its own: its tooltip, and the same for screen readers. */
+export function nameControl<Node extends HTMLElement>(node: Node, name: () => string): Node {
+  return localize(localize(node, name, 'tip'), name, 'ariaLabel');
+}
+
 /** Whether the node is bound already. A text that other code has replaced no longer counts. */
 export function isLocalized(node: HTMLElement, property: LocalizedProperty): boolean {
   const binding = localizedNodes.get(node)?.get(property);

@@ -1,7 +1,7 @@
 import { isLocalized, localize } from '../shared/localized-nodes.ts';
 import { t, type WordKey } from './lookup.ts';
 
-export { localize, refreshLocalizedNodes } from '../shared/localized-nodes.ts';
+export { localize, nameControl, refreshLocalizedNodes } from '../shared/localized-nodes.ts';
 
 /** Binds what the page's markup marks with a key: an element's text, an input's placeholder, a control's tooltip. */
 export function applyI18n(root: ParentNode = document) {

@@ -4,7 +4,7 @@ import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { iconEl } from '../look/icons.ts';
 import { whileBusy } from '../shared/busy-button.ts';
 import { el, type Words } from '../shared/element.ts';
-import { localize } from '../shared/localized-nodes.ts';
+import { nameControl } from '../shared/localized-nodes.ts';
 import { friendlyError } from './failure-sentences.ts';
 import { t, type WordKey } from './lookup.ts';
 
@@ -60,7 +60,7 @@ function flash(control: HTMLElement, saved: boolean) {
   const mark = el('span', `write-mark ${outcome}`);
   mark.role = 'status';
   mark.append(iconEl(saved ? 'check' : 'close', 14));
-  localize(localize(mark, name, 'tip'), name, 'ariaLabel');
+  nameControl(mark, name);
 
   row.querySelector('.write-mark')?.remove();
   const slot = row.querySelector('.set-control');

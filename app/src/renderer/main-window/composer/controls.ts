@@ -2,7 +2,7 @@
 import { iconEl } from '../../look/icons.ts';
 import { $ } from '../../shared/element.ts';
 import { textDirection } from '../../shared/markdown/text-direction.ts';
-import { localize } from '../../words/bound-texts.ts';
+import { localize, nameControl } from '../../words/bound-texts.ts';
 import { t } from '../../words/lookup.ts';
 import { onPlace, place } from '../place/index.ts';
 import { onRunChanged, stopRun } from '../run/index.ts';
@@ -79,5 +79,5 @@ function paint() {
   button().classList.toggle('stop', stop);
   button().replaceChildren(iconEl(stop ? 'stop' : 'send', 16));
   const label = () => t(stop ? 'stop_run' : 'send');
-  localize(localize(button(), label, 'tip'), label, 'ariaLabel');
+  nameControl(button(), label);
 }

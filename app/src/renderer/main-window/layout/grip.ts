@@ -1,6 +1,6 @@
 // An edge that can be dragged or moved with the arrow keys. The size outlives the page; a double click forgets it.
 import { el } from '../../shared/element.ts';
-import { localize } from '../../shared/localized-nodes.ts';
+import { nameControl } from '../../shared/localized-nodes.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { clampSize, growsBy, type Edge, type Limits } from './grip-sizes.ts';
 
@@ -47,7 +47,7 @@ export function makeGrip(options: GripOptions): Grip {
     tabIndex: 0,
     ariaOrientation: vertical ? 'horizontal' : 'vertical',
   });
-  localize(localize(element, name, 'tip'), name, 'ariaLabel');
+  nameControl(element, name);
 
   let wanted = Number(storedChoice(storedAs)) || undefined;
   const measured = () => sized.getBoundingClientRect()[vertical ? 'height' : 'width'];

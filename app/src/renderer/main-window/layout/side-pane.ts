@@ -3,7 +3,7 @@ import { iconButton } from '../../look/icon-button.ts';
 import { iconEl } from '../../look/icons.ts';
 import { $, button, el, type Words } from '../../shared/element.ts';
 import { listeners } from '../../shared/listeners.ts';
-import { localize } from '../../shared/localized-nodes.ts';
+import { nameControl } from '../../shared/localized-nodes.ts';
 import { t } from '../../words/lookup.ts';
 import { makeGrip, type Grip } from './grip.ts';
 import { onMainArea } from './main-area.ts';
@@ -192,7 +192,7 @@ function addTab({ id, title, icon = 'file' }: SideTab) {
   };
   tab.button.append(iconEl(icon, 14), el('span', '', title));
   const name = typeof title === 'string' ? () => title : title;
-  localize(localize(tab.button, name, 'tip'), name, 'ariaLabel');
+  nameControl(tab.button, name);
   Object.assign(tab.button, { role: 'tab', tabIndex: -1, ariaControlsElements: [tab.body] });
   Object.assign(tab.body, { role: 'tabpanel', ariaLabelledByElements: [tab.button] });
   tab.button.dataset.tab = tab.body.dataset.tab = id;

@@ -2,7 +2,7 @@
 import { iconButton } from '../../look/icon-button.ts';
 import { $ } from '../../shared/element.ts';
 import { listeners } from '../../shared/listeners.ts';
-import { localize } from '../../shared/localized-nodes.ts';
+import { nameControl } from '../../shared/localized-nodes.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { t } from '../../words/lookup.ts';
 import { makeGrip } from './grip.ts';
@@ -52,7 +52,7 @@ function fold(on: boolean) {
   document.body.classList.toggle('side-folded', on);
   const button = $('btn-side-fold');
   button.ariaExpanded = String(!on);
-  localize(localize(button, foldWords, 'tip'), foldWords, 'ariaLabel');
+  nameControl(button, foldWords);
   for (const named of document.querySelectorAll<HTMLElement>('[data-named-in-strip]')) {
     delete named.dataset.tip;
     delete named.dataset.namedInStrip;

@@ -3,7 +3,7 @@ import type { WorkView } from '../../../shared/work-records.ts';
 import { iconEl } from '../../look/icons.ts';
 import { $, el } from '../../shared/element.ts';
 import { ownDirection } from '../../shared/row-parts.ts';
-import { localize } from '../../words/bound-texts.ts';
+import { localize, nameControl } from '../../words/bound-texts.ts';
 import { joined } from '../../words/figures.ts';
 import { isolated } from '../../words/isolated.ts';
 import { t, tf } from '../../words/lookup.ts';
@@ -58,7 +58,7 @@ function paintChangesChip() {
   chip.classList.toggle('hidden', !changes?.files.length);
   if (!changes?.files.length) return;
   chip.replaceChildren(iconEl('edit', 12), lineCounts(changes));
-  nameChip(chip, () => changedFilesWords(changes));
+  nameControl(chip, () => changedFilesWords(changes));
 }
 
 function paintCommandsChip() {
@@ -68,11 +68,7 @@ function paintCommandsChip() {
   if (!running.length) return;
   const words = () => oneOrMany(running, 'work_running');
   chip.replaceChildren(iconEl('bolt', 12), chipWords(words));
-  nameChip(chip, words);
+  nameControl(chip, words);
 }
 
 const chipWords = (words: () => string) => ownDirection('work-chip-words', words);
-
-function nameChip(chip: HTMLElement, name: () => string) {
-  localize(localize(chip, name, 'tip'), name, 'ariaLabel');
-}

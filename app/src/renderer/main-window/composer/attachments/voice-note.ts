@@ -3,7 +3,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
 import { minutesAndSeconds } from '../../../shared/platform-time.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { localize } from '../../../words/bound-texts.ts';
+import { nameControl } from '../../../words/bound-texts.ts';
 import { alertDialog } from '../../../words/dialogs.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
@@ -111,5 +111,5 @@ function enter(next: Stage) {
   button.replaceChildren(
     stage === 'transcribing' ? el('span', 'spinner') : iconEl(recording ? 'stop' : 'mic', 16),
   );
-  localize(localize(button, label, 'tip'), label, 'ariaLabel');
+  nameControl(button, label);
 }

@@ -2,7 +2,7 @@ import type { UsageSummary } from '../../../../shared/owner-settings-records.ts'
 import { el } from '../../../shared/element.ts';
 import { meter } from '../../../shared/meter.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { localize } from '../../../words/bound-texts.ts';
+import { nameControl } from '../../../words/bound-texts.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { t } from '../../../words/lookup.ts';
 import { shortDate } from '../../../words/relative-time.ts';
@@ -53,7 +53,7 @@ function dayBars(daily: UsageSummary['daily']): HTMLElement[] {
     day.role = 'img';
     day.style.setProperty('--height', `${heights[index]}%`);
     const words = () => `${shortDate(date)}: ${formatNumber(value)}`;
-    return localize(localize(day, words, 'tip'), words, 'ariaLabel');
+    return nameControl(day, words);
   });
 }
 
