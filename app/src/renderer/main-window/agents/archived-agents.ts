@@ -11,7 +11,7 @@ import { moveTo, place, stillHere } from '../place/index.ts';
 import { state } from '../window-state.ts';
 import { isManager } from './agent-names.ts';
 import { formDialog } from './form-dialog.ts';
-import { loadSidebar } from './roster.ts';
+import { firstAgentId, loadSidebar } from './roster.ts';
 import { renderSidebar } from './sidebar.ts';
 
 export function startAgentArchive() {
@@ -51,7 +51,7 @@ async function dropAgent(agentId: string) {
   roster.agents = roster.agents.filter(({ agent }) => agent.id !== agentId);
   renderSidebar();
   if (place.agentId === agentId) {
-    const next = roster.manager?.agent_id ?? roster.agents[0]?.agent.id;
+    const next = firstAgentId();
     if (next) void selectAgent(next);
     else {
       moveTo('');

@@ -10,10 +10,10 @@ import { readWithRoster, startRoster } from './roster.ts';
 import { startSidebar } from './sidebar.ts';
 import { refreshWaMap, startWhatsapp } from './whatsapp.ts';
 
-export { currentAgent, managerDisplayName, roleLabel } from './agent-names.ts';
+export { agentById, currentAgent, managerDisplayName, roleLabel } from './agent-names.ts';
 export { openCreateAgent } from './create-agent.ts';
 export { openVerifyModal } from './phone-check.ts';
-export { loadSidebar, readWithRoster } from './roster.ts';
+export { firstAgentId, loadSidebar, readWithRoster } from './roster.ts';
 export { renderSidebar } from './sidebar.ts';
 
 export function startAgents() {

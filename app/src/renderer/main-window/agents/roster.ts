@@ -76,9 +76,13 @@ async function readManager() {
   return manager?.agent_id ? { ...manager, name: plainAgentName(manager.name ?? '') } : null;
 }
 
+/** The manager, else the first of the list. */
+export const firstAgentId = (): string | undefined =>
+  state.roster.manager?.agent_id ?? state.roster.agents[0]?.agent.id;
+
 function openFirstAgent() {
   if (place.agentId) return;
-  const first = state.roster.manager?.agent_id ?? state.roster.agents[0]?.agent.id;
+  const first = firstAgentId();
   if (first) void loadIntoChat(first);
   else transcript().clear(); // of the note of a load that failed
 }

@@ -1,11 +1,11 @@
 // The plus button at the start of the composer, and the requests it begins for the owner.
 import { $ } from '../../shared/element.ts';
 import { t, type WordKey } from '../../words/lookup.ts';
+import { firstAgentId } from '../agents/index.ts';
 import { boxDraft, editBox } from '../composer/index.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { destinations, openMenu, showChat, type DestinationId, type MenuItem } from '../layout/index.ts';
 import { place } from '../place/index.ts';
-import { state } from '../window-state.ts';
 import { runChoice } from './run-choice.ts';
 
 export function startComposerTools() {
@@ -33,7 +33,7 @@ function tool(id: DestinationId, icon: string, label: WordKey): MenuItem {
 /** Begins the request in the composer, for the owner to complete. What is typed there already stays. */
 export async function prepareCapability(key: 'build_system' | 'create_image'): Promise<void> {
   if (!place.agentId) {
-    const first = state.roster.manager?.agent_id ?? state.roster.agents[0]?.agent.id;
+    const first = firstAgentId();
     if (!first) return void destinations.go('btn-new-agent');
     await selectAgent(first);
   }

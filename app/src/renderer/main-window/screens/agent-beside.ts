@@ -1,7 +1,7 @@
 // Opens the agent that belongs beside a screen.
 import type { ScreenRow } from '../../screens/registry.ts';
 import { qv2 } from '../../shared/qv2.ts';
-import { loadSidebar } from '../agents/index.ts';
+import { firstAgentId, loadSidebar } from '../agents/index.ts';
 import { loadIntoChat } from '../conversations/index.ts';
 import { place, stillHere } from '../place/index.ts';
 import { state } from '../window-state.ts';
@@ -22,7 +22,7 @@ export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => bool
 
 /** The id of the open agent; while none is, the manager or the first of the list is opened. Empty when there is none. */
 export async function ensureChatAgent(): Promise<string> {
-  const first = state.roster.manager?.agent_id ?? listedAgents()[0]?.id;
+  const first = firstAgentId();
   if (!place.agentId && first) await loadIntoChat(first);
   return place.agentId;
 }

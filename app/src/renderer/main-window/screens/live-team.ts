@@ -1,7 +1,7 @@
 // The team canvas as a screen: a page of its own, kept on the pane's rectangle.
 import type { Screen } from '../../screens/registry.ts';
 import { qv2 } from '../../shared/qv2.ts';
-import { renderSidebar } from '../agents/index.ts';
+import { agentById, renderSidebar } from '../agents/index.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { placedPage } from '../layout/index.ts';
 import { stillHere } from '../place/index.ts';
@@ -34,13 +34,8 @@ export function startLiveTeam() {
 
 async function openFromCanvas(agentId: string, conversationId: string) {
   const here = stillHere('conversation');
-  if (!isListed(agentId)) await addToList(agentId);
+  if (!agentById(agentId)) await addToList(agentId);
   if (here()) await goToConversation(agentId, conversationId);
-}
-
-function isListed(agentId: string) {
-  const { manager, agents } = state.roster;
-  return manager?.agent_id === agentId || agents.some(({ agent }) => agent.id === agentId);
 }
 
 /** The canvas also shows agents that the sidebar doesn't. One that can't be read opens without its name. */
@@ -48,7 +43,7 @@ async function addToList(agentId: string) {
   const { roster } = state;
   const answer = await qv2.agentGet(agentId).catch(() => undefined);
   const agent = answer && 'agent' in answer ? answer.agent : answer;
-  if (!agent?.id || isListed(agent.id)) return;
+  if (!agent?.id || agentById(agent.id)) return;
   roster.agents.push({ agent });
   renderSidebar();
 }
