@@ -4,8 +4,18 @@ import { qv2 } from './qv2.ts';
 
 const AVATAR_COLOR_COUNT = 6;
 
-/** Asked for when the first picture is. */
-let platformOrigin: string | undefined;
+let askedOrigin: Promise<string> | undefined;
+
+/** Asked for when the first picture is, once for all that are drawn meanwhile; anew after a failure. */
+function platformOrigin(): Promise<string> {
+  return (askedOrigin ??= qv2.appInfo().then(
+    ({ platform_origin }) => platform_origin,
+    (failure: unknown) => {
+      askedOrigin = undefined;
+      throw failure;
+    },
+  ));
+}
 
 /** The agent's picture, else its initial on its colour. `extraClass` stands in place of the colour. */
 export function makeAvatar(agent: Agent | null, extraClass = ''): HTMLElement {
@@ -20,12 +30,12 @@ export function makeAvatar(agent: Agent | null, extraClass = ''): HTMLElement {
 }
 
 async function showPicture(avatar: HTMLElement, path: string) {
-  platformOrigin ??= (await qv2.appInfo()).platform_origin;
+  const origin = await platformOrigin();
   const initial = avatar.textContent;
   const picture = el('img');
   picture.alt = '';
   picture.onerror = () => (avatar.textContent = initial);
-  picture.src = platformOrigin + path;
+  picture.src = origin + path;
   avatar.replaceChildren(picture);
 }
 
