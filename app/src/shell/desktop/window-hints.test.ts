@@ -48,12 +48,12 @@ describe.skipIf(!practice)('window hints', () => {
 
   it('keeps a panel on top and off the taskbar when it was hidden and shown', async () => {
     await hideWindow(display, id, panelStates);
-    await until(async () => expect(await windows()).not.toContain(id));
+    expect(await windows()).not.toContain(id);
     await showWindow(display, id);
     const panel = ['_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR'];
     await until(async () => expect(await states()).toEqual(panel));
     await hideWindow(display, id);
-    await until(async () => expect(await windows()).not.toContain(id));
+    expect(await windows()).not.toContain(id);
     await showWindow(display, id);
     await until(async () => expect(await states()).toEqual(panel));
   });
@@ -73,10 +73,10 @@ describe.skipIf(!practice)('window hints', () => {
     display.X.SendClientMessage(display.root, id, display.atoms.WM_CHANGE_STATE, 32, [iconic]);
     await until(async () => expect(await active()).not.toBe(id));
     await hideWindow(display, id);
-    await until(async () => expect(await windows()).not.toContain(id));
+    expect(await windows()).not.toContain(id);
 
     await showWindow(display, id, { focus: false });
-    await until(async () => expect(await windows()).toContain(id));
+    expect(await windows()).toContain(id);
     expect(await active()).not.toBe(id);
     await showWindow(display, id);
     await until(async () => expect(await active()).toBe(id));
