@@ -14,7 +14,7 @@ export default defineConfig({
       {
         test: {
           name: 'journeys',
-          include: ['tests/*.journey.ts'],
+          include: ['tests/*/*.journey.ts'],
           globalSetup: 'tools/build-before-journeys.mjs',
           maxWorkers: 3, // each one runs a whole browser
           testTimeout: 60_000,

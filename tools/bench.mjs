@@ -1,4 +1,4 @@
-// `npm run bench`; `npm run bench -- ground` measures one file of tests/bench.
+// `npm run bench`; `npm run bench -- ground` measures the areas and files so named.
 import { installMissing } from './install.mjs';
 
 process.env.QV_BROWSER = await installMissing();

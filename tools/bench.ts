@@ -1,19 +1,17 @@
-// Runs the files of tests/bench one after the other and prints their figures as one table.
-import { readdirSync } from 'node:fs';
-import type { Figure } from '../tests/bench/figure.ts';
-
-const folder = new URL('../tests/bench/', import.meta.url);
+// Runs the `*.bench.ts` files of all areas one after the other and prints their figures as one table.
+import type { Figure } from '../tests/support/figure.ts';
+import { testFiles } from './test-files.ts';
 
 /** With names, only the files so named. Resolves with false when a figure misses its mark. */
 export async function runBench(names: string[]): Promise<boolean> {
-  const files = readdirSync(folder)
-    .filter((file) => file.endsWith('.bench.ts'))
-    .filter((file) => !names.length || names.some((name) => file.includes(name)));
+  const files = testFiles('.bench.ts').filter(
+    (file) => !names.length || names.some((name) => file.name.includes(name)),
+  );
   printLine('', 'measured', 'compared with', 'mark');
   let allHold = true;
   for (const file of files) {
-    const { measure } = (await import(new URL(file, folder).href)) as { measure(): Promise<Figure[]> };
-    console.log(file.replace('.bench.ts', ''));
+    const { measure } = (await import(file.address)) as { measure(): Promise<Figure[]> };
+    console.log(file.name);
     for (const figure of await measure()) allHold = printFigure(figure) && allHold;
   }
   return allHold;

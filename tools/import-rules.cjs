@@ -17,7 +17,8 @@ const mainProcess = [
   'channels',
   'main.ts',
 ];
-const renderer = ['shared', 'words|look', '(?!shared/|words/|look/)[^/]+'];
+const renderer = ['shared', 'words|look', 'controls', '(?!shared/|words/|look/|controls/)[^/]+'];
+const wings = ['ground', 'chat', 'panels', 'frame'];
 
 const app = '^app/src';
 const unitTest = '[.]test[.]ts$';
@@ -33,6 +34,7 @@ const rules = [
   { name: 'imports may not form a circle', from: {}, to: { circular: true } },
   ...upwards(app, mainProcess),
   ...upwards(`${app}/renderer`, renderer),
+  ...upwards(`${app}/renderer/main-window`, wings),
   {
     name: 'rooms of one floor do not use each other',
     from: { path: `${app}/(${sideBySide})/` },
@@ -75,11 +77,31 @@ const rules = [
   },
   {
     name: 'a feature of the window is used through its index.ts',
-    from: { path: `${app}/renderer/main-window/([^/]+)` },
+    from: { path: `${app}/renderer/main-window/([^/]+/[^/]+|[^/]+$)` },
     to: {
-      path: `${app}/renderer/main-window/[^/]+/(?!index[.]ts)`,
+      path: `${app}/renderer/main-window/[^/]+/[^/]+/(?!index[.]ts)`,
       pathNot: `${app}/renderer/main-window/$1/`,
     },
+  },
+  {
+    name: 'no other page, and no screen, uses the main window',
+    from: { path: `${app}/renderer/(?!main-window/)` },
+    to: { path: `${app}/renderer/main-window/` },
+  },
+  {
+    name: 'the practice platform knows only the shared tables of the app',
+    from: { path: '^practice-platform/', pathNot: unitTest },
+    to: { path: '^(app/(?!src/shared/)|tests/|tools/)' },
+  },
+  {
+    name: 'what the areas of the practice platform share knows none of them',
+    from: { path: '^practice-platform/server/' },
+    to: { path: '^practice-platform/(?!server/)' },
+  },
+  {
+    name: 'what two areas of the tests use stands in tests/support',
+    from: { path: '^tests/([^/]+)/' },
+    to: { path: '^tests/(?!support/)', pathNot: '^tests/$1/' },
   },
   {
     name: 'the app knows neither its tests, nor its tools, nor the practice platform',

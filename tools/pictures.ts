@@ -1,8 +1,9 @@
 // Saves every scene in two languages, two themes and two sizes, with one page that shows them side by side.
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Scene } from '../tests/scenes/scene.ts';
 import { startPracticeApp } from '../tests/support/practice-app.ts';
+import type { Scene } from '../tests/support/scene.ts';
+import { testFiles } from './test-files.ts';
 
 const languages = ['en', 'he'];
 const themes = ['light', 'dark'];
@@ -25,10 +26,9 @@ export async function savePictures(folder: string, names: string[]) {
 }
 
 async function allScenes() {
-  const folder = new URL('../tests/scenes/', import.meta.url);
   const scenes: Scene[] = [];
-  for (const file of readdirSync(folder).filter((name) => name.endsWith('.scenes.ts'))) {
-    scenes.push(...((await import(new URL(file, folder).href)) as { scenes: Scene[] }).scenes);
+  for (const { address } of testFiles('.scenes.ts')) {
+    scenes.push(...((await import(address)) as { scenes: Scene[] }).scenes);
   }
   return scenes;
 }

@@ -1,4 +1,4 @@
-import type { ChangeSummary, NextStep } from '../../app/src/shared/chat-records.ts';
+import type { ChangeSummary, NextStep } from '../../app/src/shared/records/chat.ts';
 
 /** How an agent works: given a message it yields, one after the other, words of its reply and steps of its work. */
 export type Script = (task: Task) => AsyncGenerator<Move>;

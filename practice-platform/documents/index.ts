@@ -1,6 +1,6 @@
 // Documents among the agents' files. Each is made when it is first asked for.
-import type { Accounts } from '../accounts.ts';
-import type { Routes } from '../routes.ts';
+import type { Accounts } from '../accounts/accounts.ts';
+import type { Routes } from '../server/routes.ts';
 import { badDocuments } from './bad-documents.ts';
 import { goodDocuments } from './good-documents.ts';
 

@@ -1,8 +1,8 @@
 // Pictures, clips and files behind the session, the list of what agents made, and files that anybody may fetch.
-import type { Accounts } from '../accounts.ts';
-import type { ConversationStore } from '../conversation-store.ts';
-import { limitOf, type Call, type Routes } from '../routes.ts';
-import type { Server } from '../server.ts';
+import type { Accounts } from '../accounts/accounts.ts';
+import type { ConversationStore } from '../conversations/conversation-store.ts';
+import { limitOf, type Call, type Routes } from '../server/routes.ts';
+import type { Server } from '../server/server.ts';
 import { sampleFile } from './sample-files.ts';
 
 export function privateMedia(

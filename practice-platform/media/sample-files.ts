@@ -1,7 +1,7 @@
 // Files whose name says how they are served: "photo.png", "empty.png", "403.png", "13mib.mp4", "stalled.pdf".
 import { extname } from 'node:path';
 import { chartPicture } from '../documents/chart-picture.ts';
-import type { Reply } from '../routes.ts';
+import type { Reply } from '../server/routes.ts';
 import { sampleClip } from './sample-clip.ts';
 
 const MIB = 1024 * 1024;

@@ -1,7 +1,7 @@
 // Speech, which is half a second of silence here, the ticket of the live socket, and a stand-in for the realtime service.
 import { randomUUID } from 'node:crypto';
-import type { Accounts } from '../accounts.ts';
-import { Refusal, type Call, type Routes } from '../routes.ts';
+import type { Accounts } from '../accounts/accounts.ts';
+import { Refusal, type Call, type Routes } from '../server/routes.ts';
 import { silence } from './sample-files.ts';
 
 export function voiceRoutes({ accountOf }: Accounts): Routes {

@@ -1,10 +1,10 @@
 // Pages to be linked to, the same on the platform's address and on the second one: each does one thing that pages do.
 import { setTimeout as pause } from 'node:timers/promises';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
-import type { Accounts } from '../accounts.ts';
+import type { Accounts } from '../accounts/accounts.ts';
 import { practiceDocument } from '../documents/index.ts';
-import { html, page } from '../page.ts';
-import { Refusal, type Call, type Reply, type Routes } from '../routes.ts';
+import { html, page } from '../server/page.ts';
+import { Refusal, type Call, type Reply, type Routes } from '../server/routes.ts';
 
 export const pagePath = (name: string) => `/practice/pages/${name}`;
 

@@ -1,9 +1,9 @@
 // One agent as its card shows and changes it, and new agents.
 import { randomUUID } from 'node:crypto';
-import type { AgentCapabilities, AgentProposal } from '../../app/src/shared/agent-records.ts';
+import type { AgentCapabilities, AgentProposal } from '../../app/src/shared/records/agent.ts';
 import { fewSentences } from '../agents/few-sentences.ts';
-import type { Agent, Businesses } from '../businesses.ts';
-import { asText, Refusal, type Call, type Routes } from '../routes.ts';
+import type { Agent, Businesses } from '../businesses/businesses.ts';
+import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { mailAddressOf } from './mailbox.ts';
 
 const capabilities: AgentCapabilities['capabilities'] = [

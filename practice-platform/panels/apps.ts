@@ -1,9 +1,9 @@
 // An owner's apps. The list takes the short-lived token, the pictures take the session.
-import type { AppRecord } from '../../app/src/shared/panel-records.ts';
-import type { Accounts } from '../accounts.ts';
+import type { AppRecord } from '../../app/src/shared/records/panel.ts';
+import type { Accounts } from '../accounts/accounts.ts';
 import { sampleFile } from '../media/sample-files.ts';
-import { html, page } from '../page.ts';
-import { businessOf, Refusal, timeIn, type Call, type Routes } from '../routes.ts';
+import { html, page } from '../server/page.ts';
+import { businessOf, Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';
 
 const bakeryApps = (owner_id: string): AppRecord[] => [
   {

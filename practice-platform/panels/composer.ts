@@ -1,9 +1,9 @@
 // What the composer asks for beside the conversation: the model, the next words, things to mention, an agent's abilities.
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ModelChoice } from '../../app/src/shared/agent-records.ts';
-import type { Agent, Businesses } from '../businesses.ts';
-import type { Connections } from '../connections.ts';
-import { asText, type Call, type Routes } from '../routes.ts';
+import type { ModelChoice } from '../../app/src/shared/records/agent.ts';
+import type { Agent, Businesses } from '../businesses/businesses.ts';
+import type { Connections } from '../connections/connections.ts';
+import { asText, type Call, type Routes } from '../server/routes.ts';
 
 const models = [
   { model: 'practice-balanced', name: 'Balanced', note: 'For everyday work', provider: 'practice' },

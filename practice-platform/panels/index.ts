@@ -1,9 +1,9 @@
 // Everything the panels beside the chat ask for.
-import type { Accounts } from '../accounts.ts';
-import type { Businesses } from '../businesses.ts';
-import type { Connections } from '../connections.ts';
-import type { Routes } from '../routes.ts';
-import type { Server } from '../server.ts';
+import type { Accounts } from '../accounts/accounts.ts';
+import type { Businesses } from '../businesses/businesses.ts';
+import type { Connections } from '../connections/connections.ts';
+import type { Routes } from '../server/routes.ts';
+import type { Server } from '../server/server.ts';
 import { agentCardRoutes } from './agent-card.ts';
 import { appRoutes } from './apps.ts';
 import { composerRoutes } from './composer.ts';

@@ -1,8 +1,8 @@
 // The agents' e-mail. What is sent goes nowhere but into the folder of sent mail.
-import type { MailFolder, MailMessage } from '../../app/src/shared/panel-records.ts';
-import type { Businesses } from '../businesses.ts';
-import { asText, timeIn, timeNow, type Routes } from '../routes.ts';
-import { collection, staff, type Staff } from './collection.ts';
+import type { MailFolder, MailMessage } from '../../app/src/shared/records/panel.ts';
+import type { Businesses } from '../businesses/businesses.ts';
+import { collection, staff, type Staff } from '../businesses/collection.ts';
+import { asText, timeIn, timeNow, type Routes } from '../server/routes.ts';
 
 type Mail = MailMessage & { is_archived?: boolean };
 

@@ -1,8 +1,8 @@
 // The secret library. It takes values and forgets them: no answer ever holds one.
-import type { CloudSecret } from '../../app/src/shared/connection-records.ts';
-import type { Businesses } from '../businesses.ts';
-import { asText, Refusal, type Routes } from '../routes.ts';
-import { collection, sentIds } from './collection.ts';
+import type { CloudSecret } from '../../app/src/shared/records/connection.ts';
+import type { Businesses } from '../businesses/businesses.ts';
+import { collection, sentIds } from '../businesses/collection.ts';
+import { asText, Refusal, type Routes } from '../server/routes.ts';
 
 export function secretRoutes(businesses: Businesses): Routes {
   const secrets = collection<CloudSecret>(businesses, {

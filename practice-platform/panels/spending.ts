@@ -1,9 +1,9 @@
 // Credits and what they were spent on, budgets, the plan and the invitations of an account.
-import type { Budgets, BudgetScope, SpendLog } from '../../app/src/shared/panel-records.ts';
-import type { Accounts } from '../accounts.ts';
-import type { Businesses } from '../businesses.ts';
-import { asText, Refusal, timeAt, timeIn, type Call, type Routes } from '../routes.ts';
-import { staff } from './collection.ts';
+import type { Budgets, BudgetScope, SpendLog } from '../../app/src/shared/records/panel.ts';
+import type { Accounts } from '../accounts/accounts.ts';
+import type { Businesses } from '../businesses/businesses.ts';
+import { staff } from '../businesses/collection.ts';
+import { asText, Refusal, timeAt, timeIn, type Call, type Routes } from '../server/routes.ts';
 
 export type Plan = ReturnType<typeof planAtStart>;
 

@@ -1,9 +1,9 @@
 // What an owner sets up for agents once: triggers, goals, skills and flows.
 import { randomUUID } from 'node:crypto';
-import type { Flow, FlowStep, Goal, Skill, Trigger } from '../../app/src/shared/panel-records.ts';
-import type { Businesses } from '../businesses.ts';
-import { Refusal, type Call, type Routes } from '../routes.ts';
-import { collection, sentIds } from './collection.ts';
+import type { Flow, FlowStep, Goal, Skill, Trigger } from '../../app/src/shared/records/panel.ts';
+import type { Businesses } from '../businesses/businesses.ts';
+import { collection, sentIds } from '../businesses/collection.ts';
+import { Refusal, type Call, type Routes } from '../server/routes.ts';
 
 /** Nothing really runs here. */
 const starting = (find: (call: Call) => unknown) => (call: Call) => {

@@ -1,8 +1,8 @@
 // What agents do on a schedule, and the screens they made.
-import type { AgentScreen, AgentTask } from '../../app/src/shared/panel-records.ts';
-import type { Businesses } from '../businesses.ts';
-import { Refusal, timeIn, type Call, type Routes } from '../routes.ts';
-import { collection } from './collection.ts';
+import type { AgentScreen, AgentTask } from '../../app/src/shared/records/panel.ts';
+import type { Businesses } from '../businesses/businesses.ts';
+import { collection } from '../businesses/collection.ts';
+import { Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';
 
 export function taskRoutes(businesses: Businesses): Routes {
   const tasks = collection<AgentTask>(businesses, {

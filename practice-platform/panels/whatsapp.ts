@@ -1,8 +1,8 @@
 // Going on with a conversation on the phone. Each business's manager has a line; the code that proves a number is 123456.
-import type { WhatsAppLink } from '../../app/src/shared/agent-records.ts';
-import type { Accounts } from '../accounts.ts';
-import type { Businesses } from '../businesses.ts';
-import { asText, Refusal, type Call, type Routes } from '../routes.ts';
+import type { WhatsAppLink } from '../../app/src/shared/records/agent.ts';
+import type { Accounts } from '../accounts/accounts.ts';
+import type { Businesses } from '../businesses/businesses.ts';
+import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 
 /** By owner. */
 export type Phones = Map<string, { phone: string; verified: boolean }>;

@@ -1,6 +1,6 @@
 // Runs in the agent's own browser, or on its own computer.
 import type { Script } from '../agents/script.ts';
-import { livePicturePath, pictureTroubles } from '../live-pictures.ts';
+import { livePicturePath, pictureTroubles } from '../conversations/live-pictures.ts';
 
 const STEP_SECONDS = 2;
 const doings = ['Opening the mill’s shop', 'Reading the prices', 'Comparing the flours'];

@@ -7,7 +7,7 @@ import type { PracticeApp } from './practice-app.ts';
 
 /** For `openApp({ env: withTestCanvas() })`. */
 export const withTestCanvas = () => ({
-  DRIVEN_CANVAS_PAGE: join(process.cwd(), 'tests', 'canvas', 'agents-live.html'),
+  DRIVEN_CANVAS_PAGE: join(process.cwd(), 'tests', 'support', 'agents-live.html'),
 });
 
 /** Once it has been shown and lists its agents, each as a button with the agent's name. */

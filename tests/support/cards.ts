@@ -1,6 +1,6 @@
 // The cards of a conversation, for journeys and pictures.
 import type { Locator } from 'playwright-core';
-import type { SignInCard } from '../../app/src/shared/approval-records.ts';
+import type { SignInCard } from '../../app/src/shared/records/approval.ts';
 import { openAgent, write } from './chat.ts';
 import type { PracticeApp } from './practice-app.ts';
 

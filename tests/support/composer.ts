@@ -56,3 +56,6 @@ export function withMicrophone({ home }: PracticeComputer, moreSwitches = '') {
   writeFileSync(program, script, { mode: 0o755 });
   return { QV_BROWSER: program };
 }
+
+/** The composer's own requests, which its bench counts. */
+export const ofComposer = /\/(model-choice|usage|common-actions|connections-overview)$/;

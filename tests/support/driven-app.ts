@@ -4,13 +4,13 @@ import { unansweredChannels } from '../../app/src/channels/registry.ts';
 import { windowMessages } from '../../app/src/foundation/event-hub.ts';
 import { ask } from '../../app/src/local-actions/approval-sheet.ts';
 import { startApp } from '../../app/src/main.ts';
-import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
 import type { Choice } from '../../app/src/shared/chooser.ts';
-import { chooseInOwnWindow } from '../../app/src/windows/chooser.ts';
-import { shell } from '../../app/src/shell/index.ts';
-import { toggleLauncher } from '../../app/src/windows/launcher.ts';
+import type { ApprovalView } from '../../app/src/shared/records/approval.ts';
 import { hostOrigin } from '../../app/src/shell/browser/browser.ts';
 import type { Connection, Message } from '../../app/src/shell/browser/pipe.ts';
+import { shell } from '../../app/src/shell/index.ts';
+import { chooseInOwnWindow } from '../../app/src/windows/chooser.ts';
+import { toggleLauncher } from '../../app/src/windows/launcher.ts';
 
 const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
 

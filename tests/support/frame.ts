@@ -1,5 +1,5 @@
 // What an owner does with the panes of the main view, for journeys, pictures and the bench.
-import { readyConversations } from '../../practice-platform/ready-conversations.ts';
+import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import { openAgent } from './chat.ts';
 import type { PracticeApp } from './practice-app.ts';
 

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { ownPageAddress } from '../../app/src/shared/own-origin.ts';
-import type { VideoStage } from '../../app/src/shared/video-records.ts';
+import type { VideoStage } from '../../app/src/shared/records/video.ts';
 import { sampleClip } from '../../practice-platform/media/sample-clip.ts';
 import type { PracticeApp } from './practice-app.ts';
 

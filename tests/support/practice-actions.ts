@@ -10,7 +10,7 @@ import { openPolicy } from '../../app/src/permissions/policy-file.ts';
 import { announceDevice, registerDevice } from '../../app/src/session/device-registration.ts';
 import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';
 import { openSettings, saveConfig } from '../../app/src/settings/settings-record.ts';
-import type { OwnerAnswer } from '../../app/src/shared/approval-records.ts';
+import type { OwnerAnswer } from '../../app/src/shared/records/approval.ts';
 import { makeShellInMemory, type Computer } from '../../app/src/shell/in-memory.ts';
 import { useShell, type ShellPage } from '../../app/src/shell/index.ts';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';

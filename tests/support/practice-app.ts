@@ -1,8 +1,8 @@
 // The app on a practice platform and a practice computer: where every journey, picture and measurement begins.
 import type { Page } from 'playwright-core';
-import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
 import type { tellWindow } from '../../app/src/foundation/event-hub.ts';
 import type { events, Qv2 } from '../../app/src/shared/channels.ts';
+import type { ApprovalView } from '../../app/src/shared/records/approval.ts';
 import {
   practiceAccounts,
   startPracticePlatform,

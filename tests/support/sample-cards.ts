@@ -1,6 +1,6 @@
 // Approval cards of every shape, also of kinds that need files, commands or other programs to come about.
-import type { ApprovalView } from '../../app/src/shared/approval-records.ts';
 import type { DiffLine } from '../../app/src/shared/line-diff.ts';
+import type { ApprovalView } from '../../app/src/shared/records/approval.ts';
 
 const card = (view: Pick<ApprovalView, 'kind' | 'subject'> & Partial<ApprovalView>): ApprovalView => ({
   agent_id: 'agent-maya',

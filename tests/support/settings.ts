@@ -1,4 +1,4 @@
-import type { SectionName } from '../../app/src/renderer/main-window/settings/sections/index.ts';
+import type { SectionName } from '../../app/src/renderer/main-window/frame/settings/sections/index.ts';
 import type { PracticeApp } from './practice-app.ts';
 
 /** Opens the settings if they aren't open, and waits until every row was read or has failed. */

@@ -1,5 +1,5 @@
-import type { ChatMessage } from '../../app/src/shared/chat-records.ts';
-import { readyConversations } from '../../practice-platform/ready-conversations.ts';
+import type { ChatMessage } from '../../app/src/shared/records/chat.ts';
+import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page' | 'platform' | 'mainView'>;

@@ -1,7 +1,7 @@
 /** What is asked about agents beyond one call passed on. */
 import { api } from '../platform/client.ts';
 import { isMarketingAgent } from '../shared/marketing-agent.ts';
-import type { Agent } from '../shared/records.ts';
+import type { Agent } from '../shared/records/basics.ts';
 import { answer } from './registry.ts';
 
 export function registerAgentChannels() {

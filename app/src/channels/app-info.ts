@@ -7,7 +7,7 @@ import { buildView } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { AnswerOf } from '../shared/channels.ts';
 import { messageOf } from '../shared/error-mark.ts';
-import type { AppInfo } from '../shared/records.ts';
+import type { AppInfo } from '../shared/records/basics.ts';
 import { isWebAddress } from '../shared/web-address.ts';
 import { shell } from '../shell/index.ts';
 import { answer } from './registry.ts';

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { ask, cancelAll, connectSheet } from '../local-actions/approval-sheet.ts';
 import { openSettings, saveConfig } from '../settings/settings-record.ts';
-import type { ApprovalView } from '../shared/approval-records.ts';
+import type { ApprovalView } from '../shared/records/approval.ts';
 import { makeShellInMemory, type ShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
 import { approvalCorner } from '../windows/approval-corner.ts';

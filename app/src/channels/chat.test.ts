@@ -10,7 +10,7 @@ import { runNews, type RunMessage } from '../runs/run-news.ts';
 import { openBuildIdentity } from '../settings/build-identity.ts';
 import { openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
 import { openSettings, saveConfig } from '../settings/settings-record.ts';
-import type { ChatStartInput } from '../shared/chat-records.ts';
+import type { ChatStartInput } from '../shared/records/chat.ts';
 import { makeShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
 import { registerBusinessChannels } from './businesses.ts';

@@ -1,9 +1,9 @@
 /** What the composer hands to the platform before a message is sent: files, and the words typed so far. */
 import { api, apiUpload } from '../platform/client.ts';
 import type { AnswerOf, SentTo } from '../shared/channels.ts';
-import { MOST_ATTACHED_BYTES } from '../shared/chat-records.ts';
 import { cut } from '../shared/cut.ts';
 import { route } from '../shared/platform-path.ts';
+import { MOST_ATTACHED_BYTES } from '../shared/records/chat.ts';
 import { answer } from './registry.ts';
 
 export function registerComposerChannels({ suggestionMs = 8000 } = {}) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openDoors } from '../../../tests/support/doors.ts';
-import type { ConnectionCatalog } from '../shared/connection-records.ts';
+import type { ConnectionCatalog } from '../shared/records/connection.ts';
 
 const source = (name: string) => `GET /api/connections/${name}`;
 

@@ -3,9 +3,9 @@ import { record } from '../owner-files/activity-log.ts';
 import { clearAll, list, preview, restore } from '../owner-files/restore-points.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
-import type { ActivityEntry } from '../shared/activity-records.ts';
 import { cut } from '../shared/cut.ts';
-import type { RestoreResult } from '../shared/restore-records.ts';
+import type { ActivityEntry } from '../shared/records/activity.ts';
+import type { RestoreResult } from '../shared/records/restore.ts';
 import { answer } from './registry.ts';
 
 export function registerRestorePointChannels() {

@@ -4,7 +4,7 @@ import { openDoors } from '../../../tests/support/doors.ts';
 import { saveSessionSecret } from '../settings/session-secret.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
-import type { Method, WebScreenFetchRequest } from '../shared/screen-records.ts';
+import type { Method, WebScreenFetchRequest } from '../shared/records/screen.ts';
 
 const ECHO = '/api/contracts/echo';
 const MIB = 1024 * 1024;

@@ -1,8 +1,8 @@
 /** Acting on the agents' tasks, and their mailbox. */
 import { api, PlatformError } from '../platform/client.ts';
 import { cut } from '../shared/cut.ts';
-import type { Reactivation, TaskRepair } from '../shared/panel-records.ts';
 import { route } from '../shared/platform-path.ts';
+import type { Reactivation, TaskRepair } from '../shared/records/panel.ts';
 import { GET, passThrough, PATCH, POST, PUT, type Rows } from './pass-through.ts';
 import { answer } from './registry.ts';
 

@@ -13,7 +13,7 @@ import {
 } from '../pages/placed-pages.ts';
 import { isCanvas } from '../pages/team-canvas.ts';
 import { openTeam } from '../pages/team-window.ts';
-import { canvasChannels } from '../shared/team-records.ts';
+import { canvasChannels } from '../shared/records/team.ts';
 import { shell } from '../shell/index.ts';
 import { inWindowPixels } from './pages.ts';
 import { answer } from './registry.ts';

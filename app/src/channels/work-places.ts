@@ -1,13 +1,13 @@
 /** The owner gives a conversation its place, sees what it changed there, and lets it work in a private copy. */
-import { asList, asText } from '../foundation/outside-values.ts';
 import { policyChanged } from '../foundation/event-hub.ts';
+import { asList, asText } from '../foundation/outside-values.ts';
 import { bringBack } from '../owner-files/bring-back.ts';
 import { changes, difference, undo } from '../owner-files/conversation-changes.ts';
 import { refuse, type Whose } from '../owner-files/place-record.ts';
 import { closeCopy, copyState, openCopy } from '../owner-files/private-copy.ts';
 import { choose, chooseFiles, leave, view } from '../owner-files/work-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
-import type { WorkAnswer } from '../shared/work-records.ts';
+import type { WorkAnswer } from '../shared/records/work.ts';
 import { shell } from '../shell/index.ts';
 import { answer } from './registry.ts';
 

@@ -1,8 +1,8 @@
 /** Agents' requests for an outside account. Only the platform knows where a request stands; here it gets one shape. */
 import { asFields, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
-import type { ActionRequestView } from '../shared/connection-records.ts';
 import { route } from '../shared/platform-path.ts';
+import type { ActionRequestView } from '../shared/records/connection.ts';
 
 export async function listRequests(agentId: string, conversationId?: string) {
   const path = route`/api/agents/${agentId}/action-requests?conversation_id=${conversationId || undefined}`;

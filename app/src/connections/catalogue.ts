@@ -1,7 +1,7 @@
 /** Everything the owner can connect, from four sources. When some fail the rest is still listed, and no account is lost. */
 import { asFields, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
-import type { CatalogConnector, ConnectionCatalog } from '../shared/connection-records.ts';
+import type { CatalogConnector, ConnectionCatalog } from '../shared/records/connection.ts';
 import { GMAIL, IMAP, managedApp, slugOf } from './providers.ts';
 import { asInstances, LIST_LIMIT } from './saved-accounts.ts';
 

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openDoors } from '../../../tests/support/doors.ts';
 import { withBusiness } from '../platform/business-scope.ts';
-import type { OAuthAttempt } from '../shared/connection-records.ts';
+import type { OAuthAttempt } from '../shared/records/connection.ts';
 import { makeOutsideSignIns } from './outside-sign-ins.ts';
 
 const READ = 'GET /api/connections/instances';

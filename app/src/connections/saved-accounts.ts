@@ -1,14 +1,14 @@
 /** The accounts that are connected: who may use one, removing one, and adding an MCP server, which needs no sign-in. */
 import { asFields, asRecords, asText } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
+import { cut } from '../shared/cut.ts';
+import { route } from '../shared/platform-path.ts';
 import type {
   ConnectionInstance,
   InstanceGrants,
   McpConnected,
   McpRequest,
-} from '../shared/connection-records.ts';
-import { cut } from '../shared/cut.ts';
-import { route } from '../shared/platform-path.ts';
+} from '../shared/records/connection.ts';
 import { isMailbox, slugOf } from './providers.ts';
 
 export const LIST_LIMIT = { timeoutMs: 15_000 };

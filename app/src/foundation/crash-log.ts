@@ -10,7 +10,7 @@ import {
   type CrashEntry,
   type CrashKind,
   type WindowError,
-} from '../shared/problem-records.ts';
+} from '../shared/records/problem.ts';
 import { allowance } from './allowance.ts';
 import { errorCode } from './file-errors.ts';
 import { replaceFile } from './json-file.ts';

@@ -8,8 +8,8 @@ import {
   remember,
   rememberOptions,
 } from '../permissions/remember-offers.ts';
-import type { ApprovalAnswer, ApprovalView, OwnerAnswer } from '../shared/approval-records.ts';
-import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/permission-records.ts';
+import type { ApprovalAnswer, ApprovalView, OwnerAnswer } from '../shared/records/approval.ts';
+import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/records/permission.ts';
 import { ask } from './approval-sheet.ts';
 import { namedPlace, type Asked, type KindRow } from './kind-row.ts';
 import type { OutboxAction } from './outbox-action.ts';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ApprovalView } from '../shared/approval-records.ts';
+import type { ApprovalView } from '../shared/records/approval.ts';
 import { makeShellInMemory } from '../shell/in-memory.ts';
 import {
   answerCard,

@@ -8,7 +8,7 @@ import {
   type ApprovalView,
   type CancelReason,
   type OwnerAnswer,
-} from '../shared/approval-records.ts';
+} from '../shared/records/approval.ts';
 import type { ShellPage } from '../shell/index.ts';
 
 interface CardPlace {

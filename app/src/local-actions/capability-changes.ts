@@ -2,7 +2,7 @@
 import { policyChanged } from '../foundation/event-hub.ts';
 import { clearAll } from '../owner-files/restore-points.ts';
 import { enabled, set, view } from '../settings/capability-switches.ts';
-import type { FeatureView, ListedFeature } from '../shared/records.ts';
+import type { FeatureView, ListedFeature } from '../shared/records/basics.ts';
 import { protectedRuns } from './executors/protected-run.ts';
 
 export function listCapabilities(): Promise<ListedFeature[]> {

@@ -6,7 +6,7 @@ import { openActions, openPracticeDevice } from '../../../tests/support/practice
 import { setMode } from '../permissions/policy-changes.ts';
 import { policyView } from '../permissions/policy-file.ts';
 import { saveConfig } from '../settings/settings-record.ts';
-import type { ActionRow } from '../shared/action-records.ts';
+import type { ActionRow } from '../shared/records/action.ts';
 import { stopActionService } from './action-service.ts';
 import { pending } from './approval-sheet.ts';
 import { entries } from './journal.ts';

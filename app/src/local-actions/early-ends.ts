@@ -1,5 +1,5 @@
 /** Every way an action ends without its effect. The agent can tell each from all others. */
-import type { CancelReason } from '../shared/approval-records.ts';
+import type { CancelReason } from '../shared/records/approval.ts';
 import type { Outcome } from './outbox-action.ts';
 
 const end = (status: Outcome['status'], code: string, error: string): Outcome => ({

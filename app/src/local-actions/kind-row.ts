@@ -2,9 +2,9 @@
 import { resolve } from 'node:path';
 import { asText } from '../foundation/outside-values.ts';
 import { realPath } from '../foundation/real-path.ts';
-import type { LocalFacts } from '../shared/action-records.ts';
-import type { ApprovalView } from '../shared/approval-records.ts';
-import type { PolicyRequest } from '../shared/permission-records.ts';
+import type { LocalFacts } from '../shared/records/action.ts';
+import type { ApprovalView } from '../shared/records/approval.ts';
+import type { PolicyRequest } from '../shared/records/permission.ts';
 import type { OutboxAction } from './outbox-action.ts';
 import type { ResourceKey } from './resource-locks.ts';
 

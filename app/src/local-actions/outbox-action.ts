@@ -1,7 +1,7 @@
 /** One thing an agent asks of this computer, and what the platform is told came of it. */
 import { asText } from '../foundation/outside-values.ts';
-import type { ActionOrigin, ActionStatus } from '../shared/action-records.ts';
 import { segment } from '../shared/platform-path.ts';
+import type { ActionOrigin, ActionStatus } from '../shared/records/action.ts';
 
 export interface OutboxAction extends ActionOrigin {
   id: string;

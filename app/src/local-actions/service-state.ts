@@ -1,5 +1,5 @@
 /** How the action service stands. It outlives a stop, so that the last failure can still be read. */
-import type { ActionPhase, ActionServiceState } from '../shared/action-records.ts';
+import type { ActionPhase, ActionServiceState } from '../shared/records/action.ts';
 import { raise } from './action-events.ts';
 
 const state: ActionServiceState = {

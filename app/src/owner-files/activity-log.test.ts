@@ -12,7 +12,7 @@ import {
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, makeFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
-import type { ActivityEntry } from '../shared/activity-records.ts';
+import type { ActivityEntry } from '../shared/records/activity.ts';
 import { list, openActivityLog, record, undo } from './activity-log.ts';
 import { sweepBackups } from './backups.ts';
 import { writeUndoably } from './undoable-write.ts';

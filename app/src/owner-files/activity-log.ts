@@ -11,7 +11,7 @@ import type {
   ActivityRow,
   ListedActivity,
   UndoAnswer,
-} from '../shared/activity-records.ts';
+} from '../shared/records/activity.ts';
 import { openBackups, sweepBackups } from './backups.ts';
 import { refusal, takeBack } from './undoable-write.ts';
 

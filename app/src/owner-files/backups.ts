@@ -5,7 +5,7 @@ import { basename, join } from 'node:path';
 import { copyWithTime, flushFile } from '../foundation/atomic-write.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
-import type { KeptVersion } from '../shared/action-records.ts';
+import type { KeptVersion } from '../shared/records/action.ts';
 
 const MB = 1024 * 1024;
 export const LARGEST_BACKUP = 50 * MB;

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
-import type { BroughtBack, Discarded } from '../shared/work-records.ts';
+import type { BroughtBack, Discarded } from '../shared/records/work.ts';
 import { compareCopy, versionAt, type CopyChange } from './copy-comparison.ts';
 import { discard } from './discard.ts';
 import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';

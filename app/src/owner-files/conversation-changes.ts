@@ -7,7 +7,7 @@ import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { loadText } from '../foundation/text-file.ts';
 import { cut } from '../shared/cut.ts';
 import type { DiffHunk } from '../shared/line-diff.ts';
-import type { WorkChange, WorkChanges, WorkDifference, WorkUndone } from '../shared/work-records.ts';
+import type { WorkChange, WorkChanges, WorkDifference, WorkUndone } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
 import { discard } from './discard.ts';
 import { writeAsOwner } from './owners-write.ts';

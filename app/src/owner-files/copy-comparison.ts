@@ -3,7 +3,7 @@ import { lstat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
-import type { CopyComparison } from '../shared/work-records.ts';
+import type { CopyComparison } from '../shared/records/work.ts';
 import { survey, type SurveyedFile } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
 import { isSameTime, realFolder } from './restore-plan.ts';

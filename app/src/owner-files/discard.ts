@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { errorCode } from '../foundation/file-errors.ts';
-import type { Discarded } from '../shared/work-records.ts';
+import type { Discarded } from '../shared/records/work.ts';
 import { shell } from '../shell/index.ts';
 
 const NO_ROOM = ['ENOSPC', 'EDQUOT'];

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { setPrivateCopies } from '../permissions/private-copies.ts';
-import type { WorkRefusal } from '../shared/work-records.ts';
+import type { WorkRefusal } from '../shared/records/work.ts';
 
 const MOST_PLACES = 400;
 

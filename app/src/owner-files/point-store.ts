@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { atomicWrite, copyWithTime } from '../foundation/atomic-write.ts';
 import { errorCode, isThere } from '../foundation/file-errors.ts';
 import { cut } from '../shared/cut.ts';
-import type { CheckpointSummary } from '../shared/restore-records.ts';
+import type { CheckpointSummary } from '../shared/records/restore.ts';
 import { survey, type FolderSurvey } from './folder-survey.ts';
 
 const MOST_POINTS = 40;

@@ -7,7 +7,7 @@ import { copyWithTime } from '../foundation/atomic-write.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
-import type { CopyClosed, CopyState, Discarded } from '../shared/work-records.ts';
+import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
 import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { discard } from './discard.ts';
 import { survey, type FolderSurvey } from './folder-survey.ts';

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
-import type { RestoreResult } from '../shared/restore-records.ts';
+import type { RestoreResult } from '../shared/records/restore.ts';
 import { discard, recycle } from './discard.ts';
 import { savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
 import {

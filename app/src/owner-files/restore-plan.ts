@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
-import type { RemovalBlock, RestoreRefusal } from '../shared/restore-records.ts';
+import type { RemovalBlock, RestoreRefusal } from '../shared/records/restore.ts';
 import { COPY_BOUNDS, survey, type SurveyedFile } from './folder-survey.ts';
 import { readPoint, savedCopy, type Checkpoint } from './point-store.ts';
 

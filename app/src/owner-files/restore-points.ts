@@ -4,14 +4,14 @@ import { makeTurns } from '../foundation/turns.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
-import type { ActionOrigin } from '../shared/action-records.ts';
-import type { PolicyRequest } from '../shared/permission-records.ts';
+import type { ActionOrigin } from '../shared/records/action.ts';
+import type { PolicyRequest } from '../shared/records/permission.ts';
 import type {
   CheckpointSummary,
   RestorePreview,
   RestoreRefusal,
   RestoreResult,
-} from '../shared/restore-records.ts';
+} from '../shared/records/restore.ts';
 import * as store from './point-store.ts';
 import { putBack } from './put-back.ts';
 import { isSameFolder, planRemoval, realFolder, restorable, stateOf } from './restore-plan.ts';

@@ -6,8 +6,8 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { realPath, writtenForm } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
-import type { KeptVersion, LocalFacts } from '../shared/action-records.ts';
-import type { UndoAnswer, UndoRefusal } from '../shared/activity-records.ts';
+import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
+import type { UndoAnswer, UndoRefusal } from '../shared/records/activity.ts';
 import { backupBeforeOverwrite } from './backups.ts';
 
 export type WrittenFile = KeptVersion & Required<Omit<LocalFacts, keyof KeptVersion>>;

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
-import type { PolicyRequest } from '../shared/permission-records.ts';
+import type { PolicyRequest } from '../shared/records/permission.ts';
 import { changePlaces, noPlace, placeOf, readPlaces } from './place-record.ts';
 import { openCopy } from './private-copy.ts';
 import { adopt, choose, chooseFiles, leave, pickedPaths, refusal, view } from './work-places.ts';

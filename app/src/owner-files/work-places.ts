@@ -5,9 +5,9 @@ import { isInside, realPath } from '../foundation/real-path.ts';
 import { WRITE_KINDS } from '../permissions/kind-groups.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
-import type { ActionOrigin } from '../shared/action-records.ts';
-import type { PolicyRequest } from '../shared/permission-records.ts';
-import type { WorkView } from '../shared/work-records.ts';
+import type { ActionOrigin } from '../shared/records/action.ts';
+import type { PolicyRequest } from '../shared/records/permission.ts';
+import type { WorkView } from '../shared/records/work.ts';
 import {
   changePlaces,
   inTurn,

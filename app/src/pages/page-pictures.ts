@@ -1,6 +1,6 @@
 // Pictures of the pages that agents build: taken one at a time, and kept in memory by their address.
 import { makeTurns } from '../foundation/turns.ts';
-import type { PagePicture } from '../shared/preview-records.ts';
+import type { PagePicture } from '../shared/records/preview.ts';
 import { isWebAddress } from '../shared/web-address.ts';
 import { takePicture } from './take-picture.ts';
 

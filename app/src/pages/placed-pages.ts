@@ -5,7 +5,7 @@ import { businessChanged, tellWindow } from '../foundation/event-hub.ts';
 import { cut } from '../shared/cut.ts';
 import { teamOrigin } from '../shared/own-origin.ts';
 import type { PageRect } from '../shared/page-rect.ts';
-import { canvasChannels, type PlacedBounds } from '../shared/team-records.ts';
+import { canvasChannels, type PlacedBounds } from '../shared/records/team.ts';
 import type { ShellView, ShellWindow, Stop } from '../shell/index.ts';
 import { viewPlace } from './native-bounds.ts';
 import { partitions } from './partitions.ts';

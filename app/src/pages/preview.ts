@@ -3,7 +3,7 @@
 import { tellWindow } from '../foundation/event-hub.ts';
 import { apiBase } from '../platform/address.ts';
 import type { PageRect } from '../shared/page-rect.ts';
-import type { PreviewAction, PreviewState } from '../shared/preview-records.ts';
+import type { PreviewAction, PreviewState } from '../shared/records/preview.ts';
 import { isWebAddress } from '../shared/web-address.ts';
 import type { ShellView, ShellWindow, Stop } from '../shell/index.ts';
 import { backgroundOf, untilContent } from './has-content.ts';

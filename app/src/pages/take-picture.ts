@@ -5,7 +5,7 @@ import { inTime } from '../foundation/in-time.ts';
 import { asNumber } from '../foundation/outside-values.ts';
 import { apiBase } from '../platform/address.ts';
 import { cut } from '../shared/cut.ts';
-import type { PagePicture } from '../shared/preview-records.ts';
+import type { PagePicture } from '../shared/records/preview.ts';
 import { isWebAddress } from '../shared/web-address.ts';
 import type { ShellView } from '../shell/index.ts';
 import { partitions, sideOf, type Side } from './partitions.ts';

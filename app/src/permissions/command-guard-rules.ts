@@ -1,5 +1,5 @@
 // The shapes of commands that can do lasting harm. They know no shell's grammar: a shape occurs, or it doesn't.
-import type { Finding, RiskId } from '../shared/permission-records.ts';
+import type { Finding, RiskId } from '../shared/records/permission.ts';
 import {
   anywhere,
   beforeAnyPipe,

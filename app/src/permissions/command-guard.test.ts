@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { set } from '../settings/capability-switches.ts';
-import type { Finding, RiskId } from '../shared/permission-records.ts';
+import type { Finding, RiskId } from '../shared/records/permission.ts';
 import { inspect, inspectCommand, scriptTargets } from './command-guard.ts';
 import { makeComputer } from './test-computer.ts';
 

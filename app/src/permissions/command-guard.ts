@@ -2,7 +2,7 @@
 import { closeSync, constants, openSync, readSync, statSync } from 'node:fs';
 import { basename, isAbsolute, resolve, sep } from 'node:path';
 import { enabled } from '../settings/capability-switches.ts';
-import { RISK_IDS, type Finding, type RiskId } from '../shared/permission-records.ts';
+import { RISK_IDS, type Finding, type RiskId } from '../shared/records/permission.ts';
 import { HARD_TO_READ, RULES } from './command-guard-rules.ts';
 import { shapesIn } from './command-shapes.ts';
 

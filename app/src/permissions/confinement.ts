@@ -1,6 +1,6 @@
 // How far an agent's work folders reach, and what is refused outside them.
 import { comparedForm, formIsInside, isInside, realPath } from '../foundation/real-path.ts';
-import type { FolderAccess, PermissionPolicy, PolicyRequest } from '../shared/permission-records.ts';
+import type { FolderAccess, PermissionPolicy, PolicyRequest } from '../shared/records/permission.ts';
 import { CONFINED_KINDS, RUNNING_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { holdsFor, loadPolicy } from './policy-file.ts';
 

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { MODES, type PolicyRequest } from '../shared/permission-records.ts';
+import { MODES, type PolicyRequest } from '../shared/records/permission.ts';
 import { inspectCommand } from './command-guard.ts';
 import { decide, requiresSeparateApproval } from './decision.ts';
 import { addFolder, addRule, setConfine, setMode } from './policy-changes.ts';

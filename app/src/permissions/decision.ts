@@ -5,7 +5,7 @@ import type {
   PermissionPolicy,
   PolicyRequest,
   PolicyVerdict,
-} from '../shared/permission-records.ts';
+} from '../shared/records/permission.ts';
 import { dangerous } from './command-guard.ts';
 import { folderAccess, isPageAtAddress, outsideWorkFolders } from './confinement.ts';
 import { CHANGES_MACHINE, READ_KINDS, WRITE_KINDS } from './kind-groups.ts';

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { isFolder } from '../foundation/file-errors.ts';
 import { comparedForm, realPath } from '../foundation/real-path.ts';
-import type { FolderAccess, NewRule, PolicyRule, WorkFolder } from '../shared/permission-records.ts';
+import type { FolderAccess, NewRule, PolicyRule, WorkFolder } from '../shared/records/permission.ts';
 import { changePolicy, effectiveMode, EVERY_AGENT, isMode, loadPolicy } from './policy-file.ts';
 import { protectionOf } from './protected-places.ts';
 

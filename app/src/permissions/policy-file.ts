@@ -11,7 +11,7 @@ import {
   type PolicyView,
   type PublicPolicy,
   type WorkFolder,
-} from '../shared/permission-records.ts';
+} from '../shared/records/permission.ts';
 import { protectProfile } from './protected-places.ts';
 
 export const EVERY_AGENT = '*';

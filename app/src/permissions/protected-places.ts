@@ -2,7 +2,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { comparedForm, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
-import type { Protection } from '../shared/permission-records.ts';
+import type { Protection } from '../shared/records/permission.ts';
 
 let profile = '';
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { PolicyRequest } from '../shared/permission-records.ts';
+import type { PolicyRequest } from '../shared/records/permission.ts';
 import { decide } from './decision.ts';
 import { refuseForGood, remember, rememberOptions } from './remember-offers.ts';
 import { makeComputer, type TestComputer } from './test-computer.ts';

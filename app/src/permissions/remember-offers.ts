@@ -2,7 +2,7 @@
 import { dirname } from 'node:path';
 import { comparedForm, realPath, writtenForm } from '../foundation/real-path.ts';
 import { holdsWildcard } from '../foundation/wildcards.ts';
-import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/permission-records.ts';
+import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/records/permission.ts';
 import { dangerous } from './command-guard.ts';
 import { isPageAtAddress } from './confinement.ts';
 import { PATH_KINDS, WRITE_KINDS } from './kind-groups.ts';

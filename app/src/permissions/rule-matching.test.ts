@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Decision, PolicyRequest } from '../shared/permission-records.ts';
+import type { Decision, PolicyRequest } from '../shared/records/permission.ts';
 import { matchesRule } from './rule-matching.ts';
 
 type Fields = Partial<PolicyRequest>;

@@ -1,7 +1,7 @@
 // Whether one of the owner's rules speaks of a request.
 import { comparedForm, isInside } from '../foundation/real-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
-import type { PolicyRequest, PolicyRule } from '../shared/permission-records.ts';
+import type { PolicyRequest, PolicyRule } from '../shared/records/permission.ts';
 import { PATH_KINDS, SAME_AS, TARGET_KINDS, URL_KINDS } from './kind-groups.ts';
 import { holdsFor } from './policy-file.ts';
 import { originalOf } from './private-copies.ts';

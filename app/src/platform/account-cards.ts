@@ -1,8 +1,8 @@
 /** The owner's plan and their invitation, each put together from several answers of the platform. */
 import { asNumber } from '../foundation/outside-values.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
-import type { Credits } from '../shared/panel-records.ts';
-import type { Account, AccountPlanSummary, InviteCard } from '../shared/records.ts';
+import type { Account, AccountPlanSummary, InviteCard } from '../shared/records/basics.ts';
+import type { Credits } from '../shared/records/panel.ts';
 import { businessOfWork } from './business-scope.ts';
 import { api, apiBase } from './client.ts';
 

@@ -2,8 +2,8 @@
 import { dataAddress } from '../foundation/data-address.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
-import type { AppRecord, AppThumbnail } from '../shared/panel-records.ts';
 import { route } from '../shared/platform-path.ts';
+import type { AppRecord, AppThumbnail } from '../shared/records/panel.ts';
 import { api, apiBase } from './client.ts';
 import { abortable, request } from './request.ts';
 

@@ -3,7 +3,7 @@
  * three times over, and an upload may have 200 MiB.
  */
 import { randomUUID } from 'node:crypto';
-import type { SentFile } from '../shared/screen-records.ts';
+import type { SentFile } from '../shared/records/screen.ts';
 
 export type FormPart = [name: string, value: string | SentFile];
 

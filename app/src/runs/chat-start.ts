@@ -5,7 +5,7 @@ import type { Whose } from '../owner-files/place-record.ts';
 import { api, PlatformError } from '../platform/client.ts';
 import { appVersion, PROTOCOL_VERSION, readBuildInfo } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
-import type { ChatStarted, ChatStartInput, ChatStartResult } from '../shared/chat-records.ts';
+import type { ChatStarted, ChatStartInput, ChatStartResult } from '../shared/records/chat.ts';
 import { route } from '../shared/platform-path.ts';
 import { followedRuns } from './followed-runs.ts';
 

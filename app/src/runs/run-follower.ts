@@ -2,11 +2,11 @@
 // it does, or the platform's canonical answer for the conversation.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { api, PlatformError } from '../platform/client.ts';
+import { streamSSE } from '../platform/event-stream.ts';
 import { cut } from '../shared/cut.ts';
 import { marked } from '../shared/error-mark.ts';
-import { streamSSE } from '../platform/event-stream.ts';
-import type { ConversationMessages } from '../shared/chat-records.ts';
 import { route } from '../shared/platform-path.ts';
+import type { ConversationMessages } from '../shared/records/chat.ts';
 import {
   PAUSED,
   TERMINAL,

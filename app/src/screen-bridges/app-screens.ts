@@ -12,7 +12,7 @@ import type {
   HeaderValues,
   ScreenApiRequest,
   ScreenUploadRequest,
-} from '../shared/screen-records.ts';
+} from '../shared/records/screen.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
 import { headersNamed, methodName, METHODS, refusal, textEntries } from './door-rules.ts';
 import { relayedStreams } from './relayed-streams.ts';

@@ -2,14 +2,14 @@
 import { asList } from '../foundation/outside-values.ts';
 import { api, apiBase, PlatformError } from '../platform/client.ts';
 import { isPlatformAddress } from '../platform/request.ts';
+import { checkedPath, route } from '../shared/platform-path.ts';
 import type {
   Artifact,
   ArtifactList,
   DownloadRequest,
   DownloadResult,
   NotFetched,
-} from '../shared/media-records.ts';
-import { checkedPath, route } from '../shared/platform-path.ts';
+} from '../shared/records/media.ts';
 import { isWebAddress } from '../shared/web-address.ts';
 import { fetchBytes, MAX_INLINE_PLAYABLE_BYTES } from './private-media.ts';
 import { askWhereToSave, safeFileName, saveAt, saveInDownloads } from './saved-files.ts';

@@ -1,6 +1,6 @@
 /** What the doors for screens have in common. Nothing that a page hands in is trusted to be what its type says. */
 import type { Failure } from '../shared/error-mark.ts';
-import type { FormFields, HeaderValues, Method } from '../shared/screen-records.ts';
+import type { FormFields, HeaderValues, Method } from '../shared/records/screen.ts';
 
 export const METHODS: readonly Method[] = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];
 

@@ -1,6 +1,6 @@
 /** All that the screens which make something may reach on the platform, and the headers they may add. */
 import { checkedPath } from '../shared/platform-path.ts';
-import type { HeaderValues, Method } from '../shared/screen-records.ts';
+import type { HeaderValues, Method } from '../shared/records/screen.ts';
 import { headersNamed, METHODS, refusal } from './door-rules.ts';
 
 const id = '[\\w.:-]+';

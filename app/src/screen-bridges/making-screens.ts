@@ -11,7 +11,7 @@ import type {
   Method,
   PickedFile,
   StreamOutcome,
-} from '../shared/screen-records.ts';
+} from '../shared/records/screen.ts';
 import type { ShellPage } from '../shell/index.ts';
 import { answerHeaders, methodName, textEntries } from './door-rules.ts';
 import { allowedMethod, cleanHeaders } from './making-routes.ts';

@@ -6,6 +6,7 @@ import { api } from '../platform/client.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
+import { route } from '../shared/platform-path.ts';
 import {
   NOTIFY_CHANNELS,
   type AutoApproveKey,
@@ -17,8 +18,7 @@ import {
   type NotifyPrefs,
   type SettingsProfile,
   type UsageSummary,
-} from '../shared/owner-settings-records.ts';
-import { route } from '../shared/platform-path.ts';
+} from '../shared/records/owner-settings.ts';
 
 const PROFILE = '/api/auth/profile';
 const NOTIFY = '/api/agents/approval-notify-prefs';

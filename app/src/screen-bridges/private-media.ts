@@ -6,8 +6,8 @@ import { apiBase } from '../platform/client.ts';
 import { requestAddress } from '../platform/request.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
-import type { MediaResult, NotFetched, RefusedStatus } from '../shared/media-records.ts';
 import { checkedPath } from '../shared/platform-path.ts';
+import type { MediaResult, NotFetched, RefusedStatus } from '../shared/records/media.ts';
 
 const ALLOWED_PREFIXES = ['/api/uploads/', '/api/agent-media/', '/api/agents/files/'];
 const PLAYABLE_EXT = /\.(mp4|webm|mov|m4v|mp3|wav|m4a|ogg|aac|opus)$/i;

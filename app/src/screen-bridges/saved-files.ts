@@ -5,8 +5,8 @@ import { atomicWrite } from '../foundation/atomic-write.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
-import type { Opened } from '../shared/media-records.ts';
 import { opensWithItsProgram } from '../shared/openable-files.ts';
+import type { Opened } from '../shared/records/media.ts';
 import { shell } from '../shell/index.ts';
 
 const LONGEST_NAME = 160;

@@ -1,7 +1,7 @@
 /** Some routes don't take the session cookie, only a short-lived token made of it. The token stays in this file. */
 import { api, apiBase, PlatformError } from '../platform/client.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
-import type { HeaderValues } from '../shared/screen-records.ts';
+import type { HeaderValues } from '../shared/records/screen.ts';
 
 const KEPT_FOR = 240_000;
 const ANSWER_LIMIT = 20_000;

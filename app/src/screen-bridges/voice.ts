@@ -7,7 +7,7 @@ import { abortable, request, requestOutside } from '../platform/request.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
-import type { CoreLiveTicket, RealtimeRequest, SpokenAudio } from '../shared/screen-records.ts';
+import type { CoreLiveTicket, RealtimeRequest, SpokenAudio } from '../shared/records/screen.ts';
 import { refusal } from './door-rules.ts';
 
 const LONGEST_TEXT = 1400;

@@ -7,7 +7,7 @@ import type {
   WebScreenFetchBody,
   WebScreenFetchRequest,
   WebScreenFetchResponse,
-} from '../shared/screen-records.ts';
+} from '../shared/records/screen.ts';
 import { answerHeaders, headersNamed, methodName, METHODS } from './door-rules.ts';
 
 /** The headers a page may set. Session, business and everything about the connection are ours. */

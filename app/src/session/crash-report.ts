@@ -7,7 +7,7 @@ import { currentLang } from '../settings/main-words.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
-import type { CrashReportOutcome } from '../shared/problem-records.ts';
+import type { CrashReportOutcome } from '../shared/records/problem.ts';
 import { updateStatus } from '../updates/update-state.ts';
 
 const REPORT_ENTRIES = 20;

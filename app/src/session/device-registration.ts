@@ -7,7 +7,7 @@ import { api, type CallOptions, type PlatformError } from '../platform/client.ts
 import { appVersion, handshake } from '../settings/build-identity.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
-import type { Account } from '../shared/records.ts';
+import type { Account } from '../shared/records/basics.ts';
 import { clearWebSessions } from './web-sessions.ts';
 
 /** The platform's row for this computer. */

@@ -8,7 +8,7 @@ import { followedRuns } from '../runs/followed-runs.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { loadSessionSecret, secretStorageMode } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
-import type { DiagnosticsRecord } from '../shared/problem-records.ts';
+import type { DiagnosticsRecord } from '../shared/records/problem.ts';
 import { shell } from '../shell/index.ts';
 
 export function diagnostics(): DiagnosticsRecord {

@@ -1,7 +1,7 @@
 /** The action service belongs to the session: it works for the signed-in owner, as that owner's device. */
 import * as actions from '../local-actions/action-service.ts';
 import type { OwnerFiles } from '../local-actions/claimed-action.ts';
-import type { Reauthorized } from '../shared/action-records.ts';
+import type { Reauthorized } from '../shared/records/action.ts';
 import { announceDevice, registerDevice } from './device-registration.ts';
 import { changeSession, type SessionService } from './session-services.ts';
 

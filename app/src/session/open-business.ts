@@ -3,7 +3,7 @@ import { businessChanged } from '../foundation/event-hub.ts';
 import { businessSelection, selectionKey } from '../platform/business-scope.ts';
 import { api } from '../platform/client.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
-import type { BusinessList, BusinessOverview } from '../shared/records.ts';
+import type { BusinessList, BusinessOverview } from '../shared/records/basics.ts';
 
 /** A call about the whole account, whichever business is open. */
 export function accountApi<Answer = unknown>(

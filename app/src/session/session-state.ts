@@ -3,7 +3,7 @@ import { api, type CallOptions, type PlatformError } from '../platform/client.ts
 import { buildView } from '../settings/build-identity.ts';
 import { loadSessionSecret, secretStorageMode } from '../settings/session-secret.ts';
 import { configForPages, loadConfig } from '../settings/settings-record.ts';
-import type { Account, SessionState } from '../shared/records.ts';
+import type { Account, SessionState } from '../shared/records/basics.ts';
 import { settleDevice } from './device-registration.ts';
 import { changeSession, startServices, stopServices } from './session-services.ts';
 

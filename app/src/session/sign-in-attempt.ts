@@ -5,7 +5,7 @@ import { apiBase } from '../platform/client.ts';
 import { abortable, SESSION_COOKIE } from '../platform/request.ts';
 import { saveSessionSecret } from '../settings/session-secret.ts';
 import { saveConfig, type Settings } from '../settings/settings-record.ts';
-import type { Account, ConnectOutcome, ConnectStarted, PasswordOutcome } from '../shared/records.ts';
+import type { Account, ConnectOutcome, ConnectStarted, PasswordOutcome } from '../shared/records/basics.ts';
 import { ANSWER_LIMIT, settleDevice } from './device-registration.ts';
 import { pollConnect, startConnect, type SignInCode } from './device-sign-in.ts';
 import { changeSession, startServices, stopServices } from './session-services.ts';

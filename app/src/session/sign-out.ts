@@ -6,7 +6,7 @@ import { api } from '../platform/client.ts';
 import { clearSession } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
-import type { SessionEnded } from '../shared/records.ts';
+import type { SessionEnded } from '../shared/records/basics.ts';
 import { ANSWER_LIMIT } from './device-registration.ts';
 import { changeSession, stopServices } from './session-services.ts';
 import { cancelSignIn } from './sign-in-attempt.ts';

@@ -3,8 +3,8 @@ import { execFile } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../foundation/json-file.ts';
-import type { PublicPolicy } from '../shared/permission-records.ts';
-import type { BuildView } from '../shared/records.ts';
+import type { BuildView } from '../shared/records/basics.ts';
+import type { PublicPolicy } from '../shared/records/permission.ts';
 import { enabled, view } from './capability-switches.ts';
 import { loadConfig } from './settings-record.ts';
 

@@ -1,5 +1,5 @@
 /** The optional capabilities of the agents' hands on this computer. Nothing is cached: a change is seen at once. */
-import type { FeatureView } from '../shared/records.ts';
+import type { FeatureView } from '../shared/records/basics.ts';
 import { loadConfig, saveConfig } from './settings-record.ts';
 
 interface Feature {

@@ -3,7 +3,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../foundation/json-file.ts';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
-import type { SecretStorageMode } from '../shared/records.ts';
+import type { SecretStorageMode } from '../shared/records/basics.ts';
 import { saveConfig } from './settings-record.ts';
 
 /** How older versions marked a secret that they kept unencrypted. */

@@ -1,5 +1,5 @@
 // A document as the window draws it: plain text, tables and pictures, with nothing in it that could run.
-import type { NotFetched } from './media-records.ts';
+import type { NotFetched } from './records/media.ts';
 
 /** A stretch of text. `b` (bold) and `i` (italic) are there only when the document says yes or no to them. */
 export interface Run {

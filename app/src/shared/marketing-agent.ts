@@ -1,4 +1,4 @@
-import type { Agent } from './records.ts';
+import type { Agent } from './records/basics.ts';
 
 /** The owner's marketing agent: the one the platform makes on first use, or one that stands for it. */
 export function isMarketingAgent({ metadata, role }: Agent): boolean {

@@ -1,5 +1,5 @@
 // The steps of an agent's run, as the platform streams them and the window shows them.
-import type { ConversationMessages, RunPlan } from './chat-records.ts';
+import type { ConversationMessages, RunPlan } from './records/chat.ts';
 
 /** One event of a run. More fields may be there; they are passed on as they came. */
 export interface RunEvent {

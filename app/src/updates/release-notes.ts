@@ -5,7 +5,7 @@ import { appVersion } from '../settings/build-identity.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { cut } from '../shared/cut.ts';
 import { appLanguage } from '../shared/languages.ts';
-import type { CurrentNotes, ReleaseNotes } from '../shared/update-records.ts';
+import type { CurrentNotes, ReleaseNotes } from '../shared/records/update.ts';
 
 const MOST_LINES = 12;
 const LONGEST_LINE = 240;

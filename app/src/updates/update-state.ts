@@ -1,6 +1,6 @@
 /** Where updating stands. Only a loader can put a newer version in this one's place, and none starts the app. */
 import { appVersion } from '../settings/build-identity.ts';
-import type { UpdateStatus } from '../shared/update-records.ts';
+import type { UpdateStatus } from '../shared/records/update.ts';
 
 export function updateStatus(): UpdateStatus {
   return {

@@ -1,7 +1,7 @@
 // The system's own question, for a card that no window of ours can show.
 import { tm } from '../settings/main-words.ts';
-import type { ApprovalView } from '../shared/approval-records.ts';
 import { cut } from '../shared/cut.ts';
+import type { ApprovalView } from '../shared/records/approval.ts';
 import { shell } from '../shell/index.ts';
 
 /** Such a dialog doesn't scroll. */

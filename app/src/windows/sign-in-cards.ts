@@ -1,7 +1,7 @@
 // An AI program on this computer needs the owner's sign-in: a card with one button, in the conversation that asked.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { tm } from '../settings/main-words.ts';
-import type { SignInCard, SignInRequest } from '../shared/approval-records.ts';
+import type { SignInCard, SignInRequest } from '../shared/records/approval.ts';
 import { approvalHost } from './approval-host.ts';
 import { windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
-import type { NewWaiting } from '../../../practice-platform/waiting.ts';
+import type { NewWaiting } from '../../../practice-platform/waiting/waiting.ts';
 import { ownerSettled } from '../foundation/event-hub.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import * as client from '../platform/client.ts';

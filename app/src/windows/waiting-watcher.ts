@@ -7,7 +7,7 @@ import { tm } from '../settings/main-words.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { route } from '../shared/platform-path.ts';
-import type { Attention, BusinessItem, PendingApproval, WaitingRequest } from '../shared/waiting-records.ts';
+import type { Attention, BusinessItem, PendingApproval, WaitingRequest } from '../shared/records/waiting.ts';
 import { forgetAnnounced, isNews, takeLiveMark, type Need } from './announced.ts';
 import { leadTo } from './lead-to.ts';
 import { windowHidden } from './main-window.ts';

@@ -1,8 +1,8 @@
 // Conversations, their messages and the runs that answer them.
 import { asText } from '../../foundation/outside-values.ts';
-import type { ConversationPatch } from '../../shared/chat-records.ts';
 import { cut } from '../../shared/cut.ts';
 import { route } from '../../shared/platform-path.ts';
+import type { ConversationPatch } from '../../shared/records/chat.ts';
 import { GET, PATCH, POST, PUT, type Rows } from '../pass-through.ts';
 
 /** A 404 with other words says that the conversation or the message is gone. */

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../../foundation/event-hub.ts';
 import { asCount, asText } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
-import type { BackgroundCommand } from '../../shared/action-records.ts';
+import type { BackgroundCommand } from '../../shared/records/action.ts';
 import { raise } from '../action-events.ts';
 import type { ActionResult, Asked, KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';

@@ -4,7 +4,7 @@ import { decide, requiresSeparateApproval } from '../../permissions/decision.ts'
 import { readPolicy } from '../../permissions/policy-file.ts';
 import { protectionOf } from '../../permissions/protected-places.ts';
 import { matchesRule } from '../../permissions/rule-matching.ts';
-import type { PolicyRequest } from '../../shared/permission-records.ts';
+import type { PolicyRequest } from '../../shared/records/permission.ts';
 
 /** Each answer comes from the policy as it is at that moment. */
 export interface VisitRule {

@@ -10,7 +10,7 @@ import {
   type DrawnEnding,
 } from '../../shared/document-blocks.ts';
 import { messageOf } from '../../shared/error-mark.ts';
-import type { NotFetched } from '../../shared/media-records.ts';
+import type { NotFetched } from '../../shared/records/media.ts';
 
 type ReadFile = (url: string) => Promise<{ ok: true; body: Buffer } | ({ ok: false } & NotFetched)>;
 

@@ -1,5 +1,5 @@
 // A card's buttons. They decide nothing: the main process takes the answer or refuses it.
-import type { ApprovalCard, OwnerAnswer } from '../../shared/approval-records.ts';
+import type { ApprovalCard, OwnerAnswer } from '../../shared/records/approval.ts';
 import { iconEl } from '../look/icons.ts';
 import { el } from '../shared/element.ts';
 import { qv2 } from '../shared/qv2.ts';

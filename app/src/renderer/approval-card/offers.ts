@@ -1,6 +1,6 @@
 // The answers beyond "this once", each labelled with all that it covers.
-import type { ApprovalView, OwnerAnswer } from '../../shared/approval-records.ts';
-import type { RememberOption } from '../../shared/permission-records.ts';
+import type { ApprovalView, OwnerAnswer } from '../../shared/records/approval.ts';
+import type { RememberOption } from '../../shared/records/permission.ts';
 import { t, tf } from '../words/lookup.ts';
 import { kindPhrase } from './wording.ts';
 

@@ -1,6 +1,6 @@
 // What the owner should know before answering: what a command may do, and the notes of the request.
-import type { ApprovalView } from '../../shared/approval-records.ts';
-import type { Finding } from '../../shared/permission-records.ts';
+import type { ApprovalView } from '../../shared/records/approval.ts';
+import type { Finding } from '../../shared/records/permission.ts';
 import { iconEl } from '../look/icons.ts';
 import { el } from '../shared/element.ts';
 import { t } from '../words/lookup.ts';

@@ -1,5 +1,5 @@
 // The request's own texts, whole, in blocks that scroll.
-import type { ApprovalView } from '../../shared/approval-records.ts';
+import type { ApprovalView } from '../../shared/records/approval.ts';
 import { el } from '../shared/element.ts';
 import { formatNumber } from '../words/figures.ts';
 import { t, tf, type WordKey } from '../words/lookup.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ApprovalView, RunCard } from '../../shared/approval-records.ts';
+import type { ApprovalView, RunCard } from '../../shared/records/approval.ts';
 import { codePlace, offersOf } from './offers.ts';
 import { sentence } from './wording.ts';
 

@@ -1,5 +1,5 @@
 // A card's question as one ordinary sentence: who wants what done on this computer.
-import type { ApprovalView } from '../../shared/approval-records.ts';
+import type { ApprovalView } from '../../shared/records/approval.ts';
 import { isolated } from '../words/isolated.ts';
 import { isWordKey, t, tf } from '../words/lookup.ts';
 import { programName } from '../words/program-names.ts';

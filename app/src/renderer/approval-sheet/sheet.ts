@@ -1,4 +1,4 @@
-import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../shared/approval-records.ts';
+import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../shared/records/approval.ts';
 import {
   agentName,
   answerControls,
@@ -12,7 +12,7 @@ import {
   wish,
   type AnswerControls,
 } from '../approval-card/index.ts';
-import { makeAvatar } from '../shared/avatar.ts';
+import { makeAvatar } from '../controls/avatar.ts';
 import { $ } from '../shared/element.ts';
 import { localize } from '../shared/localized-nodes.ts';
 import { tf } from '../words/lookup.ts';

@@ -1,5 +1,6 @@
 // The page of the corner window: the first card that waits for the owner.
 import '../look/base.css';
+import '../controls/controls.css';
 import './approval-sheet.css';
 import { startErrorReports } from '../shared/error-reports.ts';
 import { qv2 } from '../shared/qv2.ts';

@@ -1,8 +1,9 @@
 // The page of the app's own chooser of folders and files.
 import '../look/base.css';
+import '../controls/controls.css';
 import './chooser.css';
 import { startIcons } from '../look/icons.ts';
-import { startTooltip } from '../shared/tooltip.ts';
+import { startTooltip } from '../controls/tooltip.ts';
 import { applyI18n } from '../words/bound-texts.ts';
 import { followLanguage } from '../words/language-choice.ts';
 import { startChooser } from './chooser.ts';

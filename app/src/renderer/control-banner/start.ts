@@ -1,5 +1,6 @@
 // The strip that stands on the screen while an agent is at the controls. Its words come with its address.
 import '../look/base.css';
+import '../controls/controls.css';
 import './control-banner.css';
 import { RTL_LANGS } from '../../shared/languages.ts';
 import { $, el } from '../shared/element.ts';

@@ -1,5 +1,6 @@
 // The bar that the global shortcut brings up. Its field takes letters before this script has run.
 import '../look/base.css';
+import '../controls/controls.css';
 import './launcher.css';
 import { followAccount } from '../shared/account.ts';
 import { $ } from '../shared/element.ts';

@@ -1,44 +1,45 @@
 // What the window's page is made of, in the order in which it starts.
 import '../look/base.css';
+import '../controls/controls.css';
 import './window.css';
 
 import { startIcons } from '../look/icons.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
-import { startSheets } from '../shared/sheets.ts';
-import { startTooltip } from '../shared/tooltip.ts';
-import { loadSidebar, startAgents } from './agents/index.ts';
-import { startApps } from './apps-list/index.ts';
-import { startBusinesses } from './businesses/index.ts';
-import { revealApproval, revealLocalCard, startCards } from './cards/index.ts';
-import { boxDraft, drafts, editBox, fillCommands, startComposer } from './composer/index.ts';
+import { startSheets } from '../controls/sheets.ts';
+import { startTooltip } from '../controls/tooltip.ts';
+import { loadSidebar, startAgents } from './chat/agents/index.ts';
+import { startApps } from './frame/apps-list/index.ts';
+import { startBusinesses } from './ground/businesses/index.ts';
+import { revealApproval, revealLocalCard, startCards } from './chat/cards/index.ts';
+import { boxDraft, drafts, editBox, fillCommands, startComposer } from './chat/composer/index.ts';
 import {
   goToConversation,
   openConversation,
   selectAgent,
   startConversations,
-} from './conversations/index.ts';
-import { startDevice } from './device/index.ts';
-import { destinations, startLayout } from './layout/index.ts';
-import { startLiveBrowser } from './live-browser/index.ts';
-import { startLocalActivity } from './local-activity/index.ts';
-import { startMade } from './made/index.ts';
-import { showWaitingCount, startNavigation } from './navigation/index.ts';
-import { startNotices } from './notices/index.ts';
-import { startPermissions } from './permissions/index.ts';
-import { startPlanCard } from './plan/index.ts';
-import { startPolicy } from './policy/index.ts';
-import { startPreview } from './preview/index.ts';
-import { sayAside, startRun, unknownEvents } from './run/index.ts';
-import { screens, startScreens } from './screens/index.ts';
-import { openSettings, startSettings } from './settings/index.ts';
-import { boot, startSignIn } from './sign-in/index.ts';
-import { startSplitView } from './split-view/index.ts';
-import { startTeamDock } from './team-dock/index.ts';
-import { startTranscript } from './transcript/index.ts';
-import { startTurns } from './turns/index.ts';
-import { startVideo } from './video/index.ts';
-import { startWaiting } from './waiting/index.ts';
-import { openChanges, openPlaceMenu, startWorkPlace } from './work-place/index.ts';
+} from './chat/conversations/index.ts';
+import { startDevice } from './ground/device/index.ts';
+import { destinations, startLayout } from './ground/layout/index.ts';
+import { startLiveBrowser } from './chat/live-browser/index.ts';
+import { startLocalActivity } from './panels/local-activity/index.ts';
+import { startMade } from './chat/made/index.ts';
+import { showWaitingCount, startNavigation } from './frame/navigation/index.ts';
+import { startNotices } from './ground/notices/index.ts';
+import { startPermissions } from './panels/permissions/index.ts';
+import { startPlanCard } from './frame/plan/index.ts';
+import { startPolicy } from './ground/policy/index.ts';
+import { startPreview } from './ground/preview/index.ts';
+import { sayAside, startRun, unknownEvents } from './chat/run/index.ts';
+import { screens, startScreens } from './frame/screens/index.ts';
+import { openSettings, startSettings } from './frame/settings/index.ts';
+import { boot, startSignIn } from './ground/sign-in/index.ts';
+import { startSplitView } from './frame/split-view/index.ts';
+import { startTeamDock } from './frame/team-dock/index.ts';
+import { startTranscript } from './chat/transcript/index.ts';
+import { startTurns } from './chat/turns/index.ts';
+import { startVideo } from './chat/video/index.ts';
+import { startWaiting } from './panels/waiting/index.ts';
+import { openChanges, openPlaceMenu, startWorkPlace } from './chat/work-place/index.ts';
 
 startErrorReports();
 startSheets();

@@ -1,6 +1,6 @@
 // Every business screen that the main window can open, one row each. A screen exists for the owner once its row has a
 // `load`, such as `load: () => import('./brain/index.ts')`.
-import type { DestinationId } from '../main-window/layout/index.ts';
+import type { DestinationId } from '../shared/destination-ids.ts';
 import type { WordKey } from '../words/lookup.ts';
 
 export type Department = 'marketing' | 'sales' | 'finance' | 'support' | 'operations';

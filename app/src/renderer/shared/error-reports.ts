@@ -1,6 +1,6 @@
 // What fails unnoticed in a page goes to the crash log, never to the owner's face.
 import { cut } from '../../shared/cut.ts';
-import { MAX_MESSAGE, MAX_STACK, MAX_WHERE } from '../../shared/problem-records.ts';
+import { MAX_MESSAGE, MAX_STACK, MAX_WHERE } from '../../shared/records/problem.ts';
 import { qv2 } from './qv2.ts';
 
 /** The first thing a page starts. */

@@ -1,7 +1,7 @@
 // Runs in the team canvas before its first script and publishes `qvDesktop`, its only way to the app. In frames and on
 // other origins it only takes the raw function away.
 import { teamOrigin } from '../../shared/own-origin.ts';
-import { canvasChannels, type QvDesktop } from '../../shared/team-records.ts';
+import { canvasChannels, type QvDesktop } from '../../shared/records/team.ts';
 import { receiveName, sendName, unpack, type FromPage, type ToPage } from '../../shared/wire.ts';
 
 const page = globalThis as unknown as Record<string, unknown>;

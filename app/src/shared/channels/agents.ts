@@ -8,7 +8,8 @@ import type {
   ConversationGroup,
   Delegation,
   NewAgent,
-} from '../agent-records.ts';
+} from '../records/agent.ts';
+import type { Agent, AgentSummary, ManagerRef } from '../records/basics.ts';
 import type {
   ActivityLogRun,
   ArchivedConversation,
@@ -17,9 +18,8 @@ import type {
   ConversationSearchHit,
   ConversationSummary,
   MessagePage,
-} from '../chat-records.ts';
-import type { Agent, AgentSummary, ManagerRef } from '../records.ts';
-import type { Attention, BusinessItem } from '../waiting-records.ts';
+} from '../records/chat.ts';
+import type { Attention, BusinessItem } from '../records/waiting.ts';
 import { asks, tells, type OrUnsupported } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];

@@ -1,13 +1,14 @@
 // Messages to agents, the runs they start, the composer and what a run leaves behind.
-import type { BrowserInputAction, Depth, ModelChoice } from '../agent-records.ts';
+import type { BrowserInputAction, Depth, ModelChoice } from '../records/agent.ts';
 import type {
   AttachResult,
   ChatStartInput,
   ChatStartResult,
   ConversationUsage,
   SteerResult,
-} from '../chat-records.ts';
-import type { ArtifactList, DownloadRequest, DownloadResult, MediaResult, Opened } from '../media-records.ts';
+} from '../records/chat.ts';
+import type { ArtifactList, DownloadRequest, DownloadResult, MediaResult, Opened } from '../records/media.ts';
+import type { PendingApproval } from '../records/waiting.ts';
 import type {
   FollowedEvent,
   FollowReason,
@@ -17,7 +18,6 @@ import type {
   RunSettled,
   RunSummary,
 } from '../run-events.ts';
-import type { PendingApproval } from '../waiting-records.ts';
 import { asks, tells } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];

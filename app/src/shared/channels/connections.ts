@@ -11,7 +11,7 @@ import type {
   OAuthStart,
   RequestDecided,
   UnknownAttempt,
-} from '../connection-records.ts';
+} from '../records/connection.ts';
 import { asks, tells } from './row.ts';
 
 export const requests = {

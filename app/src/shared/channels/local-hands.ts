@@ -6,19 +6,19 @@ import type {
   BackgroundCommand,
   CommandOutput,
   PageViewed,
-} from '../action-records.ts';
-import type { ActivityQuery, ListedActivity, UndoAnswer } from '../activity-records.ts';
+} from '../records/action.ts';
+import type { ActivityQuery, ListedActivity, UndoAnswer } from '../records/activity.ts';
 import type {
   AnswerReceipt,
   ApprovalState,
   LocalWaiting,
   OwnerAnswer,
   SignInCard,
-} from '../approval-records.ts';
-import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../permission-records.ts';
-import type { ListedFeature } from '../records.ts';
-import type { CheckpointSummary, RestorePreview, RestoreRefusal, RestoreResult } from '../restore-records.ts';
-import type { VideoProgress } from '../video-records.ts';
+} from '../records/approval.ts';
+import type { ListedFeature } from '../records/basics.ts';
+import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../records/permission.ts';
+import type { CheckpointSummary, RestorePreview, RestoreRefusal, RestoreResult } from '../records/restore.ts';
+import type { VideoProgress } from '../records/video.ts';
 import type {
   BroughtBack,
   CopyClosed,
@@ -28,7 +28,7 @@ import type {
   WorkDifference,
   WorkUndone,
   WorkView,
-} from '../work-records.ts';
+} from '../records/work.ts';
 import { asks, tells, type AskedBy } from './row.ts';
 
 type ControlOptions = { supported: boolean; ui_automation: boolean };

@@ -1,5 +1,5 @@
 // The panels of the open business: tasks, mail, apps, spending, triggers, goals, skills, flows.
-import type { WhatsAppLink, WhatsAppRouting } from '../agent-records.ts';
+import type { WhatsAppLink, WhatsAppRouting } from '../records/agent.ts';
 import type {
   AgentScreen,
   AgentTask,
@@ -21,7 +21,7 @@ import type {
   TaskRepair,
   Trigger,
   Written,
-} from '../panel-records.ts';
+} from '../records/panel.ts';
 import { asks } from './row.ts';
 
 type Tasks = { tasks?: AgentTask[] };

@@ -11,7 +11,7 @@ import type {
   ScreenUploadFile,
   SpokenAudio,
   StreamOutcome,
-} from '../screen-records.ts';
+} from '../records/screen.ts';
 import { asks, tells } from './row.ts';
 
 type Call = [method: Method, path: string, body?: unknown, headers?: HeaderValues];

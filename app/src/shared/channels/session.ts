@@ -1,6 +1,5 @@
 // Businesses, session, account and the app itself.
-import type { Reauthorized } from '../action-records.ts';
-import type { DiagnosticsRecord } from '../problem-records.ts';
+import type { Reauthorized } from '../records/action.ts';
 import type {
   AccountPlanSummary,
   AppInfo,
@@ -13,7 +12,8 @@ import type {
   PasswordOutcome,
   SessionEnded,
   SessionState,
-} from '../records.ts';
+} from '../records/basics.ts';
+import type { DiagnosticsRecord } from '../records/problem.ts';
 import { asks, tells, type Nothing } from './row.ts';
 
 export const requests = {

@@ -8,7 +8,7 @@ import type {
   NotifyPrefs,
   SettingsProfile,
   UsageSummary,
-} from '../owner-settings-records.ts';
+} from '../records/owner-settings.ts';
 import { asks } from './row.ts';
 
 export const requests = {

@@ -1,6 +1,6 @@
 // Problems on this computer, and newer versions of the app.
-import type { CrashEntry, CrashReportOutcome, WindowError } from '../problem-records.ts';
-import type { CurrentNotes, UpdateStatus, VersionNotes } from '../update-records.ts';
+import type { CrashEntry, CrashReportOutcome, WindowError } from '../records/problem.ts';
+import type { CurrentNotes, UpdateStatus, VersionNotes } from '../records/update.ts';
 import { asks, tells } from './row.ts';
 
 export const requests = {

@@ -1,9 +1,9 @@
 // The launcher, places of the main window to open, and pages placed inside it.
 import type { DocumentBlocks } from '../document-blocks.ts';
 import type { PageRect } from '../page-rect.ts';
-import type { PagePicture, PreviewAction, PreviewState } from '../preview-records.ts';
-import type { WebScreenFetchRequest, WebScreenFetchResponse } from '../screen-records.ts';
-import type { PlacedBounds, TeamFeed } from '../team-records.ts';
+import type { PagePicture, PreviewAction, PreviewState } from '../records/preview.ts';
+import type { WebScreenFetchRequest, WebScreenFetchResponse } from '../records/screen.ts';
+import type { PlacedBounds, TeamFeed } from '../records/team.ts';
 import { asks, tells, type Nothing } from './row.ts';
 
 export const requests = {

@@ -1,0 +1,51 @@
+import type { Agent } from '../../shared/records/basics.ts';
+import { el } from '../shared/element.ts';
+import { qv2 } from '../shared/qv2.ts';
+
+const AVATAR_COLOR_COUNT = 6;
+
+let askedOrigin: Promise<string> | undefined;
+
+/** Asked for when the first picture is, once for all that are drawn meanwhile; anew after a failure. */
+function platformOrigin(): Promise<string> {
+  return (askedOrigin ??= qv2.appInfo().then(
+    ({ platform_origin }) => platform_origin,
+    (failure: unknown) => {
+      askedOrigin = undefined;
+      throw failure;
+    },
+  ));
+}
+
+/** The agent's picture, else its initial on its colour. `extraClass` stands in place of the colour. */
+export function makeAvatar(agent: Agent | null, extraClass = ''): HTMLElement {
+  const avatar = el('span', `avatar ${extraClass || avatarClassFor(agent?.id)}`, initialOf(agent?.name));
+  avatar.ariaHidden = 'true';
+  const { avatar_url: path, avatar_updated_at: version } = agent?.metadata ?? {};
+  // behind the origin, anything but a path could name another host
+  if (path?.startsWith('/')) {
+    showPicture(avatar, `${path}?v=${encodeURIComponent(version ?? '')}`).catch(reportError);
+  }
+  return avatar;
+}
+
+async function showPicture(avatar: HTMLElement, path: string) {
+  const origin = await platformOrigin();
+  const initial = avatar.textContent;
+  const picture = el('img');
+  picture.alt = '';
+  picture.onerror = () => (avatar.textContent = initial);
+  picture.src = origin + path;
+  avatar.replaceChildren(picture);
+}
+
+/** An agent keeps its colour everywhere: it comes from the id. */
+export function avatarClassFor(id = ''): string {
+  const sum = Array.from(id).reduce((total, character) => (total + character.charCodeAt(0)) % 997, 0);
+  return `a${sum % AVATAR_COLOR_COUNT}`;
+}
+
+export function initialOf(name: string | null | undefined): string {
+  const [initial = '?'] = name?.trim() ?? '';
+  return initial.toUpperCase();
+}

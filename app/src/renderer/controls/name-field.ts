@@ -1,0 +1,64 @@
+import { el } from '../shared/element.ts';
+import { isComposing } from '../shared/keys.ts';
+import { hold } from './held-rows.ts';
+
+export interface NameQuestion {
+  value: string;
+  /** The field's label and placeholder. */
+  prompt: string;
+  maxLength: number;
+}
+
+/**
+ * A field stands in the place of `text` until the owner ends it; then `text` is back. Enter and leaving the field give
+ * the name with its white space folded, which may be empty. Escape gives null, and so does a field that was taken away.
+ */
+export function askName(
+  text: HTMLElement,
+  { value, prompt, maxLength }: NameQuestion,
+): Promise<string | null> {
+  if (!text.isConnected || text.classList.contains('hidden')) return Promise.resolve(null);
+  const field = el('input', 'name-field');
+  Object.assign(field, {
+    value,
+    maxLength,
+    dir: 'auto',
+    placeholder: prompt,
+    ariaLabel: prompt,
+    spellcheck: false,
+  });
+  const focusedBefore = document.activeElement;
+  const row = text.closest<HTMLElement>('button, [tabindex="0"]');
+  // selecting with the mouse would drag the row
+  const dragged = text.closest<HTMLElement>('[draggable="true"]');
+  if (dragged) dragged.draggable = false;
+  const release = hold(field);
+  text.classList.add('hidden');
+  text.after(field);
+  field.focus();
+  field.select();
+
+  return new Promise((resolve) => {
+    function end(keep: boolean) {
+      const hadFocus = document.activeElement === field;
+      field.onblur = null;
+      field.remove();
+      text.classList.remove('hidden');
+      if (dragged) dragged.draggable = true;
+      if (hadFocus) (row ?? (focusedBefore as HTMLElement | null))?.focus({ preventScroll: true });
+      resolve(keep ? field.value.replace(/\s+/g, ' ').trim() : null);
+      release();
+    }
+    // a field that is being removed loses the focus too, and only afterwards can the two be told apart
+    field.onblur = () => queueMicrotask(() => end(field.isConnected));
+    field.onkeydown = (event) => {
+      event.stopPropagation();
+      if (isComposing(event) || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+      event.preventDefault();
+      end(event.key === 'Enter');
+    };
+    // a button around the field would take a typed blank for a press
+    field.onkeyup = (event) => event.preventDefault();
+    field.onclick = field.ondblclick = (event) => event.stopPropagation();
+  });
+}

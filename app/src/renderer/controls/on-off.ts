@@ -1,0 +1,56 @@
+import { localize } from '../shared/localized-nodes.ts';
+import { t, type WordKey } from '../words/lookup.ts';
+import { makeToggle } from './fields.ts';
+import { oneWrite, sayWhy } from './one-write.ts';
+import { secondClick } from './second-click.ts';
+
+export interface OnOff {
+  toggle: HTMLElement;
+  box: HTMLInputElement;
+  /** What is in force. Until it was told once, the switch can't be changed. */
+  show(isOn: boolean, options?: { locked?: boolean }): void;
+}
+
+interface Setting {
+  name: WordKey;
+  /** Answers what is in force afterwards; anything but the wanted state counts as a failure. */
+  write(isOn: boolean): Promise<boolean>;
+  /** What is lost by switching off: said at the first click, done at the second. */
+  warnBeforeOff?: WordKey;
+  /** The sentence for a failure of no known kind. */
+  fallback?: WordKey;
+}
+
+/** A switch that saves itself by `oneWrite`, and goes back when that fails. */
+export function onOff({ name, write, warnBeforeOff, fallback = 'set_not_saved' }: Setting): OnOff {
+  const { toggle, box } = makeToggle(false);
+  localize(box, () => t(name), 'ariaLabel');
+  box.disabled = true;
+  let inForce = false;
+
+  const warning =
+    warnBeforeOff && secondClick(box, (armed) => sayWhy(box, armed ? () => t(warnBeforeOff) : null));
+  box.onclick = (click) => {
+    if (box.ariaBusy || (inForce && warning && !warning.confirms(click))) click.preventDefault();
+  };
+  box.onchange = async () => {
+    const wanted = box.checked;
+    async function change() {
+      inForce = await write(wanted);
+      if (inForce !== wanted) throw new Error('not_taken');
+    }
+    await oneWrite(box, change, { fallback });
+    box.checked = inForce;
+  };
+
+  return {
+    toggle,
+    box,
+    show(isOn, { locked = false } = {}) {
+      inForce = isOn;
+      box.disabled = locked;
+      if (!box.ariaBusy) box.checked = isOn;
+      if (!isOn && warning) warning.disarm();
+    },
+  };
+}

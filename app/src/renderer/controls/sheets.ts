@@ -1,0 +1,96 @@
+// The modal sheets of the page. A sheet is open while it lacks the class "hidden"; all else follows from that.
+
+import { listeners } from '../shared/listeners.ts';
+
+const fields = 'input, textarea, select';
+const controls = `button, ${fields}, [tabindex="0"]`;
+const toggled = listeners<{ sheet: HTMLElement; open: boolean }>();
+
+export const onSheet = toggled.add;
+
+/** Gives a sheet its close button, its accessible name and the way of the focus. `closeControl` is what closes it. */
+export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
+  sheet.role = 'dialog';
+  sheet.ariaModal = 'true';
+  const content = sheet.firstElementChild ?? sheet;
+  const heading = content.querySelector('h2');
+  if (heading) {
+    heading.id = `${sheet.id}-title`;
+    sheet.setAttribute('aria-labelledby', heading.id);
+  }
+  const closeButton = makeCloseButton(sheet.id, closeControl);
+  content.prepend(closeButton);
+
+  let before: Element | null = null;
+  let open = isOpen(sheet);
+  new MutationObserver(() => {
+    if (open === isOpen(sheet)) return;
+    open = !open;
+    toggled.tell({ sheet, open });
+    if (open) {
+      before = document.activeElement;
+      (usable(content, fields)[0] ?? closeButton).focus();
+    } else if (before?.isConnected && !topSheet()) {
+      (before as HTMLElement).focus();
+    }
+  }).observe(sheet, { attributeFilter: ['class'] });
+}
+
+/** Its word and its icon come from these marks, like those of the page's markup. */
+function makeCloseButton(sheetId: string, closeControl: HTMLElement) {
+  const button = document.createElement('button');
+  button.type = 'button';
+  button.className = 'ghost tiny-btn modal-close';
+  Object.assign(button.dataset, { modalClose: sheetId, i18nTitle: 'close', icon: 'close', iconSize: '14' });
+  button.onclick = () => closeControl.click();
+  return button;
+}
+
+/** Escape closes the top sheet, Tab stays within it. */
+export function startSheets() {
+  document.addEventListener(
+    'keydown',
+    (event) => {
+      const sheet = topSheet();
+      // a dialog or a menu above the sheets looks after its own keys
+      if (!sheet || document.querySelector('dialog:modal, :popover-open:not([role=tooltip])')) return;
+      if (event.key === 'Escape') closeByKey(event, sheet);
+      if (event.key === 'Tab') keepFocusWithin(event, sheet);
+    },
+    { capture: true },
+  );
+}
+
+function closeByKey(event: KeyboardEvent, sheet: HTMLElement) {
+  const focused = document.activeElement;
+  const isSearching =
+    focused instanceof HTMLInputElement && focused.id === 'settings-search' && focused.value;
+  // this Escape empties the search, or takes a first click back
+  if (isSearching || focused?.hasAttribute('data-armed')) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  sheet.querySelector<HTMLElement>('[data-modal-close]')?.click();
+}
+
+function keepFocusWithin(event: KeyboardEvent, sheet: HTMLElement) {
+  const all = usable(sheet, controls);
+  const first = all[0];
+  const last = all.at(-1);
+  const focused = document.activeElement;
+  let next: HTMLElement | undefined;
+  if (!sheet.contains(focused) || (focused === last && !event.shiftKey)) next = first;
+  else if (focused === first && event.shiftKey) next = last;
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
+
+const isOpen = (sheet: Element) => !sheet.classList.contains('hidden');
+
+const topSheet = () => [...document.querySelectorAll<HTMLElement>('.modal:not(.hidden)')].at(-1);
+
+function usable(within: Element, selector: string) {
+  return [...within.querySelectorAll<HTMLElement>(selector)].filter(
+    (element) => !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true }),
+  );
+}

@@ -1,0 +1,43 @@
+// What an agent is called in the window, and what its role is called.
+import type { Agent } from '../../../../shared/records/basics.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { businessDisplayName, businesses } from '../../ground/businesses/index.ts';
+import { place } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+
+/** The platform's keys for the jobs of the agents it makes. */
+const ROLE_AREAS = new Map<string, WordKey>([
+  ['operations', 'role_operations'],
+  ['marketing', 'role_marketing'],
+  ['sales', 'role_sales'],
+  ['finance', 'role_finance'],
+  ['support', 'role_support'],
+]);
+
+/** The open agent; null when none is, or when the roster doesn't list it. */
+export function currentAgent(): Agent | null {
+  return agentById(place.agentId);
+}
+
+/** The manager has no row in the roster, so its record is made here, in the window's language. */
+export function agentById(id: string): Agent | null {
+  if (isManager(id)) return { id, name: managerDisplayName(), role: t('manager'), metadata: {} };
+  return state.roster.agents.find(({ agent }) => agent.id === id)?.agent ?? null;
+}
+
+export const isManager = (agentId: string) => agentId === state.roster.manager?.agent_id;
+
+/** A role that the owner typed shows as written. */
+export function roleLabel(role: string | null | undefined): string {
+  const written = role?.trim() ?? '';
+  const key = ROLE_AREAS.get(written.toLowerCase());
+  return key ? t(key) : written;
+}
+
+/** Each business has a manager, often of the same name, so an owner of several is told whose this one is. */
+export function managerDisplayName(): string {
+  const name = state.roster.manager?.name.trim() || t('manager');
+  if (businesses.items.length < 2) return name;
+  const business = businessDisplayName(businesses.items.find(({ id }) => id === businesses.selected));
+  return business ? `${name} · ${business}` : name;
+}

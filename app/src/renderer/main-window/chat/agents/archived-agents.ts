@@ -1,0 +1,94 @@
+// Taking an agent out of the owner's lists without deleting it, and bringing it back.
+import type { Agent } from '../../../../shared/records/basics.ts';
+import { showDialog } from '../../../controls/dialogs.ts';
+import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
+import { $, el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { t } from '../../../words/lookup.ts';
+import { destinations, isDialogOpen, openPanel, VIEW_REFRESH } from '../../ground/layout/index.ts';
+import { moveTo, place, stillHere } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { archiveRow, selectAgent } from '../conversations/index.ts';
+import { isManager } from './agent-names.ts';
+import { formDialog } from './form-dialog.ts';
+import { firstAgentId, loadSidebar } from './roster.ts';
+import { renderSidebar } from './sidebar.ts';
+
+export function startAgentArchive() {
+  destinations.offer('btn-agent-archive', openAgentArchive);
+  VIEW_REFRESH.archived_agents = openAgentArchive;
+}
+
+/** Asks first. The manager can't be archived. */
+export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name'>) {
+  if (!id || isManager(id) || isDialogOpen()) return;
+  const here = stillHere('business');
+  const { dialog, fields, actions, cancel, action } = formDialog(
+    { title: () => t('archive_agent') },
+    'agent-archive-dialog',
+  );
+  fields.append(
+    el('bdi', 'agent-name', name),
+    el('p', 'muted', () => t('archive_hint')),
+  );
+  const confirm = action(
+    'primary',
+    () => t('archive_agent'),
+    async () => {
+      if (here()) await qv2.updateAgent(id, { status: 'archived' });
+      dialog.close();
+      if (here()) await dropAgent(id);
+    },
+  );
+  confirm.dataset.confirmArchive = id;
+  actions.prepend(confirm);
+  cancel.autofocus = true;
+  await showDialog(dialog);
+}
+
+async function dropAgent(agentId: string) {
+  const { roster } = state;
+  roster.agents = roster.agents.filter(({ agent }) => agent.id !== agentId);
+  renderSidebar();
+  if (place.agentId === agentId) {
+    const next = firstAgentId();
+    if (next) void selectAgent(next);
+    else {
+      moveTo('');
+      // the card that had the focus has gone, and the chat's head with it
+      $('btn-new-agent').focus();
+    }
+  }
+  await loadSidebar({ quiet: true });
+}
+
+export async function openAgentArchive() {
+  const list = el('div');
+  list.append(loadingNote('archived_agents'));
+  openPanel('archived_agents').append(
+    el('p', 'muted archive-note', () => t('archive_hint')),
+    list,
+  );
+  try {
+    const rows = (await qv2.archivedAgents()).agents.map(restorable);
+    list.replaceChildren(...(rows.length ? rows : [el('p', 'empty', () => t('archive_empty'))]));
+  } catch (failure) {
+    list.replaceChildren(failedNote(failure, openAgentArchive));
+  }
+}
+
+function restorable({ id, name, role = '' }: Agent) {
+  const { row, control } = archiveRow({
+    title: name || id,
+    sub: role,
+    restoreLabel: () => t('restore_agent'),
+    async restore() {
+      // paused, so that it takes up no work that the owner doesn't expect
+      await qv2.updateAgent(id, { status: 'paused' });
+      await loadSidebar({ quiet: true });
+      if (row.isConnected) await openAgentArchive();
+    },
+  });
+  control.dataset.restoreAgent = id;
+  return row;
+}

@@ -1,0 +1,131 @@
+// One agent in the sidebar: its face, its name, what it does and when it last did something.
+import type { Agent, AgentSummary } from '../../../../../shared/records/basics.ts';
+import { aliasOf } from '../../../../../shared/records/sidebar-layout.ts';
+import { makeAvatar } from '../../../../controls/avatar.ts';
+import { menuButton, offerMenu } from '../../../../controls/floating-menu.ts';
+import { namedMark, ownDirection, pressableRow } from '../../../../controls/row-parts.ts';
+import { iconEl } from '../../../../look/icons.ts';
+import { button, el } from '../../../../shared/element.ts';
+import { lookupLanguage, t, tf } from '../../../../words/lookup.ts';
+import { relTime } from '../../../../words/relative-time.ts';
+import { lastActivity, workingNow } from '../agent-activity.ts';
+import { roleLabel } from '../agent-names.ts';
+import { keptRow } from '../kept-rows.ts';
+import { dragAgent } from './arrangement-drag.ts';
+import { agentMenu } from './arrangement-menus.ts';
+import { togglePick } from './bulk-bar.ts';
+import { renameAgentInSidebar } from './naming.ts';
+import { sideLayout } from './open-layout.ts';
+import { displayName, type PlacedAgent } from './sorting-and-nesting.ts';
+
+/** What the rows are given by whoever draws the sidebar. */
+export interface RowWiring {
+  onOpen(agentId: string): unknown;
+  hasWhatsApp(agentId: string): boolean;
+}
+
+type RowFacts = ReturnType<typeof factsOf>;
+
+/** `list` is the one that a drop on the row leads into; empty where there is none. */
+export function agentRow({ row: summary, depth }: PlacedAgent, list: string, wiring: RowWiring): HTMLElement {
+  const facts = factsOf(summary, wiring);
+  const row = keptRow(`agent ${summary.agent.id}`, facts, () => buildRow(facts, wiring.onOpen));
+  // where it stands is no reason to build it again
+  if (row.dataset.list !== list) row.dataset.list = list;
+  row.style.setProperty('--nest', String(depth));
+  return row;
+}
+
+export function managerRow(id: string, name: string, isWorking: boolean, { onOpen }: RowWiring): HTMLElement {
+  return keptRow(`agent ${id}`, { name, isWorking, sub: t('manager') }, ({ sub }) => {
+    const face = el('span', 'avatar manager');
+    face.append(iconEl('team', 18));
+    const row = makeRow(id, onOpen, [face], [ownDirection('name', name), ownDirection('sub', sub)]);
+    row.classList.add('manager');
+    row.classList.toggle('is-working', isWorking);
+    return row;
+  });
+}
+
+function factsOf(summary: AgentSummary, { hasWhatsApp }: RowWiring) {
+  const { id, name, role, status, description, metadata } = summary.agent;
+  const approvals = Math.max(0, Number(summary.pending_approvals) || 0);
+  const isWorking = workingNow(summary) > 0;
+  const atRest = [aliasOf(sideLayout(), id) && name, roleLabel(role)].filter(Boolean);
+  const sub = approvals ? [t('approval_title')] : isWorking ? [t('nav_working')] : atRest;
+  const about = description?.trim() ?? '';
+  const { avatar_url, avatar_updated_at } = metadata ?? {};
+  return {
+    agent: { id, name, metadata: { avatar_url, avatar_updated_at } } satisfies Agent,
+    name: displayName(sideLayout(), summary.agent),
+    status: status === 'draft' || status === 'paused' ? t(`status_${status}`) : '',
+    whatsApp: hasWhatsApp(id),
+    sub: sub.length ? sub : [t('agent_no_role')],
+    about: about === sub.join(' · ') ? '' : about,
+    when: relTime(lastActivity(summary)),
+    approvals,
+    isWorking,
+    language: lookupLanguage(),
+  };
+}
+
+function buildRow(facts: RowFacts, onOpen: RowWiring['onOpen']) {
+  const { agent, approvals } = facts;
+  const lines = [nameLine(facts), subLine(facts.sub)];
+  if (facts.about) lines.push(ownDirection('about', facts.about));
+  const row = makeRow(agent.id, onOpen, [makeAvatar(agent), pickMarker(agent.id, facts.name)], lines);
+  if (approvals) row.classList.add('is-waiting');
+  else if (facts.isWorking) row.classList.add('is-working');
+  row.classList.toggle('is-resting', facts.status !== '');
+
+  const menu = () => agentMenu(agent);
+  row.append(menuButton('side-more', menu, () => t('side_agent_options')));
+  offerMenu(row, menu);
+  row.addEventListener('keydown', (event) => {
+    if (event.key === 'F2') void renameAgentInSidebar(agent);
+  });
+  dragAgent(row, agent.id);
+  return row;
+}
+
+function makeRow(agentId: string, onOpen: RowWiring['onOpen'], face: HTMLElement[], lines: HTMLElement[]) {
+  const slot = el('span', 'avatar-slot');
+  slot.append(...face);
+  const meta = el('span', 'meta');
+  meta.append(...lines);
+  const row = pressableRow('agent-item', () => onOpen(agentId));
+  row.dataset.agent = agentId;
+  row.append(slot, meta);
+  return row;
+}
+
+function nameLine({ name, status, whatsApp, when, approvals }: RowFacts) {
+  const whole = el('span', 'name-line');
+  whole.append(ownDirection('name', name));
+  if (whatsApp) whole.append(namedMark(iconEl('message', 13), t('whatsapp_label')));
+  if (status) whole.append(el('span', 'agent-status', `· ${status}`));
+  const time = el('span', 'when', when);
+  if (approvals)
+    time.append(namedMark(el('span', 'agent-approvals', String(approvals)), t('approval_title')));
+  whole.append(time);
+  return whole;
+}
+
+/** A name and a role may be written in two directions. */
+function subLine(parts: string[]) {
+  const [first = '', second] = parts;
+  if (!second) return ownDirection('sub', first);
+  const whole = el('span', 'sub');
+  whole.append(el('bdi', '', first), ' · ', el('bdi', '', second));
+  return whole;
+}
+
+function pickMarker(agentId: string, name: string) {
+  const marker = button('pick', undefined, () => togglePick(agentId));
+  marker.role = 'checkbox';
+  marker.ariaChecked = 'false';
+  marker.ariaLabel = tf('side_pick', { name });
+  marker.append(iconEl('check', 10));
+  marker.addEventListener('click', (event) => event.stopPropagation());
+  return marker;
+}

@@ -1,0 +1,32 @@
+// What can be dragged in the list of agents, and what a drop means.
+import { moveAgent, putSectionBefore } from '../../../../../shared/records/sidebar-layout.ts';
+import { dragAs, takeDrops } from '../../../../controls/dragging.ts';
+import { state } from '../../../ground/window-state.ts';
+import { sideChanged } from './open-layout.ts';
+import { dropBefore } from './sorting-and-nesting.ts';
+
+const AGENT = 'text/x-qv-agent';
+const SECTION = 'text/x-qv-section';
+
+/** The row's `data-list` says where it stands now; without one it takes no drops. */
+export function dragAgent(row: HTMLElement, ownId: string) {
+  dragAs(row, AGENT, ownId);
+  const drop = (agentId: string) => {
+    const { list = '' } = row.dataset;
+    const roster = state.roster.agents;
+    if (agentId !== ownId)
+      sideChanged((layout) => dropBefore(layout, roster, { agentId, targetId: ownId, list }));
+  };
+  takeDrops(row, AGENT, drop, () => Boolean(row.dataset.list));
+}
+
+export function takeAgents(zone: HTMLElement, list: string) {
+  takeDrops(zone, AGENT, (agentId) => sideChanged((layout) => moveAgent(layout, agentId, list)));
+}
+
+export function dragSection(header: HTMLElement, ownId: string) {
+  dragAs(header, SECTION, ownId);
+  takeDrops(header, SECTION, (sectionId) => {
+    if (sectionId !== ownId) sideChanged((layout) => putSectionBefore(layout, sectionId, ownId));
+  });
+}

@@ -1,0 +1,42 @@
+// The agents below the manager, as the owner arranged them or as a search finds them.
+import type { AgentSummary } from '../../../../../shared/records/basics.ts';
+import { sideFold } from '../../../ground/layout/index.ts';
+import { roleLabel } from '../agent-names.ts';
+import { agentRow, type RowWiring } from './agent-row.ts';
+import { emptySectionNote, groupHeader } from './group-header.ts';
+import { sideLayout } from './open-layout.ts';
+import { displayName, groupAgents, sortAgents, type PlacedAgent } from './sorting-and-nesting.ts';
+
+export interface ListWiring extends RowWiring {
+  /** What stands right below an agent's row. */
+  below(agentId: string): HTMLElement[];
+}
+
+/** `query` is the search text, trimmed and in lower case. */
+export function arrangedRows(agents: AgentSummary[], query: string, wiring: ListWiring): HTMLElement[] {
+  const layout = sideLayout();
+  const draw = (placed: PlacedAgent, list: string) => {
+    const below = wiring.below(placed.row.agent.id);
+    for (const one of below) one.style.setProperty('--nest', String(placed.depth));
+    return [agentRow(placed, list, wiring), ...below];
+  };
+
+  if (query) {
+    const found = agents.filter(({ agent }) =>
+      [displayName(layout, agent), agent.name, agent.role, roleLabel(agent.role)]
+        .join(' ')
+        .toLowerCase()
+        .includes(query),
+    );
+    return sortAgents(found, layout, 'recent').flatMap((row) => draw({ row, depth: 0 }, ''));
+  }
+
+  return groupAgents(agents, layout).flatMap((group) => {
+    const header = group.kind === 'plain' ? [] : [groupHeader(group)];
+    // the folded strip has no header that could open it
+    if (group.collapsed && !sideFold.folded()) return header;
+    if (group.kind === 'section' && !group.agents.length) return [...header, emptySectionNote(group.key)];
+    const list = group.kind === 'fixed' ? '' : group.key;
+    return [...header, ...group.agents.flatMap((placed) => draw(placed, list))];
+  });
+}

@@ -1,0 +1,58 @@
+// The links above the agents stand in the owner's order, without those the owner hid.
+import { putBefore, type SidebarLayout } from '../../../../../shared/records/sidebar-layout.ts';
+import { dragAs, takeDrops } from '../../../../controls/dragging.ts';
+import { sideChanged, sideLayout } from './open-layout.ts';
+
+const LINK = 'text/x-qv-nav';
+
+/** By the name under which a link is saved, its button. */
+const SIDE_NAV = new Map([
+  ['core', 'btn-core'],
+  ['team', 'btn-team-live'],
+  ['mail', 'btn-mail-entry'],
+  ['outreach', 'btn-outreach'],
+  ['phone', 'btn-phone'],
+  ['social', 'btn-social'],
+  ['brain', 'btn-brain'],
+]);
+
+export function applyNavLayout() {
+  const links = linksInOrder();
+  for (const { name, button } of links) {
+    if (!button.dataset.nav) makeMovable(button, name);
+    button.classList.toggle('side-hidden', sideLayout().nav_hidden.includes(name));
+  }
+  const buttons = links.map(({ button }) => button);
+  // moving a button takes the focus from it
+  if (buttons.some((button, index) => button.nextElementSibling !== (buttons[index + 1] ?? null))) {
+    buttons[0]?.parentElement?.append(...buttons);
+  }
+}
+
+/** Those that lead somewhere, whether the owner hid them or not. */
+export function shownLinks() {
+  return linksInOrder()
+    .filter(({ button }) => !button.hidden)
+    .map(({ name, button }) => ({ name, label: button.children[1]?.textContent.trim() || name }));
+}
+
+function linksInOrder() {
+  return sideNavOrder(sideLayout()).flatMap((name) => {
+    const button = document.querySelector<HTMLElement>(`.side-links > #${SIDE_NAV.get(name)}`);
+    return button ? [{ name, button }] : [];
+  });
+}
+
+function sideNavOrder({ nav_order }: SidebarLayout): string[] {
+  const chosen = nav_order.map(String).filter((name) => SIDE_NAV.has(name));
+  return [...new Set([...chosen, ...SIDE_NAV.keys()])];
+}
+
+function makeMovable(button: HTMLElement, name: string) {
+  button.dataset.nav = name;
+  dragAs(button, LINK, name);
+  takeDrops(button, LINK, (moved) => {
+    if (moved !== name)
+      sideChanged((layout) => (layout.nav_order = putBefore(sideNavOrder(layout), moved, name)));
+  });
+}

@@ -1,0 +1,103 @@
+// The open agent's card, in a drawer over the chat. Every change is sent by itself and holds only what it touches: the
+// platform merges it over the agent as it is now, so a stale copy of other fields would undo changes made elsewhere.
+import './agent-card.css';
+import type { Agent } from '../../../../../shared/records/basics.ts';
+import { iconButton } from '../../../../controls/icon-button.ts';
+import { loadingNote } from '../../../../controls/load-notes.ts';
+import { $, el } from '../../../../shared/element.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { t } from '../../../../words/lookup.ts';
+import {
+  destinations,
+  isChatShown,
+  isOverlayOpen,
+  onMainArea,
+  showChat,
+} from '../../../ground/layout/index.ts';
+import { onPlace, place, stillHere } from '../../../ground/place/index.ts';
+import { hideConversationPanel } from '../../conversations/index.ts';
+import { currentAgent } from '../agent-names.ts';
+import { capabilitiesSection } from './capabilities.ts';
+import { channelsSection } from './channels.ts';
+import { headSection } from './head.ts';
+import { hierarchySection } from './hierarchy.ts';
+import { profileSection } from './profile.ts';
+
+let shown: { drawer: HTMLElement; here: () => boolean } | undefined;
+
+export function startAgentCard() {
+  destinations.offer('btn-agent-card', () => (shown ? closeAgentDrawer() : openAgentDrawer()));
+  onPlace('entered', () => shown && !shown.here() && closeAgentDrawer());
+  onMainArea(() => isChatShown() || closeAgentDrawer());
+  document.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || !shown || isOverlayOpen()) return;
+    event.preventDefault();
+    closeAgentDrawer();
+  });
+}
+
+/** Drawn from fresh answers each time. A reading that fails leaves its section out. */
+export async function openAgentDrawer() {
+  const { agentId } = place;
+  if (!agentId) return;
+  const body = showDrawer();
+  const [identity, team, capabilities] = await Promise.all([
+    qv2.agentIdentity(agentId).catch(() => null),
+    qv2.agentTeam(agentId).catch(() => null),
+    qv2.agentCapabilities(agentId).catch(() => null),
+  ]);
+  if (!body.isConnected) return;
+  const agent = joinRecords(agentId, identity?.agent, currentAgent());
+  const sections = [
+    headSection(agent),
+    identity && channelsSection(identity),
+    team && hierarchySection(agentId, team),
+    profileSection(agent, () => body.querySelector('.drawer-top')?.replaceWith(headSection(agent))),
+    capabilities && capabilitiesSection(agentId, capabilities),
+  ];
+  body.replaceChildren(...sections.filter((section) => section !== null));
+}
+
+function closeAgentDrawer() {
+  if (shown?.drawer.contains(document.activeElement)) $('btn-agent-card').focus();
+  shown?.drawer.remove();
+  shown = undefined;
+  $('btn-agent-card').ariaExpanded = 'false';
+}
+
+/** Answers its body. */
+function showDrawer() {
+  closeAgentDrawer();
+  showChat();
+  hideConversationPanel();
+  const title = el('h2', '', () => t('agent_card'));
+  title.id = 'drawer-title';
+  const head = el('header');
+  head.append(
+    title,
+    iconButton('close', () => t('close'), closeAgentDrawer),
+  );
+  const body = el('div', 'drawer-body');
+  body.append(loadingNote());
+
+  const drawer = Object.assign(el('aside'), { id: 'agent-drawer', tabIndex: -1 });
+  drawer.setAttribute('aria-labelledby', title.id);
+  drawer.append(head, body);
+  $('conv-panel').after(drawer);
+  drawer.focus();
+  shown = { drawer, here: stillHere('agent') };
+  $('btn-agent-card').ariaExpanded = 'true';
+  return body;
+}
+
+/** The roster fills what the identity lacks. */
+function joinRecords(id: string, own: Agent | undefined, listed: Agent | null): Agent {
+  return {
+    id,
+    name: own?.name || listed?.name || '',
+    role: own?.role || listed?.role,
+    status: own?.status || listed?.status,
+    persona: own?.persona ?? listed?.persona,
+    metadata: { ...listed?.metadata, ...own?.metadata },
+  };
+}

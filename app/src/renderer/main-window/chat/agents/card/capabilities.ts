@@ -1,0 +1,63 @@
+// What the agent may do, and the single tools within that. The platform words them in Hebrew only.
+import type { AgentCapabilities, AgentChanges } from '../../../../../shared/records/agent.ts';
+import { whileBusy } from '../../../../controls/busy-button.ts';
+import { makeToggle } from '../../../../controls/fields.ts';
+import { el } from '../../../../shared/element.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { alertRefusal, section } from './section.ts';
+
+type Capability = NonNullable<AgentCapabilities['capabilities']>[number];
+
+export function capabilitiesSection(agentId: string, answer: AgentCapabilities): HTMLElement | null {
+  const send = (changes: AgentChanges) => qv2.updateAgent(agentId, changes);
+
+  function capabilityRows({ key, label_he, desc_he, risk, tools, tool_labels }: Capability) {
+    const isOn = Boolean(answer.enabled?.[key]);
+    const words = el('span', 'cap-label-wrap');
+    words.append(el('bdi', 'cap-label', label_he || key));
+    if (desc_he) words.append(el('bdi', 'cap-desc', desc_he));
+    const own = switchRow('cap-row', [words, el('span', 'cap-risk', risk ?? '')], isOn, (on) =>
+      send({ capabilities: { [key]: on } }),
+    );
+    if (!isOn || !tools || tools.length < 2) return [own.row];
+
+    const box = el('div', 'tool-states');
+    for (const tool of tools) {
+      const label = el('bdi', '', tool_labels?.[tool] || tool);
+      const { row } = switchRow('tool-state', [label], answer.tool_states?.[tool] !== false, async (on) => {
+        await send({ capabilities: { [key]: true }, tool_overrides: { [tool]: on } });
+        own.box.checked = true;
+      });
+      box.append(row);
+    }
+    return [own.row, box];
+  }
+
+  const rows = (answer.capabilities ?? []).flatMap(capabilityRows);
+  return rows.length ? section('capabilities_label', ...rows) : null;
+}
+
+function switchRow(
+  className: string,
+  words: HTMLElement[],
+  isOn: boolean,
+  send: (on: boolean) => Promise<unknown>,
+) {
+  const { toggle, box } = makeToggle(isOn);
+  box.onclick = (event) => {
+    if (box.ariaBusy === 'true') event.preventDefault();
+  };
+  box.onchange = () =>
+    whileBusy(box, async () => {
+      const wanted = box.checked;
+      try {
+        await send(wanted);
+      } catch (failure) {
+        box.checked = !wanted;
+        await alertRefusal(failure);
+      }
+    });
+  const row = el('label', className);
+  row.append(...words, toggle);
+  return { row, box };
+}

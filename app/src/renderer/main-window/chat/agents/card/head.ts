@@ -1,0 +1,73 @@
+// Who the agent is and whether it runs, with the controls that pause and archive it.
+import type { Agent } from '../../../../../shared/records/basics.ts';
+import { makeAvatar } from '../../../../controls/avatar.ts';
+import { whileBusy } from '../../../../controls/busy-button.ts';
+import { failureLine } from '../../../../controls/fields.ts';
+import { ownDirection } from '../../../../controls/row-parts.ts';
+import { button, el } from '../../../../shared/element.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { localize } from '../../../../words/bound-texts.ts';
+import { friendlyError } from '../../../../words/failure-sentences.ts';
+import { t } from '../../../../words/lookup.ts';
+import { isManager, roleLabel } from '../agent-names.ts';
+import { openAgentArchive, requestArchiveAgent } from '../archived-agents.ts';
+import { loadSidebar } from '../roster.ts';
+
+export function headSection(agent: Agent): HTMLElement {
+  const leads = isManager(agent.id) || Boolean(agent.metadata?.is_agent_manager);
+  const words = el('div', 'meta');
+  words.append(
+    ownDirection('name drawer-name', agent.name),
+    ownDirection('sub drawer-role', () => roleLabel(agent.role)),
+  );
+  const badge = el('span');
+  const head = el('div', 'drawer-head');
+  head.append(makeAvatar(agent, leads ? 'manager' : ''), words, badge);
+
+  const error = failureLine();
+  const actions = el('div', 'drawer-agent-actions');
+  actions.append(runControl(agent, badge, error));
+  if (!leads) {
+    const archive = actions.appendChild(
+      button(
+        '',
+        () => t('archive_agent'),
+        () => requestArchiveAgent(agent),
+      ),
+    );
+    archive.dataset.archiveAgent = agent.id;
+  }
+  actions.append(button('ghost', () => t('archived_agents'), openAgentArchive));
+
+  const top = el('section', 'drawer-top');
+  top.append(head, actions, error);
+  return top;
+}
+
+/** It paints only itself and the badge, so that a persona being typed further down stays. */
+function runControl(agent: Agent, badge: HTMLElement, error: HTMLElement) {
+  const isPaused = () => agent.status === 'paused';
+  const control = button('', undefined, () => whileBusy(control, flip));
+
+  function paint() {
+    localize(control, () => t(isPaused() ? 'activate' : 'pause'));
+    localize(badge, () => t(isPaused() ? 'status_paused' : 'status_active'));
+    badge.className = `status-badge ${isPaused() ? 'paused' : 'active'}`;
+  }
+
+  async function flip() {
+    const status = isPaused() ? 'active' : 'paused';
+    error.textContent = '';
+    try {
+      await qv2.updateAgent(agent.id, { status });
+      agent.status = status;
+      paint();
+      void loadSidebar({ quiet: true });
+    } catch (failure) {
+      localize(error, () => friendlyError(failure));
+    }
+  }
+
+  paint();
+  return control;
+}

@@ -1,0 +1,67 @@
+// Whom the agent reports to, and who reports to it.
+import type { AgentTeam } from '../../../../../shared/records/agent.ts';
+import type { Agent } from '../../../../../shared/records/basics.ts';
+import { labelled } from '../../../../controls/fields.ts';
+import { button, el } from '../../../../shared/element.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { t } from '../../../../words/lookup.ts';
+import { stillHere } from '../../../ground/place/index.ts';
+import { selectAgent } from '../../conversations/index.ts';
+import { loadSidebar } from '../roster.ts';
+import { alertRefusal, section } from './section.ts';
+
+export function hierarchySection(agentId: string, hierarchy: AgentTeam): HTMLElement {
+  const team = hierarchy.team ?? [];
+  const reports = el('div', 'field');
+  reports.append(
+    el('span', '', () => t('subordinates')),
+    ...team.map(reportRow),
+  );
+  if (!team.length) reports.append(el('span', '', () => t('none')));
+  return section(
+    'hierarchy',
+    labelled(() => t('reports_to'), managerChoice(agentId, hierarchy)),
+    reports,
+  );
+}
+
+function managerChoice(agentId: string, { all_agents, manager_agent_id }: AgentTeam) {
+  const here = stillHere('business');
+  const choice = el('select', 'styled-select');
+  const others = (all_agents ?? []).filter(({ id }) => id !== agentId);
+  choice.append(
+    Object.assign(
+      el('option', '', () => t('top_level')),
+      { value: '' },
+    ),
+    ...others.map(({ id, name }) => new Option(name || id, id)),
+  );
+  let accepted = (choice.value = manager_agent_id ?? '');
+
+  // the arrow keys change the choice in quick steps; one move at a time lets the last one win
+  let lastMove = Promise.resolve();
+  choice.onchange = () => (lastMove = lastMove.then(move));
+
+  async function move() {
+    const wanted = choice.value;
+    if (wanted === accepted || !here()) return;
+    try {
+      await qv2.setAgentManager(agentId, wanted);
+      accepted = wanted;
+      void loadSidebar({ quiet: true });
+    } catch (failure) {
+      choice.value = accepted;
+      await alertRefusal(failure);
+    }
+  }
+  return choice;
+}
+
+function reportRow({ id, name, role }: Agent) {
+  const row = button('list-row hier-item', undefined, () => selectAgent(id));
+  const words = el('span');
+  words.append(el('bdi', '', name || id));
+  if (role) words.append(' · ', el('bdi', 'muted', role));
+  row.append(el('span', 'hier-arrow', '↳'), words);
+  return row;
+}

@@ -1,0 +1,71 @@
+// The agent's name, role and persona.
+import type { AgentChanges } from '../../../../../shared/records/agent.ts';
+import type { Agent } from '../../../../../shared/records/basics.ts';
+import { whileBusy } from '../../../../controls/busy-button.ts';
+import { failureLine, labelled } from '../../../../controls/fields.ts';
+import { plainAgentName } from '../../../../shared/agent-name.ts';
+import { button, el } from '../../../../shared/element.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { localize } from '../../../../words/bound-texts.ts';
+import { friendlyError } from '../../../../words/failure-sentences.ts';
+import { t } from '../../../../words/lookup.ts';
+import { state } from '../../../ground/window-state.ts';
+import { loadSidebar } from '../roster.ts';
+import { section } from './section.ts';
+
+const savedShownMs = 1600;
+
+/** What was saved is written into `agent` before `onSaved` is called. */
+export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
+  const name = field(el('input'), 'name', agent.name);
+  const role = field(el('input'), 'role', agent.role);
+  const persona = field(Object.assign(el('textarea'), { rows: 4 }), 'persona', agent.persona);
+  const typed = () => ({ name: name.value.trim(), role: role.value.trim(), persona: persona.value });
+  // as the fields give it back, which is not always as it came: they drop and change line breaks
+  let stored = typed();
+
+  const error = failureLine();
+  const control = button(
+    'primary wide',
+    () => t('save'),
+    () => whileBusy(control, save),
+  );
+
+  async function save() {
+    const now = typed();
+    const keys = (['name', 'role', 'persona'] as const).filter((key) => now[key] !== stored[key]);
+    error.textContent = '';
+    try {
+      if (keys.length) await saveProfile(agent, Object.fromEntries(keys.map((key) => [key, now[key]])));
+    } catch (failure) {
+      return localize(error, () => friendlyError(failure));
+    }
+    stored = now;
+    onSaved();
+    localize(control, () => t('saved'));
+    setTimeout(() => localize(control, () => t('save')), savedShownMs);
+  }
+
+  return section(
+    'profile_section',
+    labelled(() => t('agent_name_label'), name),
+    labelled(() => t('agent_role_label'), role),
+    labelled(() => t('persona_label'), persona),
+    control,
+    error,
+  );
+}
+
+function field<Field extends HTMLInputElement | HTMLTextAreaElement>(made: Field, name: string, value = '') {
+  return Object.assign(made, { name, value: value ?? '', dir: 'auto', autocomplete: 'off' });
+}
+
+async function saveProfile(agent: Agent, changes: AgentChanges) {
+  const { manager } = state.roster;
+  await qv2.updateAgent(agent.id, changes);
+  Object.assign(agent, changes);
+  // the manager is read only once for each business
+  if (manager?.agent_id === agent.id && changes.name !== undefined)
+    manager.name = plainAgentName(changes.name);
+  await loadSidebar({ quiet: true });
+}

@@ -1,0 +1,60 @@
+// The dialog in which the owner adds an agent to the open business.
+import { showDialog } from '../../../controls/dialogs.ts';
+import { labelled } from '../../../controls/fields.ts';
+import { el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+import { destinations, isDialogOpen } from '../../ground/layout/index.ts';
+import { stillHere } from '../../ground/place/index.ts';
+import { selectAgent } from '../conversations/index.ts';
+import { enterPresses, formDialog } from './form-dialog.ts';
+import { loadSidebar } from './roster.ts';
+
+export function startCreateAgent() {
+  destinations.offer('btn-new-agent', openCreateAgent);
+}
+
+/** With `managerId` the new agent reports to that one. Resolves when the dialog has closed. */
+export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
+  if (isDialogOpen()) return;
+  const { dialog, fields, actions, say, action } = formDialog(
+    { title: () => t('create_agent_title') },
+    'create-agent',
+  );
+  const name = Object.assign(el('input'), { id: 'new-agent-name', autocomplete: 'off' });
+  const role = Object.assign(el('textarea'), { id: 'new-agent-role', rows: 6 });
+  fields.append(
+    labelled(
+      () => t('agent_name_label'),
+      localize(name, () => t('create_name_placeholder'), 'placeholder'),
+    ),
+    labelled(
+      () => t('agent_role_label'),
+      localize(role, () => t('create_role_placeholder'), 'placeholder'),
+    ),
+  );
+  const go = action('primary', () => t('create_agent_go'), create);
+  actions.prepend(go);
+  enterPresses(name, go);
+
+  async function create() {
+    if (!name.value.trim()) {
+      say(() => t('create_need_name'));
+      return name.focus();
+    }
+    const here = stillHere('business');
+    localize(go, () => t('creating'));
+    const { id } = await qv2
+      .createAgent({ name: name.value.trim(), role: role.value.trim(), persona: '' })
+      .finally(() => localize(go, () => t('create_agent_go')));
+    // the agent is there in any case, and its card shows whom it reports to
+    if (id && managerId && here()) await qv2.setAgentManager(id, managerId).catch(() => {});
+    const isAwaited = dialog.open;
+    dialog.close();
+    if (here()) await loadSidebar({ quiet: true });
+    if (id && isAwaited && here()) await selectAgent(id);
+  }
+
+  await showDialog(dialog);
+}

@@ -1,0 +1,124 @@
+// Work that an agent handed to others stands under it in the sidebar, and is read more often while some is under way.
+import type { Delegation } from '../../../../shared/records/agent.ts';
+import { makeAvatar } from '../../../controls/avatar.ts';
+import { ownDirection } from '../../../controls/row-parts.ts';
+import { button, el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { replaceRows } from '../../../shared/replace-rows.ts';
+import { joined } from '../../../words/figures.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { keptFor, onPlace, place, stillHere } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { selectAgent } from '../conversations/index.ts';
+import { agentById, isManager } from './agent-names.ts';
+import { doerOf, isUnderWay, shownUnder, wordsOf } from './delegation-rules.ts';
+import { keptRow } from './kept-rows.ts';
+
+const REFRESH_MS = 8000;
+
+const DELEG_KEYS = new Map<unknown, WordKey>([
+  ['working', 'nav_working'],
+  ['waiting', 'nav_waiting'],
+  ['failed', 'nav_failed'],
+  ['done', 'nav_done'],
+  ['cancelled', 'nav_cancelled'],
+]);
+
+const handedOn = keptFor('business', () => ({ all: [] as Delegation[] }));
+let timer: number | undefined;
+let onRefreshed: () => void;
+
+export function startDelegatedWork(redraw: () => void) {
+  onRefreshed = redraw;
+  onPlace('business', () => clearTimeout(timer));
+}
+
+/** After a failed reading the rows stay as they were. */
+export async function loadDelegations() {
+  const here = stillHere('business');
+  const answer = await qv2.liveDelegations().catch(() => undefined);
+  if (!here()) return;
+  if (answer) handedOn().all = Array.isArray(answer.delegations) ? answer.delegations : [];
+  scheduleRefresh();
+}
+
+function scheduleRefresh() {
+  clearTimeout(timer);
+  if (!handedOn().all.some(isUnderWay)) return;
+  timer = window.setTimeout(async () => {
+    if (document.hidden) return scheduleRefresh();
+    await loadDelegations();
+    onRefreshed();
+  }, REFRESH_MS);
+}
+
+/** The piece of work whose conversation the chat shows. */
+export function openDelegation(): Delegation | undefined {
+  const { agentId, conversationId } = place;
+  if (!conversationId) return undefined;
+  return handedOn().all.find((work) => work.conversation_id === conversationId && doerOf(work) === agentId);
+}
+
+export const delegationsOf = (agentId: string) => shownUnder(agentId, handedOn().all, openDelegation());
+
+/** One box, or none for an agent that has handed nothing on. */
+export function delegationRows(agentId: string): HTMLElement[] {
+  const shown = delegationsOf(agentId);
+  if (!shown.length) return [];
+  const box = keptRow(`handed on by ${agentId}`, t('deleg_title'), (label) =>
+    Object.assign(el('div', 'deleg-list'), { role: 'group', ariaLabel: label }),
+  );
+  const parentName = (isManager(agentId) ? state.roster.manager : agentById(agentId))?.name ?? '';
+  const rows = shown.map((work) => keptRow(`work ${work.id}`, factsOf(work, parentName), buildRow));
+  replaceRows(box, rows, 'row');
+  return [box];
+}
+
+function factsOf(work: Delegation, parentName: string) {
+  const { name, words } = wordsOf(work, parentName);
+  const stateKey = DELEG_KEYS.get(work.live_state);
+  const stateWord = stateKey ? t(stateKey) : '';
+  const listed = state.roster.agents.find(({ agent }) => agent.id === work.delegate_agent_id)?.agent;
+  const { avatar_url, avatar_updated_at } = listed?.metadata ?? {};
+  const face = {
+    id: work.delegate_agent_id || work.id,
+    name: listed?.name ?? name,
+    metadata: { avatar_url, avatar_updated_at },
+  };
+  return {
+    id: work.id,
+    doer: doerOf(work),
+    conversationId: work.conversation_id ?? '',
+    liveState: stateKey && work.live_state,
+    stateWord,
+    words,
+    face: name ? face : null,
+    tip: `${joined(name, stateWord, work.goal ?? '')}\n${t('deleg_open')}`,
+  };
+}
+
+function buildRow({
+  id,
+  doer,
+  conversationId,
+  liveState,
+  stateWord,
+  words,
+  face,
+  tip,
+}: ReturnType<typeof factsOf>) {
+  const row = button('list-row deleg-item', undefined, () => doer && selectAgent(doer, conversationId));
+  Object.assign(row.dataset, {
+    delegation: id,
+    // rows that look the same are taken for the same, so where it leads is part of its look
+    opens: `${doer} ${conversationId}`,
+    state: liveState ?? '',
+    tip,
+  });
+  const dot = el('span', 'deleg-state');
+  if (stateWord) Object.assign(dot, { role: 'img', ariaLabel: stateWord });
+  const slot = el('span', face ? 'deleg-face' : 'deleg-face bare');
+  slot.append(...(face ? [makeAvatar(face)] : []), dot);
+  row.append(slot, ownDirection('deleg-goal', words));
+  return row;
+}

@@ -1,0 +1,49 @@
+// Which of the work that agents handed to each other the sidebar shows, and under which words.
+import type { Delegation } from '../../../../shared/records/agent.ts';
+import { serverDate } from '../../../shared/platform-time.ts';
+
+const DELEG_DONE_SHOWN_MS = 2 * 3600_000;
+const MOST_SHOWN = 8;
+
+/** What the platform calls a helper that has no name. */
+const GENERIC_NAME = /^(תת-סוכן|sub-?agent)/i;
+
+export const isUnderWay = ({ live_state }: Delegation) =>
+  live_state === 'working' || live_state === 'waiting';
+
+/** Whose conversation the work is done in. */
+export const doerOf = (work: Delegation) => work.delegate_agent_id || work.run_agent_id || '';
+
+/** `open` is the one being read: it stays, however old it is and however far down. */
+export function shownUnder(
+  agentId: string,
+  all: Delegation[],
+  open: Delegation | undefined,
+  now = Date.now(),
+) {
+  const isRecent = (work: Delegation) =>
+    now - serverDate(work.finished_at || work.updated_at).getTime() < DELEG_DONE_SHOWN_MS;
+  return all
+    .filter((work) => work.parent_agent_id === agentId && !work.delegate_archived)
+    .filter((work) => work === open || isUnderWay(work) || work.live_state === 'failed' || isRecent(work))
+    .filter((work, index) => index < MOST_SHOWN || work === open);
+}
+
+/** The doer's own name, empty for a nameless helper, and the goal without the name it often begins with. */
+export function wordsOf({ delegate_name, goal }: Delegation, parentName: string) {
+  const given = delegate_name ?? '';
+  const name = goal && GENERIC_NAME.test(given) ? '' : given;
+  return { name, words: withoutName(goal ?? '', [name, given, parentName]) || name };
+}
+
+/** A name goes only as a whole word, and only when something is left after it. */
+export function withoutName(text: string, names: string[]): string {
+  let rest = text.trim();
+  for (const name of names.map((one) => one.trim())) {
+    if (!name || rest.slice(0, name.length).toLowerCase() !== name.toLowerCase()) continue;
+    const after = rest.slice(name.length);
+    const words = after.replace(/^[\s:·\-–—|,]+/, '');
+    if (words && words !== after) rest = words;
+  }
+  return rest;
+}

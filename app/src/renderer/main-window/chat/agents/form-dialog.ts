@@ -1,0 +1,49 @@
+// What the dialogs about agents share: a form with one line that says how it went, and a way to cancel.
+import './dialogs.css';
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { makeDialog } from '../../../controls/dialogs.ts';
+import { button, el, type Words } from '../../../shared/element.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t } from '../../../words/lookup.ts';
+
+export function formDialog(message: { title: Words; body?: Words }, className: string) {
+  const dialog = makeDialog(message, `form-dialog ${className}`);
+  const fields = el('div');
+  const line = el('p', 'form-line');
+  line.role = 'alert';
+  const cancel = button(
+    '',
+    () => t('cancel'),
+    () => dialog.close(),
+  );
+  const actions = el('div', 'modal-actions');
+  actions.append(cancel);
+  dialog.append(fields, line, actions);
+
+  function say(words: () => string, tone: 'failure' | 'muted' = 'failure') {
+    localize(line, words).className = `form-line ${tone}`;
+  }
+
+  /** A button that is busy while `work` runs. A failure is said, and the dialog stays as it is. */
+  function action(className: string, label: Words, work: () => Promise<unknown>) {
+    const control = button(className, label, () =>
+      whileBusy(control, () => {
+        line.textContent = '';
+        return work().catch((failure) => say(() => friendlyError(failure)));
+      }),
+    );
+    return control;
+  }
+
+  return { dialog, fields, line, actions, cancel, say, action };
+}
+
+export function enterPresses(field: HTMLInputElement, control: HTMLElement) {
+  field.onkeydown = (event) => {
+    if (event.key !== 'Enter' || isComposing(event)) return;
+    event.preventDefault();
+    control.click();
+  };
+}

@@ -1,0 +1,67 @@
+// The owner proves a phone number by a code. The platform alone judges number, code and attempts.
+import { showDialog } from '../../../controls/dialogs.ts';
+import { el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { enterPresses, formDialog } from './form-dialog.ts';
+
+/** Who cancelled to look for their phone needn't type it again. */
+let typedPhone = '';
+
+/** Resolves when the dialog has closed: true when a number was proved. */
+export async function openVerifyModal(): Promise<boolean> {
+  const { dialog, fields, say, action } = formDialog(
+    { title: () => t('verify_phone_title'), body: () => t('verify_phone_hint') },
+    'phone-check',
+  );
+  const phone = numberField('verify-phone', 'phone_placeholder', { type: 'tel', value: typedPhone });
+  const code = numberField('verify-code', 'code_placeholder', { inputMode: 'numeric' });
+  const codeStep = step(
+    code,
+    action('primary', () => t('verify'), checkCode),
+  );
+  codeStep.hidden = true;
+  fields.append(
+    step(
+      phone,
+      action('', () => t('send_code'), sendCode),
+    ),
+    codeStep,
+  );
+
+  async function sendCode() {
+    if (!phone.value.trim()) return phone.focus();
+    await qv2.waVerifyStart(phone.value.trim());
+    say(() => t('code_sent'), 'muted');
+    codeStep.hidden = false;
+    code.focus();
+  }
+
+  async function checkCode() {
+    const missing = [phone, code].find(({ value }) => !value.trim());
+    if (missing) return missing.focus();
+    await qv2.waVerifyCheck(phone.value.trim(), code.value.trim());
+    dialog.close('proved');
+  }
+
+  await showDialog(dialog);
+  typedPhone = phone.value;
+  return dialog.returnValue === 'proved';
+}
+
+function numberField(id: string, name: WordKey, traits: Partial<HTMLInputElement>) {
+  const field: HTMLInputElement = Object.assign(el('input'), { id, dir: 'ltr', autocomplete: 'off' }, traits);
+  return localize(
+    localize(field, () => t(name), 'placeholder'),
+    () => t(name),
+    'ariaLabel',
+  );
+}
+
+function step(field: HTMLInputElement, control: HTMLElement) {
+  const row = el('div', 'phone-step');
+  row.append(field, control);
+  enterPresses(field, control);
+  return row;
+}

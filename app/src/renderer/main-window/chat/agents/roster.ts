@@ -1,0 +1,88 @@
+// Reads the open business's agents into the window's state, and keeps them fresh.
+import { plainAgentName } from '../../../shared/agent-name.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { businesses } from '../../ground/businesses/index.ts';
+import { place, stillHere, whenSettled } from '../../ground/place/index.ts';
+import { whenSignedIn } from '../../ground/sign-in/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { loadIntoChat } from '../conversations/index.ts';
+import { transcript } from '../transcript/index.ts';
+import { loadSidebarLayout, startArrangement } from './arrangement/index.ts';
+import { paintChatHead } from './chat-head.ts';
+import { loadDelegations, startDelegatedWork } from './delegated-work.ts';
+import { renderSidebar, showRosterFailure, showRosterLoading } from './sidebar.ts';
+
+const reloadEvery = 30_000;
+
+const besideReads: (() => Promise<unknown>)[] = [];
+let reload: number | undefined;
+/** Loads overlap, and an earlier one may end later. */
+const loads = { begun: 0, shown: 0 };
+
+export function startRoster() {
+  const loadQuietly = () => void loadSidebar({ quiet: true });
+  whenSignedIn(loadSidebar, { wait: true });
+  // the end of the account ends the page, and the timer with it
+  whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
+  whenSettled.fill('roster', loadQuietly);
+  startArrangement({ onChange: renderSidebar, reloadRoster: () => loadSidebar({ quiet: true }) });
+  readWithRoster(loadSidebarLayout);
+  startDelegatedWork(paintRoster);
+  readWithRoster(loadDelegations);
+}
+
+/** `read` runs beside every reading of the agents, which are drawn once it is done. It tells its own failures. */
+export function readWithRoster(read: () => Promise<unknown>) {
+  besideReads.push(read);
+}
+
+/**
+ * Never fails. A quiet load shows nothing while it runs or when it fails, and opens an agent only when it is the first
+ * to succeed.
+ */
+export async function loadSidebar({ quiet = false } = {}): Promise<void> {
+  if (!businesses.ready) return;
+  const here = stillHere('business');
+  const { roster } = state;
+  const own = ++loads.begun;
+  if (!quiet && !roster.read) showRosterLoading();
+  try {
+    const [{ agents }, manager] = await Promise.all([
+      qv2.operations(),
+      roster.manager ?? readManager(),
+      ...besideReads.map((read) => read().catch(reportError)),
+    ]);
+    if (!here() || own < loads.shown) return;
+    loads.shown = own;
+    const isFirst = !roster.read;
+    roster.read = true;
+    roster.manager = manager ?? roster.manager;
+    roster.agents = (agents ?? []).filter(({ agent }) => !agent.metadata?.is_agent_manager);
+    paintRoster();
+    if (!quiet || isFirst) openFirstAgent();
+  } catch (failure) {
+    if (here() && !quiet && !roster.read) showRosterFailure(failure, loadSidebar);
+  }
+}
+
+function paintRoster() {
+  renderSidebar();
+  paintChatHead();
+}
+
+/** The others are listed without it, and the next load asks again. */
+async function readManager() {
+  const manager = await qv2.ensureManager().catch(() => null);
+  return manager?.agent_id ? { ...manager, name: plainAgentName(manager.name ?? '') } : null;
+}
+
+/** The manager, else the first of the list. */
+export const firstAgentId = (): string | undefined =>
+  state.roster.manager?.agent_id ?? state.roster.agents[0]?.agent.id;
+
+function openFirstAgent() {
+  if (place.agentId) return;
+  const first = firstAgentId();
+  if (first) void loadIntoChat(first);
+  else transcript().clear(); // of the note of a load that failed
+}

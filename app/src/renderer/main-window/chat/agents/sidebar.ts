@@ -1,0 +1,157 @@
+// The list of agents: the manager, then the others in the owner's arrangement. Every drawing of it comes through here.
+import type { ManagerRef } from '../../../../shared/records/basics.ts';
+import { closeMenu } from '../../../controls/floating-menu.ts';
+import { isHeld, unlessHeld } from '../../../controls/held-rows.ts';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { walkByArrows } from '../../../shared/arrow-keys.ts';
+import { $, el } from '../../../shared/element.ts';
+import { framePainted } from '../../../shared/frame-painted.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { markOpenRow, noteFocus, replaceRows } from '../../../shared/replace-rows.ts';
+import { formatNumber } from '../../../words/figures.ts';
+import { t } from '../../../words/lookup.ts';
+import { sideFold } from '../../ground/layout/index.ts';
+import { onPlace, place } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { selectAgent } from '../conversations/index.ts';
+import { renderChatFailure, renderChatLoading } from '../transcript/index.ts';
+import { workingNow } from './agent-activity.ts';
+import { managerDisplayName } from './agent-names.ts';
+import {
+  applyNavLayout,
+  arrangedRows,
+  managerRow,
+  renderBulkBar,
+  type ListWiring,
+} from './arrangement/index.ts';
+import { delegationRows, delegationsOf, openDelegation } from './delegated-work.ts';
+import { sweepRows } from './kept-rows.ts';
+import { agentHasWa } from './whatsapp.ts';
+
+const ROW_HEIGHT = 48;
+const STOPS = '[data-agent], .deleg-item, button.side-section-toggle';
+
+const wiring: ListWiring = { onOpen: selectAgent, below: delegationRows, hasWhatsApp: agentHasWa };
+
+export function startSidebar() {
+  const search = $<HTMLInputElement>('agent-search');
+  search.oninput = showSearch;
+  search.onkeydown = leaveSearch;
+  $('running-chip').onclick = () => {
+    state.roster.onlyRunning = !state.roster.onlyRunning;
+    renderSidebar();
+  };
+  walkByArrows($('agent-list'), STOPS);
+  onPlace('business', () => {
+    search.value = '';
+    closeMenu();
+    paintRunningChip(0);
+  });
+  // the work that is being read is listed, also when it is old
+  onPlace('entered', renderSidebar);
+  // not at once: a name field that unfolds the strip holds its row first
+  sideFold.onChange(() => queueMicrotask(renderSidebar));
+  window.addEventListener('desktop-language-change', renderSidebar);
+  window.addEventListener('desktop-businesses-changed', renderSidebar);
+}
+
+/** Draws the list from the window's state. While a menu, a name field or a drag holds a row, that waits. */
+export function renderSidebar() {
+  markOpenPlace();
+  unlessHeld($('sidebar'), draw);
+}
+
+/** A letter may reorder every row. Those in sight come with the letter, the others once it is on screen. */
+function showSearch() {
+  if (isHeld($('sidebar'))) return renderSidebar();
+  draw(Math.ceil(innerHeight / ROW_HEIGHT));
+  $('agent-list').scrollTop = 0;
+  void framePainted().then(renderSidebar);
+}
+
+function draw(mostRows = Infinity) {
+  const { roster } = state;
+  if (!roster.read) return;
+  const working = roster.agents.reduce((sum, row) => sum + workingNow(row), 0);
+  if (!working) roster.onlyRunning = false;
+  // the folded strip shows neither the search nor the filter, so they hide nobody there
+  const query = sideFold.folded() ? '' : searchText();
+  const onlyRunning = roster.onlyRunning && !sideFold.folded();
+
+  const rows = [
+    ...managerRows(roster.manager, query),
+    ...arrangedRows(onlyRunning ? roster.agents.filter(workingNow) : roster.agents, query, wiring),
+  ];
+  if (!rows.length) rows.push(query ? el('p', 'empty', t('agent_search_none')) : noAgentsNote());
+  const restoreFocus = noteFocus($('agent-list'), STOPS, 'row');
+  replaceRows($('agent-list'), rows.slice(0, mostRows), 'row');
+  restoreFocus();
+  // what a search leaves out is back in a moment
+  if (!query && !onlyRunning) sweepRows();
+  paintRunningChip(working);
+  applyNavLayout();
+  renderBulkBar();
+  markOpenPlace();
+}
+
+export function showRosterLoading() {
+  $('agent-list').replaceChildren(loadingNote('side_main'));
+}
+
+/** It is told in the chat, which has no agent to show and more room. */
+export function showRosterFailure(failure: unknown, retry: () => unknown) {
+  $('agent-list').replaceChildren();
+  renderChatFailure(failure, () => {
+    renderChatLoading();
+    retry();
+  });
+}
+
+/** The arrow leads to the first agent that was found; Enter opens it. */
+function leaveSearch(event: KeyboardEvent) {
+  const opens = event.key === 'Enter' && searchText() !== '';
+  if (isComposing(event) || !(opens || event.key === 'ArrowDown')) return;
+  if (!$('agent-list').checkVisibility()) return; // the field searches the apps
+  event.preventDefault();
+  const first = $('agent-list').querySelector<HTMLElement>('[data-agent]');
+  first?.focus();
+  if (opens) first?.click();
+}
+
+const searchText = () => $<HTMLInputElement>('agent-search').value.trim().toLowerCase();
+
+function managerRows(manager: ManagerRef | null, query: string) {
+  if (!manager || ![manager.name, t('manager')].some((words) => words.toLowerCase().includes(query)))
+    return [];
+  const id = manager.agent_id;
+  const isWorking = delegationsOf(id).some(({ live_state }) => live_state === 'working');
+  return [managerRow(id, managerDisplayName(), isWorking, wiring), ...delegationRows(id)];
+}
+
+/** While handed-on work is read, its row is the place, and the agent that does it stands behind. */
+function markOpenPlace() {
+  const list = $('agent-list');
+  const work = openDelegation();
+  markOpenRow(list.querySelectorAll('.deleg-item'), 'delegation', work?.id ?? '');
+  const agents = list.querySelectorAll<HTMLElement>('[data-agent]');
+  markOpenRow(agents, 'agent', place.agentId);
+  for (const row of agents) {
+    const isBehind = work !== undefined && row.dataset.agent === place.agentId;
+    row.classList.toggle('behind', isBehind);
+    if (isBehind) row.ariaCurrent = null;
+  }
+}
+
+function paintRunningChip(count: number) {
+  const chip = $('running-chip');
+  chip.classList.toggle('hidden', !count);
+  chip.classList.toggle('on', state.roster.onlyRunning);
+  chip.ariaPressed = String(state.roster.onlyRunning);
+  $('running-count').textContent = `· ${formatNumber(count)}`;
+}
+
+function noAgentsNote() {
+  const note = el('div', 'empty');
+  note.append(el('strong', '', t('no_agents_yet')), el('p', '', t('no_agents_yet_hint')));
+  return note;
+}

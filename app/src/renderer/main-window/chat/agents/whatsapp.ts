@@ -1,0 +1,66 @@
+// Which agents can be reached on WhatsApp, and carrying the open conversation over to the owner's phone.
+import type { WhatsAppLink, WhatsAppRouting } from '../../../../shared/records/agent.ts';
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { alertDialog } from '../../../controls/dialogs.ts';
+import { $, el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t } from '../../../words/lookup.ts';
+import { keptFor, onPlace, place, stillHere } from '../../ground/place/index.ts';
+import { transcript } from '../transcript/index.ts';
+import { openVerifyModal } from './phone-check.ts';
+
+const known = keptFor('business', (): { routing: WhatsAppRouting } => ({ routing: {} }));
+
+export function startWhatsapp() {
+  const control = $('btn-continue-wa');
+  control.onclick = () => void whileBusy(control, continueOnWhatsapp);
+  onPlace('entered', updateWaButton);
+}
+
+/** Never fails: while the map can't be read, no agent shows WhatsApp. */
+export async function refreshWaMap() {
+  const kept = known();
+  kept.routing = await qv2.waRoutedMap().catch(() => ({}));
+  updateWaButton();
+}
+
+export function agentHasWa(agentId: string): boolean {
+  const { cloud, routed } = known().routing;
+  return Boolean(cloud?.[agentId] || routed?.[agentId]);
+}
+
+function updateWaButton() {
+  $('btn-continue-wa').classList.toggle('hidden', !agentHasWa(place.agentId));
+}
+
+async function continueOnWhatsapp(): Promise<void> {
+  const here = stillHere('conversation');
+  const title = () => t('continue_wa');
+  try {
+    const link = await qv2.waLinkOwner(place.agentId, place.conversationId);
+    if (!here()) return;
+    if (link.ok) showNote(link);
+    else if (link.needs === 'number')
+      await alertDialog({ title, body: () => link.message || t('wa_need_number') });
+    else if (link.needs === 'verify' && (await openVerifyModal()) && here()) await continueOnWhatsapp();
+  } catch (failure) {
+    await alertDialog({ title, body: () => friendlyError(failure) });
+  }
+}
+
+function showNote({ delivered, wa_link }: WhatsAppLink) {
+  const note = el('div', 'wa-note');
+  note.role = 'status';
+  note.append(
+    el('strong', 'title', () => t('continue_wa')),
+    el('p', 'body muted', () => t('wa_sent')),
+  );
+  if (wa_link && !delivered) {
+    const link = note.appendChild(el('a', '', () => t('wa_link_fallback')));
+    link.href = wa_link;
+    link.rel = 'external';
+  }
+  transcript().add(note);
+  transcript().pinToEnd(true);
+}

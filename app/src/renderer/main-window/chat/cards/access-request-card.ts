@@ -1,0 +1,126 @@
+// The card of an agent's request for an outside account: share one that is there, connect one first, or decline.
+import type { ActionRequestView } from '../../../../shared/records/connection.ts';
+import { el } from '../../../shared/element.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t, tf, type WordKey } from '../../../words/lookup.ts';
+import {
+  actionRow,
+  busyCardButton,
+  cardButton,
+  cardFrame,
+  holdFocus,
+  statusLine,
+  type Note,
+} from './card-frame.ts';
+import { shortAtFirst } from './short-at-first.ts';
+
+export interface RequestView {
+  request: ActionRequestView;
+  /** `waiting`: a sign-in is open in the browser. `working`: a decision is on its way. */
+  stage: 'idle' | 'waiting' | 'working' | 'ended';
+  /** The account that the owner picked, or has just connected. */
+  instanceId: string;
+  note?: Note;
+}
+
+interface Deeds {
+  share(instanceId: string): unknown;
+  connect(): unknown;
+  check(): unknown;
+  cancel(): unknown;
+  dismiss(): unknown;
+}
+
+export type AccessRequestCard = ReturnType<typeof accessRequestCard>;
+
+export function accessRequestCard(view: RequestView, deeds: Deeds) {
+  const { card, head } = cardFrame('request-card', 'plug', () => t('request_title'));
+  card.dataset.requestId = view.request.id;
+  const asker = head.appendChild(el('span', 'card-aside'));
+  const body = el('div', 'card-body');
+  const controls = el('div', 'request-controls');
+  const status = statusLine();
+  card.append(body, status.element, controls);
+  let painted = '';
+
+  /** The list is read again and again: what hasn't changed keeps its focus, and its open list of accounts. */
+  function paint() {
+    const { request, stage } = view;
+    status.say(view.note ?? standingNote(view));
+    const signature = JSON.stringify([request, stage]);
+    if (signature === painted) return;
+    painted = signature;
+
+    holdFocus(card);
+    const { agent_name: name, reason } = request;
+    localize(asker, () => name && tf('request_asked_by', { name: isolated(name) }));
+    body.replaceChildren(el('p', 'card-gist', about(needOf(request))));
+    if (reason) body.append(shortAtFirst(reason, 600, 'card-detail'));
+    controls.replaceChildren(...(stage === 'idle' ? choices() : stage === 'waiting' ? [whileWaiting()] : []));
+  }
+
+  const about = (key: WordKey) => () => tf(key, { label: isolated(view.request.label) });
+
+  const whileWaiting = () =>
+    actionRow(
+      busyCardButton('primary', () => t('request_check_now'), deeds.check),
+      busyCardButton('card-refusal', () => t('cancel'), deeds.cancel),
+    );
+
+  function choices(): HTMLElement[] {
+    const { available_instances: offered, instance_id: proposed, reconnect_required } = view.request;
+    const sharing = canShare(view.request);
+    const list = sharing && offered.length > 1 ? accountList(view) : undefined;
+    const row = actionRow();
+
+    function share() {
+      if (!list) return deeds.share(offered[0]?.id ?? proposed);
+      if (list.value) return deeds.share(list.value);
+      status.say({ words: () => t('request_choose_account'), tone: 'bad' });
+      list.focus();
+    }
+    list?.addEventListener('change', () => status.say(view.note));
+
+    if (sharing) row.append(cardButton('primary', () => t('request_share'), share));
+    if (!sharing || reconnect_required) {
+      const label = about(reconnect_required ? 'request_reconnect' : 'request_connect');
+      row.append(busyCardButton(sharing ? 'ghost' : 'primary', label, deeds.connect));
+    }
+    row.append(cardButton('card-refusal', () => t('request_dismiss'), deeds.dismiss));
+    // which account is shared stands in sight, also when there is no choice
+    const account = list ?? (sharing && offered[0] && el('bdi', 'request-account', offered[0].label));
+    return account ? [account, row] : [row];
+  }
+
+  paint();
+  return { element: card, paint };
+}
+
+function needOf({ state, reconnect_required }: ActionRequestView): WordKey {
+  if (state === 'needs_grant') return 'request_needs_grant';
+  return state === 'needs_reconnect' || reconnect_required
+    ? 'request_needs_reconnect'
+    : 'request_needs_connect';
+}
+
+function canShare({ state, available_instances, instance_id }: ActionRequestView) {
+  return state === 'needs_grant' && (available_instances.length > 0 || instance_id !== '');
+}
+
+function standingNote({ request, stage }: RequestView): Note | undefined {
+  if (stage === 'working') return { words: () => t('working') };
+  const hasNoAccount = stage === 'idle' && request.state === 'needs_grant' && !canShare(request);
+  return hasNoAccount ? { words: () => t('request_zero_instances') } : undefined;
+}
+
+/** No account is chosen for the owner. */
+function accountList(view: RequestView) {
+  const list = localize(el('select'), () => t('request_choose_account'), 'ariaLabel');
+  list.appendChild(el('option', '', () => t('request_choose_account'))).value = '';
+  for (const { id, label } of view.request.available_instances) {
+    list.append(new Option(label, id, false, id === view.instanceId));
+  }
+  list.onchange = () => (view.instanceId = list.value);
+  return list;
+}

@@ -1,0 +1,215 @@
+// The access requests of the open conversation. Only the platform's list says which are open, and a decision always
+// goes to the agent that asked, which may be another than the conversation's own.
+import { cut } from '../../../../shared/cut.ts';
+import type {
+  ActionRequestView,
+  OAuthAttempt,
+  RequestDecided,
+} from '../../../../shared/records/connection.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { followContinuedRun, onRunEvent, sayProgress } from '../run/index.ts';
+import { accessRequestCard, type AccessRequestCard, type RequestView } from './access-request-card.ts';
+import { endCard, showCard, type Note } from './card-frame.ts';
+import { cancelSignIn, checkSignIn, isUnderWay, onSignIn, signInWords } from './outside-sign-ins.ts';
+
+/** Nothing tells of a request that a colleague made or that was settled on the website. */
+const REQUEST_REFRESH_MS = 20_000;
+
+interface Shown {
+  view: RequestView;
+  card: AccessRequestCard;
+  /** The sign-in that the card follows, whoever began it. */
+  attemptId: string;
+}
+
+const visit = keptFor('conversation', () => ({ shown: new Map<string, Shown>(), asked: 0, painted: 0 }));
+/** By request: the sign-in that its card began. Only such a one is shared without a further click. */
+const ownSignIns = new Map<string, OAuthAttempt>();
+const requestEnded = listeners<string>();
+let refreshTimer: number | undefined;
+
+/** Told the id of a request whose card has ended. */
+export const onRequestEnded = requestEnded.add;
+
+export function startAccessRequests() {
+  const load = () => void loadRequests();
+  whenOpened.fill('accessRequests', load);
+  whenSettled.fill('accessRequests', load);
+  onRunEvent('tool_needs_connection', ({ message, title }) => {
+    if (message || title) sayProgress(cut(message || title, 140));
+    load();
+  });
+  qv2.onActionDone(load);
+  window.addEventListener('focus', load);
+  onSignIn((attempt) => void applySignIn(attempt));
+}
+
+/** Answers whether the list was read and its conversation is still open. Never fails. */
+export async function loadRequests(): Promise<boolean> {
+  if (!place.conversationId) return false;
+  const askedIn = visit();
+  const turn = ++askedIn.asked;
+  refreshLater();
+  const answer = await qv2.listRequests(place.agentId, place.conversationId).catch(() => undefined);
+  if (!answer || askedIn !== visit()) return false;
+  if (turn > askedIn.painted) paintList(answer.requests);
+  askedIn.painted = Math.max(turn, askedIn.painted);
+  return true;
+}
+
+/** Brings a request's card before the owner; false when it has none that is open. */
+export async function leadToRequest(requestId: string): Promise<boolean> {
+  await loadRequests();
+  const shown = visit().shown.get(requestId);
+  if (!shown || shown.view.stage === 'ended') return false;
+  const { element } = shown.card;
+  element.scrollIntoView({ block: 'center' });
+  element.querySelector<HTMLElement>('.request-controls :is(select, button)')?.focus({ preventScroll: true });
+  return true;
+}
+
+function refreshLater() {
+  clearTimeout(refreshTimer);
+  refreshTimer = window.setTimeout(
+    () => (document.hidden ? refreshLater() : void loadRequests()),
+    REQUEST_REFRESH_MS,
+  );
+}
+
+function paintList(requests: ActionRequestView[]) {
+  const { shown } = visit();
+  const listed = firstOfEachNeed(requests).filter((one) => one.conversation_id === place.conversationId);
+  for (const request of listed) {
+    const known = shown.get(request.id);
+    if (known) change(known, { request });
+    else shown.set(request.id, show(request));
+  }
+  for (const [id, one] of shown) {
+    if (one.view.stage !== 'idle' || listed.some((request) => request.id === id)) continue;
+    shown.delete(id);
+    end(one, { words: () => t('request_resolved_elsewhere') });
+  }
+}
+
+function firstOfEachNeed(requests: ActionRequestView[]) {
+  const needs = requests.map(({ agent_id, kind, target }) => [agent_id, kind, target].join('|'));
+  return requests.filter((_request, at) => needs.indexOf(needs[at] ?? '') === at);
+}
+
+function show(request: ActionRequestView): Shown {
+  const view: RequestView = { request, stage: 'idle', instanceId: '' };
+  const card = accessRequestCard(view, {
+    share: (instanceId) => grant(shown, instanceId),
+    connect: () => connect(shown),
+    check: () => checkSignIn(shown.attemptId),
+    cancel: () => cancelSignIn(shown.attemptId),
+    dismiss: () => dismiss(shown),
+  });
+  const shown: Shown = { view, card, attemptId: '' };
+  const begunEarlier = ownSignIns.get(request.id);
+  if (begunEarlier) showSignIn(shown, begunEarlier);
+  showCard(card.element);
+  return shown;
+}
+
+function change({ view, card }: Shown, changes: Partial<RequestView>) {
+  Object.assign(view, changes);
+  card.paint();
+}
+
+function fail(shown: Shown, failure: unknown) {
+  change(shown, { stage: 'idle', note: { words: () => friendlyError(failure), tone: 'bad' } });
+}
+
+function end(shown: Shown, note: Note) {
+  change(shown, { stage: 'ended', note });
+  endCard(shown.card.element);
+  requestEnded.tell(shown.view.request.id);
+}
+
+function grant(shown: Shown, instanceId: string) {
+  const { agent_id, id } = shown.view.request;
+  return decide(shown, qv2.grantRequest(agent_id, id, instanceId), (continuation) => {
+    const goesOn: WordKey = continuation?.followup ? 'request_granted' : 'request_granted_queued';
+    return { words: () => t(continuation?.queued ? goesOn : 'request_granted_no_continuation'), tone: 'ok' };
+  });
+}
+
+async function dismiss(shown: Shown) {
+  const { agent_id, id } = shown.view.request;
+  const decidedIn = visit();
+  await decide(shown, qv2.dismissRequest(agent_id, id), () => ({ words: () => t('request_dismissed') }));
+  if (shown.view.stage !== 'ended') return;
+  // the platform may list it again, and then it is open again; a list that was on its way already doesn't count
+  decidedIn.shown.delete(id);
+  decidedIn.painted = decidedIn.asked;
+}
+
+async function decide(
+  shown: Shown,
+  decision: Promise<RequestDecided>,
+  noteFor: (continuation: RequestDecided['continuation']) => Note,
+) {
+  change(shown, { stage: 'working', note: undefined });
+  try {
+    const { continuation } = await decision;
+    end(shown, noteFor(continuation));
+    if (continuation?.queued && shown.view.request.conversation_id === place.conversationId)
+      followContinuedRun(String(continuation.run_id ?? ''));
+  } catch (failure) {
+    fail(shown, failure);
+  }
+}
+
+async function connect(shown: Shown) {
+  const { target: provider, id: requestId, agent_id, conversation_id } = shown.view.request;
+  try {
+    const attempt = await qv2.oauthStart({
+      provider,
+      requestId,
+      agentId: agent_id,
+      conversationId: conversation_id,
+    });
+    if (isUnderWay(attempt)) ownSignIns.set(requestId, attempt);
+    showSignIn(shown, attempt);
+  } catch (failure) {
+    // the owner may have declined meanwhile
+    if (shown.view.stage === 'idle') fail(shown, failure);
+  }
+}
+
+async function applySignIn(attempt: OAuthAttempt) {
+  const { attempt_id, request_id, status } = attempt;
+  const isOwn = ownSignIns.get(request_id)?.attempt_id === attempt_id;
+  if (isOwn && !isUnderWay(attempt)) ownSignIns.delete(request_id);
+  const shown = visit().shown.get(request_id);
+  if (shown && !ownSignIns.has(request_id)) showSignIn(shown, attempt);
+  if (status !== 'connected') return;
+
+  const isListFresh = await loadRequests();
+  if (!isOwn || !isListFresh || shown?.view.stage !== 'idle') return;
+  const account = accountProvenBy(attempt, shown.view.request);
+  if (account) await grant(shown, account);
+}
+
+/** A sign-in may be told of once more when the card has gone on. */
+function showSignIn(shown: Shown, attempt: OAuthAttempt) {
+  const { stage, request, instanceId } = shown.view;
+  if (stage === 'working' || stage === 'ended') return;
+  shown.attemptId = attempt.attempt_id;
+  change(shown, {
+    stage: isUnderWay(attempt) ? 'waiting' : 'idle',
+    instanceId: attempt.instance_id || instanceId,
+    note: { words: () => signInWords(attempt, request.label) },
+  });
+}
+
+/** Never another account than the one that the owner has just signed in to. */
+function accountProvenBy({ instance_id }: OAuthAttempt, { available_instances: offered }: ActionRequestView) {
+  if (instance_id) return offered.find(({ id }) => id === instance_id)?.id;
+  return offered.length === 1 ? offered[0]?.id : undefined;
+}

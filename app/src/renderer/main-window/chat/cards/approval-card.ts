@@ -1,0 +1,232 @@
+// The platform's pending approvals of the open conversation, a card each.
+import type { PendingApproval } from '../../../../shared/records/waiting.ts';
+import type { RunEvent } from '../../../../shared/run-events.ts';
+import { el } from '../../../shared/element.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { lookupLanguage, t } from '../../../words/lookup.ts';
+import { isOpen, keptFor, place, stillHere, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { goToConversation } from '../conversations/index.ts';
+import { followApprovedRun, onRunEvent, sayAside, setActivity } from '../run/index.ts';
+import {
+  approvalBelongsHere,
+  approvalId,
+  approvalParts,
+  approvalTool,
+  mayBeStanding,
+} from './approval-words.ts';
+import {
+  actionRow,
+  cardButton,
+  cardFrame,
+  endCard,
+  holdClicks,
+  holdFocus,
+  pointAt,
+  removeCard,
+  showCard,
+  statusLine,
+  type Note,
+} from './card-frame.ts';
+import { shortAtFirst } from './short-at-first.ts';
+
+/** The platform lists no more, so a list this long may leave out one that still waits. */
+const fullList = 30;
+
+type ApprovalCard = ReturnType<typeof approvalCard>;
+
+/** Decided here, or on the way to it. Neither a list that is older than that nor another visit brings such a card back. */
+const decidedHere = new Set<string>();
+const visit = keptFor('conversation', () => ({
+  cards: new Map<string, ApprovalCard>(),
+  readings: 0,
+  sought: '',
+}));
+
+const decided = listeners<string>();
+
+/** Told the id of an approval that was decided on its card. */
+export const onApprovalDecided = decided.add;
+
+const sending = listeners();
+
+/** Told when a decision sets out from a card, and when it fails. */
+export const onDecisionUnderWay = sending.add;
+export const isDecidedHere = (id: string) => decidedHere.has(id);
+
+/** For a decision made away from the card, which rests meanwhile and goes afterwards. Ask `isDecidedHere` first. */
+export async function decideAwayFromCard(id: string, decision: 'approve' | 'reject') {
+  decidedHere.add(id);
+  visit().cards.get(id)?.rest(true);
+  try {
+    const result = await qv2.decideApproval(id, decision, '');
+    const card = visit().cards.get(id);
+    if (card) removeCard(card.element);
+    visit().cards.delete(id);
+    return result;
+  } catch (failure) {
+    decidedHere.delete(id);
+    visit().cards.get(id)?.rest(false);
+    throw failure;
+  } finally {
+    void refreshApprovals();
+  }
+}
+
+export function startApprovals() {
+  whenOpened.fill('approvals', () => void refreshApprovals());
+  whenSettled.fill('approvals', () => void refreshApprovals());
+  onRunEvent('approval_requested', (event, { restored }) => {
+    if (restored) return void refreshApprovals();
+    setActivity('');
+    const approval = approvalIn(event);
+    // the event holds only a preview, and must not take the place of the list's words
+    if (!visit().cards.has(approvalId(approval))) draw(approval);
+    if (!approvalTool(approval) || !approval.metadata?.approval_preview) void refreshApprovals();
+  });
+  // the platform words them
+  window.addEventListener('desktop-language-change', () => visit().cards.size && void refreshApprovals());
+}
+
+/** Draws the cards that are missing and takes away those that were decided elsewhere. Never fails. */
+export async function refreshApprovals(): Promise<void> {
+  if (!place.agentId) return;
+  const askedIn = visit();
+  const reading = ++askedIn.readings;
+  const drawnBefore = [...askedIn.cards];
+  const answer = await qv2.listApprovals(place.agentId, lookupLanguage()).catch(() => undefined);
+  const listed = answer?.approvals;
+  if (askedIn !== visit() || reading !== askedIn.readings || !Array.isArray(listed)) return;
+
+  for (const approval of listed) if (approvalBelongsHere(approval, place.conversationId)) draw(approval);
+  if (listed.length >= fullList) return;
+  const pending = new Set(listed.map(approvalId));
+  for (const [id, card] of drawnBefore) {
+    if (pending.has(id) || decidedHere.has(id)) continue;
+    removeCard(card.element);
+    askedIn.cards.delete(id);
+  }
+}
+
+/** Opens the conversation that asked and points at the approval's card, as soon as that is drawn. */
+export async function revealApproval(approval: {
+  approval_id: string;
+  agent_id: string;
+  conversation_id: string;
+}) {
+  await goToConversation(approval.agent_id, approval.conversation_id);
+  const drawn = visit().cards.get(approval.approval_id);
+  if (drawn) pointAt(drawn.element);
+  else visit().sought = approval.approval_id;
+  await refreshApprovals();
+}
+
+function approvalIn({ metadata, tool }: RunEvent): PendingApproval {
+  const id = String(metadata?.approval_id ?? '');
+  return { id, tool, metadata: { tool: metadata?.tool, approval_preview: metadata?.approval_preview } };
+}
+
+function draw(approval: PendingApproval) {
+  const id = approvalId(approval);
+  if (!id || decidedHere.has(id)) return;
+  const { cards, sought } = visit();
+  const known = cards.get(id);
+  const card = known ?? approvalCard(id, place.agentId);
+  card.describe(approval);
+  if (known) return;
+  cards.set(id, card);
+  showCard(card.element);
+  if (id === sought) pointAt(card.element);
+}
+
+function approvalCard(id: string, agentId: string) {
+  const { card } = cardFrame('platform-approval', 'shield', () => t('approval_title'));
+  card.dataset.approvalId = id;
+  let tool = '';
+  let shownWords = '';
+
+  const body = el('div', 'card-body');
+  const status = statusLine();
+  const always = cardButton(
+    'hidden',
+    () => t('approve_always'),
+    () => decide('approve', { standing: true }),
+  );
+  localize(always, () => t('approve_always_tip'), 'tip');
+  const controls = el('fieldset');
+  controls.append(
+    actionRow(
+      cardButton(
+        'primary',
+        () => t('approve'),
+        () => decide('approve'),
+      ),
+      always,
+      cardButton(
+        'card-refusal',
+        () => t('reject'),
+        () => decide('reject'),
+      ),
+    ),
+  );
+  card.append(body, status.element, controls);
+
+  /** The list may know more than the event did. */
+  function describe(approval: PendingApproval) {
+    tool = approvalTool(approval) || tool;
+    always.classList.toggle('hidden', !mayBeStanding(tool));
+    const { title, detail } = approvalParts(approval);
+    if (shownWords === title + detail) return;
+    shownWords = title + detail;
+    holdClicks(card);
+    body.replaceChildren(shortAtFirst(title, 280, 'card-gist'));
+    if (detail) body.append(shortAtFirst(detail, 1000, 'card-detail'));
+  }
+
+  async function decide(decision: 'approve' | 'reject', { standing = false } = {}) {
+    const { conversationId } = place;
+    const inBusiness = stillHere('business');
+    decidedHere.add(id);
+    sending.tell();
+    holdFocus(card);
+    controls.disabled = true;
+    status.say();
+    let result;
+    try {
+      result = await qv2.decideApproval(id, decision, '');
+    } catch (failure) {
+      decidedHere.delete(id);
+      sending.tell();
+      controls.disabled = false;
+      if (!card.isConnected && place.agentId === agentId) void refreshApprovals();
+      return status.say({ words: () => friendlyError(failure), tone: 'bad' });
+    }
+    controls.remove();
+    status.say({ words: () => t('approval_sent'), tone: 'ok' });
+    endCard(card);
+    decided.tell(id);
+    if (decision === 'approve' && conversationId && isOpen(agentId, conversationId))
+      followApprovedRun(result);
+    if (!standing) return;
+    const note = inBusiness() ? await saveRule(tool, agentId) : ruleNotSaved;
+    status.say(note);
+    // a quick action has ended by now and taken the card with it
+    if (note.tone === 'bad' && !card.isConnected) sayAside(note.words);
+  }
+
+  return { element: card, describe, rest: (rests: boolean) => void (controls.disabled = rests) };
+}
+
+const ruleNotSaved: Note = { words: () => t('approve_always_failed'), tone: 'bad' };
+
+/** Only after the decision: a rule must not outlive an approval that failed. */
+async function saveRule(tool: string, agentId: string): Promise<Note> {
+  try {
+    await qv2.settingsAddAutoApprove({ tool, scope: 'agent', agentId });
+    return { words: () => t('approve_always_saved'), tone: 'ok' };
+  } catch {
+    return ruleNotSaved;
+  }
+}

@@ -1,0 +1,54 @@
+// How an approval of the platform reads. Its record comes in several shapes; tool and id are never shown.
+import type { PendingApproval } from '../../../../shared/records/waiting.ts';
+import { withUnseenSpelled } from '../../../approval-card/index.ts';
+import { t } from '../../../words/lookup.ts';
+
+const separator = ' — ';
+const longestTitle = 90;
+
+/** The platform refuses a standing rule for these too. */
+const NEVER_STANDING = ['payments.charge', 'system.exact_contract_batch', 'agents.platform_write'];
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+export function approvalParts(approval: PendingApproval): { title: string; detail: string } {
+  const { title, detail } = partsAsWritten(approval);
+  return { title: withUnseenSpelled(title), detail: withUnseenSpelled(detail) };
+}
+
+function partsAsWritten(approval: PendingApproval) {
+  const human = approval.action?._human;
+  if (human?.title) return { title: String(human.title), detail: textOf(human.summary) };
+  const text = approvalText(approval);
+  const at = text.indexOf(separator);
+  if (at < 1 || at > longestTitle) return { title: text, detail: '' };
+  return { title: text.slice(0, at), detail: text.slice(at + separator.length) };
+}
+
+function approvalText({ _human, action, metadata }: PendingApproval): string {
+  const told = [_human, action?._human?.summary, metadata?.approval_preview, action?.description];
+  return told.map(textOf).find(Boolean) ?? t('approval_title');
+}
+
+export function approvalId({ id, approval_id }: PendingApproval): string {
+  return String(id || approval_id || '');
+}
+
+export function approvalTool({ action, metadata, tool }: PendingApproval): string {
+  return textOf(action?.tool || metadata?.tool || tool).trim();
+}
+
+export function mayBeStanding(tool: string): boolean {
+  return tool !== '' && !NEVER_STANDING.includes(tool);
+}
+
+/** Empty when it names none. */
+export function approvalConversationId({ action, _context, conversation_id }: PendingApproval): string {
+  const context = action?._approval_context ?? _context;
+  return String(context?.conversation_id || conversation_id || _context?.conversation?.id || '');
+}
+
+/** One that names no conversation stands in each of its agent's. */
+export function approvalBelongsHere(approval: PendingApproval, conversationId: string): boolean {
+  return ['', conversationId].includes(approvalConversationId(approval));
+}

@@ -1,0 +1,13 @@
+import { place } from '../../ground/place/index.ts';
+
+/** Who asked for something on this computer. */
+export interface Asker {
+  agent_id: string;
+  conversation_id: string;
+}
+
+/** A card that names no conversation stands in each of its agent's. */
+export function belongsHere({ agent_id, conversation_id }: Asker): boolean {
+  if (conversation_id) return conversation_id === place.conversationId;
+  return agent_id !== '' && agent_id === place.agentId;
+}

@@ -1,0 +1,108 @@
+// The first card that waits on this computer, in the conversation that asked. It is the corner sheet's card, with the
+// same answers; the main process takes or refuses them.
+import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../../../shared/records/approval.ts';
+import type { RememberOption } from '../../../../shared/records/permission.ts';
+import {
+  answerControls,
+  changedLines,
+  detailBlock,
+  noteKeys,
+  noteLines,
+  offersOf,
+  rememberLabel,
+  riskLines,
+  sentence,
+  subjectBlock,
+} from '../../../approval-card/index.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { programName } from '../../../words/program-names.ts';
+import { onPlace } from '../../ground/place/index.ts';
+import { goToConversation } from '../conversations/index.ts';
+import { belongsHere, type Asker } from './belongs-here.ts';
+import { cardFrame, holdFocus, pointAt, removeCard, showCard } from './card-frame.ts';
+
+let queue: ApprovalState = { item: null, waiting: 0 };
+let drawn: { id: string; element: HTMLElement; more: HTMLElement } | undefined;
+
+/** From here on the main process leaves the corner window hidden. */
+export function startLocalApprovals() {
+  qv2.onApprovalUpdate(setQueue);
+  onPlace('entered', paint);
+  onPlace('named', paint);
+  qv2.approvalHost().then(
+    (state) => state && setQueue(state),
+    (failure: unknown) => console.error('Cards stay in the corner', failure),
+  );
+}
+
+/** Opens the conversation that asked and points at its card. */
+export async function revealLocalCard({ agent_id, conversation_id }: Asker) {
+  await goToConversation(agent_id, conversation_id);
+  if (drawn) pointAt(drawn.element);
+}
+
+function setQueue(state: ApprovalState) {
+  queue = state;
+  paint();
+}
+
+/** A card that stays the same is not drawn again: the owner may be in the middle of reading it. */
+function paint() {
+  const { item, waiting } = queue;
+  const wanted = item && belongsHere(item) ? item : undefined;
+  if (drawn && (drawn.id !== wanted?.id || !drawn.element.isConnected)) {
+    removeCard(drawn.element);
+    drawn = undefined;
+  }
+  if (!wanted) return;
+  drawn ??= draw(wanted);
+  localize(drawn.more, () => (waiting ? tf('perm_more_waiting', { n: waiting }) : ''));
+}
+
+function draw(asked: ApprovalCard) {
+  const { card, head } = cardFrame('local-card', 'shield', () => sentence(asked));
+  const more = head.appendChild(el('span', 'card-aside'));
+  // the card may have waited in another conversation: the owner's time to look begins now
+  const armed_at = Math.max(asked.armed_at, Date.now() + ARM_DELAY_MS);
+  const controls = answerControls({ ...asked, armed_at }, offersOf(asked, labelOf));
+  controls.element.addEventListener('click', () => controls.element.matches(':disabled') && holdFocus(card));
+
+  const subject = subjectBlock(asked);
+  const content = asked.change ? changedLines(asked.change) : detailBlock(asked);
+  // the sentence about another program's work names its folder already
+  const [inSight, folded] = asked.run ? [undefined, subject] : [subject, undefined];
+  // a warning is never folded away
+  const isWarning = (key: string) => key === 'perm_protected_note';
+  const notes = noteKeys(asked);
+  const details = present(folded, noteLines(notes.filter((key) => !isWarning(key))), content);
+  card.append(...present(inSight, riskLines(asked.risk), noteLines(notes.filter(isWarning))));
+  if (details.length) card.append(detailsOf(details, Boolean(asked.change) && !asked.run));
+  card.append(controls.element);
+  showCard(card);
+  return { id: asked.id, element: card, more };
+}
+
+const present = (...pieces: (HTMLElement | undefined)[]) => pieces.filter((piece) => piece !== undefined);
+
+function detailsOf(pieces: HTMLElement[], open: boolean) {
+  const details = el('details', 'card-details');
+  details.open = open;
+  details.appendChild(el('summary')).append(
+    iconEl('chevron', 14),
+    el('span', '', () => t('details')),
+  );
+  details.appendChild(el('div', 'card-body')).append(...pieces);
+  return details;
+}
+
+/** A rule for another program's work reads as its name and how far it may go. */
+function labelOf(option: RememberOption) {
+  if (option.type === 'folder' || option.rule.kind !== 'agent_run') return rememberLabel(option);
+  const [program = '', access] = option.rule.pattern.split(':');
+  const kind = () => [programName(program), access].filter(Boolean).join(' · ');
+  return { words: () => tf('perm_remember_kind', { kind: kind() }) };
+}

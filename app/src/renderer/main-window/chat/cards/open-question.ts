@@ -1,0 +1,187 @@
+// The one question that waits in the open conversation: where it comes from, how it is answered, and how it ends.
+import type { ChatMessage } from '../../../../shared/records/chat.ts';
+import type { RunEvent } from '../../../../shared/run-events.ts';
+import { $ } from '../../../shared/element.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { t } from '../../../words/lookup.ts';
+import { isOverlayOpen } from '../../ground/layout/index.ts';
+import { isOpen, keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { checkBeforeSend, holdQueueWhile, sendText, type SendResult } from '../composer/index.ts';
+import { onRunEvent, readLoggedRuns, sayAside } from '../run/index.ts';
+import { leadToRequest, onRequestEnded } from './access-requests.ts';
+import { removeCard, showCard, type Note } from './card-frame.ts';
+import { questionCard, type QuestionCard, type QuestionView } from './question-card.ts';
+import {
+  inputRequestFrom,
+  questionInLog,
+  questionKey,
+  waitingMessage,
+  type Question,
+} from './question-model.ts';
+
+const endings = {
+  answered: { words: () => t('input_answered'), tone: 'ok' },
+  stale: { words: () => t('input_stale'), tone: 'bad' },
+  connection: { words: () => `${t('request_title')} · ${t('activity_status_completed')}`, tone: 'ok' },
+} satisfies Record<string, Note>;
+
+/** The old events of a run come in one rush; a question that this long after has no answer still waits. */
+const catchingUpMs = 400;
+
+/** By the question's key, for as long as the page lives. */
+const views = new Map<string, QuestionView>();
+const visit = keptFor(
+  'conversation',
+  (): { open?: { asked: Question; card: QuestionCard }; askedInStream?: Question } => ({}),
+);
+
+const ended = listeners<Question>();
+
+/** Told a question that was answered, or that turned out to wait no more. */
+export const onQuestionEnded = ended.add;
+
+export function startQuestions() {
+  whenOpened.fill('openQuestion', (answer) => void recover(answer?.messages));
+  whenSettled.fill('openQuestion', ({ messages }) => void recover(messages));
+  onRunEvent('user_input_requested', (event, { restored }) => hearAsked(event, restored));
+  onRunEvent('user_input_received', (_event, { restored }) => hearAnswered(restored));
+  onRequestEnded((requestId) => {
+    const asked = visit().open?.asked;
+    if (asked?.connection_request_id === requestId) end(asked, 'connection');
+  });
+  checkBeforeSend(claimComposer);
+  holdQueueWhile(() => visit().open !== undefined);
+}
+
+/** An answer that was given outside the card. It goes into the open conversation, whose card shows what came of it. */
+export function answerQuestion(answer: string, inputRequestId = ''): Promise<SendResult> {
+  const asked = visit().open?.asked;
+  if (asked && (!inputRequestId || inputRequestId === asked.mission_request_id)) return send(asked, answer);
+  return sendText(answer, answer, { inputRequestId, answering: true });
+}
+
+const metHere = () => ({ agent_id: place.agentId, conversation_id: place.conversationId });
+
+function viewOf(asked: Question): QuestionView {
+  const key = questionKey(asked);
+  const fresh = { draft: '', picked: '', sending: false, resolved: false, error: '' };
+  const view = views.get(key) ?? { ...fresh, collapsed: !asked.choices.length };
+  views.set(key, view);
+  return view;
+}
+
+function cardOf(asked: Question): QuestionCard | undefined {
+  const { open } = visit();
+  return open && questionKey(open.asked) === questionKey(asked) ? open.card : undefined;
+}
+
+function hearAsked(event: RunEvent, restored: boolean) {
+  const asked = inputRequestFrom(event, { ...metHere(), question: event.message });
+  if (!asked) return;
+  visit().askedInStream = asked;
+  if (!restored) return draw(asked);
+  setTimeout(() => visit().askedInStream === asked && draw(asked), catchingUpMs);
+}
+
+/** An old answer says nothing of the question that is open now, only of the one before it in its stream. */
+function hearAnswered(restored: boolean) {
+  const { open, askedInStream } = visit();
+  if (!restored) return open && end(open.asked, 'answered');
+  if (!askedInStream) return;
+  viewOf(askedInStream).resolved = true;
+  if (cardOf(askedInStream)) clear();
+}
+
+async function recover(messages: ChatMessage[] = []) {
+  const waiting = waitingMessage(messages);
+  if (!waiting) return;
+  if (waiting === 'closed') return clear();
+  const stored = inputRequestFrom(waiting, metHere());
+  if (stored) return draw(stored);
+  if (visit().open) return;
+  const runs = await readLoggedRuns();
+  const logged = runs && questionInLog(runs, { ...metHere(), run_id: waiting.run_id });
+  if (logged && !visit().open) draw(logged);
+}
+
+/** A card that stands already is left alone: the owner may be working in it. */
+function draw(asked: Question) {
+  if (!isOpen(asked.agent_id, asked.conversation_id)) return;
+  const view = viewOf(asked);
+  if (view.resolved || cardOf(asked)) return;
+  clear();
+  const card = questionCard(asked, view, {
+    send: (answer) => void send(asked, answer),
+    leadToRequest: () => leadToRequest(asked.connection_request_id),
+  });
+  visit().open = { asked, card };
+  showCard(card.element);
+  if (!view.collapsed && !isOwnerOccupied()) card.box?.focus({ preventScroll: true });
+}
+
+/** A question comes unasked, and must not catch words that are being typed for something else. */
+function isOwnerOccupied() {
+  const focused = document.activeElement;
+  const composer = $<HTMLTextAreaElement>('input');
+  if (focused === composer) return composer.value !== '';
+  return isOverlayOpen() || Boolean(focused?.matches('input, textarea, select'));
+}
+
+function clear() {
+  const { open } = visit();
+  if (open) removeCard(open.card.element);
+  visit().open = undefined;
+}
+
+function end(asked: Question, ending: keyof typeof endings) {
+  Object.assign(viewOf(asked), { resolved: true, sending: false, draft: '', error: '' });
+  ended.tell(asked);
+  const card = cardOf(asked);
+  if (!card) return;
+  visit().open = undefined;
+  card.end(endings[ending]);
+  // the owner's answer was shown a moment ago, and belongs under its question
+  const above = card.element.previousElementSibling;
+  if (above?.matches('.msg.user:not([data-message-id])') && ending === 'answered') above.before(card.element);
+}
+
+function change(asked: Question, changes: Partial<QuestionView>) {
+  const view = viewOf(asked);
+  if (view.resolved) return;
+  Object.assign(view, changes);
+  cardOf(asked)?.paint();
+}
+
+const asAnswerTo = (asked: Question) => ({ inputRequestId: asked.mission_request_id, answering: true });
+
+async function send(asked: Question, answer: string): Promise<SendResult> {
+  if (viewOf(asked).sending) return { ok: false, error: 'busy' };
+  change(asked, { sending: true, error: '' });
+  const result = await sendText(answer, answer, asAnswerTo(asked));
+  takeResult(asked, result);
+  if (!result.ok) change(asked, { error: result.error || t('send_error'), collapsed: false });
+  return result;
+}
+
+function takeResult(asked: Question, result: SendResult) {
+  if (result.ok) return end(asked, 'answered');
+  if (!result.stale) return change(asked, { sending: false });
+  change(asked, { collapsed: false }); // a folded card ends without a word, and this has to be read
+  end(asked, 'stale');
+}
+
+/** While a question is open, what is sent from the composer is its answer. */
+function claimComposer() {
+  const { open } = visit();
+  if (!open) return undefined;
+  const { asked, card } = open;
+  if (asked.connection_request_id) {
+    sayAside(() => t('input_connection_hint'));
+    card.unfold();
+    void card.leadToRequest();
+    return 'hold';
+  }
+  if (viewOf(asked).sending) return 'hold';
+  change(asked, { sending: true, error: '' });
+  return { ...asAnswerTo(asked), onResult: (result: SendResult) => takeResult(asked, result) };
+}

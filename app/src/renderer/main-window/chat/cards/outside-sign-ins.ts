@@ -1,0 +1,60 @@
+// Sign-ins at outside services, as the window hears of them. Two may run for one service: only the id tells them apart.
+import type { OAuthAttempt } from '../../../../shared/records/connection.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { t, tf } from '../../../words/lookup.ts';
+
+type Hear = (attempt: OAuthAttempt) => void;
+
+const changed = listeners<OAuthAttempt>();
+const awaited = new Map<string, Hear>();
+
+export function startOutsideSignIns() {
+  qv2.onOAuthState(hear);
+}
+
+/** Every state of every sign-in; the same one may be told twice. */
+export const onSignIn = changed.add;
+
+export const isUnderWay = ({ status }: OAuthAttempt) => status === 'opening' || status === 'waiting';
+
+/** Told once: `run` when the account is proven, `otherwise` at any other end. A later call takes an earlier one's place. */
+export function whenConnected(attemptId: string, run: Hear, otherwise?: Hear) {
+  awaited.set(attemptId, (attempt) => (attempt.status === 'connected' ? run : otherwise)?.(attempt));
+}
+
+/** The owner says they are done. A check that fails leaves the sign-in waiting. */
+export async function checkSignIn(attemptId: string) {
+  const attempt = await qv2.oauthCheck(attemptId).catch(() => undefined);
+  if (attempt && attempt.status !== 'unknown') hear(attempt);
+}
+
+export async function cancelSignIn(attemptId: string) {
+  const attempt = await qv2.oauthCancel(attemptId);
+  if (attempt.status !== 'unknown') hear(attempt);
+}
+
+/** Where a sign-in stands, as a sentence. `service` names it when the new account has no label. */
+export function signInWords({ status, label, error }: OAuthAttempt, service: string): string {
+  switch (status) {
+    case 'opening':
+    case 'waiting':
+      return t('request_waiting_browser');
+    case 'connected':
+      return tf('request_connected', { label: label || service });
+    case 'open_failed':
+      return error ? `${t('request_open_failed')}: ${error}` : t('request_open_failed');
+    case 'cancelled':
+      return t('request_cancelled');
+    case 'timeout':
+      return t('request_timeout');
+  }
+}
+
+function hear(attempt: OAuthAttempt) {
+  changed.tell(attempt);
+  if (isUnderWay(attempt)) return;
+  const run = awaited.get(attempt.attempt_id);
+  awaited.delete(attempt.attempt_id);
+  run?.(attempt);
+}

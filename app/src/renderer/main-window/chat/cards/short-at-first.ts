@@ -1,0 +1,30 @@
+// What the owner decides on is never cut for good: a long text begins short, and one control shows all of it.
+import { cut } from '../../../../shared/cut.ts';
+import { el } from '../../../shared/element.ts';
+import { textDirection } from '../../../shared/markdown/text-direction.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+
+const mostLines = 6;
+
+/** At first at most `most` characters, in a few lines. */
+export function shortAtFirst(text: string, most: number, className = ''): HTMLElement {
+  const block = el('div', `long-text ${className}`.trim());
+  const words = block.appendChild(el('p', '', text));
+  words.dir = textDirection(text) || 'auto';
+  const beginning = cut(text, most).split('\n', mostLines).join('\n').trimEnd();
+  if (beginning === text.trimEnd()) return block;
+
+  const control = block.appendChild(el('button', 'ghost tiny-btn'));
+  function show(all: boolean) {
+    words.textContent = all ? text : `${beginning} …`;
+    control.ariaExpanded = String(all);
+    localize(control, () => t(all ? 'show_less' : 'show_all'));
+  }
+  control.onclick = (event) => {
+    event.stopPropagation(); // the text may stand in a row that leads somewhere
+    show(control.ariaExpanded !== 'true');
+  };
+  show(false);
+  return block;
+}

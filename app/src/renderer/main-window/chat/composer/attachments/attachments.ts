@@ -1,0 +1,100 @@
+// A file becomes a chip at once and is uploaded in its turn; the platform answers with a text that an agent can work with.
+import { MOST_ATTACHED_BYTES } from '../../../../../shared/records/chat.ts';
+import { listeners } from '../../../../shared/listeners.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { friendlyError } from '../../../../words/failure-sentences.ts';
+import { t, tf } from '../../../../words/lookup.ts';
+import { keptFor, onPlace, place } from '../../../ground/place/index.ts';
+import { boxDraft } from '../box.ts';
+import { keepInBox } from '../drafts.ts';
+import type { Attachment } from '../outgoing-text.ts';
+
+const previewed = /^image\/(png|jpe?g|gif|webp|bmp)$/i;
+const largestPreviewed = 8 * 1024 * 1024;
+
+const changed = listeners<Attachment>();
+/** One upload after the other; one that hangs holds up no other conversation. */
+const line = keptFor('conversation', () => ({ last: Promise.resolve() }));
+const waiting = new Set<Attachment>();
+/** With the way to end each. */
+const underWay = new Map<Attachment, () => void>();
+
+/** An attachment changes in place, so that the answer finds it in whichever draft it is by then. */
+export const onAttachmentChanged = changed.add;
+
+export function startAttachments() {
+  onPlace('left', () => {
+    for (const attachment of boxDraft().attachments)
+      if (waiting.has(attachment)) removeAttachment(attachment);
+  });
+}
+
+export function addFiles(files: Iterable<File>) {
+  const { agentId } = place;
+  if (!agentId) return;
+  for (const file of files) {
+    const kind = file.type.startsWith('image/') ? 'image' : 'file';
+    const attachment: Attachment = { kind, filename: file.name, status: 'loading', text: '' };
+    add(attachment);
+    if (file.size > MOST_ATTACHED_BYTES) {
+      fail(attachment, () => tf('attach_too_large', { megabytes: MOST_ATTACHED_BYTES / 2 ** 20 }));
+      continue;
+    }
+    if (previewed.test(file.type) && file.size < largestPreviewed) change(attachment, { preview: file });
+    waiting.add(attachment);
+    line().last = line().last.then(() => upload(agentId, attachment, file));
+  }
+}
+
+export function addPastedText(text: string, lines: number) {
+  add({ kind: 'file', filename: tf('composer_paste_text', { lines }), status: 'ready', text, pasted: true });
+}
+
+/** Also ends its upload. */
+export function removeAttachment(attachment: Attachment) {
+  waiting.delete(attachment);
+  underWay.get(attachment)?.();
+  keepInBox({ attachments: boxDraft().attachments.filter((other) => other !== attachment) });
+}
+
+function add(attachment: Attachment) {
+  keepInBox({ attachments: [...boxDraft().attachments, attachment] });
+}
+
+async function upload(agentId: string, attachment: Attachment, file: File) {
+  if (!waiting.delete(attachment)) return;
+  const uploadId = crypto.randomUUID();
+  underWay.set(attachment, () => void qv2.cancelAttachment(uploadId));
+  try {
+    const bytes = await file.arrayBuffer().catch(() => undefined);
+    if (!bytes) return fail(attachment, () => t('attach_unreadable'));
+    const options = { forMessage: true, uploadId };
+    const { kind, text, image_ref } = await qv2.uploadAttachment(
+      agentId,
+      file.name,
+      file.type,
+      bytes,
+      options,
+    );
+    // without a text it would look attached and never arrive
+    if (!text) return fail(attachment, () => t('attach_no_text'));
+    change(attachment, {
+      status: 'ready',
+      kind: kind === 'image' || kind === 'audio' ? kind : 'file',
+      text,
+      imageRef: typeof image_ref === 'string' ? image_ref : undefined,
+    });
+  } catch (failure) {
+    fail(attachment, () => friendlyError(failure));
+  } finally {
+    underWay.delete(attachment);
+  }
+}
+
+function fail(attachment: Attachment, reason: () => string) {
+  change(attachment, { status: 'error', reason });
+}
+
+function change(attachment: Attachment, fields: Partial<Attachment>) {
+  changed.tell(Object.assign(attachment, fields));
+}

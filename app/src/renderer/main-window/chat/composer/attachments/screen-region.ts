@@ -1,0 +1,114 @@
+// A picture of the screen, of which the owner attaches the part they drag over.
+import { alertDialog, makeDialog, showDialog } from '../../../../controls/dialogs.ts';
+import { button, el } from '../../../../shared/element.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { friendlyError } from '../../../../words/failure-sentences.ts';
+import { t } from '../../../../words/lookup.ts';
+import { destinations } from '../../../ground/layout/index.ts';
+import { place, stillHere } from '../../../ground/place/index.ts';
+import { box } from '../box.ts';
+import { addFiles } from './attachments.ts';
+import { partOfPicture, spanned, type Point, type Rectangle } from './region.ts';
+
+let capturing = false;
+
+export function startScreenRegion() {
+  destinations.offer('btn-region', attachRegion);
+}
+
+async function attachRegion() {
+  if (!place.agentId || capturing) return;
+  const here = stillHere('conversation');
+  capturing = true;
+  try {
+    const picture = new Image();
+    picture.src = await qv2.screenCapture();
+    await picture.decode();
+    const part = here() && (await askForPart(picture));
+    if (!part) return;
+    const file = await cutOut(picture, part);
+    if (here()) addFiles([file]);
+    box().focus();
+  } catch (failure) {
+    await alertDialog({ title: () => t('region_failed'), body: () => friendlyError(failure) });
+  } finally {
+    capturing = false;
+  }
+}
+
+/** In the picture's own pixels; nothing when the owner cancels. */
+async function askForPart(picture: HTMLImageElement): Promise<Rectangle | undefined> {
+  const dialog = makeDialog(
+    { title: () => t('region_title'), body: () => t('region_hint') },
+    'region-dialog',
+  );
+  const sheet = selectionSheet(picture);
+  let part: Rectangle | undefined;
+  const attach = button(
+    'primary',
+    () => t('region_attach'),
+    () => {
+      const { naturalWidth: width, naturalHeight: height } = picture;
+      part = partOfPicture(sheet.selection(), picture.getBoundingClientRect().width, { width, height });
+      dialog.close();
+    },
+  );
+  const cancel = button(
+    '',
+    () => t('cancel'),
+    () => dialog.close(),
+  );
+  const actions = el('div', 'modal-actions');
+
+  dialog.id = 'modal-region';
+  Object.assign(attach, { id: 'btn-region-attach', autofocus: true });
+  cancel.id = 'btn-region-cancel';
+  actions.append(attach, cancel);
+  dialog.append(sheet.element, actions);
+  await showDialog(dialog);
+  return part;
+}
+
+/** The picture with a frame that follows the pointer. Its measures are those on screen. */
+function selectionSheet(picture: HTMLImageElement) {
+  const element = Object.assign(el('div'), { id: 'region-canvas', dir: 'ltr' });
+  const frame = el('div', 'region-frame hidden');
+  let start: Point | undefined;
+  let selection: Rectangle | undefined;
+
+  function pointOf({ clientX, clientY }: PointerEvent): Point {
+    const { x, y, width, height } = picture.getBoundingClientRect();
+    const within = (value: number, most: number) => Math.min(Math.max(value, 0), most);
+    return { x: within(clientX - x, width), y: within(clientY - y, height) };
+  }
+
+  function select(next: Rectangle | undefined) {
+    selection = next;
+    frame.classList.toggle('hidden', !next);
+    if (!next) return;
+    frame.style.translate = `${next.x}px ${next.y}px`;
+    frame.style.inlineSize = `${next.width}px`;
+    frame.style.blockSize = `${next.height}px`;
+  }
+
+  element.onpointerdown = (event) => {
+    if (event.button !== 0) return;
+    event.preventDefault();
+    element.setPointerCapture(event.pointerId);
+    start = pointOf(event);
+    select(undefined);
+  };
+  element.onpointermove = (event) => start && select(spanned(start, pointOf(event)));
+  element.onlostpointercapture = () => (start = undefined);
+
+  Object.assign(picture, { alt: '', draggable: false });
+  element.append(picture, frame);
+  return { element, selection: () => selection };
+}
+
+async function cutOut(picture: HTMLImageElement, { x, y, width, height }: Rectangle) {
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext('2d')?.drawImage(picture, -x, -y);
+  const type = 'image/jpeg';
+  return new File([await canvas.convertToBlob({ type, quality: 0.85 })], 'screen-region.jpg', { type });
+}

@@ -1,0 +1,115 @@
+// What the owner says is written into the box. Whether it is sent stays their decision.
+import { alertDialog } from '../../../../controls/dialogs.ts';
+import { iconEl } from '../../../../look/icons.ts';
+import { $, el } from '../../../../shared/element.ts';
+import { minutesAndSeconds } from '../../../../shared/platform-time.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { nameControl } from '../../../../words/bound-texts.ts';
+import { friendlyError } from '../../../../words/failure-sentences.ts';
+import { t } from '../../../../words/lookup.ts';
+import { onPlace, place, stillHere } from '../../../ground/place/index.ts';
+import { state } from '../../../ground/window-state.ts';
+import { activityText, everySecond, setActivity } from '../../run/index.ts';
+import { appendFailure } from '../../transcript/index.ts';
+import { boxDraft, takeFocus } from '../box.ts';
+import { drafts, keepInBox } from '../drafts.ts';
+
+const longestMs = 120_000;
+/** Less than this is a press and nothing said. */
+const fewestBytes = 2000;
+
+type Stage = 'idle' | 'starting' | 'recording' | 'transcribing';
+
+let stage: Stage = 'idle';
+let recorder: MediaRecorder | undefined;
+
+const voiceButton = () => $<HTMLButtonElement>('btn-voice');
+
+export function startVoiceNotes() {
+  voiceButton().onclick = toggleVoiceNote;
+  enter('idle');
+  onPlace('left', stopRecording);
+  onPlace('entered', () => enter('idle'));
+  // a window that is out of sight must not go on listening
+  document.addEventListener('visibilitychange', () => document.hidden && stopRecording());
+}
+
+export async function toggleVoiceNote() {
+  if (stage === 'recording') return stopRecording();
+  if (stage !== 'idle' || !place.agentId) return;
+  const here = stillHere('conversation');
+  enter('starting');
+  try {
+    const sound = await record(here);
+    if (sound && sound.size >= fewestBytes && here()) await transcribe(sound, here);
+  } catch (failure) {
+    const why =
+      failure instanceof DOMException && failure.name === 'NotFoundError' ? 'mic_missing' : 'mic_refused';
+    if (here()) void alertDialog({ title: () => t('mic_denied'), body: () => t(why) });
+  } finally {
+    if (here()) enter('idle');
+  }
+}
+
+const stopRecording = () => recorder?.stop();
+
+/** Resolves when the recording has stopped. The microphone is released however that came. */
+async function record(here: () => boolean): Promise<Blob | undefined> {
+  const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
+  try {
+    if (!here()) return undefined;
+    const pieces: Blob[] = [];
+    const own = (recorder = new MediaRecorder(microphone, { mimeType: 'audio/webm;codecs=opus' }));
+    own.ondataavailable = ({ data }) => pieces.push(data);
+    own.start();
+    enter('recording');
+
+    const startedAt = Date.now();
+    const time = voiceButton().appendChild(el('span', '', minutesAndSeconds(0)));
+    const stopTicking = everySecond(() => (time.textContent = minutesAndSeconds(Date.now() - startedAt)));
+    const limit = setTimeout(() => own.stop(), longestMs);
+    await new Promise((resolve) => (own.onstop = resolve));
+    stopTicking();
+    clearTimeout(limit);
+    return new Blob(pieces, { type: 'audio/webm' });
+  } finally {
+    for (const track of microphone.getTracks()) track.stop();
+  }
+}
+
+async function transcribe(sound: Blob, here: () => boolean) {
+  const { agentId } = place;
+  const addToItsDraft = drafts.addLater();
+  enter('transcribing');
+  // during a run the line is the agent's, and the button alone shows the wait
+  if (!state.run.busy) setActivity(() => t('transcribing'));
+  try {
+    const { text } = await qv2.uploadAttachment(
+      agentId,
+      'voice-note.webm',
+      sound.type,
+      await sound.arrayBuffer(),
+    );
+    if (!text) return;
+    if (!here()) return addToItsDraft(text);
+    keepInBox({ text: [boxDraft().text, text].filter(Boolean).join('\n') });
+    takeFocus();
+  } catch (failure) {
+    if (here()) appendFailure(() => `${t('voice_failed')}: ${friendlyError(failure)}`);
+  } finally {
+    if (here() && activityText() === t('transcribing')) setActivity('');
+  }
+}
+
+function enter(next: Stage) {
+  stage = next;
+  const button = voiceButton();
+  const recording = stage === 'recording';
+  const label = () => t(recording ? 'voice_stop' : stage === 'transcribing' ? 'transcribing' : 'voice_note');
+  button.disabled = !place.agentId;
+  button.classList.toggle('recording', recording);
+  button.replaceChildren(
+    stage === 'transcribing' ? el('span', 'spinner') : iconEl(recording ? 'stop' : 'mic', 16),
+  );
+  nameControl(button, label);
+}

@@ -1,0 +1,21 @@
+// Several features want the same keys of the box. Who is asked first is fixed here, not by the order of starting.
+import { isComposing } from '../../../shared/keys.ts';
+
+const order = ['suggestion', 'lists', 'send'] as const;
+
+/** True when it took the key. */
+type KeyHandler = (event: KeyboardEvent) => boolean;
+
+const handlers = new Map<(typeof order)[number], KeyHandler>();
+
+export function onComposerKey(step: (typeof order)[number], handle: KeyHandler) {
+  if (handlers.has(step)) throw new Error(`The composer's keys for "${step}" are handled twice`);
+  handlers.set(step, handle);
+}
+
+export function handleComposerKey(event: KeyboardEvent) {
+  if (isComposing(event)) return;
+  if (!order.some((step) => handlers.get(step)?.(event))) return;
+  event.preventDefault();
+  event.stopPropagation();
+}

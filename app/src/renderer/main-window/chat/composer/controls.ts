@@ -1,0 +1,83 @@
+// How the box and its button look and answer, with the state of the run and with what is typed.
+import { iconEl } from '../../../look/icons.ts';
+import { $ } from '../../../shared/element.ts';
+import { textDirection } from '../../../shared/markdown/text-direction.ts';
+import { localize, nameControl } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+import { onPlace, place } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { onRunChanged, stopRun } from '../run/index.ts';
+import { box, boxDraft, paintWithBox, takeFocus } from './box.ts';
+import { handleComposerKey, onComposerKey } from './composer-keys.ts';
+import { closeList } from './lists/popup-list.ts';
+import { send } from './send-message.ts';
+import { onModeChanged, shownMode } from './working/working-mode.ts';
+
+const button = () => $<HTMLButtonElement>('btn-send');
+
+export function startControls() {
+  localize(box(), () => t('composer_label'), 'ariaLabel');
+  box().addEventListener('keydown', handleComposerKey);
+  onComposerKey('send', sendOnEnter);
+  button().onclick = press;
+  // a press anywhere in the frame leaves the caret in the box
+  $('composer-frame').onmousedown = (event) => {
+    if (event.target === box()) return;
+    event.preventDefault();
+    box().focus();
+  };
+
+  holdHeightWhileEditing();
+
+  paint();
+  paintWithBox(paint);
+  paintWithBox(() => (box().dir = textDirection(box().value)));
+  onRunChanged(paint);
+  onModeChanged(paint);
+  onPlace('entered', takeFocus);
+}
+
+/** Text that replaces a selection is laid out empty in between; the transcript would slip from its end for it. */
+function holdHeightWhileEditing() {
+  const { style } = box();
+  box().addEventListener('beforeinput', () => (style.minBlockSize = `${box().offsetHeight}px`));
+  paintWithBox(() => (style.minBlockSize = ''));
+}
+
+function sendOnEnter(event: KeyboardEvent) {
+  if (event.key !== 'Enter' || event.shiftKey) return false;
+  void send();
+  return true;
+}
+
+function press(event: MouseEvent) {
+  closeList();
+  if (!stops()) return void send();
+  // the second half of a double click on "send" must not stop what the first began
+  if (event.detail < 2) void stopRun();
+}
+
+function isEmpty() {
+  const { text, attachments } = boxDraft();
+  return !text.trim() && !attachments.length;
+}
+
+const stops = () => state.run.busy && isEmpty();
+
+function placeholder() {
+  if (state.run.busy) return t('composer_placeholder_live');
+  return t(shownMode() === 'plan' ? 'composer_placeholder_plan' : 'composer_placeholder');
+}
+
+function paint() {
+  box().disabled = !place.agentId;
+  localize(box(), placeholder, 'placeholder');
+
+  const stop = stops();
+  button().disabled = stop ? !state.run.runId : isEmpty();
+  if (button().firstChild && button().classList.contains('stop') === stop) return;
+  button().classList.toggle('stop', stop);
+  button().replaceChildren(iconEl(stop ? 'stop' : 'send', 16));
+  const label = () => t(stop ? 'stop_run' : 'send');
+  nameControl(button(), label);
+}

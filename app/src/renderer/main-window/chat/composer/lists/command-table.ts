@@ -1,0 +1,78 @@
+// What "/" offers without asking anybody: the business skills, and the commands of the window.
+import { t, type WordKey } from '../../../../words/lookup.ts';
+import { destinations } from '../../../ground/layout/index.ts';
+import { stopRun } from '../../run/index.ts';
+import { toggleVoiceNote } from '../attachments/voice-note.ts';
+import { editBox } from '../box.ts';
+import { openDepthMenu, openModelMenu } from '../working/settings-menu.ts';
+import { continueInNew } from '../working/usage-meter.ts';
+import { chooseMode, planOn } from '../working/working-mode.ts';
+import type { PopItem } from './popup-list.ts';
+
+interface Command {
+  name: string;
+  icon: string;
+  label: WordKey;
+  /** Missing while nobody offers it; the row is left out then. */
+  run?(): unknown;
+  on?: boolean;
+}
+
+/** By name, with their icons. A pick writes the opening words of a request, and the owner finishes it. */
+const BUSINESS = [
+  ['email', 'mail'],
+  ['whatsapp', 'message'],
+  ['avatar', 'person'],
+  ['video', 'play'],
+  ['social', 'globe'],
+  ['phone', 'phone'],
+  ['landing', 'display'],
+  ['app', 'grid'],
+  ['team', 'hierarchy'],
+  ['teach', 'layers'],
+] as const;
+
+const handedIn: { folder?(): unknown; changes?(): unknown } = {};
+
+/** For the commands of features that themselves lean on the composer. */
+export function fillCommands(commands: typeof handedIn) {
+  Object.assign(handedIn, commands);
+}
+
+/** `wanted` is in lower case. */
+export function commandRows(wanted: string): PopItem[] {
+  const rowsOf = (group: WordKey, table: Command[]) =>
+    table
+      .filter(
+        ({ name, label, run }) => run && (name.startsWith(wanted) || t(label).toLowerCase().includes(wanted)),
+      )
+      .map(({ name, label, ...row }) => ({ ...row, group, label: () => t(label), hint: `/${name}` }));
+  return [...rowsOf('composer_group_business', skills()), ...rowsOf('composer_group_commands', commands())];
+}
+
+const skills = (): Command[] =>
+  BUSINESS.map(([name, icon]) => ({
+    name,
+    icon,
+    label: `skill_${name}_label`,
+    run: () => editBox({ text: t(`skill_${name}_prompt`) }),
+  }));
+
+const commands = (): Command[] => [
+  { name: 'new', icon: 'plus', label: 'composer_cmd_new', run: destinations.wayTo('btn-new-chat') },
+  { name: 'plan', icon: 'list', label: 'composer_cmd_plan', run: () => chooseMode('plan'), on: planOn() },
+  { name: 'ask', icon: 'shield', label: 'composer_cmd_ask', run: () => chooseMode('ask') },
+  { name: 'edits', icon: 'file', label: 'composer_cmd_edits', run: () => chooseMode('accept_edits') },
+  { name: 'auto', icon: 'bolt', label: 'composer_cmd_auto', run: () => chooseMode('bypass') },
+  { name: 'model', icon: 'sparkle', label: 'composer_cmd_model', run: openModelMenu },
+  { name: 'depth', icon: 'layers', label: 'composer_cmd_depth', run: openDepthMenu },
+  { name: 'folder', icon: 'folder', label: 'work_choose', run: handedIn.folder },
+  { name: 'changes', icon: 'edit', label: 'work_changes', run: handedIn.changes },
+  { name: 'compact', icon: 'list', label: 'composer_meter_continue', run: continueInNew },
+  { name: 'stop', icon: 'stop', label: 'stop_run', run: stopRun },
+  { name: 'attach', icon: 'file', label: 'attach', run: destinations.wayTo('btn-attach') },
+  { name: 'voice', icon: 'mic', label: 'voice_note', run: toggleVoiceNote },
+  { name: 'clear', icon: 'close', label: 'composer_cmd_clear', run: () => editBox({ text: '' }) },
+  { name: 'shortcuts', icon: 'grid', label: 'kb_title', run: destinations.wayTo('btn-shortcuts') },
+  { name: 'settings', icon: 'gear', label: 'settings', run: destinations.wayTo('btn-settings') },
+];

@@ -1,0 +1,161 @@
+// The one list above the box, for "@", "/" and the composer's menus. The focus stays in the box, which lends it its keys.
+import { ownDirection } from '../../../../controls/row-parts.ts';
+import { iconEl } from '../../../../look/icons.ts';
+import { $, el, textOf, type Words } from '../../../../shared/element.ts';
+import { t, type WordKey } from '../../../../words/lookup.ts';
+import { onPlace } from '../../../ground/place/index.ts';
+import { box, editBox } from '../box.ts';
+
+export interface PopItem {
+  /** The heading above each run of rows that name it. */
+  group?: WordKey;
+  icon?: string;
+  label: Words;
+  detail?: Words;
+  /** Shown as a key cap. */
+  hint?: string;
+  /** Takes the place of what was typed to open the list. */
+  insert?: string;
+  /** The current choice. */
+  on?: boolean;
+  /** Runs once the list is closed, so it may open another. */
+  run?(): unknown;
+}
+
+interface Opening {
+  /** The part of the box's text that a pick replaces. */
+  replaces?: { start: number; end: number };
+  /** The button that says whether its menu is open. */
+  opener?: HTMLElement;
+}
+
+interface OpenList extends Opening {
+  kind: string;
+  rows: PopItem[];
+  active: number;
+}
+
+/** Gives a list other rows. It does nothing once that list was closed or another opened. */
+type Refill = (rows: PopItem[]) => void;
+
+/** A list without rows is open but not shown: rows may still come. */
+let list: OpenList | undefined;
+let popup: HTMLElement | undefined;
+
+export function startPopupList() {
+  box().addEventListener('blur', closeList);
+  onPlace('left', closeList);
+}
+
+export const openListKind = () => list?.kind ?? '';
+export const isListShown = () => Boolean(list?.rows.length);
+
+export function openList(kind: string, rows: PopItem[], opening: Opening = {}): Refill {
+  if (list?.opener) list.opener.ariaExpanded = 'false';
+  if (opening.opener) opening.opener.ariaExpanded = 'true';
+  const marked = opening.replaces ? -1 : rows.findIndex(({ on }) => on);
+  const own = (list = { ...opening, kind, rows, active: Math.max(marked, 0) });
+  paint();
+  revealActive();
+  return (next) => {
+    if (list !== own) return;
+    // Enter must not suddenly mean another row
+    const active = own.rows[own.active];
+    const successor = next.findIndex((row) => active && identity(row) === identity(active));
+    Object.assign(own, { rows: next, active: Math.max(successor, 0) });
+    paint();
+  };
+}
+
+/** Opens the rows as a menu; when a menu of this kind is open already, closes it and answers nothing. */
+export function toggleComposerMenu(kind: string, rows: PopItem[], opener?: HTMLElement): Refill | undefined {
+  if (list?.kind === kind) return void closeList();
+  box().focus();
+  return openList(kind, rows, { opener });
+}
+
+export function closeList() {
+  if (!list) return;
+  if (list.opener) list.opener.ariaExpanded = 'false';
+  list = undefined;
+  paint();
+}
+
+/** True when the list took the key. */
+export function handleListKey({ key }: KeyboardEvent): boolean {
+  if (!list?.rows.length) return false;
+  const count = list.rows.length;
+  if (key === 'ArrowDown' || key === 'ArrowUp') {
+    list.active = (list.active + (key === 'ArrowDown' ? 1 : count - 1)) % count;
+    markActive();
+    revealActive();
+  } else if (key === 'Enter' || key === 'Tab') pick(list.active);
+  else if (key === 'Escape') closeList();
+  else return false;
+  return true;
+}
+
+const identity = ({ group, label }: PopItem) => `${group} ${textOf(label)}`;
+
+function pick(index: number) {
+  const row = list?.rows[index];
+  const replaces = list?.replaces;
+  if (!row) return;
+  closeList();
+  if (replaces) {
+    box().setRangeText(row.insert ?? '', replaces.start, replaces.end, 'end');
+    editBox({});
+  }
+  void row.run?.();
+}
+
+function paint() {
+  const rows = list?.rows ?? [];
+  box().ariaExpanded = String(rows.length > 0);
+  if (!rows.length && !popup) return;
+  popup ??= makePopup();
+  popup.replaceChildren(
+    ...rows.flatMap((row, index) => {
+      const { group } = row;
+      const opensGroup = group && group !== rows[index - 1]?.group;
+      return [...(opensGroup ? [el('div', 'composer-pop-group', () => t(group))] : []), drawRow(row, index)];
+    }),
+  );
+  if (list) popup.dataset.kind = list.kind;
+  popup.togglePopover(rows.length > 0);
+  markActive();
+}
+
+function makePopup() {
+  const made = el('div', 'composer-pop');
+  Object.assign(made, { id: 'composer-pop', role: 'listbox', popover: 'manual', tabIndex: -1 });
+  made.onmousedown = (event) => event.preventDefault();
+  box().setAttribute('aria-controls', made.id);
+  return $('composer').appendChild(made);
+}
+
+function drawRow({ icon, label, detail, hint, on }: PopItem, index: number) {
+  const row = el('div', on ? 'composer-pop-item on' : 'composer-pop-item');
+  Object.assign(row, { id: `composer-pop-${index}`, role: 'option', ariaCurrent: on ? 'true' : null });
+  if (icon) row.append(iconEl(icon, 15));
+  const words = row.appendChild(el('span', 'meta'));
+  words.append(ownDirection('name', label));
+  if (detail) words.append(ownDirection('sub', detail));
+  if (on) row.appendChild(iconEl('check', 14)).classList.add('composer-pop-check');
+  if (hint) row.appendChild(el('kbd', '', hint)).dir = 'ltr';
+  // on the press: rows that arrive may replace this one before the button is let go
+  row.onmousedown = ({ button }) => button === 0 && pick(index);
+  return row;
+}
+
+function markActive() {
+  const rows = [...(popup?.querySelectorAll('.composer-pop-item') ?? [])];
+  const active = list && rows[list.active];
+  for (const row of rows) {
+    row.classList.toggle('active', row === active);
+    row.ariaSelected = String(row === active);
+  }
+  box().ariaActiveDescendantElement = active ?? null;
+}
+
+const revealActive = () => popup?.querySelector('.active')?.scrollIntoView({ block: 'nearest' });

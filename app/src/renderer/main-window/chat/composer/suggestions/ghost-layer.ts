@@ -1,0 +1,57 @@
+// The layer under a box that repeats its text unseen, so that a suggestion stands exactly behind the last letter.
+import { el } from '../../../../shared/element.ts';
+
+/** What decides where a letter of the box stands. */
+const MIRRORED = [
+  ...[
+    'font-family',
+    'font-size',
+    'font-weight',
+    'font-style',
+    'line-height',
+    'letter-spacing',
+    'word-spacing',
+  ],
+  ...['text-align', 'text-indent', 'box-sizing', 'tab-size'],
+  ...['top', 'right', 'bottom', 'left'].flatMap((side) => [`padding-${side}`, `border-${side}-width`]),
+];
+
+const rightToLeftLetter = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
+const strongLetter = new RegExp(`${rightToLeftLetter.source}|[A-Za-z\\u00c0-\\u024f\\u0370-\\u04ff]`);
+
+/** Layer and box share one cell of `wrapper`, so the box grows with a suggestion that needs another line. */
+export function makeGhostLayer(wrapper: HTMLElement, box: HTMLTextAreaElement, maxHeight: number) {
+  let layer: HTMLElement | undefined;
+  box.addEventListener('scroll', () => layer?.scrollTo({ top: box.scrollTop }));
+
+  /** An empty suggestion takes the layer away. */
+  function show(suggestion: string) {
+    layer?.remove();
+    layer = undefined;
+    wrapper.classList.toggle('has-ghost', suggestion !== '');
+    if (!suggestion) return;
+
+    const style = getComputedStyle(box);
+    layer = el('div', 'composer-ghost');
+    layer.ariaHidden = 'true';
+    layer.dir = box.dir = firstLetterDirection(box.value || suggestion) ?? style.direction;
+    for (const name of MIRRORED) layer.style.setProperty(name, style.getPropertyValue(name));
+    layer.style.maxBlockSize = `${Math.max(maxHeight, box.offsetHeight)}px`;
+    if (box.scrollHeight > box.clientHeight) layer.style.scrollbarGutter = 'stable';
+    layer.append(
+      el('span', 'ghost-typed', box.value),
+      el('wbr'), // else a word that is completed would take its typed half along to the next line
+      el('span', 'ghost-rest', suggestion),
+      el('kbd', 'ghost-hint', 'Tab'),
+    );
+    wrapper.prepend(layer);
+    layer.scrollTop = box.scrollTop;
+  }
+
+  return { show };
+}
+
+function firstLetterDirection(text: string) {
+  const [letter] = strongLetter.exec(text) ?? [];
+  return letter && (rightToLeftLetter.test(letter) ? 'rtl' : 'ltr');
+}

@@ -1,0 +1,70 @@
+// Which model the open agent thinks with, and how deeply. Both are kept on the platform, for each agent.
+import type { Depth, ModelChoice } from '../../../../../shared/records/agent.ts';
+import { listeners } from '../../../../shared/listeners.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { friendlyError } from '../../../../words/failure-sentences.ts';
+import { lookupLanguage, t, type WordKey } from '../../../../words/lookup.ts';
+import { keptFor, onPlace, place, stillHere } from '../../../ground/place/index.ts';
+import { sayAside } from '../../run/index.ts';
+
+export const DEPTHS = ['fast', 'normal', 'deep'] as const;
+
+const changed = listeners();
+/** `turn` grows with each reading and each choice, so that a slow reading can't undo what came after it. */
+const known = keptFor('agent', () => ({ choice: {} as ModelChoice, turn: 0 }));
+
+export const onModelChanged = changed.add;
+
+export function startModelAndDepth() {
+  onPlace('entered', () => {
+    if (known().turn) return;
+    changed.tell();
+    void refreshModel();
+  });
+}
+
+export const offeredModels = () => known().choice.models ?? [];
+export const shownDepth = (): Depth => DEPTHS.find((one) => one === known().choice.depth) ?? 'normal';
+
+/** Nothing while the platform's default holds. */
+export function ownModel() {
+  const { current } = known().choice;
+  return current?.source === 'owner_choice' ? current : undefined;
+}
+
+/** A failure leaves what is known. */
+export async function refreshModel() {
+  const { agentId } = place;
+  if (!agentId) return;
+  const own = known();
+  const turn = ++own.turn;
+  qv2.composerSkills(agentId, lookupLanguage()).catch(() => {}); // only so that the first "/" finds them ready
+  const choice = await qv2.composerModel(agentId).catch(() => undefined);
+  if (!choice || turn !== own.turn) return;
+  own.choice = choice;
+  changed.tell();
+}
+
+export const chooseModel = (model: string) =>
+  choose('composer_model_set', async () => ({
+    current: (await qv2.composerSetModel(place.agentId, model)).current,
+  }));
+
+export const chooseDepth = (depth: Depth) =>
+  choose('composer_depth_set', async () => ({
+    depth: (await qv2.composerSetDepth(place.agentId, depth)).depth ?? depth,
+  }));
+
+async function choose(doneWords: WordKey, change: () => Promise<ModelChoice>) {
+  const own = known();
+  const here = stillHere('agent');
+  try {
+    const chosen = await change();
+    own.choice = { ...own.choice, ...chosen };
+    own.turn++;
+    changed.tell();
+    if (here()) sayAside(() => t(doneWords));
+  } catch (failure) {
+    if (here()) sayAside(() => friendlyError(failure));
+  }
+}

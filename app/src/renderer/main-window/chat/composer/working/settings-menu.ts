@@ -1,0 +1,127 @@
+// The one button for mode, model, depth and usage. Its menu opens with what is known, and takes in what is read anew.
+import { cut } from '../../../../../shared/cut.ts';
+import { $ } from '../../../../shared/element.ts';
+import { localize } from '../../../../words/bound-texts.ts';
+import { joined } from '../../../../words/figures.ts';
+import { t, tf } from '../../../../words/lookup.ts';
+import { place } from '../../../ground/place/index.ts';
+import { permissionMode } from '../../../ground/policy/index.ts';
+import { toggleComposerMenu, type PopItem } from '../lists/popup-list.ts';
+import {
+  DEPTHS,
+  chooseDepth,
+  chooseModel,
+  offeredModels,
+  onModelChanged,
+  ownModel,
+  refreshModel,
+  shownDepth,
+} from './model-and-depth.ts';
+import { continueInNew, refreshUsage, shownUsage } from './usage-meter.ts';
+import { MODES, chooseMode, isWalking, modeName, onModeChanged, shownMode } from './working-mode.ts';
+
+const longestModelName = 26;
+
+const settingsButton = () => $<HTMLButtonElement>('composer-settings');
+
+export function startSettingsMenu() {
+  const allRows = () => [...modeRows(), ...modelRows(), ...depthRows(), ...usageRows()];
+  settingsButton().onclick = () => openMenu('settings', allRows, [refreshModel, refreshUsage]);
+  localize(settingsButton(), () => t('composer_settings_title'), 'tip');
+  onModeChanged(paintButton);
+  onModelChanged(paintButton);
+}
+
+export const openModelMenu = () => openMenu('model', modelRows, [refreshModel]);
+export const openDepthMenu = () => openMenu('depth', depthRows, []);
+
+function openMenu(kind: string, rows: () => PopItem[], readings: (() => Promise<void>)[]) {
+  const refill = toggleComposerMenu(kind, rows(), settingsButton());
+  if (refill) for (const read of readings) void read().then(() => refill(rows()));
+}
+
+function paintButton() {
+  settingsButton().disabled = !place.agentId;
+  settingsButton().classList.toggle('plan', shownMode() === 'plan');
+  settingsButton().classList.toggle('auto', shownMode() === 'bypass');
+  localize($('composer-settings-label'), unusualChoices);
+  const name = () => [t('composer_settings_title'), unusualChoices()].filter(Boolean).join(': ');
+  localize(settingsButton(), name, 'ariaLabel');
+}
+
+/** With the usual choices the button is only its icon. */
+function unusualChoices() {
+  const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
+  return joined(
+    (mode !== 'ask' || isWalking()) && modeName(mode),
+    // plan mode takes no permission away
+    mode === 'plan' && permissionMode() === 'bypass' && modeName('bypass'),
+    model !== undefined && cut(model.name || model.model, longestModelName),
+    depth !== 'normal' && t(`composer_depth_${depth}`),
+  );
+}
+
+const modeDetails = {
+  ask: 'perm_mode_ask_desc',
+  accept_edits: 'perm_mode_accept_edits_desc',
+  bypass: 'composer_mode_auto_desc',
+  plan: 'composer_mode_plan_desc',
+} as const;
+
+const modeRows = (): PopItem[] =>
+  MODES.map((mode) => ({
+    group: 'composer_group_mode',
+    label: () => modeName(mode),
+    detail: () => t(modeDetails[mode]),
+    on: mode === shownMode(),
+    run: () => chooseMode(mode),
+  }));
+
+const modelRows = (): PopItem[] => [
+  {
+    group: 'composer_group_model',
+    label: () => t('composer_model_default'),
+    detail: () => t('composer_model_default_desc'),
+    on: !ownModel(),
+    run: () => chooseModel('default'),
+  },
+  ...offeredModels().map(({ model, name, note, provider }): PopItem => ({
+    group: 'composer_group_model',
+    label: name || model,
+    detail: note || provider,
+    on: ownModel()?.model === model,
+    run: () => chooseModel(model),
+  })),
+];
+
+const depthRows = (): PopItem[] =>
+  DEPTHS.map((depth) => ({
+    group: 'composer_group_depth',
+    label: () => t(`composer_depth_${depth}`),
+    detail: () => t(`composer_depth_${depth}_desc`),
+    on: depth === shownDepth(),
+    run: () => chooseDepth(depth),
+  }));
+
+function usageRows(): PopItem[] {
+  const usage = shownUsage();
+  if (!usage) return [];
+  const { credits = 0, messages, summarize_from: limit, summarized_messages: count } = usage;
+  return [
+    {
+      group: 'composer_group_usage',
+      label: () => tf('composer_meter_credits', { credits }),
+      detail: count
+        ? () => tf('composer_meter_summarized', { count })
+        : limit
+          ? () => tf('composer_meter_detail', { messages, limit })
+          : undefined,
+    },
+    {
+      group: 'composer_group_usage',
+      label: () => t('composer_meter_continue'),
+      detail: () => t('composer_meter_continue_desc'),
+      run: continueInNew,
+    },
+  ];
+}

@@ -1,0 +1,69 @@
+// What the open conversation has used so far, and the way on into a new one that begins with its summary.
+import type { ConversationUsage } from '../../../../../shared/records/chat.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { friendlyError } from '../../../../words/failure-sentences.ts';
+import { t } from '../../../../words/lookup.ts';
+import { isOpen, keptFor, onPlace, place, stillHere } from '../../../ground/place/index.ts';
+import { state } from '../../../ground/window-state.ts';
+import { sayAside, setActivity } from '../../run/index.ts';
+
+/** The platform counts a turn a moment after its end. */
+const countedAfter = 1500;
+
+const visit = keptFor('conversation', () => ({
+  usage: undefined as ConversationUsage | undefined,
+  readings: 0,
+  continuing: false,
+}));
+
+let openConversation: (conversationId: string) => Promise<void>;
+let afterTurn: ReturnType<typeof setTimeout> | undefined;
+
+export function startUsageMeter(open: typeof openConversation) {
+  openConversation = open;
+  onPlace('entered', () => {
+    clearTimeout(afterTurn);
+    void refreshUsage();
+  });
+  qv2.onRunSettled(({ agentId, conversationId }) => {
+    if (!isOpen(agentId, conversationId)) return;
+    clearTimeout(afterTurn);
+    afterTurn = setTimeout(() => state.run.busy || refreshUsage(), countedAfter);
+  });
+}
+
+/** Nothing for a conversation without messages, and after a failed reading. */
+export function shownUsage() {
+  const { usage } = visit();
+  return usage?.messages ? usage : undefined;
+}
+
+export async function refreshUsage() {
+  if (!place.conversationId) return;
+  const own = visit();
+  const reading = ++own.readings;
+  const usage = await qv2.composerUsage(place.agentId, place.conversationId).catch(() => undefined);
+  if (reading === own.readings) own.usage = usage;
+}
+
+/** The summary can take a minute. Who has gone on to something else by then finds the new conversation in the list. */
+export async function continueInNew() {
+  const own = visit();
+  if (!place.conversationId || state.run.busy || own.continuing) return;
+  const here = stillHere('conversation');
+  const stillWanted = () => here() && !state.run.busy;
+  own.continuing = true;
+  setActivity(() => t('composer_meter_continuing'));
+  try {
+    const { conversation_id } = await qv2.composerContinueNew(place.agentId, place.conversationId);
+    if (!conversation_id) throw new Error('continue-new -> no conversation');
+    if (!stillWanted()) return;
+    const { agentId } = place;
+    await openConversation(conversation_id);
+    if (isOpen(agentId, conversation_id)) sayAside(() => t('composer_meter_continued'));
+  } catch (failure) {
+    if (stillWanted()) setActivity(() => friendlyError(failure));
+  } finally {
+    own.continuing = false;
+  }
+}

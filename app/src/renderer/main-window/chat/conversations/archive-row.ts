@@ -1,0 +1,31 @@
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { failureLine } from '../../../controls/fields.ts';
+import { ownDirection } from '../../../controls/row-parts.ts';
+import { button, el, type Words } from '../../../shared/element.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+
+interface Archived {
+  title: Words;
+  sub: Words;
+  restoreLabel: Words;
+  /** A failure is told in the row. */
+  restore(): Promise<void>;
+}
+
+/** An agent or a conversation in its archive, with the button that brings it back. */
+export function archiveRow({ title, sub, restoreLabel, restore }: Archived) {
+  const error = failureLine();
+  const words = el('div', 'meta');
+  words.append(ownDirection('name pi-title', title), el('span', 'sub pi-sub', sub), error);
+
+  const control = button('', restoreLabel, () =>
+    whileBusy(control, () => {
+      error.textContent = '';
+      return restore().catch((failure) => localize(error, () => friendlyError(failure)));
+    }),
+  );
+  const row = el('div', 'panel-item archive-row');
+  row.append(words, control);
+  return { row, control };
+}

@@ -1,0 +1,53 @@
+// The owner's groups of conversations. They belong to the business, so every agent's list shows the same ones.
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t } from '../../../words/lookup.ts';
+import { businesses } from '../../ground/businesses/index.ts';
+import { keptFor } from '../../ground/place/index.ts';
+import { sayAside } from '../run/index.ts';
+import { makeGroupKeeper, type GroupChange } from './group-keeper.ts';
+
+export const MAX_GROUPS = 30;
+
+const changed = listeners();
+
+// a change is stored for the business it was made in, whichever is open by then
+const keeper = keptFor('business', () => {
+  const businessId = businesses.selected;
+  return makeGroupKeeper({
+    read: () => qv2.sidebarGroups(businessId),
+    write: (groups) => qv2.setSidebarGroups(groups, businessId),
+    onChanged: changed.tell,
+    onRefused: (failure) => sayAside(() => friendlyError(failure)),
+  });
+});
+
+export const onGroupsChanged = changed.add;
+export const sidebarGroups = () => keeper().shown();
+export const wereGroupsAsked = () => keeper().wasAsked();
+
+/** An agent may have changed them at the owner's request: they are read again before they are next shown. */
+export const doubtSidebarGroups = () => keeper().doubt();
+
+/** Reads them once for each business, and again after a doubt. Never fails. */
+export const loadSidebarGroups = () => keeper().sync();
+
+export function addGroup(name: string) {
+  const id = `g_${Array.from({ length: 8 }, () => Math.floor(Math.random() * 36).toString(36)).join('')}`;
+  return changeGroups((groups) => (groups.length < MAX_GROUPS ? [...groups, { id, name }] : groups));
+}
+
+export function renameGroup(id: string, name: string) {
+  return changeGroups((groups) => groups.map((group) => (group.id === id ? { ...group, name } : group)));
+}
+
+export function deleteGroup(id: string) {
+  return changeGroups((groups) => groups.filter((group) => group.id !== id));
+}
+
+async function changeGroups(change: GroupChange) {
+  const own = keeper();
+  await own.change(change);
+  if (own.waitsForReading()) sayAside(() => t('grp_held'));
+}

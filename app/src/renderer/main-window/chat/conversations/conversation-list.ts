@@ -1,0 +1,75 @@
+// The open agent's conversations as the window knows them: read from the platform, and changed there.
+import type { ConversationPatch, ConversationSummary } from '../../../../shared/records/chat.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { keptFor, place, stillHere } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { sayAside } from '../run/index.ts';
+import { patchForMove, type SectionKey } from './conversation-sections.ts';
+
+const traffic = keptFor('agent', () => ({
+  changesAnswered: 0,
+  /** By conversation. They lie over the platform's records until it has answered, so a refused one goes back by itself. */
+  moves: new Map<string, ConversationPatch>(),
+}));
+
+const changed = listeners();
+
+/** Told after every reading and every change. */
+export const onConversationsChanged = changed.add;
+
+/** Newest first, as the owner is shown them. */
+export function listedConversations(): ConversationSummary[] {
+  return state.openAgent.conversations.map((conv) => ({ ...conv, ...traffic().moves.get(conv.id) }));
+}
+
+export const listedConversation = (id: string) => listedConversations().find((conv) => conv.id === id);
+
+/** The open agent's newest conversations, newest first. They are kept in the window's state. */
+export async function readConversations(): Promise<ConversationSummary[]> {
+  const here = stillHere('agent');
+  const { changesAnswered } = traffic();
+  const conversations = (await qv2.listConversations(place.agentId)).conversations ?? [];
+  if (!here()) return conversations;
+  // a list from before a change would take that change off the screen again
+  if (changesAnswered !== traffic().changesAnswered) return readConversations();
+  state.openAgent.conversations = conversations;
+  changed.tell();
+  return conversations;
+}
+
+/** Shows once the platform has answered. Whether it took the change; a refusal is said on the activity line. */
+export async function changeConversation(id: string, patch: ConversationPatch): Promise<boolean> {
+  const here = stillHere('agent');
+  try {
+    const answer = await qv2.updateConversation(place.agentId, id, patch);
+    if (here()) takeAnswer(id, answer);
+    return true;
+  } catch (failure) {
+    sayAside(() => friendlyError(failure));
+    return false;
+  } finally {
+    if (traffic().moves.get(id) === patch) traffic().moves.delete(id);
+    changed.tell();
+  }
+}
+
+function takeAnswer(id: string, { title, pinned, group, archived }: ConversationSummary) {
+  traffic().changesAnswered++;
+  state.openAgent.conversations = state.openAgent.conversations.flatMap((conv) => {
+    if (conv.id !== id) return conv;
+    if (archived) return [];
+    return { ...conv, title: title ?? conv.title, pinned: Boolean(pinned), group: group ?? conv.group };
+  });
+}
+
+/** Shows at once. */
+export function moveConversationTo(id: string, target: SectionKey) {
+  const conv = listedConversation(id);
+  const patch = conv && patchForMove(conv, target);
+  if (!patch) return;
+  traffic().moves.set(id, patch);
+  changed.tell();
+  void changeConversation(id, patch);
+}

@@ -1,0 +1,163 @@
+// The open agent's conversations, in a panel that drops over the chat.
+import { closeMenu } from '../../../controls/floating-menu.ts';
+import { isHeld, unlessHeld } from '../../../controls/held-rows.ts';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { walkByArrows } from '../../../shared/arrow-keys.ts';
+import { $, el } from '../../../shared/element.ts';
+import { t } from '../../../words/lookup.ts';
+import { isChatShown, isOverlayOpen, showChat } from '../../ground/layout/index.ts';
+import { onPlace, place, stillHere, whenSettled } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { onRunChanged } from '../run/index.ts';
+import {
+  doubtSidebarGroups,
+  loadSidebarGroups,
+  onGroupsChanged,
+  sidebarGroups,
+  wereGroupsAsked,
+} from './conversation-groups.ts';
+import { listedConversations, onConversationsChanged, readConversations } from './conversation-list.ts';
+import type { RowActions } from './conversation-row.ts';
+import { conversationLoadError, endSearch, isSearching, searchIn } from './conversation-search.ts';
+import { conversationSections } from './conversation-sections.ts';
+import { drawSections } from './section-boxes.ts';
+
+const refreshEveryMs = 6000;
+
+let actions: RowActions;
+let convRefreshTimer: number | undefined;
+let lastRunId = '';
+let loads = 0;
+/** Of the list since the panel opened. */
+let reading: 'under way' | 'done' | { failure: unknown } = 'under way';
+
+export function startConversationPanel(given: RowActions) {
+  actions = given;
+  $('btn-close-conv').onclick = hideConversationPanel;
+  document.addEventListener('keydown', (event) => {
+    const isOnTop = isConversationPanelShown() && isChatShown() && !isOverlayOpen();
+    if (event.key !== 'Escape' || event.defaultPrevented || !isOnTop) return;
+    event.preventDefault();
+    hideConversationPanel();
+  });
+  walkByArrows($('conv-list'), '.conv-item');
+
+  onConversationsChanged(renderConversations);
+  onGroupsChanged(renderConversations);
+  onPlace('entered', () => (place.agentId ? renderConversations() : hideConversationPanel()));
+  onPlace('named', renderConversations);
+  window.addEventListener('desktop-language-change', renderConversations);
+  onRunChanged(showRunThatBegan);
+  whenSettled.fill('conversationList', () => {
+    doubtSidebarGroups();
+    void refreshConversationPanel();
+  });
+}
+
+export const isConversationPanelShown = () => !$('conv-panel').classList.contains('hidden');
+
+export function toggleConversationPanel() {
+  if (isConversationPanelShown() && isChatShown()) hideConversationPanel();
+  else showConversationPanel();
+}
+
+/** Opens the panel with the focus in its search over all agents. */
+export function openConversationSearch() {
+  showConversationPanel();
+  if (isConversationPanelShown()) searchIn('all agents');
+}
+
+export function hideConversationPanel() {
+  if (!isConversationPanelShown()) return;
+  if (isHeld($('conv-list'))) closeMenu();
+  if ($('conv-panel').contains(document.activeElement)) $('btn-conversations').focus();
+  setShown(false);
+  endSearch();
+  clearTimeout(convRefreshTimer);
+  $('conv-list').replaceChildren();
+}
+
+function showConversationPanel() {
+  if (!place.agentId) return;
+  showChat();
+  if (isConversationPanelShown()) return;
+  setShown(true);
+  void loadConversationPanel();
+}
+
+function setShown(shown: boolean) {
+  $('conv-panel').classList.toggle('hidden', !shown);
+  $('btn-conversations').ariaExpanded = String(shown);
+}
+
+/** What is known already shows while the list is read. */
+async function loadConversationPanel() {
+  const own = ++loads;
+  reading = 'under way';
+  $('conv-panel').focus();
+  renderConversations();
+  const outcome = await readListAndGroups();
+  if (own !== loads) return;
+  reading = outcome;
+  renderConversations();
+  scheduleConversationRefresh();
+}
+
+/** Shows nothing while it reads, and leaves the list as it is when that fails. */
+export async function refreshConversationPanel() {
+  if (!isConversationPanelShown()) return;
+  const here = stillHere('agent');
+  if ((await readListAndGroups()) === 'done' && here()) reading = 'done';
+  renderConversations();
+  scheduleConversationRefresh();
+}
+
+const readListAndGroups = () =>
+  Promise.all([readConversations(), loadSidebarGroups()]).then(
+    () => 'done' as const,
+    (failure: unknown) => ({ failure }),
+  );
+
+/** A list in which nothing worked is not being refreshed. */
+function showRunThatBegan() {
+  const { runId } = state.run;
+  if (runId && runId !== lastRunId) void refreshConversationPanel();
+  lastRunId = runId;
+}
+
+/** For as long as something works or waits. */
+function scheduleConversationRefresh() {
+  clearTimeout(convRefreshTimer);
+  const isLive = listedConversations().some(({ live_state }) =>
+    ['working', 'waiting'].includes(live_state ?? ''),
+  );
+  if (isLive && isConversationPanelShown())
+    convRefreshTimer = window.setTimeout(refreshConversationPanel, refreshEveryMs);
+}
+
+export function renderConversations() {
+  unlessHeld($('conv-list'), paintList);
+}
+
+function paintList() {
+  if (!isConversationPanelShown() || isSearching()) return;
+  const [panel, list] = [$('conv-panel'), $('conv-list')];
+  const conversations = listedConversations();
+  const note = noteInPlaceOfList(conversations.length);
+  if (note) {
+    if (list.contains(document.activeElement)) panel.focus();
+    return list.replaceChildren(note);
+  }
+  const isFirstSight = !list.querySelector('.conv-item');
+  drawSections(list, conversationSections(conversations, sidebarGroups()), actions);
+  // a click beside the rows gives the panel the focus too, and a refresh must not scroll away from there
+  if (!isFirstSight || document.activeElement !== panel) return;
+  (list.querySelector<HTMLElement>('.conv-item.active') ?? list.querySelector('.conv-item'))?.focus();
+}
+
+/** Rows wait for the groups, or they would jump into them a moment later. */
+function noteInPlaceOfList(count: number) {
+  if (typeof reading === 'object') return conversationLoadError(reading.failure, loadConversationPanel);
+  if (!count && reading === 'done') return el('p', 'empty', t('no_conversations'));
+  return count && wereGroupsAsked() ? undefined : loadingNote();
+}

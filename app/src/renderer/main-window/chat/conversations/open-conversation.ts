@@ -1,0 +1,96 @@
+// The one way into a conversation. A later opening always wins over one that still waits for the platform.
+import { qv2 } from '../../../shared/qv2.ts';
+import { showChat } from '../../ground/layout/index.ts';
+import { isOpen, moveTo, place, stillHere, whenOpened } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { drafts } from '../composer/index.ts';
+import { renderChatFailure, renderChatLoading, renderStart } from '../transcript/index.ts';
+import { readConversations } from './conversation-list.ts';
+import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
+
+/**
+ * Opens an agent on the named conversation, else on its newest. Resolves once that is painted or its failure shown,
+ * and never fails.
+ */
+export function selectAgent(agentId: string, conversationId = ''): Promise<void> {
+  showChat();
+  return loadIntoChat(agentId, conversationId);
+}
+
+/** The same for a choice that the owner didn't make: a screen or panel that covers the chat stays. */
+export async function loadIntoChat(agentId: string, conversationId = ''): Promise<void> {
+  const isListFresh = agentId === place.agentId && isConversationPanelShown();
+  hideConversationPanel();
+  moveTo(agentId, conversationId);
+  renderChatLoading();
+  if (!conversationId) return openNewest();
+  // for the unread mark; the messages don't wait for it, and the panel reads the list again when it opens
+  if (!isListFresh) readConversations().catch(() => {});
+  return readAndPaint();
+}
+
+/** Any conversation of the open agent, listed or not. */
+export function openConversation(conversationId: string): Promise<void> {
+  return selectAgent(place.agentId, conversationId);
+}
+
+/** The way in from elsewhere: what is open already stays as it is. An empty id names the open one. */
+export async function goToConversation(agentId: string, conversationId = ''): Promise<void> {
+  showChat();
+  const agent = agentId || place.agentId;
+  if (agent && !isOpen(agent, conversationId || place.conversationId))
+    await selectAgent(agent, conversationId);
+  else hideConversationPanel();
+}
+
+/** A new sign-in ends every follower without a word, so a run that was going is read and followed anew. */
+export function pickUpRun() {
+  const { busy, runPhase } = state.run;
+  if (place.conversationId && (busy || runPhase === 'lost')) void openConversation(place.conversationId);
+}
+
+/** The next message begins a conversation. */
+export function newConversation() {
+  if (!place.agentId) return; // the shortcut also comes while the agents load, or after they didn't
+  showChat();
+  moveTo(place.agentId);
+  paintStart();
+}
+
+async function openNewest() {
+  const began = performance.now();
+  const visit = stillHere('conversation');
+  // a message sent while the list was read has begun a conversation, and the owner stays in it
+  const here = () => visit() && !place.conversationId && !state.run.busy;
+  try {
+    const [newest] = await readConversations();
+    if (!here()) return;
+    if (!newest) return paintStart();
+    drafts.carryThrough(() => moveTo(place.agentId, newest.id));
+    renderChatLoading(performance.now() - began);
+  } catch (failure) {
+    if (here()) paintFailure(failure);
+    return;
+  }
+  await readAndPaint();
+}
+
+async function readAndPaint() {
+  const here = stillHere('conversation');
+  try {
+    const answer = await qv2.listMessages(place.agentId, place.conversationId);
+    if (here()) whenOpened.run(answer);
+  } catch (failure) {
+    if (here()) paintFailure(failure);
+  }
+}
+
+function paintStart() {
+  renderStart();
+  whenOpened.run(null);
+}
+
+function paintFailure(failure: unknown) {
+  renderChatFailure(failure, () => selectAgent(place.agentId, place.conversationId));
+  whenOpened.run(null);
+}

@@ -1,0 +1,80 @@
+// The elements of the live view, and what the owner's pointer and keys mean on them.
+import type { BrowserInputAction } from '../../../../shared/records/agent.ts';
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { iconButton } from '../../../controls/icon-button.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button, el } from '../../../shared/element.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+import { frameToPage } from './picture-to-page.ts';
+import type { Wheel } from './wheel.ts';
+
+export type LiveElements = ReturnType<typeof makeLiveElements>;
+
+const pageKeys = ['Enter', 'Tab', 'Escape', 'Backspace', 'ArrowUp', 'ArrowDown'] as const;
+
+const withId = <Made extends HTMLElement>(id: string, made: Made) => Object.assign(made, { id });
+
+export function makeLiveElements(wheel: Wheel, on: { toggleWheel(): Promise<void>; close(): unknown }) {
+  const lane = withId('live-lane', el('span', 'name'));
+  const status = Object.assign(el('span', 'sub'), { id: 'live-status', role: 'status' });
+  const words = el('div', 'meta');
+  words.append(lane, status);
+
+  const close = iconButton('close', () => t('live_close'), on.close);
+  const head = el('header');
+  head.append(iconEl('globe', 16), words, withId('btn-live-close', close));
+
+  const frame = makeFrame(wheel);
+  const note = withId('live-note', el('p', 'empty'));
+  const age = withId('live-age', el('span'));
+  const stage = el('div', 'live-stage');
+  stage.append(frame, note, age);
+
+  const takeover: HTMLButtonElement = button('', undefined, () => whileBusy(takeover, on.toggleWheel));
+  takeover.id = 'btn-takeover';
+  const keys = makeTypingBox(wheel.sendLiveInput);
+  frame.addEventListener('click', () => keys.focus());
+  const view = withId('live-browse', el('section', 'hidden'));
+  view.append(head, stage, takeover, keys);
+  return { view, lane, status, age, takeover, frame, note, keys };
+}
+
+function makeFrame({ isHeld, sendLiveInput }: Wheel) {
+  const frame = Object.assign(el('img'), { id: 'live-frame', draggable: false });
+  frame.onclick = (pointer) => {
+    const size = { width: frame.naturalWidth, height: frame.naturalHeight };
+    const point = frameToPage(pointer, frame.getBoundingClientRect(), size);
+    if (point) sendLiveInput({ type: 'click', ...point });
+  };
+  frame.onwheel = (turn) => {
+    if (!isHeld()) return;
+    turn.preventDefault();
+    sendLiveInput({ type: 'scroll', direction: turn.deltaY > 0 ? 'down' : 'up' });
+  };
+  return localize(frame, () => t('live_picture'), 'alt');
+}
+
+function makeTypingBox(send: (action: BrowserInputAction) => void) {
+  const box = Object.assign(el('input'), {
+    id: 'live-keys',
+    autocomplete: 'off',
+    spellcheck: false,
+    dir: 'auto',
+  });
+  box.onkeydown = (event) => {
+    const key = pageKeys.find((known) => known === event.key);
+    const leavesBox = key === 'Tab' && event.shiftKey;
+    if (!key || leavesBox || isComposing(event) || (key === 'Backspace' && box.value)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (key === 'Enter' && box.value) {
+      send({ type: 'type', text: box.value });
+      box.value = '';
+    }
+    send({ type: 'key', key });
+  };
+  localize(box, () => t('live_type_here'), 'ariaLabel');
+  return localize(box, () => t('live_type_here'), 'placeholder');
+}

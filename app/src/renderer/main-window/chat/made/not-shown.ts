@@ -1,0 +1,42 @@
+// What stands in a frame whose file did not come.
+import type { MediaResult } from '../../../../shared/records/media.ts';
+import { el } from '../../../shared/element.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { fillAgain } from './media-frame.ts';
+
+type Status = MediaResult['status'];
+
+export const mayComeLater = (status: Status) => ['offline', 'server_error', 'error'].includes(status);
+
+/** Says why, and offers another try where that could help. */
+export function notShownNote(frame: Element, status: Status, words = pictureWords(status)): HTMLElement {
+  const note = el('span', 'md-image-note');
+  note.append(el('span', '', () => t(words)));
+  if (!mayComeLater(status)) return note;
+  note.append(
+    mediaButton('request_retry', (button) => {
+      if (button.ariaBusy) return;
+      button.ariaBusy = 'true';
+      fillAgain(frame);
+    }),
+  );
+  return note;
+}
+
+/** A picture may stand in a link, which a press of its button must not follow. */
+export function mediaButton(word: WordKey, press: (button: HTMLElement) => unknown): HTMLElement {
+  const button = el('button', 'ghost tiny-btn', () => t(word));
+  button.dir = 'auto';
+  button.onclick = (event) => {
+    event.preventDefault();
+    event.stopPropagation();
+    void press(button);
+  };
+  return button;
+}
+
+function pictureWords(status: Status): WordKey {
+  if (status === 'forbidden' || status === 'unauthorized') return 'live_forbidden';
+  if (status === 'too_large') return 'media_too_large';
+  return mayComeLater(status) ? 'media_not_loaded' : 'live_not_found';
+}

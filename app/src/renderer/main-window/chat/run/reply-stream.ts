@@ -1,0 +1,48 @@
+// The replies of one run as they arrive, piece by piece, in any transcript.
+import type { RunEvent } from '../../../../shared/run-events.ts';
+import type { StreamedReply, Transcript } from '../transcript/index.ts';
+
+interface Growing {
+  row: StreamedReply;
+  /** By sequence number; each streamed message numbers its pieces anew. */
+  pieces: Map<number, string>;
+  frame?: number;
+}
+
+export function makeReplyStream(transcript: Pick<Transcript, 'startReply'>) {
+  let growing: Growing | undefined;
+  const finished: StreamedReply[] = [];
+
+  /** A piece with a known number replaces the earlier one. */
+  function addPiece({ message, metadata }: RunEvent) {
+    const reply: Growing = (growing ??= { row: transcript.startReply(), pieces: new Map() });
+    reply.pieces.set(Number(metadata?.sequence) || 0, message ?? '');
+    // a hidden window gets no frames
+    if (document.hidden) paint(reply);
+    else reply.frame ??= requestAnimationFrame(() => paint(reply));
+  }
+
+  /** The next piece begins another reply. */
+  function finish() {
+    if (!growing) return;
+    paint(growing);
+    growing.row.finish();
+    finished.push(growing.row);
+    growing = undefined;
+  }
+
+  /** Hands over the replies since the last call, the growing one finished. */
+  function takeAll(): StreamedReply[] {
+    finish();
+    return finished.splice(0);
+  }
+
+  return { addPiece, finish, takeAll };
+}
+
+function paint(reply: Growing) {
+  if (reply.frame) cancelAnimationFrame(reply.frame);
+  reply.frame = undefined;
+  const inOrder = [...reply.pieces].sort(([one], [other]) => one - other);
+  reply.row.show(inOrder.map(([, text]) => text).join(''));
+}

@@ -1,0 +1,58 @@
+// A run of the open conversation has ended, paused or was lost: the one place where the busy state ends.
+import type { RunSettled } from '../../../../shared/run-events.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { isOpen, whenSettled } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { transcript } from '../transcript/index.ts';
+import { setActivity } from './activity-line.ts';
+import { liveReplies } from './live-replies.ts';
+import { changeRun } from './run-state.ts';
+
+const endings = new Map<string, WordKey>([
+  ['run_failed', 'run_terminal_failed'],
+  ['run_error', 'run_terminal_failed'],
+  ['run_cancelled', 'run_terminal_cancelled'],
+]);
+
+export function startSettling() {
+  qv2.onRunSettled(settle);
+  whenSettled.fill('streamedReplies', ({ messages }) => {
+    const streamed = liveReplies().takeAll();
+    if (messages) transcript().keepStreamedReplies(streamed, messages);
+  });
+  whenSettled.fill('outcomeWords', sayOutcome);
+}
+
+function settle(settled: RunSettled) {
+  if (!isOpen(settled.agentId, settled.conversationId) || isOvertaken(settled)) return;
+  const { runId, lastRunId } = state.run;
+  const ended = { busy: false, cancelPending: false };
+
+  if (settled.kind === 'lost') {
+    // nothing is known to be over, so everything stays as it stands
+    liveReplies().takeAll();
+    changeRun({ ...ended, runPhase: 'lost' });
+    return setActivity(() => t('run_lost'));
+  }
+  liveReplies().finish();
+  const runPhase = settled.kind === 'paused' ? 'waiting' : 'terminal';
+  changeRun({ ...ended, runPhase, runId: '', lastRunId: runId || lastRunId });
+  setActivity('');
+  whenSettled.run(settled);
+}
+
+/** A settle with long messages travels slowly; the conversation may have a newer run by the time it is here. */
+function isOvertaken({ runId }: RunSettled) {
+  return Boolean(state.run.busy && state.run.runId && runId && runId !== state.run.runId);
+}
+
+/** Nothing for a run that simply completed. */
+export function outcomeOf({ kind, terminal_type = '' }: RunSettled): WordKey | undefined {
+  return kind === 'paused' ? 'run_waiting' : endings.get(terminal_type);
+}
+
+function sayOutcome(settled: RunSettled) {
+  const outcome = outcomeOf(settled);
+  if (outcome) setActivity(() => t(outcome));
+}

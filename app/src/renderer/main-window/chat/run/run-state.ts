@@ -1,0 +1,19 @@
+import { listeners } from '../../../shared/listeners.ts';
+import { onPlace } from '../../ground/place/index.ts';
+import { state, type RunState } from '../../ground/window-state.ts';
+
+const changed = listeners();
+
+/** The one way in which `state.run` is written. */
+export function changeRun(change: Partial<RunState>) {
+  const fields = Object.keys(change) as (keyof RunState)[];
+  if (fields.every((field) => state.run[field] === change[field])) return;
+  Object.assign(state.run, change);
+  changed.tell();
+}
+
+/** Told after every change of `state.run`, and when a move has made it new. */
+export function onRunChanged(listener: () => void) {
+  changed.add(listener);
+  onPlace('entered', listener);
+}

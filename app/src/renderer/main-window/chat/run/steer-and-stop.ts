@@ -1,0 +1,51 @@
+// Staying in control of a run: a note that corrects it while it works, and the request to stop it.
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t } from '../../../words/lookup.ts';
+import { keptFor, place, stillHere } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { sayAside, setActivity } from './activity-line.ts';
+import { changeRun } from './run-state.ts';
+
+const stop = keptFor('conversation', () => ({ underWay: false }));
+
+/** Whether the run took the note. The activity line says so, or why not; the note itself stays the caller's. */
+export async function steerRun(note: string): Promise<boolean> {
+  const { runId } = state.run;
+  if (!runId) {
+    sayAside(() => t('steer_too_early'));
+    return false;
+  }
+  const here = stillHere('conversation');
+  try {
+    const taken = (await qv2.steerRun(place.agentId, runId, note)).steered !== false;
+    if (here()) sayAside(() => t(taken ? 'steer_sent' : 'steer_too_late'));
+    return taken;
+  } catch (failure) {
+    if (here()) sayAside(() => friendlyError(failure));
+    return false;
+  }
+}
+
+/** Only asks: the run stays busy until it settles. */
+export async function stopRun() {
+  const { runId } = state.run;
+  const asking = stop();
+  if (!runId || asking.underWay) return;
+  const here = stillHere('conversation');
+  asking.underWay = true;
+  try {
+    await qv2.cancelRun(place.agentId, runId);
+    // the run may have settled before this answer came
+    if (here() && state.run.runId === runId) showStopping();
+  } catch (failure) {
+    if (here()) sayAside(() => friendlyError(failure));
+  } finally {
+    asking.underWay = false;
+  }
+}
+
+export function showStopping() {
+  changeRun({ cancelPending: true });
+  setActivity(() => t('run_cancel_pending'));
+}

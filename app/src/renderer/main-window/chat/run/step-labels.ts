@@ -1,0 +1,33 @@
+// The words of one step of a run, the same in every view that shows steps.
+import { cut } from '../../../../shared/cut.ts';
+import type { RunEvent, RunEventDetails } from '../../../../shared/run-events.ts';
+import { isWordKey, t, tf } from '../../../words/lookup.ts';
+import { programName } from '../../../words/program-names.ts';
+
+const longestSubject = 120;
+const longestStep = 240;
+
+/** How the platform opens its sentence about a step. */
+const sentenceHead =
+  /^(הסוכן מפעיל עכשיו|הפעולה הסתיימה|הפעולה עדיין לא הושלמה|The agent is now running|The action (finished|completed))\s*:\s*/i;
+
+/** A step that the app took on this computer, in the owner's language; empty for any other. */
+function localStepLabel(meta: RunEventDetails | undefined): string {
+  const key = `step_${meta?.local_step?.kind ?? ''}`;
+  if (!isWordKey(key)) return '';
+  const subject = String(meta?.local_step?.subject ?? '');
+  if (t(key).includes('{program}')) return tf(key, { program: programName(subject) || t('perm_an_agent') });
+  return subject ? `${t(key)} · ${cut(subject, longestSubject)}` : t(key);
+}
+
+/** Any step: our own words for it, else the platform's sentence without its formula and its full stop. */
+export function quietStepLabel(
+  meta: RunEventDetails | undefined,
+  { message, title }: Pick<RunEvent, 'message' | 'title'>,
+): string {
+  const sentence = String(message || title || '').trim();
+  return localStepLabel(meta) || sentence.replace(sentenceHead, '').replace(/[.。]$/, '');
+}
+
+/** As long as a row of work may be. */
+export const stepWords = (event: RunEvent) => cut(quietStepLabel(event.metadata, event), longestStep);

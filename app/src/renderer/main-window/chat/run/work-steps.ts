@@ -1,0 +1,202 @@
+// The groups of steps in the open conversation: the live one grows at the end, and each closed one stands above the
+// reply that it led to. Those of earlier runs come from the activity log.
+import type { RunEvent, RunSettled } from '../../../../shared/run-events.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
+import { keptFor, onPlace, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { hasMessageAfter, idOf, transcript, turnTail } from '../transcript/index.ts';
+import { everySecond } from './clock.ts';
+import { onRunEvent, onStep } from './run-event-table.ts';
+import { readLoggedRuns, type LoggedRun } from './run-log.ts';
+import { onRunChanged } from './run-state.ts';
+import {
+  addWorkStep,
+  changeIn,
+  closeGroup,
+  newGroup,
+  pastGroups,
+  stepsOf,
+  textOf,
+  thoughtIn,
+} from './step-groups.ts';
+import { answersOfRuns, canAnswer, rowAfterGroup, type RowAbove } from './step-places.ts';
+import { stepsBlock, type StepsBlock } from './steps-block.ts';
+
+interface Live {
+  block: StepsBlock;
+  /** When it began by the window's clock, which serves for its running time and nothing else. */
+  since: number;
+  stopTicking(): void;
+}
+
+interface WorkSteps {
+  live?: Live;
+  /** All of this visit, in the order of their starts. */
+  kept: StepsBlock[];
+  /** The id of the reply that each has led to; known once its run has settled. */
+  anchors: Map<StepsBlock, string>;
+  /** Runs of the activity log whose answer is not on screen so far. */
+  unplaced: LoggedRun[];
+}
+
+const workSteps = keptFor('conversation', (): WorkSteps => ({ kept: [], anchors: new Map(), unplaced: [] }));
+
+export function startWorkSteps() {
+  onStep(addStep);
+  onRunEvent('step_note', addStepNote);
+  onRunEvent('model_thinking', addThought);
+  // also a run that was lost, of which no settle is painted
+  onRunChanged(() => state.run.busy || closeStepsBlock());
+  onPlace('left', closeStepsBlock);
+
+  whenOpened.fill('pastSteps', (answer) => void (answer && loadStepsHistory()));
+  whenSettled.fill('putBackSteps', tieToAnswer);
+  turnTail.fill('steps', placeBlocks);
+}
+
+/** The next step opens another group. */
+export function closeStepsBlock() {
+  const { live } = workSteps();
+  if (!live) return;
+  workSteps().live = undefined;
+  live.stopTicking();
+  closeGroup(live.block.group);
+  paintLive(live);
+}
+
+function addStep(event: RunEvent, words: string) {
+  const change = changeIn(event);
+  if (!words && !change) return;
+  const live = openStepsBlock(event);
+  if (words) addWorkStep(live.block.group, event);
+  if (change) live.block.group.entries.push(change);
+  paintLive(live);
+}
+
+function addStepNote(event: RunEvent) {
+  const note = textOf(event);
+  const before = workSteps().live;
+  if (!note || note === before?.block.group.note) return;
+  if (before && stepsOf(before.block.group).length) {
+    catchUp(before, event);
+    closeStepsBlock();
+  }
+  const live = openStepsBlock(event);
+  live.block.group.note = note;
+  paintLive(live);
+}
+
+/** A thought is often told only after the words that it led to have begun; it joins the group that these closed. */
+function addThought(event: RunEvent) {
+  const thought = thoughtIn(event);
+  if (!thought) return;
+  const { live, kept } = workSteps();
+  const closed = kept.findLast(
+    ({ element, group }) => element.isConnected && group.runId === state.run.runId,
+  );
+  const block = live?.block ?? closed ?? openStepsBlock(event).block;
+  block.group.entries.push(thought);
+  block.paint();
+}
+
+/** The live group, as long as no message stands after it; else a new one. */
+function openStepsBlock(event: RunEvent): Live {
+  const steps = workSteps();
+  if (steps.live && !hasMessageAfter(steps.live.block.element)) return catchUp(steps.live, event);
+  closeStepsBlock();
+  const startedAt = serverMs(event.created_at) || (steps.kept.at(-1)?.group.startedAt ?? 0);
+  const block = stepsBlock(newGroup(state.run.runId, startedAt, true));
+  const live: Live = { block, since: Date.now(), stopTicking: everySecond(() => paintLive(live)) };
+  steps.kept.push(block);
+  transcript().keepBetween(block.element);
+  return (steps.live = live);
+}
+
+/** The events of a run that was picked up under way come all at once; only their own times tell how long it took. */
+function catchUp(live: Live, { created_at }: RunEvent): Live {
+  const { startedAt } = live.block.group;
+  if (startedAt) live.since = Math.min(live.since, Date.now() - (serverMs(created_at) - startedAt));
+  return live;
+}
+
+function paintLive({ block, since }: Live) {
+  block.group.ms = Date.now() - since;
+  block.paint();
+}
+
+function tieToAnswer({ messages }: RunSettled) {
+  const { kept, anchors } = workSteps();
+  const last = messages?.at(-1);
+  for (const block of kept) {
+    if (last && !anchors.has(block) && canAnswer(last, block.group)) anchors.set(block, idOf(last));
+  }
+  placeBlocks();
+}
+
+async function loadStepsHistory() {
+  const runs = await readLoggedRuns();
+  if (!runs) return;
+  workSteps().unplaced = runs.toReversed();
+  placeBlocks();
+}
+
+function addPastBlocks(steps: WorkSteps) {
+  const answerOf = answersOfRuns(
+    transcript()
+      .rows()
+      .map(({ message }) => message),
+  );
+  const followed = new Set([state.run.runId, ...steps.kept.map(({ group }) => group.runId)]);
+  for (const run of steps.unplaced.splice(0).filter(({ id }) => !followed.has(id))) {
+    const answer = answerOf(run);
+    if (!answer) {
+      steps.unplaced.push(run);
+      continue;
+    }
+    for (const block of pastGroups(run).map(stepsBlock)) {
+      steps.kept.push(block);
+      steps.anchors.set(block, idOf(answer));
+    }
+  }
+  steps.kept.sort((one, other) => one.group.startedAt - other.group.startedAt);
+}
+
+/** A group without a reply stays where it was drawn; one whose reply is not on screen waits for it. */
+function placeBlocks() {
+  const steps = workSteps();
+  if (steps.unplaced.length) addPastBlocks(steps);
+  if (!steps.anchors.size) return;
+  const rows = new Map(
+    transcript()
+      .rows()
+      .map(({ message, element }) => [idOf(message), element]),
+  );
+  /** By row, the group that was put above it last. */
+  const topmost = new Map<Element, Element>();
+
+  for (const block of steps.kept.toReversed()) {
+    const anchor = steps.anchors.get(block);
+    if (!anchor) continue;
+    const answer = rows.get(anchor);
+    if (!answer) {
+      block.element.remove();
+      continue;
+    }
+    const row = rowAfterGroup(rowsAbove(answer), block.group.startedAt)?.element ?? answer;
+    transcript().keepBetween(block.element, topmost.get(row) ?? row);
+    topmost.set(row, block.element);
+  }
+}
+
+function* rowsAbove(answer: Element): Generator<RowAbove & { element: Element }> {
+  for (let element = answer.previousElementSibling; element; element = element.previousElementSibling) {
+    if (element.matches('.msg'))
+      yield { element, kind: kindOf(element), at: serverMs(element.getAttribute('data-at')) };
+  }
+}
+
+function kindOf(row: Element): RowAbove['kind'] {
+  if (row.matches('[data-joined]')) return 'joined';
+  if (row.matches('.interim')) return 'interim';
+  return row.matches('.msg-note') ? 'note' : 'message';
+}

@@ -1,0 +1,64 @@
+// The button above the first row, which fetches the page of messages before it.
+import type { ChatMessage } from '../../../../shared/records/chat.ts';
+import { el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+import type { TranscriptPlace } from './message-row.ts';
+
+interface Rows {
+  oldestId(): string | undefined;
+  /** Answers how many of them were new. */
+  addAbove(messages: ChatMessage[]): number;
+  onFailure(failure: unknown): void;
+}
+
+export function earlierMessages(place: TranscriptPlace, rows: Rows) {
+  const control = el('button', 'earlier-control ghost hidden');
+  /** What is known above the oldest row. It is replaced when the rows are, and a late page finds itself unwanted. */
+  let above: { loading: boolean; hasMore?: boolean } = { loading: false };
+  let listIsFull = false;
+
+  const exist = () => above.hasMore ?? listIsFull;
+
+  function paint() {
+    const { loading } = above;
+    control.classList.toggle('hidden', !(exist() && rows.oldestId()));
+    control.ariaDisabled = String(loading); // it keeps the focus, so that the next press needs no aiming
+    localize(control, () => t(loading ? 'working' : 'load_earlier'));
+  }
+
+  async function load() {
+    const asked = above;
+    const oldestId = rows.oldestId();
+    if (asked.loading || !oldestId) return;
+    asked.loading = true;
+    paint();
+    try {
+      const page = await qv2.olderMessages(place.agentId, place.conversationId, oldestId);
+      if (asked !== above) return;
+      asked.hasMore = Boolean(page.has_more);
+      // a page that brings nothing new ends it too, or the owner would go in circles
+      if (!rows.addAbove(page.messages ?? [])) asked.hasMore = false;
+    } catch (failure) {
+      if (asked === above) rows.onFailure(failure);
+    }
+    asked.loading = false;
+    paint();
+  }
+
+  control.addEventListener('click', () => void load());
+  return {
+    control,
+    exist,
+    offer(full: boolean) {
+      listIsFull = full;
+      paint();
+    },
+    forget() {
+      above = { loading: false };
+      listIsFull = false;
+      paint();
+    },
+  };
+}

@@ -1,0 +1,119 @@
+// The transcript of the open conversation, and the places where other features add to it.
+import './transcript.css';
+import type { RunSettled } from '../../../../shared/run-events.ts';
+import { $, el } from '../../../shared/element.ts';
+import { knowPlatformOrigin } from '../../../shared/markdown/media-address.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
+import { t } from '../../../words/lookup.ts';
+import { agentName, onPlace, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { userTextOf } from './attachments.ts';
+import { actionButton, copyButton } from './message-actions.ts';
+import { rowActions, type TranscriptPlace } from './message-row.ts';
+import { idOf, isOwners } from './patch-rule.ts';
+import { startCards } from './start-cards.ts';
+import { makeTranscript, type Transcript } from './transcript.ts';
+import { turnTail } from './turn-tail.ts';
+
+export { userTextOf } from './attachments.ts';
+export { actionButton } from './message-actions.ts';
+export { rowActions, whenReplyDrawn, type MessageRow, type TranscriptPlace } from './message-row.ts';
+export { hasMessageAfter } from './message-list.ts';
+export { idOf, isOwners } from './patch-rule.ts';
+export { makeTranscript, type StreamedReply, type Transcript } from './transcript.ts';
+export { turnTail } from './turn-tail.ts';
+
+/** What the transcript needs of the features above it. */
+interface Neighbours {
+  /** The composer's box. */
+  boxDraft(): { text: string };
+  editBox(change: { text: string }): void;
+  /** The activity line. */
+  sayAside(words: () => string): void;
+}
+
+const loadingShownAfterMs = 250;
+
+const openPlace: TranscriptPlace = {
+  get agentId() {
+    return place.agentId;
+  },
+  get conversationId() {
+    return place.conversationId;
+  },
+  agentName: () => agentName(place.agentId),
+};
+
+let started: { transcript: Transcript; neighbours: Neighbours };
+
+/** The window's own. It empties itself whenever the owner moves. */
+export const transcript = () => started.transcript;
+
+export function startTranscript(neighbours: Neighbours) {
+  const scroller = localize($('messages'), () => t('transcript_label'), 'ariaLabel');
+  scroller.role = 'region';
+  started = {
+    neighbours,
+    transcript: makeTranscript(scroller, openPlace, {
+      onFailure: (failure) => neighbours.sayAside(() => friendlyError(failure)),
+      paintTail: (tail) => turnTail.run({ tail }),
+    }),
+  };
+  void qv2.appInfo().then(({ platform_origin }) => knowPlatformOrigin(platform_origin));
+
+  onPlace('entered', () => transcript().clear());
+  whenOpened.fill('messages', (answer) => {
+    if (!answer) return;
+    transcript().open(answer.messages ?? []);
+    if (!answer.messages?.length && !answer.active_run) renderStart();
+  });
+  whenSettled.fill('messages', paintSettled);
+
+  rowActions.fill('copy', ({ bar, message }) => bar.append(copyButton('copy', message.content)));
+  rowActions.fill('editAndResend', ({ bar, message, place: rowsPlace }) => {
+    if (!isOwners(message) || idOf(message) || rowsPlace !== openPlace) return;
+    bar.append(actionButton('refresh', 'edit_resend', () => addToBox(userTextOf(message.content))));
+  });
+}
+
+/** What is typed there already stays. */
+function addToBox(words: string) {
+  const typed = started.neighbours.boxDraft().text.trimEnd();
+  started.neighbours.editBox({ text: typed ? `${typed}\n\n${words}` : words });
+}
+
+export function renderStart() {
+  transcript().showInstead(startCards((request) => started.neighbours.editBox({ text: request })));
+}
+
+/** A conversation that is read quickly shows no note at all. `waitedMs`: how long the owner has waited already. */
+export function renderChatLoading(waitedMs = 0) {
+  const note = loadingNote();
+  note.classList.add('chat-loading');
+  transcript().showInstead(note, Math.max(loadingShownAfterMs - waitedMs, 0));
+}
+
+export function renderChatFailure(failure: unknown, retry?: () => unknown) {
+  transcript().showInstead(failedNote(failure, retry));
+}
+
+/** Says under the newest row that something failed. It stands until the next paint. */
+export function appendFailure(words: () => string): HTMLElement {
+  const note = failureLine(words);
+  transcript().add(note);
+  return note;
+}
+
+export function failureLine(words: () => string): HTMLElement {
+  const line = el('p', 'transcript-failure', words);
+  line.role = 'alert';
+  return line;
+}
+
+/** Without the platform's list the rows stay as they are. */
+function paintSettled({ messages, error }: RunSettled) {
+  if (error) appendFailure(() => `${t('transcript_not_refreshed')} ${friendlyError(error)}`);
+  else if (messages) transcript().paint(messages);
+}

@@ -1,0 +1,40 @@
+// The small buttons of a message, and of each block of code in it.
+import { iconEl } from '../../../look/icons.ts';
+import { el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+
+const iconSize = 13;
+const copiedShownMs = 1400;
+
+export function actionButton(icon: string, word: WordKey, act: (button: HTMLButtonElement) => void) {
+  const button = el('button', 'ghost tiny-btn');
+  button.append(iconEl(icon, iconSize));
+  localize(button, () => t(word), 'tip');
+  localize(button, () => t(word), 'ariaLabel');
+  button.addEventListener('click', (event) => {
+    event.stopPropagation();
+    act(button);
+  });
+  return button;
+}
+
+export function copyButton(word: WordKey, text: string) {
+  return actionButton('copy', word, (button) => void copyWithFeedback(button, text));
+}
+
+export function addCodeCopy(head: HTMLElement, code: string) {
+  head.appendChild(copyButton('copy_code', code)).classList.add('code-copy');
+}
+
+/** The check mark is shown only for a text that did reach the clipboard. */
+async function copyWithFeedback(button: HTMLElement, text: string) {
+  if (!(await qv2.copyText(text).catch(() => false))) return;
+  const show = (copied: boolean) => {
+    button.classList.toggle('copied', copied);
+    button.replaceChildren(iconEl(copied ? 'check' : 'copy', iconSize));
+  };
+  show(true);
+  setTimeout(() => show(false), copiedShownMs);
+}

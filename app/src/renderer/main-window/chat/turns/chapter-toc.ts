@@ -1,0 +1,98 @@
+// The table of contents over the transcript: a chip that names the chapter being read, and the list of them all.
+import { iconEl } from '../../../look/icons.ts';
+import { walkByArrows } from '../../../shared/arrow-keys.ts';
+import { $, el } from '../../../shared/element.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+
+export interface Chapter {
+  /** Where it begins. */
+  element: HTMLElement;
+  /** Empty for a beginning without a name. */
+  topic: string;
+}
+
+/** Below the top edge of the transcript. */
+const readingLine = 24;
+
+let toc: ReturnType<typeof makeToc> | undefined;
+
+/** Without chapters there is no table. */
+export function paintChapterToc(chapters: Chapter[]) {
+  if (chapters.length) return (toc ??= makeToc($('messages'))).show(chapters);
+  toc?.remove();
+  toc = undefined;
+}
+
+function makeToc(scroller: HTMLElement) {
+  const nav = localize(el('nav', 'chapter-toc'), () => t('chapters_toc'), 'ariaLabel');
+  const chip = el('button', 'chapter-toc-chip');
+  const current = el('bdi', 'chapter-toc-current');
+  const list = el('ol', 'chapter-toc-list');
+  let chapters: Chapter[] = [];
+  let buttons: HTMLElement[] = [];
+  let frame = 0;
+
+  function show(next: Chapter[]) {
+    const isSame = ({ element, topic }: Chapter, at: number) =>
+      element === chapters[at]?.element && topic === chapters[at].topic;
+    if (next.length !== chapters.length || !next.every(isSame)) {
+      chapters = next;
+      list.replaceChildren();
+      buttons = chapters.map((chapter) => list.appendChild(el('li')).appendChild(buttonFor(chapter)));
+    }
+    followSoon();
+  }
+
+  function buttonFor(chapter: Chapter) {
+    const button = el('button', 'list-row');
+    button.append(el('bdi', '', () => labelOf(chapter)));
+    button.onclick = () => {
+      list.hidePopover();
+      chapter.element.scrollIntoView({ behavior: prefersStillness() ? 'instant' : 'smooth' });
+    };
+    return button;
+  }
+
+  function followSoon() {
+    frame ||= requestAnimationFrame(followReader);
+  }
+
+  function followReader() {
+    frame = 0;
+    const line = scroller.getBoundingClientRect().top + readingLine;
+    const at = Math.max(
+      chapters.findLastIndex(({ element }) => element.getBoundingClientRect().top <= line),
+      0,
+    );
+    const chapter = chapters[at];
+    if (!chapter || buttons[at]?.matches('.current')) return;
+    localize(current, () => labelOf(chapter));
+    for (const [index, button] of buttons.entries()) {
+      button.classList.toggle('current', index === at);
+      button.ariaCurrent = index === at ? 'true' : null;
+      button.autofocus = index === at;
+    }
+  }
+
+  list.popover = 'auto';
+  chip.popoverTargetElement = list;
+  chip.append(iconEl('list', 13), current);
+  walkByArrows(list, 'button');
+  nav.append(chip, list);
+  scroller.before(nav);
+  scroller.addEventListener('scroll', followSoon);
+
+  return {
+    show,
+    remove() {
+      scroller.removeEventListener('scroll', followSoon);
+      cancelAnimationFrame(frame);
+      nav.remove();
+    },
+  };
+}
+
+const labelOf = ({ topic }: Chapter) => topic || t('chapter_start');
+
+const prefersStillness = () => matchMedia('(prefers-reduced-motion: reduce)').matches;

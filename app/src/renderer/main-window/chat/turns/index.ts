@@ -1,0 +1,45 @@
+// The turns of a conversation: their chapters, what each did, how each was closed, and going on from an earlier one.
+import './turns.css';
+import './turn-views.css';
+import { boxDraft, editBox, sendText } from '../composer/index.ts';
+import { openConversation } from '../conversations/index.ts';
+import { onPlace, place } from '../../ground/place/index.ts';
+import { onRunChanged } from '../run/index.ts';
+import { rowActions, transcript, turnTail } from '../transcript/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { startChapters } from './chapters.ts';
+import { startNextStep } from './next-step.ts';
+import { hideTurnNotice, type ChatView } from './turn-actions.ts';
+import { markNewestAnswer, offerTurnActions, turnActions } from './turn-buttons.ts';
+import { startTurnChips } from './turn-chips.ts';
+import { closeTurnViews } from './turn-views.ts';
+
+export type { ChatView } from './turn-actions.ts';
+export { markNewestAnswer, offerTurnActions } from './turn-buttons.ts';
+
+export function startTurns() {
+  const view = windowsOwnView();
+  offerTurnActions(view);
+  rowActions.fill('turnActions', turnActions);
+  turnTail.fill('newestAnswer', () => markNewestAnswer(view));
+  onRunChanged(() => markNewestAnswer(view));
+  // its button would ask another business for this one's conversation
+  onPlace('business', hideTurnNotice);
+  startChapters();
+  startNextStep();
+  startTurnChips();
+  onPlace('entered', closeTurnViews);
+}
+
+function windowsOwnView(): ChatView {
+  return {
+    transcript: transcript(),
+    isBusy: () => state.run.busy,
+    reopen: () => openConversation(place.conversationId),
+    putInBox(words) {
+      const typed = boxDraft().text;
+      editBox({ text: typed.trim() ? `${words}\n\n${typed}` : words });
+    },
+    send: sendText,
+  };
+}

@@ -1,0 +1,108 @@
+// Under the last reply: what its turn came to and what could follow. The platform may write that down well after the
+// run has ended, or go on by itself, so the window looks again a few times.
+import type { NextStep, RunPlan } from '../../../../shared/records/chat.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { $, el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+import { isOpen, place, whenSettled } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { sendText } from '../composer/index.ts';
+import { changeRun, onRunChanged, onRunEvent, restoreActiveRun } from '../run/index.ts';
+import { hasMessageAfter, idOf, transcript, turnTail } from '../transcript/index.ts';
+import { nextStepOf, rememberNextStep } from './turn-close.ts';
+
+const lookSeconds = [4, 9, 16, 26, 38, 46];
+
+let looks: number[] = [];
+let box: HTMLElement | undefined;
+
+export function startNextStep() {
+  onRunEvent('turn_next_step', ({ metadata }) => {
+    if (rememberNextStep(metadata?.message_id, metadata?.next_step)) transcript().paintTurnTail();
+  });
+  turnTail.fill('closedPlan', closeTurnPlan);
+  turnTail.fill('nextStep', ({ tail }) => {
+    const step = closeOfLastTurn();
+    box = step && tail.appendChild(buildNextStep(step));
+  });
+  onRunChanged(() => state.run.busy && box?.remove());
+  whenSettled.fill('nextStep', ({ kind }) => kind === 'terminal' && watchForNextStep());
+}
+
+/** The stored message that ends the transcript, unless a row that only this window knows follows it. */
+function lastMessage() {
+  const last = transcript().rows().at(-1);
+  return last && !hasMessageAfter(last.element) ? last.message : undefined;
+}
+
+function closeOfLastTurn() {
+  const last = lastMessage();
+  return last && !state.run.busy ? nextStepOf(last) : undefined;
+}
+
+/** A run may end without ticking off its last steps; the close knows better. */
+function closeTurnPlan() {
+  const [shown, closed] = [state.run.plan, closeOfLastTurn()?.plan];
+  if (shown && closed && checklistOf(shown) !== checklistOf(closed))
+    changeRun({ plan: { ...shown, ...closed } });
+}
+
+const checklistOf = ({ steps }: RunPlan) => JSON.stringify(steps.map((step) => [step?.title, step?.status]));
+
+function buildNextStep({ recap, question, options = [] }: NextStep) {
+  const section = localize(el('section', 'next-step'), () => t('next_step_title'), 'ariaLabel');
+  const head = section.appendChild(el('div', 'next-step-title'));
+  head.append(
+    iconEl('steps', 13),
+    el('span', '', () => t('next_step_title')),
+  );
+  section.appendChild(el('p', 'next-step-recap', recap)).dir = 'auto';
+  if (!question) return section;
+
+  section.appendChild(el('p', 'next-step-question', question)).dir = 'auto';
+  const buttons = options.flatMap(({ label, message }, at) => {
+    if (!label || !message) return [];
+    const button = el('button', at === 0 ? 'primary' : '');
+    button.append(el('bdi', '', label));
+    button.onclick = () => answerWith(message);
+    return button;
+  });
+  if (buttons.length) section.appendChild(el('div', 'next-step-actions')).append(...buttons);
+  return section;
+}
+
+function answerWith(message: string) {
+  $('input').focus(); // the button goes with the send
+  void sendText(message);
+}
+
+function watchForNextStep() {
+  const { agentId, conversationId } = place;
+  const { lastRunId } = state.run;
+  const isIdleHere = () => isOpen(agentId, conversationId) && !state.run.busy;
+
+  async function look() {
+    if (!isIdleHere()) return;
+    const [last, mine] = [lastMessage(), looks];
+    // nobody asked for a look, so one that fails has nothing to tell; the next one tries again
+    const answer = await qv2.listMessages(agentId, conversationId).catch(() => null);
+    if (!answer || !isIdleHere() || looks !== mine) return;
+    if (answer.active_run?.id && String(answer.active_run.id) !== lastRunId) {
+      endLooks();
+      return restoreActiveRun(answer.active_run);
+    }
+    if (!last || nextStepOf(last)) return;
+    const stored = answer.messages?.find((message) => idOf(message) === idOf(last));
+    if (rememberNextStep(last.id, stored?.metadata?.next_step)) transcript().paintTurnTail();
+  }
+
+  endLooks();
+  looks = lookSeconds.map((seconds) => window.setTimeout(look, seconds * 1000));
+}
+
+function endLooks() {
+  for (const timer of looks) clearTimeout(timer);
+  looks = [];
+}

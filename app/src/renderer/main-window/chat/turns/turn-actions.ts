@@ -1,0 +1,154 @@
+// Going on from an earlier message: in a new conversation, or in the same one by taking back what followed. Nothing asks
+// first: the platform keeps what is hidden, and the notice offers to bring it back.
+import { messageOf } from '../../../../shared/error-mark.ts';
+import { textOf } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { hideNotice, showNotice, type Notice } from '../../ground/layout/index.ts';
+import { stillHere } from '../../ground/place/index.ts';
+import { goToConversation } from '../conversations/index.ts';
+import { idOf, userTextOf, type MessageRow, type Transcript } from '../transcript/index.ts';
+import { requestBefore } from './turn-close.ts';
+
+/** A conversation on screen with its own box to write in: the window's, or one beside it. */
+export interface ChatView {
+  transcript: Transcript;
+  /** Of one beside the window's own: notices stand over that, and must say when they mean another. */
+  name?(): string;
+  isBusy(): boolean;
+  /** Reads and paints its conversation anew. Never fails. */
+  reopen(): Promise<unknown>;
+  /** The words go before what is typed there already. */
+  putInBox(words: string): void;
+  /** Tells its own failure. */
+  send(message: string): Promise<{ ok: boolean }>;
+}
+
+interface TakenBack {
+  agentId: string;
+  conversationId: string;
+  rewindId: string;
+  hidden: number;
+  name?: string;
+  /** Another business knows nothing of it. */
+  inBusiness(): boolean;
+}
+
+/** One at a time: the offer of a second would take the place of the first one's. */
+const takingBack = new WeakSet<ChatView>();
+
+export async function branchFrom({ place: { agentId, conversationId }, message }: MessageRow) {
+  const withAgent = stillHere('agent');
+  const answer = await ask(qv2.branchConversation(agentId, conversationId, idOf(message)));
+  const branchId = answer?.conversation?.id;
+  if (!branchId || !withAgent()) return;
+  await goToConversation(agentId, branchId);
+  tell({
+    title: () => t('branch_done'),
+    tone: 'ok',
+    actionLabel: () => t('branch_back'),
+    action() {
+      hideTurnNotice();
+      return goToConversation(agentId, conversationId);
+    },
+  });
+}
+
+export async function rewindFrom(view: ChatView, row: MessageRow) {
+  const done = await rewindTo(view, row);
+  if (!done) return;
+  const words = userTextOf(row.message.content);
+  if (words && shows(view, done)) view.putInBox(words);
+  offerRestore(view, done);
+}
+
+export async function retryAnswer(view: ChatView, answer: MessageRow) {
+  const rows = view.transcript.rows();
+  const question = requestBefore(
+    rows,
+    rows.findIndex(({ element }) => element === answer.element),
+  );
+  if (!question?.message.content) return tell({ title: () => t('retry_nothing') });
+  const done = await rewindTo(view, question);
+  if (!done) return;
+  const sent = shows(view, done) && (await view.send(question.message.content)).ok;
+  offerRestore(view, done, sent ? { title: () => t('retry_done') } : {});
+}
+
+export const hideTurnNotice = () => hideNotice('turns');
+
+/** Hides the message and all after it. Answers nothing when that was refused. */
+async function rewindTo(view: ChatView, { place, message }: MessageRow): Promise<TakenBack | undefined> {
+  if (view.isBusy()) return void tell({ title: () => t('rewind_busy'), tone: 'bad' });
+  if (takingBack.has(view)) return undefined;
+  const { agentId, conversationId } = place;
+  const inBusiness = stillHere('business');
+  const name = view.name?.();
+  takingBack.add(view);
+  const answer = await ask(qv2.rewindConversation(agentId, conversationId, idOf(message)));
+  takingBack.delete(view);
+  if (!answer) return undefined;
+  const done = {
+    agentId,
+    conversationId,
+    rewindId: answer.rewind_id ?? '',
+    hidden: Number(answer.hidden) || 0,
+    name,
+    inBusiness,
+  };
+  if (shows(view, done)) await view.reopen();
+  return done;
+}
+
+/** Also when the owner has gone to another conversation meanwhile: there is no other way to what is hidden. */
+function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
+  if (!done.rewindId || !done.inBusiness()) return;
+  const { hidden, name } = done;
+  const { title = () => (hidden === 1 ? t('rewind_done_one') : tf('rewind_done', { n: hidden })) } = instead;
+  tell({
+    body: () => t('rewind_done_hint'),
+    tone: 'info',
+    actionLabel: () => t('rewind_restore'),
+    action: () => restore(view, done),
+    ...instead,
+    title: () => [name && isolated(name), textOf(title)].filter(Boolean).join(': '),
+  });
+}
+
+async function restore(view: ChatView, done: TakenBack) {
+  try {
+    const answer = await qv2.restoreConversation(done.agentId, done.conversationId, done.rewindId);
+    if (answer.unsupported) return tell({ title: () => t('turns_unsupported') });
+  } catch (failure) {
+    return offerRestore(view, done, refusal(failure));
+  }
+  hideTurnNotice();
+  if (shows(view, done)) void view.reopen();
+}
+
+function shows({ transcript: { place } }: ChatView, { agentId, conversationId }: TakenBack) {
+  return place.agentId === agentId && place.conversationId === conversationId;
+}
+
+/** Answers nothing when the platform refuses or is too old, which the owner is told. */
+async function ask<Answer extends { unsupported?: boolean }>(
+  request: Promise<Answer>,
+): Promise<Answer | undefined> {
+  try {
+    const answer = await request;
+    if (!answer.unsupported) return answer;
+    tell({ title: () => t('turns_unsupported') });
+  } catch (failure) {
+    tell(refusal(failure));
+  }
+  return undefined;
+}
+
+function refusal(failure: unknown): Notice {
+  const isBusy = messageOf(failure).includes('run_in_progress');
+  return { title: () => (isBusy ? t('rewind_busy') : friendlyError(failure)), tone: 'bad' };
+}
+
+const tell = (notice: Notice) => showNotice('turns', { compact: true, closable: true, ...notice });

@@ -1,0 +1,55 @@
+// What the bar of a message gains: its time, and the buttons that go on from it. Each acts on the row's own conversation.
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { el } from '../../../shared/element.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import type { WordKey } from '../../../words/lookup.ts';
+import { fullTime, messageTime } from '../../../words/relative-time.ts';
+import { actionButton, idOf, isOwners, type MessageRow, type TranscriptPlace } from '../transcript/index.ts';
+import { branchFrom, retryAnswer, rewindFrom, type ChatView } from './turn-actions.ts';
+
+const views = new WeakMap<TranscriptPlace, ChatView>();
+
+/** Before its first paint. The rows of any other transcript offer only the branch. */
+export function offerTurnActions(view: ChatView) {
+  views.set(view.transcript.place, view);
+}
+
+/** "Run again" stands on the last stored message only, and never while the agent works. Call it when either changes. */
+export function markNewestAnswer(view: ChatView) {
+  const rows = view.transcript.rows();
+  const last = view.isBusy() ? undefined : rows.at(-1);
+  for (const row of rows)
+    row.element.classList.toggle('newest-answer', row === last && !isOwners(row.message));
+}
+
+export function turnActions(row: MessageRow & { bar: HTMLElement }) {
+  const { bar, message } = row;
+  const at = serverMs(message.created_at);
+  if (at)
+    bar.prepend(
+      localize(
+        el('span', 'msg-time', () => messageTime(at)),
+        () => fullTime(at),
+        'tip',
+      ),
+    );
+  if (!idOf(message)) return;
+
+  bar.append(turnButton('branch', 'branch_here', 'msg-branch', () => branchFrom(row)));
+  const view = views.get(row.place);
+  if (!view) return;
+  bar.append(
+    isOwners(message)
+      ? turnButton('rewind', 'rewind_here', 'msg-rewind', () => rewindFrom(view, row))
+      : turnButton('refresh', 'retry_answer', 'msg-retry', () => retryAnswer(view, row)),
+  );
+}
+
+function turnButton(icon: string, word: WordKey, className: string, act: () => Promise<void>) {
+  const button = actionButton(icon, word, () => void whileBusy(button, act));
+  button.classList.add(className);
+  // the first half of a double click may have put another message's button under the pointer
+  button.addEventListener('click', (event) => event.detail > 1 && event.stopImmediatePropagation(), true);
+  return button;
+}

@@ -1,0 +1,100 @@
+// Under each answer: small buttons that count what its turn made and did, and open it beside the conversation.
+import type { Artifact } from '../../../../shared/records/media.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button, el } from '../../../shared/element.ts';
+import { tf } from '../../../words/lookup.ts';
+import { keptFor, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { distinctArtifacts } from '../made/index.ts';
+import { answersOfRuns, readArtifacts, readLoggedRuns, type LoggedRun } from '../run/index.ts';
+import { transcript, turnTail, type MessageRow } from '../transcript/index.ts';
+import { openTurnBrowser, openTurnFiles, openTurnLog } from './turn-views.ts';
+import { turnWork, type TurnWork } from './turn-work.ts';
+
+interface Chips {
+  element: HTMLElement;
+  /** What the buttons count. They are drawn again only when it changes, so they keep the focus over a settle. */
+  counts: string;
+  turn: TurnWork;
+}
+
+const held = keptFor('conversation', () => ({
+  runs: [] as LoggedRun[],
+  artifacts: [] as Artifact[],
+  loads: 0,
+  drawn: new Map<MessageRow, Chips>(),
+}));
+
+export function startTurnChips() {
+  whenOpened.fill('turnChips', () => void loadTurnChips());
+  whenSettled.fill('turnChips', () => void loadTurnChips());
+  turnTail.fill('turnChips', paintTurnChips);
+}
+
+async function loadTurnChips() {
+  const mine = held();
+  const load = ++mine.loads;
+  const [runs, made] = await Promise.all([readLoggedRuns(), readArtifacts()]);
+  if (mine !== held() || load !== mine.loads) return;
+  mine.runs = runs ?? [];
+  mine.artifacts = distinctArtifacts(made?.artifacts ?? []);
+  paintTurnChips();
+}
+
+function paintTurnChips() {
+  const { runs, artifacts, drawn } = held();
+  if (!runs.length && !drawn.size) return;
+  const rows = transcript().rows();
+  const answers = runsByAnswer(runs, rows);
+
+  for (const [row, { element }] of drawn) {
+    if (answers.has(row)) continue;
+    element.remove();
+    drawn.delete(row);
+  }
+  for (const [row, own] of answers) {
+    const known = drawn.get(row);
+    if (known && known.turn.runs.length === own.length && known.turn.runs[0] === own[0]) continue;
+    const turn = turnWork(own, artifacts);
+    const chips = Object.assign(known ?? { element: el('div', 'turn-chips'), counts: '' }, { turn });
+    drawn.set(row, chips);
+    paintChips(row, chips);
+  }
+}
+
+function runsByAnswer(runs: LoggedRun[], rows: readonly MessageRow[]) {
+  const answerOf = answersOfRuns(rows.map(({ message }) => message));
+  const answers = new Map<MessageRow, LoggedRun[]>();
+  for (const run of runs) {
+    const answer = answerOf(run);
+    const row = rows.findLast(({ message }) => message === answer);
+    if (row) answers.set(row, [...(answers.get(row) ?? []), run]);
+  }
+  return answers;
+}
+
+function paintChips({ body }: MessageRow, chips: Chips) {
+  const { files, pages, browserSteps, steps } = chips.turn;
+  const counts = [files, pages, browserSteps, steps].map(({ length }) => length).join();
+  if (counts === chips.counts) return;
+  chips.counts = counts;
+  const chip = (icon: string, word: Counted, { length }: unknown[], open: (turn: TurnWork) => void) =>
+    length ? [turnChip(icon, word, length, () => open(chips.turn))] : [];
+  chips.element.replaceChildren(
+    ...chip('file', 'turn_files', files, openTurnFiles),
+    ...chip('globe', 'turn_browser', pages.length ? pages : browserSteps, openTurnBrowser),
+    ...chip('list', 'turn_log', steps, openTurnLog),
+  );
+  if (chips.element.firstChild) body.after(chips.element);
+  else chips.element.remove();
+}
+
+type Counted = 'turn_files' | 'turn_browser' | 'turn_log';
+
+function turnChip(icon: string, word: Counted, n: number, open: () => void) {
+  const chip = button('ghost turn-chip', undefined, open);
+  chip.append(
+    iconEl(icon, 13),
+    el('bdi', '', () => tf(word, { n })),
+  );
+  return chip;
+}

@@ -1,0 +1,44 @@
+// How the platform closed each turn. It stands in the stored reply, but is often told before that is read again.
+import type { ChatMessage, NextStep } from '../../../../shared/records/chat.ts';
+
+const mostRemembered = 200;
+const told = new Map<string, NextStep>();
+
+/** Whether it was one: a close without a recap says nothing. */
+export function rememberNextStep(messageId: unknown, value: unknown): boolean {
+  const step = readNextStep(value);
+  if (!step || !messageId) return false;
+  told.set(String(messageId), step);
+  const [oldest = ''] = told.keys();
+  if (told.size > mostRemembered) told.delete(oldest);
+  return true;
+}
+
+export function nextStepOf({ id, role, metadata }: ChatMessage): NextStep | undefined {
+  return role === 'user' ? undefined : (readNextStep(metadata?.next_step) ?? told.get(String(id)));
+}
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+
+function readNextStep(value: unknown): NextStep | undefined {
+  const { recap, question, options, new_chapter, topic, plan }: Partial<NextStep> = Object(value);
+  if (!trimmed(recap)) return undefined;
+  return {
+    recap: trimmed(recap),
+    question: trimmed(question),
+    options: (Array.isArray(options) ? options : [])
+      .slice(0, 2)
+      .map((option) => ({ label: trimmed(option?.label), message: trimmed(option?.message) })),
+    new_chapter: Boolean(new_chapter),
+    topic: trimmed(topic),
+    plan: Array.isArray(plan?.steps) && plan.steps.length ? plan : undefined,
+  };
+}
+
+/** The owner's message that began the turn of the row at `at`. What they added while the agent worked began none. */
+export function requestBefore<Row extends { message: ChatMessage }>(rows: readonly Row[], at: number) {
+  return rows.findLast(
+    ({ message }, index) =>
+      index < at && message.role === 'user' && message.metadata?.lane_input !== 'joined',
+  );
+}

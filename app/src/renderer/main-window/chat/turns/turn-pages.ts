@@ -1,0 +1,30 @@
+import type { Artifact } from '../../../../shared/records/media.ts';
+
+export interface TurnPage {
+  url: string;
+  /** Host and path, as they are good to read. */
+  address: string;
+  /** Empty when it says no more than the address. */
+  title: string;
+}
+
+/** One row for each page, however it was reached: with "www.", a closing slash, a query or a part after "#". */
+export function turnPages(visited: readonly Pick<Artifact, 'url' | 'title' | 'tool'>[]): TurnPage[] {
+  const pages = new Map<string, TurnPage>();
+  for (const { url, title: given, tool } of visited) {
+    if (!url || pages.has(pageKey(url))) continue;
+    const title = given.trim();
+    const namesPage = pageKey(`https://${title.replace(/^[a-z]+:\/\//i, '')}`) === pageKey(url);
+    const saysNothing = namesPage || title === tool || title === url;
+    pages.set(pageKey(url), { url, address: addressOf(url), title: saysNothing ? '' : title });
+  }
+  return [...pages.values()];
+}
+
+function addressOf(url: string) {
+  const parsed = URL.parse(url);
+  if (!parsed?.host) return url;
+  return parsed.host.replace(/^www\./, '') + (parsed.pathname === '/' ? '' : parsed.pathname);
+}
+
+const pageKey = (url: string) => addressOf(url).replace(/\/$/, '').toLowerCase();

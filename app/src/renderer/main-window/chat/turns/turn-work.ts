@@ -1,0 +1,48 @@
+// What the runs behind one answer did: the files they made, the pages they went through, and every step.
+import type { Artifact } from '../../../../shared/records/media.ts';
+import type { RunEvent } from '../../../../shared/run-events.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
+import { isPage } from '../made/index.ts';
+import { isLoggedStep, loggedEvents, type LoggedRun } from '../run/index.ts';
+import { turnPages, type TurnPage } from './turn-pages.ts';
+
+export interface TurnStep {
+  told: RunEvent;
+  at: number;
+  /** Since its run began; negative when the step has no time. */
+  ms: number;
+}
+
+export interface TurnWork {
+  runs: LoggedRun[];
+  files: Artifact[];
+  pages: TurnPage[];
+  /** Earliest first. A tool's start and its end are two. */
+  steps: TurnStep[];
+  browserSteps: TurnStep[];
+}
+
+const TURN_BROWSER_EV = new Set(['browser_step', 'computer_step']);
+
+/** `artifacts` are those of the whole conversation. */
+export function turnWork(runs: LoggedRun[], artifacts: readonly Artifact[]): TurnWork {
+  const own = artifacts.filter(({ run_id }) => runs.some(({ id }) => id === run_id));
+  const steps = runs.flatMap(stepsOfRun).sort((one, other) => one.at - other.at);
+  return {
+    runs,
+    files: own.filter((artifact) => !isPage(artifact)),
+    pages: turnPages(own.filter(isPage)),
+    steps,
+    browserSteps: steps.filter(({ told }) => TURN_BROWSER_EV.has(told.event_type)),
+  };
+}
+
+function stepsOfRun(run: LoggedRun): TurnStep[] {
+  const began = serverMs(run.created_at);
+  return loggedEvents(run)
+    .filter(isLoggedStep)
+    .map((told) => {
+      const at = serverMs(told.created_at);
+      return { told, at, ms: at - began };
+    });
+}

@@ -1,0 +1,20 @@
+// Videos that agents render on this computer open beside the conversation.
+import './video.css';
+import { qv2 } from '../../../shared/qv2.ts';
+import { sidePane } from '../../ground/layout/index.ts';
+import { afterAction, afterProgress, type Renders } from './renders.ts';
+import { paintVideoTab, pauseWhenUnseen } from './video-tab.ts';
+
+let renders: Renders = { running: [] };
+
+export function startVideo() {
+  qv2.onVideoProgress((progress) => take(afterProgress(renders, progress)));
+  qv2.onActionDone((done) => take(afterAction(renders, done)));
+  sidePane.onChange(pauseWhenUnseen);
+}
+
+function take(next: Renders) {
+  if (next === renders) return;
+  renders = next;
+  paintVideoTab(renders);
+}

@@ -1,0 +1,58 @@
+// Every file that the conversation changed, beside it.
+import type { WorkChanges } from '../../../../shared/records/work.ts';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { el } from '../../../shared/element.ts';
+import { replaceRows } from '../../../shared/replace-rows.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { sidePane } from '../../ground/layout/index.ts';
+import { place } from '../../ground/place/index.ts';
+import { fileRow, type FileRow } from './file-row.ts';
+import { forgetRemarks, remarksBar } from './line-remarks.ts';
+import { onWorkChanged, onWorkLeft, refresh, workChanges, workView } from './place.ts';
+import { paintTabBy, showTab } from './work-tabs.ts';
+import { lineCounts } from './work-words.ts';
+import { copyBox, type CopyBox } from './working-copy-box.ts';
+
+/** By path. */
+let rows = new Map<string, FileRow>();
+let copy: CopyBox | undefined;
+
+export function startChangedFilesPane() {
+  onWorkChanged(paintTabBy('changes', paintChanges));
+  onWorkLeft(() => {
+    forgetRemarks();
+    rows.clear();
+    copy = undefined;
+    sidePane.bodyOf('changes')?.replaceChildren();
+  });
+}
+
+export function openChanges() {
+  showTab('changes');
+  void refresh();
+}
+
+function paintChanges(body: HTMLElement) {
+  const view = workView();
+  copy = view.copy ? (copy ?? copyBox(view.folder)) : undefined;
+  void copy?.paint();
+  replaceRows(body, [...(copy ? [copy.element] : []), ...changeRows(workChanges())], 'path');
+}
+
+function changeRows(changes: WorkChanges | null): HTMLElement[] {
+  if (!changes && place.agentId) return [loadingNote('work_changes')];
+  rows = new Map(changes?.files.map((file) => [file.path, rows.get(file.path) ?? fileRow(file)]));
+  if (!changes?.files.length) return [el('p', 'empty', () => t('work_changes_empty'))];
+  for (const file of changes.files) rows.get(file.path)?.paint(file);
+  const files = [...rows.values()].map(({ element }) => element);
+  return [...(files.length > 1 ? [headLine(changes)] : []), ...files, remarksBar()];
+}
+
+function headLine(changes: WorkChanges) {
+  const head = el('p', 'wd-head');
+  head.append(
+    el('span', '', () => tf('work_changes_count', { n: changes.files.length })),
+    lineCounts(changes),
+  );
+  return head;
+}

@@ -1,0 +1,89 @@
+// The commands that agents run on this computer, of every conversation, with the end of what they printed.
+import type { CommandOutput } from '../../../../shared/records/action.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { place } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { sayAside } from '../run/index.ts';
+
+export type Command = Required<CommandOutput>;
+
+const MOST = { commands: 30, characters: 60_000 };
+
+/** In the order of first sight. */
+const commands = new Map<string, Command>();
+const changed = listeners();
+const printed = listeners();
+let frameAsked = false;
+
+/** A command was first seen, or has ended. */
+export const onCommandsChanged = changed.add;
+/** At most once a frame, however fast the output comes. */
+export const onCommandsPrinted = printed.add;
+
+export const backgroundCommands = (): Readonly<Command>[] =>
+  [...commands.values()].filter(({ background }) => background);
+
+/** The one that the open conversation waits for. */
+export const foregroundCommand = (): Readonly<Command> | undefined =>
+  [...commands.values()].findLast((command) => !command.background && !command.ended && isOfHere(command));
+
+export function isOfHere({ conversation_id, run_id }: Pick<Command, 'conversation_id' | 'run_id'>): boolean {
+  return (
+    (conversation_id !== '' && conversation_id === place.conversationId) ||
+    (run_id !== '' && run_id === state.run.runId)
+  );
+}
+
+export const hasFailed = ({ exit_code }: Command) => exit_code !== null && exit_code !== 0;
+
+export function startCommands() {
+  qv2.onCommandOutput(takeOutput);
+  qv2.onActionDone(({ id }) => {
+    const command = commands.get(id);
+    if (!command || command.background) return;
+    Object.assign(command, { ended: true, text: '' });
+    changed.tell();
+  });
+}
+
+function takeOutput({ background = false, ended = false, exit_code = null, ...output }: CommandOutput) {
+  const known = commands.get(output.id);
+  const text = ((known?.text ?? '') + output.text).slice(-MOST.characters);
+  keep({ ...output, text, background, ended, exit_code });
+  if (known?.ended !== ended) changed.tell();
+  if (frameAsked) return;
+  frameAsked = true;
+  requestAnimationFrame(() => {
+    frameAsked = false;
+    printed.tell();
+  });
+}
+
+function keep(command: Command) {
+  commands.set(command.id, command);
+  for (const id of commands.keys()) {
+    if (commands.size <= MOST.commands) break;
+    commands.delete(id);
+  }
+}
+
+/** The main process also knows those that began before this page did. */
+export async function readBackgroundCommands() {
+  for (const { id, command, output, running, exit_code, run_id } of await qv2
+    .workCommands()
+    .catch(() => [])) {
+    const { text = output, conversation_id = '' } = commands.get(id) ?? {};
+    keep({ id, command, text, background: true, ended: !running, exit_code, run_id, conversation_id });
+  }
+  changed.tell();
+}
+
+export async function stopCommand(id: string) {
+  try {
+    await qv2.workCommandStop(id);
+  } catch (failure) {
+    sayAside(() => friendlyError(failure));
+  }
+}

@@ -1,0 +1,85 @@
+// One changed file in the pane: its head with the undo, and its lines once it is unfolded.
+import type { WorkChange } from '../../../../shared/records/work.ts';
+import { iconButton } from '../../../controls/icon-button.ts';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t } from '../../../words/lookup.ts';
+import { place } from '../../ground/place/index.ts';
+import { sayAside } from '../run/index.ts';
+import { fileLines } from './file-lines.ts';
+import { insistingButton } from './insisting-button.ts';
+import { answerOf, askOfPlace, refresh, showInFolder } from './place.ts';
+import { lineCounts, writtenLtr } from './work-words.ts';
+
+export type FileRow = ReturnType<typeof fileRow>;
+
+const undoWords = { usual: 'activity_undo', insisting: 'activity_undo_force' } as const;
+
+/** The row stays while its file is listed, so a refresh neither folds it nor moves what the owner reads. */
+export function fileRow(file: WorkChange) {
+  const name = writtenLtr(el('span', 'wd-name'));
+  name.dataset.tip = isolated(file.path);
+  const facts = el('span', 'wd-facts');
+  const undo = insistingButton('ghost tiny-btn wd-undo', undoWords, (force) => undoFile(file.path, force));
+  const fold = iconEl('chevron', 11);
+  fold.classList.add('wd-fold');
+  const head = el('summary');
+  const show = iconButton(
+    'folder',
+    () => t('show_in_folder'),
+    () => showInFolder(file.path),
+  );
+  head.append(fold, name, facts, show, undo.element);
+
+  const lines = el('div');
+  const element = el('details');
+  element.dataset.path = file.path;
+  element.append(head, lines);
+  element.ontoggle = readLines;
+  let newestReading = 0;
+  let drawn = '';
+
+  async function readLines() {
+    if (!element.open) return;
+    if (!drawn) lines.replaceChildren(loadingNote());
+    const own = ++newestReading;
+    const difference = await answerOf(qv2.workDifference(place.agentId, place.conversationId, file.path));
+    const next = JSON.stringify(difference);
+    const isWriting = lines.querySelector('.wd-remark');
+    if (own !== newestReading || next === drawn || isWriting) return;
+    drawn = next;
+    lines.replaceChildren(fileLines(file, difference));
+  }
+
+  function paint(now: WorkChange) {
+    file = now;
+    const { status } = file;
+    element.className = `wd-file ${status}`;
+    name.replaceChildren(el('bdi', '', file.name));
+    facts.replaceChildren(
+      status === 'changed' ? '' : el('span', 'wd-status', () => t(`work_${status}`)),
+      file.binary || file.unknown ? '' : lineCounts(file),
+    );
+    undo.startOver();
+    void readLines();
+  }
+  return { element, paint };
+}
+
+/** True when the file changed after the agent wrote it, so that only `force` puts it back. */
+async function undoFile(path: string, force: boolean): Promise<boolean> {
+  const answer = await askOfPlace((agentId, conversationId) =>
+    qv2.workUndo(agentId, conversationId, path, { force }),
+  );
+  if (!answer) return false;
+  const needsForce = !answer.ok && answer.reason === 'changed_since' && !force;
+  if (answer.ok) await refresh();
+  else if (needsForce) sayAside(() => t('activity_undo_changed'));
+  else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));
+  else sayAside(() => friendlyError(answer.detail || answer.reason));
+  return needsForce;
+}

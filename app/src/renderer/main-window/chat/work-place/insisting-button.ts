@@ -1,0 +1,27 @@
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { secondClick } from '../../../controls/second-click.ts';
+import { el } from '../../../shared/element.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+
+/** A button that may answer "this would lose something" (true): it then reads `insisting`, and the next click insists. */
+export function insistingButton(
+  className: string,
+  words: { usual: WordKey; insisting: WordKey },
+  act: (insists: boolean) => Promise<boolean>,
+) {
+  const element = Object.assign(el('button', className), { type: 'button' });
+  const second = secondClick(element, show);
+
+  function show(insists: boolean) {
+    element.classList.toggle('danger', insists);
+    localize(element, () => t(insists ? words.insisting : words.usual));
+  }
+
+  element.onclick = ({ detail: clicks }) => {
+    if (clicks > 1) return;
+    void whileBusy(element, async () => ((await act(second.isArmed())) ? second.arm() : second.disarm()));
+  };
+  show(false);
+  return { element, startOver: second.disarm };
+}

@@ -1,0 +1,117 @@
+// The window's copy of where the open conversation works and what it changed. The main process keeps both.
+import type { WorkAnswer, WorkChanges, WorkView } from '../../../../shared/records/work.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isWordKey, t } from '../../../words/lookup.ts';
+import { isOpen, onPlace, place } from '../../ground/place/index.ts';
+import { sayAside } from '../run/index.ts';
+
+const noPlace: WorkView = { folder: '', name: '', missing: false, files: [], copy: null, recent: [] };
+const noChanges: WorkChanges = { folder: '', files: [], added: 0, removed: 0 };
+const changingKinds = new Set(['write_file', 'edit_file', 'download_file', 'run_command', 'command_stop']);
+/** Actions come in bursts. */
+const refreshPause = 250;
+
+const changed = listeners();
+const left = listeners();
+let view = noPlace;
+/** Null until they have been read for this conversation. */
+let changes: WorkChanges | null = null;
+/** Whose they are. */
+let shownFor = { ...place };
+let newestRefresh = 0;
+let soon: ReturnType<typeof setTimeout> | undefined;
+
+export const workView = (): Readonly<WorkView> => view;
+export const workChanges = (): Readonly<WorkChanges> | null => changes;
+/** The place or the changes were read, or emptied by a move. */
+export const onWorkChanged = changed.add;
+/** Another conversation is open. Opening the same one again is no move, nor is a new one's receiving its id. */
+export const onWorkLeft = left.add;
+
+export function startPlace() {
+  onPlace('entered', () => {
+    if (!isOpen(shownFor.agentId, shownFor.conversationId)) empty();
+    void refresh();
+  });
+  onPlace('named', () => {
+    shownFor = { ...place };
+    void refresh();
+  });
+  qv2.onActionDone(({ conversation_id, kind }) => {
+    if (conversation_id === place.conversationId && changingKinds.has(kind)) refreshSoon();
+  });
+  qv2.onRunSettled(({ agentId, conversationId }) => isOpen(agentId, conversationId) && refreshSoon());
+  // in another program the owner may have changed a file, or deleted the folder
+  window.addEventListener('focus', () => (view.folder || view.files.length) && refreshSoon());
+}
+
+function empty() {
+  shownFor = { ...place };
+  view = noPlace;
+  changes = null;
+  left.tell();
+  changed.tell();
+}
+
+/** Never fails. */
+export async function refresh() {
+  const own = ++newestRefresh;
+  const { agentId, conversationId } = place;
+  if (!agentId) return;
+
+  const seen = await answerOf(qv2.workView(agentId, conversationId));
+  if (own !== newestRefresh) return;
+  // comparing the files may take a while, and the place need not wait for it
+  if (seen && JSON.stringify(seen) !== JSON.stringify(view)) {
+    view = seen;
+    changed.tell();
+  }
+
+  const compared = conversationId ? await answerOf(qv2.workChanges(agentId, conversationId)) : null;
+  if (own !== newestRefresh) return;
+  changes = compared ?? noChanges;
+  changed.tell();
+}
+
+function refreshSoon() {
+  clearTimeout(soon);
+  soon = setTimeout(refresh, refreshPause);
+}
+
+/** For reading: a refusal and a failure are no answer. */
+export async function answerOf<Answer extends object>(
+  asked: Promise<WorkAnswer<Answer | null>>,
+): Promise<Answer | null> {
+  const answer = await asked.catch(() => null);
+  return answer && 'error' in answer ? null : answer;
+}
+
+/**
+ * For what the owner asked of the open conversation's place. A refusal is said on the activity line. No answer then,
+ * nor when the owner has moved on.
+ */
+export async function askOfPlace<Answer extends object>(
+  ask: (agentId: string, conversationId: string) => Promise<WorkAnswer<Answer>>,
+): Promise<Answer | null> {
+  let isWanted = true;
+  const stopListening = onWorkLeft(() => (isWanted = false));
+  const answer = await ask(place.agentId, place.conversationId).catch((failure: Error) => ({
+    error: failure.message,
+  }));
+  stopListening();
+  if (!isWanted) return null;
+  if (!('error' in answer)) return answer;
+  sayAside(() => refusalWords(answer.error));
+  return null;
+}
+
+export function refusalWords(code: string): string {
+  const key = `work_err_${code}`;
+  return isWordKey(key) ? t(key) : friendlyError(code);
+}
+
+export async function showInFolder(path: string) {
+  if (!(await qv2.activityShow(path).catch(() => false))) sayAside(() => t('work_not_shown'));
+}

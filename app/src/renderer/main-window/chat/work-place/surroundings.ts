@@ -1,0 +1,57 @@
+// What the platform knows around the open conversation's work. It is read only while the pane that shows it is in sight.
+import type { ConnectionInstance } from '../../../../shared/records/connection.ts';
+import type { Artifact } from '../../../../shared/records/media.ts';
+import type { RunSummary } from '../../../../shared/run-events.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { sidePane } from '../../ground/layout/index.ts';
+import { keptFor, onPlace, place } from '../../ground/place/index.ts';
+import { distinctArtifacts } from '../made/index.ts';
+
+/** A part that is missing has not been read. */
+interface Surroundings {
+  connections?: ConnectionInstance[];
+  made?: Artifact[];
+  /** The open agent's live ones in other conversations. */
+  runs?: RunSummary[];
+}
+
+const lookAgainMs = 8000;
+
+const arrived = listeners();
+let newestLook = 0;
+let next: ReturnType<typeof setTimeout> | undefined;
+
+export const surroundings = keptFor('conversation', (): Surroundings => ({}));
+export const onSurroundings = arrived.add;
+
+export function startSurroundings() {
+  sidePane.onChange(look);
+  onPlace('entered', look);
+  onPlace('named', look);
+}
+
+async function look() {
+  clearTimeout(next);
+  const own = ++newestLook;
+  const { agentId, conversationId } = place;
+  if (!agentId || !sidePane.shows('work')) return;
+
+  function take(part: Surroundings) {
+    if (own !== newestLook) return;
+    Object.assign(surroundings(), part);
+    arrived.tell();
+  }
+  // a part that can't be read is left out of the pane
+  await Promise.allSettled([
+    qv2.listInstances().then(({ instances = [] }) => take({ connections: instances })),
+    qv2.runningWork([agentId]).then(({ runs }) => {
+      take({ runs: runs.filter((run) => !conversationId || run.conversation_id !== conversationId) });
+    }),
+    conversationId &&
+      qv2
+        .listArtifacts(agentId, conversationId)
+        .then(({ artifacts }) => take({ made: distinctArtifacts(artifacts) })),
+  ]);
+  if (own === newestLook) next = setTimeout(look, lookAgainMs);
+}

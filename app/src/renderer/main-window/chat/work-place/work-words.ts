@@ -1,0 +1,25 @@
+// What the chips and the panes say alike.
+import type { WorkChanges } from '../../../../shared/records/work.ts';
+import { el } from '../../../shared/element.ts';
+import { tf, type WordKey } from '../../../words/lookup.ts';
+
+/** One thing is called by its name, several are counted. */
+export function oneOrMany(names: string[], many: WordKey): string {
+  return names.length === 1 ? names.join() : tf(many, { n: names.length });
+}
+
+export const changedFilesWords = ({ files }: WorkChanges) =>
+  oneOrMany(
+    files.map(({ name }) => name),
+    'work_changes_count',
+  );
+
+export function lineCounts({ added, removed }: { added: number; removed: number }): HTMLElement {
+  const counts = writtenLtr(el('span', 'work-counts'));
+  if (added) counts.append(el('span', 'add', `+${added}`));
+  if (removed) counts.append(el('span', 'del', `−${removed}`));
+  return counts;
+}
+
+/** Paths, commands and addresses read from the left in every language. */
+export const writtenLtr = <Made extends HTMLElement>(made: Made): Made => Object.assign(made, { dir: 'ltr' });

@@ -1,0 +1,112 @@
+// The conversation's private copy: what is only there, bringing it to the folder, and closing the copy.
+import type { CopyComparison } from '../../../../shared/records/work.ts';
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { button, el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { place } from '../../ground/place/index.ts';
+import { sayAside } from '../run/index.ts';
+import { insistingButton } from './insisting-button.ts';
+import { askOfPlace, refresh, refusalWords } from './place.ts';
+import { writtenLtr } from './work-words.ts';
+
+export type CopyBox = ReturnType<typeof copyBox>;
+
+/** It can be closed whatever its state: a copy that is gone would else hold the conversation for ever. */
+export function copyBox(folder: string) {
+  /** Of the files that changed in both places, those to take from the copy. */
+  const ticked = new Set<string>();
+  const facts = el('div', 'wd-copy-facts');
+  const bring: HTMLElement = button(
+    'primary hidden',
+    () => t('work_copy_bring'),
+    () => whileBusy(bring, () => bringBack(ticked)),
+  );
+  const close = insistingButton(
+    '',
+    { usual: 'work_copy_close', insisting: 'work_copy_close_sure' },
+    closeCopy,
+  );
+  const buttons = el('div', 'wd-copy-buttons');
+  buttons.append(bring, close.element);
+  const element = el('section', 'wd-copy');
+  element.append(
+    el('h3', '', () => tf('work_in_copy', { folder: isolated(folder) })),
+    facts,
+    buttons,
+  );
+  let newestReading = 0;
+  let drawn = '';
+
+  async function paint() {
+    const own = ++newestReading;
+    const state = await qv2
+      .workCopyState(place.agentId, place.conversationId)
+      .catch((failure: Error) => ({ error: failure.message }));
+    if (own !== newestReading || !state || JSON.stringify(state) === drawn) return;
+    drawn = JSON.stringify(state);
+    close.startOver(); // the owner's "throw away" was about other work
+    bring.classList.toggle('hidden', 'error' in state || !hasWork(state));
+    if ('error' in state) return facts.replaceChildren(el('p', 'failure', () => refusalWords(state.error)));
+    for (const path of ticked) if (!state.both.includes(path)) ticked.delete(path);
+    facts.replaceChildren(...factsOf(state, ticked));
+  }
+  return { element, paint };
+}
+
+const hasWork = ({ bring, remove, both }: CopyComparison) => bring.length + remove.length + both.length > 0;
+
+function factsOf(state: CopyComparison, ticked: Set<string>): HTMLElement[] {
+  const { bring, remove, both, large } = state;
+  const n = bring.length + remove.length;
+  const facts: HTMLElement[] = [];
+  if (n) facts.push(el('p', '', () => (n === 1 ? t('work_copy_ready_one') : tf('work_copy_ready', { n }))));
+  else if (!both.length && !large.length) facts.push(el('p', '', () => t('work_copy_nothing')));
+  if (both.length) {
+    facts.push(
+      el('p', 'wd-warning', () => t('work_copy_both')),
+      ...both.map((path) => tickBox(path, ticked)),
+    );
+  }
+  if (large.length) {
+    facts.push(el('p', 'wd-warning', () => tf('work_copy_large', { files: large.map(isolated).join(', ') })));
+  }
+  return facts;
+}
+
+function tickBox(path: string, ticked: Set<string>) {
+  const tick = Object.assign(el('input'), { type: 'checkbox', checked: ticked.has(path) });
+  tick.onchange = () => (tick.checked ? ticked.add(path) : ticked.delete(path));
+  const label = el('label');
+  label.append(tick, writtenLtr(el('span', '', path)));
+  return label;
+}
+
+async function bringBack(ticked: Set<string>) {
+  const brought = await askOfPlace((agentId, conversationId) =>
+    qv2.workCopyBring(agentId, conversationId, [...ticked]),
+  );
+  if (!brought) return;
+  const [failed] = brought.failed;
+  const n = brought.done.length;
+  if (failed) sayAside(() => notBroughtWords(failed));
+  else sayAside(() => (n === 1 ? t('work_copy_brought_one') : tf('work_copy_brought', { n })));
+  await refresh();
+}
+
+/** `failed` is the path, ": " and the reason. */
+function notBroughtWords(failed: string) {
+  const [path = '', ...reason] = failed.split(': ');
+  return `${isolated(path)}: ${friendlyError(reason.join(': '))}`;
+}
+
+/** True when work is left in the copy, which only `discard` throws away. */
+async function closeCopy(discard: boolean): Promise<boolean> {
+  const closed = await askOfPlace((agentId, conversationId) =>
+    qv2.workCopyClose(agentId, conversationId, { discard }),
+  );
+  if (closed?.ok) await refresh();
+  return closed?.ok === false;
+}

@@ -1,0 +1,17 @@
+import type { AppRecord } from '../../../../shared/records/panel.ts';
+
+/** The apps that hold the search text, newest first; those without a time come last. */
+export function findApps(apps: AppRecord[], searchText: string): AppRecord[] {
+  const query = searchText.trim().toLowerCase();
+  const changed = (app: AppRecord) => app.updated_date || app.updated_at || '';
+  return apps
+    .filter(({ name, tagline, description }) =>
+      [name, tagline, description].join(' ').toLowerCase().includes(query),
+    )
+    .sort((one, other) => changed(other).localeCompare(changed(one)));
+}
+
+export function appIsPublished({ published, published_date, published_version }: AppRecord): boolean {
+  if (typeof published === 'boolean') return published;
+  return Boolean(published_date) || Number(published_version) > 0;
+}

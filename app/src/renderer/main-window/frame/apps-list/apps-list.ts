@@ -1,0 +1,122 @@
+// The apps of the open business. Each opens its preview in a signed-in window.
+import { route } from '../../../../shared/platform-path.ts';
+import type { AppRecord } from '../../../../shared/records/panel.ts';
+import { failedNote } from '../../../controls/load-notes.ts';
+import { namedMark } from '../../../controls/row-parts.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { walkByArrows } from '../../../shared/arrow-keys.ts';
+import { $, button, el } from '../../../shared/element.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { replaceRows } from '../../../shared/replace-rows.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t } from '../../../words/lookup.ts';
+import { sayAside } from '../../chat/run/index.ts';
+import { destinations } from '../../ground/layout/index.ts';
+import { keptFor, onPlace } from '../../ground/place/index.ts';
+import { appIsPublished, findApps } from './app-rules.ts';
+
+interface Catalogue {
+  apps?: AppRecord[];
+  loading?: boolean;
+  failure?: unknown;
+}
+
+const ROWS = '[data-app-id]';
+
+const catalogue = keptFor('business', (): Catalogue => ({}));
+/** The apps whose window is on its way. */
+const opening = new Set<string>();
+
+const search = () => $<HTMLInputElement>('agent-search');
+const isAppsMode = () => document.body.classList.contains('side-mode-apps');
+
+export function startAppsList() {
+  $('btn-new-app').onclick = createApp;
+  walkByArrows($('side-apps'), ROWS);
+  search().addEventListener('input', paintApps);
+  search().addEventListener('keydown', leaveSearch);
+  window.addEventListener('desktop-language-change', paintApps);
+  onPlace('business', () => {
+    $('side-apps').replaceChildren();
+    if (isAppsMode()) void showApps();
+  });
+}
+
+/** What is known shows at once; it is read again because an agent may have built another app since. */
+export async function showApps(): Promise<void> {
+  const held = catalogue();
+  if (held.loading) return paintApps();
+  held.loading = true;
+  paintApps();
+  try {
+    held.apps = await qv2.listApps();
+  } catch (failure) {
+    held.failure = failure;
+  }
+  held.loading = false;
+  paintApps();
+}
+
+function paintApps() {
+  if (isAppsMode()) replaceRows($('side-apps'), listContent(catalogue()), 'appId');
+}
+
+function listContent({ apps, loading, failure }: Catalogue): HTMLElement[] {
+  if (!apps) return [loading ? loadingApps() : failedNote(failure, showApps)];
+  if (!apps.length) return [noApps()];
+  const found = findApps(apps, search().value);
+  return found.length ? found.map(appRow) : [el('p', 'empty', t('myApps.noResults'))];
+}
+
+function appRow(app: AppRecord) {
+  const row = button('list-row side-app', undefined, () => openApp(app.id));
+  const published = appIsPublished(app);
+  const dot = namedMark(
+    el('span', published ? 'app-dot live' : 'app-dot'),
+    t(published ? 'publish.published' : 'publish.notPublished'),
+  );
+  row.dataset.appId = app.id;
+  // not "disabled", which would drop the focus
+  if (opening.has(app.id)) row.ariaDisabled = 'true';
+  row.append(iconEl('grid', 15), el('bdi', 'name', app.name?.trim() || app.id), dot);
+  return row;
+}
+
+async function openApp(appId: string) {
+  if (opening.has(appId)) return;
+  opening.add(appId);
+  paintApps();
+  try {
+    await qv2.openAuthed(route`/apps/${appId}/preview`);
+  } catch (failure) {
+    sayAside(() => friendlyError(failure));
+  }
+  opening.delete(appId);
+  paintApps();
+}
+
+const createApp = () => destinations.go('btn-build-system');
+
+function loadingApps() {
+  const note = el('div', 'load-note');
+  note.role = 'status';
+  note.append(el('span', 'spinner'), t('myApps.loadingApps'));
+  return note;
+}
+
+function noApps() {
+  const note = el('div', 'no-apps empty');
+  note.append(el('strong', '', t('myApps.noApps')), button('', t('myApps.createFirst'), createApp));
+  return note;
+}
+
+/** The arrow leads to the first app that was found; Enter opens it. */
+function leaveSearch(event: KeyboardEvent) {
+  const opens = event.key === 'Enter' && search().value.trim() !== '';
+  if (!isAppsMode() || isComposing(event) || !(opens || event.key === 'ArrowDown')) return;
+  event.preventDefault();
+  const first = $('side-apps').querySelector<HTMLElement>(ROWS);
+  first?.focus();
+  if (opens) first?.click();
+}

@@ -1,0 +1,58 @@
+// Which of the two the sidebar shows. The page's style follows the mark on the body.
+import { $ } from '../../../shared/element.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+import { closeWorkspace, destinations, onPanel, sideFold } from '../../ground/layout/index.ts';
+import { showApps } from './apps-list.ts';
+
+const tabs = { agents: 'btn-agents-home', apps: 'btn-apps-home' } as const;
+
+export function startSideMode() {
+  destinations.offer(tabs.agents, goToAgents);
+  destinations.offer(tabs.apps, goToApps);
+  destinations.offer('btn-search-agents', () => {
+    goToAgents();
+    unfold();
+    $('agent-search').focus();
+  });
+  onPanel((titleKey) => {
+    if (titleKey === 'apps_title' && !document.body.classList.contains('side-mode-apps')) setMode('apps');
+  });
+  $('side-tabs').onkeydown = stepTabs;
+}
+
+function goToAgents() {
+  setMode('agents');
+  closeWorkspace();
+}
+
+function goToApps() {
+  unfold();
+  setMode('apps');
+  return destinations.go('btn-apps');
+}
+
+/** The folded strip has room for the agents only. */
+function unfold() {
+  if (sideFold.folded()) sideFold.set(false);
+}
+
+function setMode(mode: keyof typeof tabs) {
+  const hadFocus = document.activeElement?.closest('#side-tabs, #side-apps-place, #side-links, .agents');
+  document.body.classList.toggle('side-mode-apps', mode === 'apps');
+  for (const id of Object.values(tabs)) {
+    $(id).ariaSelected = String(id === tabs[mode]);
+    $(id).tabIndex = id === tabs[mode] ? 0 : -1;
+  }
+  if (hadFocus) $(tabs[mode]).focus();
+  const searchWords = () => t(mode === 'apps' ? 'myApps.search' : 'agent_search');
+  localize(localize($('agent-search'), searchWords, 'placeholder'), searchWords, 'ariaLabel');
+  if (mode === 'apps') void showApps();
+}
+
+/** Of two tabs, either arrow leads to the other. */
+function stepTabs({ key, target }: KeyboardEvent) {
+  const other = target === $(tabs.agents) ? tabs.apps : tabs.agents;
+  const next = { ArrowLeft: other, ArrowRight: other, Home: tabs.agents, End: tabs.apps }[key];
+  if (next) destinations.go(next);
+}

@@ -1,0 +1,44 @@
+// The plus button at the start of the composer, and the requests it begins for the owner.
+import { openMenu, type MenuItem } from '../../../controls/floating-menu.ts';
+import { $ } from '../../../shared/element.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { firstAgentId } from '../../chat/agents/index.ts';
+import { boxDraft, editBox } from '../../chat/composer/index.ts';
+import { selectAgent } from '../../chat/conversations/index.ts';
+import { destinations, showChat, type DestinationId } from '../../ground/layout/index.ts';
+import { place } from '../../ground/place/index.ts';
+import { runChoice } from './run-choice.ts';
+
+export function startComposerTools() {
+  destinations.offer('btn-build-system', () => prepareCapability('build_system'));
+  destinations.offer('btn-create-image', () => prepareCapability('create_image'));
+  const button = $('btn-composer-tools');
+  button.onclick = () => openMenu(button, tools(), { side: 'above', label: t('tools') });
+  // the frame around it would hand the focus to the box, and so close the menu that this press is to close
+  button.onmousedown = (event) => event.stopPropagation();
+}
+
+const tools = (): MenuItem[] => [
+  tool('btn-build-system', 'layers', 'build_system'),
+  tool('btn-create-image', 'image', 'create_image'),
+  tool('btn-connections', 'plug', 'plugins_title'),
+  'divider',
+  tool('btn-attach', 'file', 'attach'),
+  tool('btn-region', 'camera', 'region_title'),
+];
+
+function tool(id: DestinationId, icon: string, label: WordKey): MenuItem {
+  return destinations.has(id) && { icon, label: t(label), run: () => runChoice(id) };
+}
+
+/** Begins the request in the composer, for the owner to complete. What is typed there already stays. */
+export async function prepareCapability(key: 'build_system' | 'create_image'): Promise<void> {
+  if (!place.agentId) {
+    const first = firstAgentId();
+    if (!first) return void destinations.go('btn-new-agent');
+    await selectAgent(first);
+  }
+  showChat();
+  if (!boxDraft().text.trim()) editBox({ text: `${t(key)}: ` });
+  $('input').focus();
+}

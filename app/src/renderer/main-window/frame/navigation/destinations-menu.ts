@@ -1,0 +1,174 @@
+// The "···" menu: every place that works and that the sidebar doesn't show already.
+import { iconEl } from '../../../look/icons.ts';
+import { $, button, el } from '../../../shared/element.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { destinations, onPanel, type DestinationId } from '../../ground/layout/index.ts';
+import { onPlace } from '../../ground/place/index.ts';
+import { whenSignedIn } from '../../ground/sign-in/index.ts';
+import { findRows, type DestinationRow } from './destination-rows.ts';
+import { stepInGrid } from './grid-steps.ts';
+import { runChoice } from './run-choice.ts';
+import { joinFieldAndRows, searchField } from './searched-rows.ts';
+import { isOnSidebar } from './side-links.ts';
+import { menuCount } from './waiting-count.ts';
+
+const menu = () => $('nav-menu');
+const trigger = () => $('btn-nav');
+const isOpen = () => menu().matches(':popover-open');
+
+let navAdvancedOpen = false;
+let timeClockEnabled = false;
+
+/** The trigger opens and closes it by the page's markup, and the browser closes it on a press elsewhere. */
+export function startDestinationsMenu() {
+  menu().addEventListener('beforetoggle', ({ newState }) => {
+    const opens = newState === 'open';
+    trigger().ariaExpanded = String(opens);
+    if (opens) fillMenu();
+  });
+  menu().onkeydown = onMenuKey;
+  window.addEventListener('resize', closeNavMenu);
+  setNavLabel('');
+  onPanel(setNavLabel);
+  whenSignedIn(refreshTimeClockFeature, { wait: false });
+  onPlace('business', refreshTimeClockFeature);
+}
+
+export function closeNavMenu() {
+  if (!isOpen()) return;
+  if (menu().contains(document.activeElement)) trigger().focus();
+  menu().hidePopover();
+}
+
+/** The trigger tells which panel is open. */
+function setNavLabel(titleKey: WordKey | '') {
+  localize($('nav-label'), () => t(titleKey || 'nav_menu_label'));
+  trigger().classList.toggle('has-destination', titleKey !== '');
+}
+
+function fillMenu() {
+  const search = searchField('nav_search');
+  const list = el('div', 'nav-rows');
+  search.id = 'nav-search';
+  list.id = 'nav-rows';
+  search.oninput = paintRows;
+  joinFieldAndRows(search, list, '.nav-row');
+  menu().replaceChildren(search, list);
+  localize(menu(), () => t('nav_menu_label'), 'ariaLabel');
+  paintRows();
+  placeMenu();
+  void refreshTimeClockFeature();
+}
+
+/** Against the window, by one rule for both directions of writing. */
+function placeMenu() {
+  const { left, bottom } = trigger().getBoundingClientRect();
+  const width = Math.min(440, innerWidth - 24);
+  Object.assign(menu().style, {
+    width: `${width}px`,
+    top: `${bottom + 8}px`,
+    left: `${Math.max(12, Math.min(left, innerWidth - width - 12))}px`,
+    maxHeight: `${Math.max(160, innerHeight - bottom - 24)}px`,
+  });
+}
+
+function paintRows() {
+  const list = $('nav-rows');
+  const query = $<HTMLInputElement>('nav-search').value.trim();
+  const focused = list.querySelector<HTMLElement>(':focus')?.dataset.row;
+  const { groups, advanced } = findRows(query, isUsable);
+
+  const parts = groups.flatMap(({ heading, rows }) => [
+    el('h3', 'rows-heading', () => t(heading)),
+    grid(rows),
+  ]);
+  const unfolded = navAdvancedOpen || query !== '';
+  if (advanced.length) parts.push(advancedHeading(unfolded), ...(unfolded ? [grid(advanced)] : []));
+  if (!parts.length) parts.push(nothingFound());
+  list.replaceChildren(...parts);
+  if (focused) (list.querySelector<HTMLElement>(`[data-row="${focused}"]`) ?? $('nav-search')).focus();
+}
+
+function isUsable(id: DestinationId) {
+  return destinations.has(id) && !isOnSidebar(id) && (id !== 'btn-time-clock' || timeClockEnabled);
+}
+
+function grid(rows: DestinationRow[]): HTMLElement {
+  const made = el('div', 'nav-grid');
+  made.append(...rows.map(navRow));
+  return made;
+}
+
+function navRow({ id, icon, label, description }: DestinationRow) {
+  const row = button('list-row nav-row', undefined, () => {
+    closeNavMenu();
+    return runChoice(id);
+  });
+  row.dataset.row = id;
+  row.append(
+    iconEl(icon, 16),
+    el('span', 'row-words', () => t(label)),
+  );
+  if (id === 'btn-inbox') row.append(menuCount());
+  // the page's own tooltip would cover the next row at every step of the arrows
+  return localize(row, () => t(description), 'title');
+}
+
+function advancedHeading(unfolded: boolean) {
+  const heading = button('list-row nav-advanced mirrored', undefined, () => {
+    navAdvancedOpen = !navAdvancedOpen;
+    paintRows();
+    if (navAdvancedOpen) $('nav-rows').querySelector('.nav-advanced')?.scrollIntoView({ block: 'start' });
+  });
+  heading.dataset.row = 'advanced';
+  heading.ariaExpanded = String(unfolded);
+  heading.append(
+    el('span', '', () => t('nav_advanced')),
+    iconEl('chevron', 12),
+  );
+  return heading;
+}
+
+function nothingFound() {
+  const note = el('p', 'empty', () => t('nav_nothing'));
+  note.role = 'status';
+  return note;
+}
+
+function onMenuKey(event: KeyboardEvent) {
+  if (isComposing(event) || event.altKey) return;
+  if (event.key === 'Tab') return closeNavMenu();
+  if (event.key === 'Escape') {
+    event.preventDefault();
+    event.stopPropagation();
+    return closeNavMenu();
+  }
+  if (!(event.target instanceof HTMLButtonElement)) return;
+  const next = stepInGrid(
+    drawnLines(),
+    event.target,
+    event.key,
+    getComputedStyle(menu()).direction === 'rtl',
+  );
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
+
+function drawnLines() {
+  const rows = [...menu().querySelectorAll('button')];
+  const tops = new Set(rows.map(({ offsetTop }) => offsetTop));
+  return [...tops].map((top) => rows.filter(({ offsetTop }) => offsetTop === top));
+}
+
+/** The menu never waits for the answer. */
+async function refreshTimeClockFeature() {
+  if (!destinations.has('btn-time-clock')) return;
+  const enabled = await qv2.timeClockEnabled().catch(() => false);
+  if (enabled === timeClockEnabled) return;
+  timeClockEnabled = enabled;
+  if (isOpen()) paintRows();
+}

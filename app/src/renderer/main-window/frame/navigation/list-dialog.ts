@@ -1,0 +1,17 @@
+import { makeDialog } from '../../../controls/dialogs.ts';
+import { iconButton } from '../../../controls/icon-button.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+
+/** A dialog that asks nothing: its cross, Escape and a press beside it all close it. */
+export function listDialog(title: WordKey, className: string) {
+  const dialog = makeDialog({ title: () => t(title) }, `list-dialog ${className}`);
+  const closeButton = iconButton(
+    'close',
+    () => t('close'),
+    () => dialog.close(),
+  );
+  closeButton.classList.add('modal-close');
+  dialog.setAttribute('closedby', 'any');
+  dialog.prepend(closeButton);
+  return { dialog, closeButton };
+}

@@ -1,0 +1,48 @@
+// What the palette lists, and what a search keeps of it.
+import type { Agent } from '../../../../shared/records/basics.ts';
+import { joined } from '../../../words/figures.ts';
+import { lookupLanguage, t, type WordKey } from '../../../words/lookup.ts';
+import type { DestinationId } from '../../ground/layout/index.ts';
+
+export interface PaletteEntry {
+  label: () => string;
+  /** Stands behind the label, more quietly. */
+  detail?: () => string;
+  /** An icon's name, or the agent whose picture stands there. */
+  picture: string | Agent;
+  /** More words that find it. */
+  aliases: string;
+  group?: WordKey;
+  choice: DestinationId | (() => unknown);
+}
+
+const command = (choice: DestinationId, label: WordKey, picture: string, aliases: string) => ({
+  choice,
+  label: () => t(label),
+  picture,
+  aliases,
+});
+
+export const NEW_CONVERSATION = command('btn-new-chat', 'new_chat', 'plus', 'new conversation chat');
+
+export const COMMANDS = [
+  command('btn-shortcuts', 'kb_help', 'list', 'shortcuts keyboard'),
+  command('btn-search-agents', 'agents', 'team', 'agents teams'),
+  command('btn-switching', 'sw_title', 'layers', 'switching scan'),
+  command('btn-apps-home', 'apps_title', 'grid', 'apps studio'),
+  command('btn-build-system', 'build_system', 'layers', 'build studio'),
+  command('btn-create-image', 'create_image', 'image', 'image'),
+  command('btn-connections', 'plugins_title', 'plug', 'plugins mcp connections'),
+  command('btn-inbox', 'waiting_title', 'bell', 'approvals'),
+  command('btn-diagnostics', 'diagnostics', 'gauge', 'diagnostics'),
+  command('btn-conversation-archive', 'arch_title', 'clock', 'archive archived restore conversations'),
+  command('btn-settings', 'settings', 'gear', 'settings preferences account notifications language'),
+];
+
+/** What matches keeps its place: a hand that knows the way finds the same entry first every time. */
+export function findEntries(entries: PaletteEntry[], searchText: string): PaletteEntry[] {
+  const lower = (text: string) => text.toLocaleLowerCase(lookupLanguage());
+  const query = lower(searchText).trim();
+  const words = ({ label, detail }: PaletteEntry) => joined(label(), detail?.() ?? '');
+  return entries.filter((entry) => lower(`${words(entry)} ${entry.aliases}`).includes(query));
+}

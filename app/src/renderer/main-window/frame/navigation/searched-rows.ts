@@ -1,0 +1,28 @@
+// A search field with the rows it finds, as the menu and the palette have it.
+import { el } from '../../../shared/element.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+
+export function searchField(placeholder: WordKey): HTMLInputElement {
+  const field = el('input');
+  Object.assign(field, { type: 'search', autocomplete: 'off', spellcheck: false, autofocus: true });
+  // an empty field keeps the window's direction, for its placeholder
+  field.addEventListener('input', () => (field.dir = field.value ? 'auto' : ''));
+  const words = () => t(placeholder);
+  return localize(localize(field, words, 'placeholder'), words, 'ariaLabel');
+}
+
+/** The arrows lead from the field into the list, Enter takes the first of its `rows`, and typing on goes to the field. */
+export function joinFieldAndRows(field: HTMLInputElement, list: HTMLElement, rows: string) {
+  field.addEventListener('keydown', (event) => {
+    if (isComposing(event) || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;
+    event.preventDefault();
+    if (event.key === 'Enter') list.querySelector<HTMLElement>(rows)?.click();
+    else [...list.querySelectorAll('button')].at(event.key === 'ArrowDown' ? 0 : -1)?.focus();
+  });
+  list.addEventListener('keydown', ({ key, ctrlKey, metaKey }) => {
+    const types = key === 'Backspace' || (key.length === 1 && key !== ' ');
+    if (types && !ctrlKey && !metaKey) field.focus();
+  });
+}

@@ -1,0 +1,39 @@
+// Opens the agent that belongs beside a screen.
+import type { ScreenRow } from '../../../screens/registry.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { firstAgentId, loadSidebar } from '../../chat/agents/index.ts';
+import { loadIntoChat } from '../../chat/conversations/index.ts';
+import { place, stillHere } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { agentFor } from './agent-for-screen.ts';
+
+const listedAgents = () => state.roster.agents.map(({ agent }) => agent);
+
+/** An agent that the owner opens while the screen's own is looked for stays. */
+export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => boolean) {
+  if (!state.roster.read) await loadSidebar({ quiet: true });
+  if (!isStillOpen()) return;
+  const sameAgent = stillHere('agent');
+  const agentId = await screenAgent(screen);
+  if (!isStillOpen() || !sameAgent()) return;
+  if (agentId && agentId !== place.agentId) await loadIntoChat(agentId);
+  else await ensureChatAgent();
+}
+
+/** The id of the open agent; while none is, the manager or the first of the list is opened. Empty when there is none. */
+export async function ensureChatAgent(): Promise<string> {
+  const first = firstAgentId();
+  if (!place.agentId && first) await loadIntoChat(first);
+  return place.agentId;
+}
+
+async function screenAgent({ chatWith = [], makesMarketing }: ScreenRow) {
+  const agent = agentFor(chatWith, listedAgents()) ?? (makesMarketing && (await makeMarketingAgent()));
+  return agent?.id ?? state.roster.manager?.agent_id;
+}
+
+async function makeMarketingAgent() {
+  const made = await qv2.marketingAgent().catch(() => null);
+  if (made && !listedAgents().some(({ id }) => id === made.id)) await loadSidebar({ quiet: true });
+  return made;
+}

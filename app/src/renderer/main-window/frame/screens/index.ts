@@ -1,0 +1,19 @@
+// The stage of the business screens: one at a time, alone or with the agent that fits beside it.
+import './screens.css';
+import { SCREENS, screenNames } from '../../../screens/registry.ts';
+import { startLiveTeam } from './live-team.ts';
+import { screens, startScreenPane } from './screen-pane.ts';
+
+export type { ScreenName } from '../../../screens/registry.ts';
+export { ensureChatAgent } from './agent-beside.ts';
+export { stepCanvasAside } from './live-team.ts';
+export { closeEmbed, openEmbed, screens } from './screen-pane.ts';
+
+export function startScreens() {
+  startScreenPane();
+  startLiveTeam();
+  for (const name of screenNames) {
+    const { load } = SCREENS[name];
+    if (load) screens.offer(name, load);
+  }
+}

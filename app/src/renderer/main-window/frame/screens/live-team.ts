@@ -1,0 +1,49 @@
+// The team canvas as a screen: a page of its own, kept on the pane's rectangle.
+import type { Screen } from '../../../screens/registry.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { agentById, renderSidebar } from '../../chat/agents/index.ts';
+import { goToConversation } from '../../chat/conversations/index.ts';
+import { placedPage } from '../../ground/layout/index.ts';
+import { stillHere } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { embedFailed, screens } from './screen-pane.ts';
+
+const page = placedPage({
+  show: (rect) => qv2.embedShow('team', rect).catch((failure: unknown) => embedFailed('team', failure)),
+  move: (rect) => qv2.embedPlace(rect),
+  hide: () => qv2.embedHide(),
+});
+
+const canvas: Screen = {
+  mount(root) {
+    page.keepOn(root);
+    return { destroy: page.release };
+  },
+};
+
+/** Hides the canvas until the answer is called, for a drag whose pointer it would swallow. */
+export const stepCanvasAside = page.stepAside;
+
+export function startLiveTeam() {
+  void qv2
+    .appInfo()
+    .then(({ has_team_canvas }) => has_team_canvas && screens.offer('team', async () => canvas));
+  qv2.onEmbedReplace(page.sendAgain);
+  qv2.onTeamOpenAgent((agentId, conversationId) => void openFromCanvas(agentId, conversationId));
+}
+
+async function openFromCanvas(agentId: string, conversationId: string) {
+  const here = stillHere('conversation');
+  if (!agentById(agentId)) await addToList(agentId);
+  if (here()) await goToConversation(agentId, conversationId);
+}
+
+/** The canvas also shows agents that the sidebar doesn't. One that can't be read opens without its name. */
+async function addToList(agentId: string) {
+  const { roster } = state;
+  const answer = await qv2.agentGet(agentId).catch(() => undefined);
+  const agent = answer && 'agent' in answer ? answer.agent : answer;
+  if (!agent?.id || agentById(agent.id)) return;
+  roster.agents.push({ agent });
+  renderSidebar();
+}

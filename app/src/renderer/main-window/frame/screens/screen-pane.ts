@@ -1,0 +1,166 @@
+// Which screen is open, and its life: loaded, built, built anew, gone when something else takes the main area.
+import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
+import { SCREENS, type LoadScreen, type MountedScreen, type ScreenName } from '../../../screens/registry.ts';
+import { button } from '../../../shared/element.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { t } from '../../../words/lookup.ts';
+import {
+  destinations,
+  giveMainArea,
+  mainArea,
+  onMainArea,
+  returnFocus,
+  sidePane,
+  type MainArea,
+} from '../../ground/layout/index.ts';
+import { onPlace } from '../../ground/place/index.ts';
+import { openAgentBeside } from './agent-beside.ts';
+import { buildScreenFrame, type ScreenFrame } from './screen-frame.ts';
+import { handEmbedTask } from './task-for-agent.ts';
+
+/** One for each opening; whatever waited compares it with the open one. */
+interface Opening {
+  name: ScreenName;
+  mounted?: MountedScreen;
+  /** Of the newest try to build it. */
+  host?: HTMLElement;
+}
+
+/** The least of the chat column and of a screen beside it. */
+const ROOM_WITH_CHAT = 320 + 480;
+
+const loaders = new Map<ScreenName, LoadScreen>();
+let built: ScreenFrame | undefined;
+let open: Opening | undefined;
+let cameFrom: Element | null = null;
+
+export const screens = {
+  /** From now on the screen can be opened, and the ways to it show. */
+  offer(name: ScreenName, load: LoadScreen) {
+    const way = SCREENS[name].button;
+    if (way && !loaders.has(name)) destinations.offer(way, () => goTo(name));
+    loaders.set(name, load);
+  },
+  has: (name: ScreenName) => loaders.has(name),
+};
+
+export function startScreenPane() {
+  onMainArea(() => open && mainArea() !== areaOf(open.name) && leave());
+  sidePane.shareRoomWith(() => (open && mainArea() !== 'screen' ? ROOM_WITH_CHAT : 0));
+  // in a later turn, when everybody else has heard of the change
+  const afterwards = (rebuild: (opening: Opening) => unknown) => {
+    const opening = open;
+    if (!opening) return;
+    unmount(opening);
+    setTimeout(() => opening === open && rebuild(opening));
+  };
+  window.addEventListener('desktop-language-change', () => afterwards(mount));
+  // the canvas is loaded again by the main process
+  onPlace('business', () => open?.name !== 'team' && afterwards(({ name }) => show(name)));
+}
+
+/** Replaces the open screen. Resolves once it is built or its failure shown; one that isn't offered changes nothing. */
+export async function openEmbed(name: ScreenName): Promise<void> {
+  if (!loaders.has(name)) return;
+  if (!open) cameFrom = document.activeElement;
+  const shown = show(name);
+  sidePane.giveWay();
+  frame().title.focus();
+  await shown;
+}
+
+export function closeEmbed() {
+  if (open) giveMainArea('chat');
+}
+
+/** In the place of the screen, if that is still the open one. */
+export function embedFailed(name: ScreenName, failure: unknown) {
+  const opening = open;
+  if (opening?.name !== name) return;
+  console.error(`The screen "${name}" did not open`, failure);
+  unmount(opening);
+  const note = failedNote(failure, () => openEmbed(name));
+  note.append(button('ghost', () => t('back_to_chat'), closeEmbed));
+  frame().newHost(note);
+}
+
+/** The live team has no title bar, so the way there also leads back. */
+function goTo(name: ScreenName) {
+  const leadsBack = name === 'team' && open?.name === name && frame().pane.checkVisibility();
+  return leadsBack ? closeEmbed() : openEmbed(name);
+}
+
+function show(name: ScreenName) {
+  const screen = SCREENS[name];
+  if (open) unmount(open);
+  const opening: Opening = (open = { name });
+  localize(frame().title, () => t(screen.title));
+  giveMainArea(areaOf(name));
+  markWays();
+  if (screen.chatWith) void openAgentBeside(screen, () => opening === open);
+  return mount(opening);
+}
+
+function areaOf(name: ScreenName): MainArea {
+  if (name === 'team') return 'team-and-chat';
+  return SCREENS[name].chatWith ? 'screen-and-chat' : 'screen';
+}
+
+async function mount(opening: Opening) {
+  const { name } = opening;
+  unmount(opening);
+  const host = (opening.host = frame().newHost(loadingNote(SCREENS[name].title)));
+  try {
+    const screen = await loaders.get(name)?.();
+    if (opening.host !== host) return;
+    host.replaceChildren();
+    host.dataset.screen = name;
+    opening.mounted = screen?.mount(host) ?? {};
+  } catch (failure) {
+    if (opening.host === host) embedFailed(name, failure);
+  }
+}
+
+function unmount(opening: Opening) {
+  const { mounted } = opening;
+  opening.mounted = opening.host = undefined;
+  try {
+    mounted?.destroy?.();
+  } catch (failure) {
+    reportError(failure); // the screen still leaves
+  }
+}
+
+function leave() {
+  if (open) unmount(open);
+  open = undefined;
+  returnFocus(frame().pane, cameFrom);
+  frame().newHost();
+  markWays();
+}
+
+async function reload() {
+  if (!open) return;
+  if (!open.mounted?.refresh) return mount(open);
+  try {
+    await open.mounted.refresh();
+  } catch (failure) {
+    console.error('A screen was not refreshed', failure); // it keeps what it shows
+  }
+}
+
+function markWays() {
+  for (const [name, screen] of Object.entries(SCREENS)) {
+    const way = screen.button && document.getElementById(screen.button);
+    if (!way) continue;
+    way.classList.toggle('active', name === open?.name);
+    way.ariaCurrent = name === open?.name ? 'page' : null;
+  }
+}
+
+const frame = () =>
+  (built ??= buildScreenFrame({
+    task: () => open && handEmbedTask(t(SCREENS[open.name].title), open.mounted),
+    reload,
+    close: closeEmbed,
+  }));

@@ -1,0 +1,241 @@
+// A row of the settings is described as data, and built here.
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { onOff } from '../../../controls/on-off.ts';
+import { oneWrite } from '../../../controls/one-write.ts';
+import { settingRow, type SettingRow } from '../../../controls/setting-row.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button, el } from '../../../shared/element.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { destinations, type DestinationId } from '../../ground/layout/index.ts';
+import { leaveTo } from './leave.ts';
+import { readFailed, type Reading } from './read-state.ts';
+
+export interface Row {
+  element: HTMLElement;
+  /** The words whose English texts find it too. */
+  keys: WordKey[];
+}
+
+interface RowData<Value> {
+  id?: string;
+  label: WordKey;
+  about?: WordKey;
+  search?: WordKey[];
+  /** It holds for this computer only. */
+  local?: boolean;
+  /** Its control stands under the text, as wide as the row. */
+  wide?: boolean;
+
+  reads?: Reading<Value>;
+  /** The row is there only while this is known to hold. */
+  shownIf?(value: Value): boolean;
+  /** In the place of `about`. */
+  says?: Line<Value>;
+  status?: Line<Value>;
+
+  toggle?: Toggle<Value>;
+  field?: Field<Value>;
+  action?: Action<Value>;
+  /** A row that has nothing else is absent until the place is offered. */
+  leads?: { id?: string; label?: WordKey; to: DestinationId | (() => unknown) };
+  /** For any other control. The answer paints it. */
+  fill?(parts: SettingRow): Painter<Value> | void;
+}
+
+type Painter<Value> = (value: Value) => void;
+
+interface Line<Value> {
+  id?: string;
+  text(value: Value): string;
+}
+
+/** Every `write` hands what was saved to the row's reading, which paints it. */
+interface Toggle<Value> {
+  id: string;
+  isOn(value: Value): boolean;
+  locked?(value: Value): boolean;
+  write(isOn: boolean): Promise<void>;
+  fallback?: WordKey;
+}
+
+interface Field<Value> {
+  id: string;
+  type?: 'email';
+  maxLength: number;
+  text(value: Value): string;
+  placeholder?(value: Value): string;
+  /** Emptied, it goes back without a write. */
+  required?: boolean;
+  write(text: string): Promise<void>;
+  refusal?: WordKey;
+}
+
+interface Action<Value> {
+  id: string;
+  label: WordKey;
+  icon?: string;
+  danger?: boolean;
+  /** It changes something, and gets the mark of a write. */
+  saves?: boolean;
+  locked?(value: Value): boolean;
+  run(): unknown;
+}
+
+export function row<Value = never>(data: RowData<Value>): Row {
+  const { label, about, reads, says, status, toggle, field, action, leads, shownIf } = data;
+  const parts = settingRow(
+    () => t(label),
+    about && (() => t(about)),
+    data.local ? () => t('set_this_computer') : undefined,
+  );
+  const element = parts.row;
+  if (data.id) element.id = data.id;
+  element.classList.toggle('wide', Boolean(data.wide));
+  element.hidden = Boolean(shownIf);
+  parts.description.hidden = !about && !says;
+
+  const painters = [
+    shownIf && ((value: Value) => void (element.hidden = !shownIf(value))),
+    says && line(parts.description, says),
+    status && line(parts.text.appendChild(el('p', 'set-status')), status),
+    toggle && addToggle(parts, label, toggle, reads),
+    field && addField(parts, label, field),
+    action && addAction(parts, action),
+    data.fill?.(parts),
+  ];
+  if (leads) addWay(parts, leads, { isAll: !reads });
+  if (reads) {
+    reads.onChange(() => {
+      const value = reads.value();
+      if (value === undefined || reads.state().is !== 'known') return;
+      for (const paint of painters) paint?.(value);
+    });
+    showReadState(element, reads);
+  }
+  return { element, keys: [label, ...(about ? [about] : []), ...(data.search ?? [])] };
+}
+
+/** Locks the row's controls while it isn't read; after a failure the row says so and offers another try. */
+export function showReadState<Value>(row: HTMLElement, reads: Reading<Value>) {
+  paint();
+  reads.onChange(paint);
+
+  function paint() {
+    const state = reads.state();
+    row.dataset.read = state.is;
+    row.querySelector('.set-control')?.toggleAttribute('disabled', state.is !== 'known');
+    const note = row.querySelector('.set-unread');
+    const hadFocus = note?.contains(document.activeElement);
+    note?.remove();
+    if (state.is === 'failed') row.querySelector('.set-text')?.append(unreadNote(state.failure));
+    if (hadFocus) focusWithin(row);
+  }
+}
+
+function unreadNote(failure: unknown) {
+  const sentence = el('span', '', () => t('set_not_read'));
+  localize(sentence, () => friendlyError(failure), 'tip');
+  const retry = button(
+    'tiny-btn',
+    () => t('request_retry'),
+    () => whileBusy(retry, readFailed),
+  );
+  const note = el('p', 'set-unread');
+  note.append(sentence, retry);
+  return note;
+}
+
+/** For when what had the focus goes: Tab continues from this row. */
+export function focusWithin(row: HTMLElement) {
+  row.tabIndex = -1;
+  (row.querySelector<HTMLElement>(':is(button, input):enabled') ?? row).focus();
+}
+
+function line<Value>(place: HTMLElement, { id, text }: Line<Value>): Painter<Value> {
+  if (id) place.id = id;
+  return (value) => localize(place, () => text(value));
+}
+
+function addToggle<Value>(
+  { slot }: SettingRow,
+  name: WordKey,
+  { id, isOn, locked, write, fallback }: Toggle<Value>,
+  reads?: Reading<Value>,
+): Painter<Value> {
+  const control = onOff({
+    name,
+    fallback,
+    async write(wanted) {
+      await write(wanted);
+      const value = reads?.value();
+      return value !== undefined && isOn(value);
+    },
+  });
+  control.box.id = id;
+  slot.append(control.toggle);
+  return (value) => control.show(isOn(value), { locked: locked?.(value) });
+}
+
+/** Leaving the field saves it, and Enter only leaves it, so nothing is written twice. */
+function addField<Value>({ row, slot }: SettingRow, name: WordKey, field: Field<Value>): Painter<Value> {
+  const { id, type = 'text', maxLength, required, refusal } = field;
+  const input = Object.assign(el('input'), { id, type, maxLength, autocomplete: 'off', spellcheck: false });
+  input.dir = type === 'email' ? 'ltr' : 'auto';
+  slot.append(localize(input, () => t(name), 'ariaLabel'));
+  let saved = '';
+
+  input.onkeydown = (event) => {
+    if (event.key !== 'Enter' || isComposing(event)) return;
+    row.tabIndex = -1;
+    row.focus();
+  };
+  input.onchange = async () => {
+    const text = input.value.trim();
+    if (text !== saved && (text || !required)) {
+      input.readOnly = true;
+      await oneWrite(input, () => field.write(text), { refusal });
+      input.readOnly = false;
+    }
+    input.value = saved;
+  };
+  return (value) => {
+    const isEdited = input.value !== saved && (document.activeElement === input || input.readOnly);
+    saved = field.text(value);
+    if (!isEdited) input.value = saved;
+    input.placeholder = field.placeholder?.(value) ?? '';
+  };
+}
+
+function addAction<Value>({ slot }: SettingRow, action: Action<Value>): Painter<Value> {
+  const { id, label, icon, danger, saves = false, locked, run } = action;
+  const control = button(danger ? 'danger' : '', undefined, () => oneWrite(control, run, { marks: saves }));
+  control.id = id;
+  control.append(el('span', '', () => t(label)));
+  if (icon) control.append(iconEl(icon, 14));
+  slot.append(control);
+  return (value) => void (control.disabled = locked?.(value) ?? false);
+}
+
+function addWay(
+  { row, slot }: SettingRow,
+  { id, label = 'set_open', to }: NonNullable<RowData<never>['leads']>,
+  { isAll }: { isAll: boolean },
+) {
+  const way = button(
+    '',
+    () => t(label),
+    () => leaveTo(to),
+  );
+  if (id) way.id = id;
+  // beside the slot: a way to somewhere else stays open while the row can't be read
+  slot.after(way);
+  if (typeof to !== 'function') showOnceOffered(isAll ? row : way, to);
+}
+
+export function showOnceOffered(element: HTMLElement, id: DestinationId) {
+  element.hidden = !destinations.has(id);
+  destinations.onOffered((offered) => offered === id && (element.hidden = false));
+}

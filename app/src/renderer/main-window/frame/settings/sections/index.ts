@@ -1,0 +1,53 @@
+import type { WordKey } from '../../../../words/lookup.ts';
+import type { Row } from '../row.ts';
+import { accountRows } from './account.ts';
+import { agentRows } from './agents.ts';
+import { appearanceRows } from './appearance.ts';
+import { billingRows } from './billing.ts';
+import { connectionRows } from './connections.ts';
+import { desktopRows } from './desktop.ts';
+import { notificationRows } from './notifications.ts';
+import { privacyRows } from './privacy.ts';
+import { usageRows } from './usage.ts';
+
+export type SectionName =
+  | 'account'
+  | 'billing'
+  | 'usage'
+  | 'appearance'
+  | 'notifications'
+  | 'agents'
+  | 'connections'
+  | 'privacy'
+  | 'desktop';
+
+export interface Section {
+  name: SectionName;
+  icon: string;
+  title: WordKey;
+  intro?: WordKey;
+  /** A line follows it in the list. */
+  endsGroup?: boolean;
+  /** Only its rows tell whether it is in the list. */
+  mayBeEmpty?: boolean;
+  /** Called once. */
+  rows(): Row[];
+}
+
+export const sections: Section[] = [
+  { name: 'account', icon: 'person', title: 'account', rows: accountRows },
+  { name: 'billing', icon: 'card', title: 'set_billing', rows: billingRows },
+  { name: 'usage', icon: 'gauge', title: 'set_usage', rows: usageRows, endsGroup: true },
+  { name: 'appearance', icon: 'palette', title: 'set_appearance', rows: appearanceRows },
+  {
+    name: 'notifications',
+    icon: 'bell',
+    title: 'set_notifications',
+    intro: 'set_notify_intro',
+    rows: notificationRows,
+  },
+  { name: 'agents', icon: 'team', title: 'set_agents', rows: agentRows },
+  { name: 'connections', icon: 'plug', title: 'set_connections', rows: connectionRows, mayBeEmpty: true },
+  { name: 'privacy', icon: 'shield', title: 'set_privacy', rows: privacyRows, endsGroup: true },
+  { name: 'desktop', icon: 'display', title: 'set_desktop', rows: desktopRows },
+];

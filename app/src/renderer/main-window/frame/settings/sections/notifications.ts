@@ -1,0 +1,123 @@
+import type {
+  NotifyChannel,
+  NotifyChoices,
+  NotifyPrefs,
+} from '../../../../../shared/records/owner-settings.ts';
+import type { SettingRow } from '../../../../controls/setting-row.ts';
+import { button, el } from '../../../../shared/element.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { isolate } from '../../../../words/isolated.ts';
+import { t, tf } from '../../../../words/lookup.ts';
+import { onThisSystem } from '../../../../words/system-words.ts';
+import { openVerifyModal } from '../../../chat/agents/index.ts';
+import { reading, type Reading } from '../read-state.ts';
+import { focusWithin, row, type Row } from '../row.ts';
+
+type Notify = Omit<NotifyPrefs, 'channels'> & NotifyChoices & { whatsappVerified: boolean };
+
+const channelsInOrder: NotifyChannel[] = ['whatsapp', 'email', 'telegram'];
+
+export function notificationRows(): Row[] {
+  const notify = reading(readNotify);
+  const save = savesInTurn(notify);
+
+  const channelSwitch = (channel: NotifyChannel) => ({
+    id: `settings-channel-${channel}`,
+    isOn: (prefs: Notify) => reaches(prefs, channel),
+    locked: ({ whatsappVerified }: Notify) => channel === 'whatsapp' && !whatsappVerified,
+    write: (isOn: boolean) =>
+      save((prefs) => ({
+        channels: channelsInOrder.filter((one) => (one === channel ? isOn : reaches(prefs, one))),
+      })),
+  });
+
+  return [
+    row({
+      label: 'set_notify_desktop',
+      about: onThisSystem('set_notify_desktop_desc'),
+      local: true,
+      reads: notify,
+      toggle: {
+        id: 'settings-notify-desktop',
+        isOn: ({ desktop }) => desktop,
+        write: async (isOn) => notify.merge({ desktop: await qv2.settingsSetDesktopNotify(isOn) }),
+      },
+    }),
+    row({
+      label: 'set_notify_whatsapp',
+      about: 'set_notify_whatsapp_desc',
+      reads: notify,
+      toggle: channelSwitch('whatsapp'),
+      fill: (parts) => whatsappGate(parts, notify),
+    }),
+    row({
+      label: 'set_notify_email',
+      about: 'set_notify_email_desc',
+      reads: notify,
+      toggle: channelSwitch('email'),
+    }),
+    row({
+      id: 'settings-notify-email-row',
+      label: 'set_notify_email_to',
+      reads: notify,
+      shownIf: (prefs) => reaches(prefs, 'email'),
+      says: {
+        id: 'settings-notify-email-hint',
+        text: ({ emailDefault }) => tf('set_notify_email_hint', { email: isolate(emailDefault) }),
+      },
+      field: {
+        id: 'settings-notify-email',
+        type: 'email',
+        maxLength: 200,
+        text: ({ email }) => email,
+        placeholder: ({ emailDefault }) => emailDefault,
+        write: (email) => save(() => ({ email })),
+      },
+    }),
+    row({
+      id: 'settings-notify-telegram-row',
+      label: 'set_notify_telegram',
+      about: 'set_notify_telegram_desc',
+      reads: notify,
+      shownIf: ({ telegramChatId }) => telegramChatId !== '',
+      toggle: channelSwitch('telegram'),
+    }),
+  ];
+}
+
+/** A status that can't be read never locks the switch. */
+async function readNotify(): Promise<Notify> {
+  const [prefs, status] = await Promise.all([qv2.settingsNotify(), qv2.waVerifyStatus().catch(() => null)]);
+  return { ...prefs, whatsappVerified: status?.verified !== false };
+}
+
+const reaches = ({ channels, whatsappVerified }: Notify, channel: NotifyChannel) =>
+  channels.includes(channel) && (channel !== 'whatsapp' || whatsappVerified);
+
+/** The channels are saved as one list. Each save starts from what the last one left, so none carries a refused change. */
+function savesInTurn(notify: Reading<Notify>) {
+  let last: Promise<unknown> = Promise.resolve();
+  return (change: (prefs: Notify) => Partial<NotifyChoices>): Promise<void> => {
+    const saved = last.then(async () => {
+      const prefs = notify.value();
+      if (prefs) notify.merge(await qv2.settingsSetNotify(change(prefs)));
+    });
+    last = Promise.allSettled([saved]);
+    return saved;
+  };
+}
+
+function whatsappGate({ row: element, text }: SettingRow, notify: Reading<Notify>) {
+  async function verify() {
+    if (!(await openVerifyModal())) return;
+    await notify.readAgain();
+    focusWithin(element);
+  }
+  const gate = text.appendChild(el('p', 'set-gate'));
+  gate.hidden = true;
+  gate.append(
+    el('span', '', () => t('set_notify_wa_unverified')),
+    button('tiny-btn', () => t('set_notify_wa_verify'), verify),
+  );
+  return ({ whatsappVerified }: Notify) => void (gate.hidden = whatsappVerified);
+}

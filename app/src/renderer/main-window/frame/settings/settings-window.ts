@@ -1,0 +1,181 @@
+// The sections on one side, the rows of one on the other, and a search through all of them.
+// Its first frame holds only what is in sight; the other sections and all reads follow that frame.
+import { iconLabel } from '../../../controls/icon-label.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { walkByArrows } from '../../../shared/arrow-keys.ts';
+import { $, button, el } from '../../../shared/element.ts';
+import { framePainted } from '../../../shared/frame-painted.ts';
+import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+import { isSettingsOpen, leaveTo } from './leave.ts';
+import { doubtAll, readAll } from './read-state.ts';
+import { showOnceOffered, type Row } from './row.ts';
+import { isHit, searchWords } from './search.ts';
+import { sections, type Section, type SectionName } from './sections/index.ts';
+
+const lastSectionKey = 'qv.settings.section';
+
+interface BuiltSection extends Section {
+  item: HTMLElement;
+  page: HTMLElement;
+  /** Undefined until its page was filled. */
+  built?: Row[];
+}
+
+let built: BuiltSection[] | undefined;
+let current: string | null = null;
+/** A row that comes or goes with its answer joins or leaves a search. */
+let rowChanges: MutationObserver | undefined;
+
+/** At the section last used, or for this once at `section`. */
+export function openSettings(section?: SectionName) {
+  built ??= build();
+  current = section ?? storedChoice(lastSectionKey);
+  if (!isSettingsOpen()) {
+    doubtAll();
+    void framePainted().then(fillAndRead);
+  }
+  $('modal-settings').classList.remove('hidden');
+  showCurrent();
+}
+
+function fillAndRead() {
+  if (!isSettingsOpen()) return;
+  built?.forEach(rowsOf);
+  readAll();
+}
+
+function select(name: SectionName) {
+  current = name;
+  storeChoice(lastSectionKey, name);
+  showCurrent();
+}
+
+function showCurrent() {
+  searchBox().value = '';
+  paint();
+  $('settings-pane').scrollTop = 0;
+}
+
+const searchBox = () => $<HTMLInputElement>('settings-search');
+
+function paint() {
+  const words = searchWords(searchBox().value);
+  const listed = built?.filter(isListed) ?? [];
+  const chosen = listed.find(({ name }) => name === current) ?? listed[0];
+
+  for (const section of built ?? []) {
+    const { item, page } = section;
+    const isOpen = !words.length && section === chosen;
+    item.hidden = !listed.includes(section);
+    item.tabIndex = section === chosen ? 0 : -1;
+    item.classList.toggle('active', isOpen);
+    item.ariaCurrent = isOpen ? 'page' : null;
+    if (isOpen || words.length) rowsOf(section);
+    const hasHits = markMisses(section, words);
+    page.hidden = words.length ? !hasHits : !isOpen;
+  }
+  $('settings-pane').classList.toggle('searching', words.length > 0);
+  $('settings-no-results').hidden = built?.some(({ page }) => !page.hidden) ?? true;
+}
+
+const isListed = (section: BuiltSection) =>
+  !section.mayBeEmpty || rowsOf(section).some(({ element }) => !element.hidden);
+
+/** Answers whether any row is left. */
+function markMisses({ title, built: rows = [] }: BuiltSection, words: string[]): boolean {
+  const hits = rows.filter(({ element, keys }) => {
+    const hit = !words.length || isHit(words, `${t(title)} ${shownText(element)}`, [title, ...keys]);
+    element.classList.toggle('miss', !hit);
+    return hit && !element.hidden;
+  });
+  return hits.length > 0;
+}
+
+function shownText(element: HTMLElement): string {
+  const texts = [...element.childNodes].map((node) => {
+    if (!(node instanceof HTMLElement)) return node.textContent;
+    return node.hidden ? '' : shownText(node);
+  });
+  return texts.join(' ');
+}
+
+function build(): BuiltSection[] {
+  const all = sections.map(buildSection);
+  const list = el('nav', 'settings-sections');
+  list.setAttribute('aria-labelledby', 'modal-settings-title');
+  for (const { item, endsGroup } of all) list.append(item, ...(endsGroup ? [el('hr')] : []));
+  walkByArrows(list, 'button:not([hidden])');
+  list.addEventListener('keydown', ({ defaultPrevented }) => {
+    const walkedTo = all.find(({ item }) => item === document.activeElement);
+    if (defaultPrevented && walkedTo) select(walkedTo.name);
+  });
+  $('settings-side').append(buildSearch(), list, buildApiKeys());
+
+  const noResults = el('p', 'empty', () => t('set_no_results'));
+  noResults.id = 'settings-no-results';
+  noResults.role = 'status';
+  const pane = $('settings-pane');
+  pane.append(...all.map(({ page }) => page), noResults);
+
+  window.addEventListener('desktop-language-change', paint);
+  return all;
+}
+
+function buildSection(section: Section): BuiltSection {
+  const { name, icon, title, intro } = section;
+  const item = button('list-row', undefined, () => select(name));
+  item.dataset.section = name;
+  item.append(iconLabel(icon, () => t(title)));
+
+  const page = el('section');
+  page.id = `settings-${name}-section`;
+  page.append(el('h3', '', () => t(title)));
+  if (intro) page.append(el('p', 'settings-intro', () => t(intro)));
+  return { ...section, item, page };
+}
+
+/** Fills its page when they are first asked for. */
+function rowsOf(section: BuiltSection): Row[] {
+  if (section.built) return section.built;
+  section.built = section.rows();
+  rowChanges ??= new MutationObserver(paint);
+  for (const { element } of section.built) {
+    section.page.append(element);
+    rowChanges.observe(element, { attributeFilter: ['hidden', 'data-read'] });
+  }
+  return section.built;
+}
+
+function buildSearch() {
+  const box = Object.assign(el('input'), {
+    id: 'settings-search',
+    type: 'search',
+    autocomplete: 'off',
+    spellcheck: false,
+  });
+  localize(box, () => t('set_search'), 'placeholder');
+  localize(box, () => t('set_search'), 'ariaLabel');
+  box.oninput = () => {
+    paint();
+    $('settings-pane').scrollTop = 0;
+  };
+  box.onkeydown = (event) => {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopPropagation();
+    showCurrent();
+  };
+  const place = el('label', 'settings-search');
+  place.append(iconEl('search', 15), box);
+  return place;
+}
+
+function buildApiKeys() {
+  const way = button('list-row', undefined, () => leaveTo('btn-page-api-keys'));
+  way.id = 'settings-api-keys';
+  way.append(iconLabel('lock', () => t('set_api_keys')));
+  showOnceOffered(way, 'btn-page-api-keys');
+  return way;
+}

@@ -1,0 +1,147 @@
+// One visit of a conversation in the split pane: reading it, following its runs, sending into it. What comes after the
+// visit has ended paints nothing.
+import { cut } from '../../../../shared/cut.ts';
+import type { ConversationMessages } from '../../../../shared/records/chat.ts';
+import { KEEP_EV, type Followed, type RunEvent, type RunSettled } from '../../../../shared/run-events.ts';
+import { failedNote } from '../../../controls/load-notes.ts';
+import { el, type Words } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { lookupLanguage, t } from '../../../words/lookup.ts';
+import { eventKey, makeReplyStream, outcomeOf, quietStepLabel } from '../../chat/run/index.ts';
+import { failureLine, type Transcript } from '../../chat/transcript/index.ts';
+
+export type SideConversation = ReturnType<typeof visitSideConversation>;
+
+export interface SideSurroundings {
+  transcript: Transcript;
+  /** The words of the activity line; told at every change of the busy state too. */
+  onActivity(words: Words, working: boolean): void;
+  retry(): unknown;
+}
+
+const longestActivity = 140;
+const NEEDS_OWNER = ['approval_requested', 'user_input_requested'];
+
+export function visitSideConversation(
+  { agentId, conversationId }: Omit<Followed, 'runId'>,
+  { transcript, onActivity, retry }: SideSurroundings,
+) {
+  const replies = makeReplyStream(transcript);
+  const seen = new Set<string>();
+  /** The rows of a message that wasn't sent; they go when the next one is tried. */
+  const unsent: HTMLElement[] = [];
+  let ended = false;
+  let busy = false;
+  let words: Words = '';
+  /** Before this visit has a follower of its own, events come from an earlier one and would begin in mid-sentence. */
+  let listening = false;
+
+  function say(nextWords: Words, nextBusy = busy) {
+    if (nextWords === words && nextBusy === busy) return;
+    [words, busy] = [nextWords, nextBusy];
+    onActivity(words, busy && words !== contactLost);
+  }
+
+  async function read() {
+    say(() => t('working'));
+    try {
+      const { messages = [], active_run } = await qv2.listMessages(agentId, conversationId);
+      if (ended) return;
+      transcript.open(messages);
+      if (!messages.length) transcript.showInstead(el('p', 'empty', () => t('split_empty')));
+      if (!busy) say('');
+      await follow(active_run);
+    } catch (failure) {
+      if (ended) return;
+      if (!busy) say('');
+      transcript.showInstead(failedNote(failure, retry));
+    }
+  }
+
+  async function follow(activeRun: ConversationMessages['active_run']) {
+    if (activeRun?.id) {
+      say(() => t('run_active_restored'), true);
+      await qv2
+        .followRun(agentId, conversationId, String(activeRun.id), 'split')
+        .catch(() => ended || say(contactLost));
+    }
+    listening = true;
+  }
+
+  /** Never fails; answers whether the platform took the message. */
+  async function send(message: string): Promise<boolean> {
+    for (const row of unsent.splice(0)) row.remove();
+    const bubble = transcript.append({ role: 'user', content: message });
+    say(thinking, true);
+    listening = true;
+    try {
+      const payload = { message, conversation_id: conversationId, ui_language: lookupLanguage() };
+      const answer = await qv2.sendChat(agentId, payload);
+      if (answer.error) throw new Error(answer.detail || answer.error);
+      return true;
+    } catch (failure) {
+      if (ended) return false;
+      const reason = failureLine(() => `${t('send_error')}: ${friendlyError(failure)}`);
+      bubble.classList.add('unsent');
+      transcript.add(reason);
+      unsent.push(bubble, reason);
+      say('', false);
+      return false;
+    }
+  }
+
+  function hearEvent(event: RunEvent) {
+    const key = eventKey(event);
+    if (!listening || seen.has(key)) return;
+    seen.add(key);
+    const { event_type: type } = event;
+    if (type === 'assistant_stream_delta') replies.addPiece(event);
+    else if (type === 'assistant_stream_start' || type === 'assistant_stream_end') replies.finish();
+    say(wordsFor(event) || words, true);
+  }
+
+  function settle(settled: RunSettled) {
+    const { kind, error, messages, active_run } = settled;
+    const streamed = replies.takeAll();
+    // nothing is known to be over, so the pane stays busy
+    if (kind === 'lost') return say(contactLost);
+    if (error) {
+      transcript.add(failureLine(() => `${t('transcript_not_refreshed')} ${friendlyError(error)}`));
+    } else if (messages) {
+      transcript.paint(messages);
+      transcript.keepStreamedReplies(streamed, messages);
+    }
+    const outcome = kind === 'paused' ? 'split_needs_you' : outcomeOf(settled);
+    say(outcome ? () => t(outcome) : '', false);
+    void follow(active_run);
+  }
+
+  return {
+    read,
+    send,
+    hearEvent,
+    settle,
+    /** For as long as nothing newer is to be said. */
+    say: (aside: Words) => say(aside),
+    /** A message has to wait. After a lost contact no reply will come, and the line says what to do instead. */
+    sayBusy: () => words === contactLost || say(() => t('split_busy')),
+    isBusy: () => busy,
+    end() {
+      ended = true;
+      replies.finish(); // a paint that waits for its frame would land in the next conversation
+    },
+  };
+}
+
+const thinking = () => t('thinking');
+const contactLost = () => t('run_lost');
+const writing = () => t('run_writing');
+
+/** Empty when the event changes nothing on the line. */
+function wordsFor(event: RunEvent): Words {
+  const { event_type: type, metadata } = event;
+  if (type === 'assistant_stream_delta') return writing;
+  if (NEEDS_OWNER.includes(type)) return () => t('split_needs_you');
+  return KEEP_EV.has(type) ? cut(quietStepLabel(metadata, event), longestActivity) : '';
+}

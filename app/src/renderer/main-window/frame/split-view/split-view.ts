@@ -1,0 +1,178 @@
+// Which conversation stands beside the open one: opening, closing, and the two changing places.
+import type { ConversationSummary } from '../../../../shared/records/chat.ts';
+import type { Followed } from '../../../../shared/run-events.ts';
+import { $ } from '../../../shared/element.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t } from '../../../words/lookup.ts';
+import { drafts, type SecondBox } from '../../chat/composer/index.ts';
+import { addToConversationMenu, openConversation, selectAgent } from '../../chat/conversations/index.ts';
+import { makeTranscript } from '../../chat/transcript/index.ts';
+import { markNewestAnswer, offerTurnActions, type ChatView } from '../../chat/turns/index.ts';
+import { destinations, giveMainArea, mainArea, returnFocus, sidePane } from '../../ground/layout/index.ts';
+import { agentName, isOpen, onPlace, place } from '../../ground/place/index.ts';
+import { whenSignedIn } from '../../ground/sign-in/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { visitSideConversation, type SideConversation } from './side-conversation.ts';
+import { buildSplitPane, type SplitPane } from './split-pane.ts';
+
+type Named = Pick<ConversationSummary, 'id' | 'title'>;
+
+interface Split {
+  agentId: string;
+  conversation: Named;
+  visit: SideConversation;
+  /** What is typed in the pane is the draft of its conversation, so it goes wherever that goes. */
+  box: SecondBox;
+}
+
+/** The least of the two conversations. */
+const ROOM_FOR_BOTH = 340 + 320;
+
+let built: { pane: SplitPane; view: ChatView } | undefined;
+let split: Split | undefined;
+
+export function startSplitView() {
+  destinations.offer('btn-split', toggleSplit);
+  addToConversationMenu(
+    (conv, agentId) =>
+      !isOpen(agentId, conv.id) && { label: t('split_open'), run: () => openSplit(agentId, conv) },
+  );
+  sidePane.shareRoomWith(() => (split && mainArea() === 'chat' ? ROOM_FOR_BOTH : 0));
+  qv2.onRunEvent((told) => visitOf(told)?.hearEvent(told.event));
+  qv2.onRunSettled((told) => visitOf(told)?.settle(told));
+  onPlace('business', closeSplit);
+  // a new sign-in ends every follower without a word
+  whenSignedIn(() => void (split?.visit.isBusy() && load(split.agentId, split.conversation)), {
+    wait: false,
+  });
+  // one conversation is never open twice
+  onPlace('entered', () => shows(place.agentId, place.conversationId) && closeSplit());
+}
+
+/** A screen or panel gives the chat its place back. Resolves once the conversation is painted or its failure shown. */
+async function openSplit(agentId: string, conversation: Named): Promise<void> {
+  if (!agentId || !conversation.id || isOpen(agentId, conversation.id)) return;
+  const reading = load(agentId, conversation);
+  bringForward();
+  await reading;
+}
+
+function toggleSplit() {
+  if (split) return build().pane.element.checkVisibility() ? closeSplit() : bringForward();
+  const other = state.openAgent.conversations.find(({ id }) => id !== place.conversationId);
+  return other && openSplit(place.agentId, other);
+}
+
+function closeSplit() {
+  if (!split) return;
+  endVisit();
+  returnFocus(build().pane.element);
+  $('view-main').classList.remove('split-on');
+  sidePane.measureRoom();
+}
+
+function swapSplit() {
+  if (!split) return;
+  const { agentId, conversation } = split;
+  const main = { ...place };
+  const title = state.openAgent.conversations.find(({ id }) => id === main.conversationId)?.title;
+  void selectAgent(agentId, conversation.id); // which closes the pane
+  if (main.conversationId) void load(main.agentId, { id: main.conversationId, title });
+  $('input').focus();
+}
+
+function bringForward() {
+  giveMainArea('chat');
+  sidePane.giveWay();
+  build().pane.input.focus();
+}
+
+const shows = (agentId: string, conversationId: string) =>
+  split?.agentId === agentId && split.conversation.id === conversationId;
+
+const visitOf = ({ agentId, conversationId }: Followed) =>
+  shows(agentId, conversationId) ? split?.visit : undefined;
+
+function load(agentId: string, conversation: Named) {
+  const { pane, view } = build();
+  const ids = { agentId, conversationId: conversation.id };
+  endVisit();
+  const visit = visitSideConversation(ids, {
+    transcript: view.transcript,
+    onActivity(words, working) {
+      pane.showActivity(words, working);
+      markNewestAnswer(view);
+    },
+    retry: () => openSplit(agentId, conversation),
+  });
+  split = { agentId, conversation, visit, box: drafts.secondBox(ids, pane.showText) };
+  localize(pane.who, () => [agentName(agentId), conversation.title?.trim()].filter(Boolean).join(' · '));
+  $('view-main').classList.add('split-on');
+  sidePane.measureRoom();
+  return visit.read();
+}
+
+function endVisit() {
+  split?.visit.end();
+  split?.box.leave();
+  split = undefined;
+  built?.view.transcript.clear();
+}
+
+async function sendSplit() {
+  const message = build().pane.input.value.trim();
+  if (!split || !message) return;
+  const { agentId, conversation, visit, box } = split;
+  if (visit.isBusy()) return void visit.sayBusy();
+  const leaving = box.take();
+  if (!(await visit.send(message))) return leaving.giveBack();
+  leaving.delivered();
+  if (split?.visit === visit) return;
+  // the conversation was opened again meanwhile, in either pane, and read before the platform knew of the run
+  if (shows(agentId, conversation.id) && !split?.visit.isBusy()) void load(agentId, conversation);
+  else if (isOpen(agentId, conversation.id) && !state.run.busy) void openConversation(conversation.id);
+}
+
+function build() {
+  if (built) return built;
+  const pane = buildSplitPane({
+    swap: swapSplit,
+    close: closeSplit,
+    send: sendSplit,
+    typed: () => split?.box.changed(pane.input.value),
+  });
+  const view = chatView(pane);
+  offerTurnActions(view);
+  view.transcript.onPainted(() => markNewestAnswer(view));
+  return (built = { pane, view });
+}
+
+/** What the buttons of a message act on. */
+function chatView(pane: SplitPane): ChatView {
+  const sidePlace = {
+    get agentId() {
+      return split?.agentId ?? '';
+    },
+    get conversationId() {
+      return split?.conversation.id ?? '';
+    },
+    agentName: () => agentName(sidePlace.agentId),
+  };
+  return {
+    transcript: makeTranscript(pane.messages, sidePlace, {
+      onFailure: (failure) => split?.visit.say(() => friendlyError(failure)),
+    }),
+    name: () => pane.who.textContent,
+    isBusy: () => Boolean(split?.visit.isBusy()),
+    reopen: async () => split && load(split.agentId, split.conversation),
+    putInBox(words) {
+      const typed = pane.input.value;
+      pane.showText(typed.trim() ? `${words}\n\n${typed}` : words);
+      split?.box.changed(pane.input.value);
+      pane.input.focus();
+    },
+    send: async (message) => ({ ok: Boolean(await split?.visit.send(message)) }),
+  };
+}

@@ -1,0 +1,38 @@
+// One thing that happens in the team: who asked whom for what, and how it stands.
+import type { TeamFeedItem, TeamFeedPerson } from '../../../../shared/records/team.ts';
+import { makeAvatar } from '../../../controls/avatar.ts';
+import { ownDirection } from '../../../controls/row-parts.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button, el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { joined } from '../../../words/figures.ts';
+
+export function feedRow({ key, st, stLabel, when, from, to, text }: TeamFeedItem): HTMLElement {
+  // the canvas knows which agent the row stands for, and asks the window to open it
+  const row = button('list-row team-feed-item', undefined, () => qv2.teamFeedOpen(key).catch(() => {}));
+  row.role = 'listitem';
+  row.dataset.key = key;
+  row.className += ` s-${st || 'wait'}`;
+
+  const faces = el('span', 'team-feed-faces');
+  faces.append(...[from, to].flatMap((who) => (who ? face(who) : [])));
+  const names = el('span', 'team-feed-names');
+  names.append(el('bdi', '', from?.name ?? ''));
+  if (to) names.append(document.dir === 'rtl' ? ' ← ' : ' → ', el('bdi', '', to.name));
+
+  const words = el('span', 'meta');
+  words.append(names);
+  if (text) words.append(ownDirection('team-feed-text', text));
+  words.append(el('span', 'sub', joined(stLabel, when)));
+  row.append(faces, words);
+  return row;
+}
+
+function face({ id, name, full, avatar_url, avatar_updated_at }: TeamFeedPerson) {
+  if (id !== 'owner') {
+    return makeAvatar({ id: id || name, name: full || name, metadata: { avatar_url, avatar_updated_at } });
+  }
+  const owner = el('span', 'avatar me');
+  owner.append(iconEl('person', 13));
+  return owner;
+}

@@ -1,0 +1,71 @@
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { moveToBusiness, stillHere } from '../place/index.ts';
+import { whenSignedIn } from '../sign-in/index.ts';
+import { businesses } from './record.ts';
+import { markSwitching, paintFailedRead, paintReading, paintSwitcher, saySwitchFailed } from './switcher.ts';
+
+let openAgents: () => Promise<void>;
+let lastSwitch = Promise.resolve();
+
+/** `openAgents` loads the agents of the business that was just opened. */
+export function startBusinesses(given: { openAgents: () => Promise<void> }) {
+  openAgents = given.openAgents;
+  whenSignedIn(loadBusinesses, { wait: true });
+  window.addEventListener('desktop-run-ended', () => {
+    rereadBusinesses().catch((failure) => console.error('The businesses were not read again', failure));
+  });
+}
+
+/** A failed reading shows in the switcher, with another try. */
+export async function loadBusinesses(): Promise<void> {
+  businesses.ready = false;
+  paintReading();
+  try {
+    const { businesses: items = [], selected } = await qv2.businessList();
+    const open = items.find(({ id }) => id === selected) ?? items[0];
+    // the main process sends the open business with every call, so it has to know which one the window shows
+    if (open && open.id !== selected) await qv2.businessSelect(open.id);
+    Object.assign(businesses, { items, selected: open?.id ?? '', ready: true });
+    paintSwitcher(switchBusiness);
+  } catch (failure) {
+    paintFailedRead(failure, () => loadBusinesses().then(openAgents));
+  }
+}
+
+/** Resolves once the new business's agents are there, or once the owner was told why it didn't open. */
+export function switchBusiness(id: string): Promise<void> {
+  lastSwitch = lastSwitch.then(() => open(id));
+  return lastSwitch;
+}
+
+/** Resolves once no change of business is under way. */
+export const switchesDone = () => lastSwitch;
+
+async function open(id: string) {
+  if (id === businesses.selected) return;
+  markSwitching(true);
+  try {
+    await qv2.businessSelect(id);
+  } catch (failure) {
+    saySwitchFailed(() => friendlyError(failure));
+    return;
+  } finally {
+    markSwitching(false);
+  }
+  businesses.selected = id;
+  moveToBusiness();
+  paintSwitcher(switchBusiness);
+  await openAgents();
+}
+
+/** Agents may have opened or renamed a business. The open one stays open. */
+export async function rereadBusinesses(): Promise<void> {
+  if (!businesses.ready) return;
+  const here = stillHere('business');
+  const { businesses: items = [] } = await qv2.businessList();
+  if (!here() || JSON.stringify(items) === JSON.stringify(businesses.items)) return;
+  businesses.items = items;
+  paintSwitcher(switchBusiness);
+  window.dispatchEvent(new Event('desktop-businesses-changed'));
+}

@@ -1,0 +1,112 @@
+// This build, and this computer as a device of the account. Once the platform has forgotten it, only the owner makes
+// it one again.
+import type { BuildView } from '../../../../shared/records/basics.ts';
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { button, el } from '../../../shared/element.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { joined } from '../../../words/figures.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t } from '../../../words/lookup.ts';
+import { hideNotice, showNotice } from '../layout/index.ts';
+import { whenSignedIn } from '../sign-in/index.ts';
+
+const changed = listeners();
+let known = { id: '', name: '', revoked: false };
+let build: BuildView | undefined;
+
+/** The id is empty before the first reading. */
+export const device = (): Readonly<typeof known> => known;
+
+/** The device or the build was read, or changed. The answer ends the listening. */
+export const onDeviceChanged = changed.add;
+
+export function startDeviceState() {
+  const lookAgain = () =>
+    refreshAppInfo().catch((failure) => console.error('The device was not read', failure));
+  qv2.onDeviceRevoked(() => take({ ...known, revoked: true }));
+  whenSignedIn(lookAgain, { wait: false });
+  window.addEventListener('focus', () => build && lookAgain());
+}
+
+/** It doesn't ask the platform. After a failure all stays as it was. */
+export async function refreshAppInfo(): Promise<void> {
+  const info = await qv2.appInfo();
+  build = info;
+  take({ id: info.device_id, name: info.device_name, revoked: info.device_revoked });
+}
+
+/** Fails with a sentence for the owner. */
+export async function reauthorizeDevice(): Promise<void> {
+  const answer = await qv2.reauthorizeDevice();
+  if (!answer.ok) throw new Error(t('device_reauthorize_failed'));
+  take({ ...known, id: answer.device.id, revoked: false });
+}
+
+/** The owner reads the name; the id, which only support needs, belongs in its tooltip. */
+export function deviceText(): string {
+  if (!known.id) return '—';
+  const name = known.name ? isolated(known.name) : t('device_label');
+  return known.revoked ? `${name} · ${t('device_revoked_title')}` : name;
+}
+
+/** Empty before the first reading. */
+export function versionText(): string {
+  if (!build) return '';
+  const { version, build_sha, protocol_version } = build;
+  return joined(`v${version}`, build_sha.slice(0, 8), `p${protocol_version}`);
+}
+
+/** For a view that is built once: this line follows the device for as long as the page lives. */
+export function deviceLine(): HTMLElement {
+  const line = el('span');
+  const paint = () => {
+    localize(line, deviceText);
+    if (known.id) line.dataset.tip = known.id;
+  };
+  paint();
+  onDeviceChanged(paint);
+  return line;
+}
+
+/** The button says when it worked, and `status` why it didn't. */
+export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
+  const made = button(
+    'primary',
+    () => t('device_reauthorize'),
+    () => whileBusy(made, attempt),
+  );
+  async function attempt() {
+    status.replaceChildren();
+    try {
+      await reauthorizeDevice();
+      made.disabled = true;
+      localize(made, () => t('device_reauthorized'));
+    } catch (failure) {
+      localize(status, () => friendlyError(failure));
+    }
+  }
+  return made;
+}
+
+/** The notice is set only at a change, so that a failure told in it is still there when the window comes back. */
+function take(next: typeof known) {
+  const turned = next.revoked !== known.revoked;
+  known = next;
+  if (turned) paintNotice();
+  changed.tell();
+}
+
+function paintNotice() {
+  if (!known.revoked) return hideNotice('device');
+  showNotice('device', {
+    title: () => t('device_revoked_title'),
+    body: () => t('device_revoked_body'),
+    tone: 'info',
+    compact: true,
+    actionLabel: () => t('device_reauthorize'),
+    action: reauthorizeDevice,
+  });
+}

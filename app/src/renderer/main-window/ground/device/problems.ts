@@ -1,0 +1,70 @@
+// The problems noted on this computer. Nothing of them leaves it unless the owner sends them.
+import { cut } from '../../../../shared/cut.ts';
+import type { CrashEntry } from '../../../../shared/records/problem.ts';
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { button, el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { relTime } from '../../../words/relative-time.ts';
+import { sectionWith } from './section.ts';
+
+const mostRows = 8;
+const longestTip = 600;
+
+/** `entries` come newest first. */
+export function problemsSection(entries: CrashEntry[], onCleared: () => unknown): HTMLElement {
+  if (!entries.length) return sectionWith('problems_title', 'problems_none');
+
+  const status = el('p', 'problems-status');
+  status.role = 'status';
+  const say = (words: () => string, failed: boolean) =>
+    localize(status, words).classList.toggle('failure', failed);
+  const action = (look: string, label: WordKey, work: () => Promise<void>) => {
+    const made = button(
+      look,
+      () => t(label),
+      () => whileBusy(made, work),
+    );
+    return made;
+  };
+  const send = action('primary', 'problems_send', async () => {
+    status.replaceChildren();
+    const outcome = await sendReport();
+    say(() => t(outcome), outcome !== 'problems_sent');
+  });
+  const clear = action('ghost', 'problems_clear', async () => {
+    try {
+      await qv2.crashClear();
+      if (status.isConnected) onCleared();
+    } catch (failure) {
+      say(() => friendlyError(failure), true);
+    }
+  });
+
+  const rows = el('ul', 'problems');
+  rows.append(...entries.slice(0, mostRows).map(problemRow));
+  const section = sectionWith('problems_title', 'problems_hint', clear, send);
+  section.append(status, rows);
+  return section;
+}
+
+async function sendReport(): Promise<WordKey> {
+  const outcome = await qv2.crashSend('').catch(() => undefined);
+  if (outcome?.ok) return 'problems_sent';
+  return outcome?.reason === 'not_connected' ? 'problems_need_account' : 'problems_send_failed';
+}
+
+function problemRow({ at, kind, message, stack }: CrashEntry) {
+  const row = el('li');
+  if (stack) row.dataset.tip = cut(stack, longestTip);
+  row.append(
+    Object.assign(
+      el('time', 'muted', () => relTime(at)),
+      { dateTime: at },
+    ),
+    Object.assign(el('span', '', message || kind), { dir: 'ltr' }),
+  );
+  return row;
+}

@@ -1,0 +1,105 @@
+// An edge that can be dragged or moved with the arrow keys. The size outlives the page; a double click forgets it.
+import { el } from '../../../shared/element.ts';
+import { nameControl } from '../../../shared/localized-nodes.ts';
+import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import { clampSize, growsBy, type Edge, type Limits } from './grip-sizes.ts';
+
+export interface GripOptions {
+  /** The element that changes its size, and the edge of it on which the grip stands. */
+  sized: HTMLElement;
+  edge: Edge;
+  name: () => string;
+  storedAs: string;
+  /** Asked at every step, since the room changes. */
+  limits(): Limits;
+  /** The size while none is stored. Without it `apply` gets null then, and the page's style decides. */
+  usual?: number;
+  step?: number;
+  apply(size: number | null): void;
+  /** A drag begins or ends. */
+  onDrag?(dragging: boolean): void;
+}
+
+export interface Grip {
+  element: HTMLElement;
+  /** Applies the owner's size within the limits of this moment; what is stored stays. */
+  paint(): void;
+}
+
+const all = new Set<() => void>();
+
+/** Every edge goes back to its usual place. */
+export function resetGrips() {
+  for (const reset of all) reset();
+}
+
+/** For an `apply` that hands the size to the page's style. */
+export function setSize({ style }: HTMLElement, property: string, size: number | null) {
+  style.setProperty(property, size === null ? null : `${size}px`);
+}
+
+export function makeGrip(options: GripOptions): Grip {
+  const { sized, edge, name, storedAs, limits, usual, step = 24, apply, onDrag } = options;
+  const vertical = edge === 'bottom';
+  const element = el('div', `grip grip-${edge}`);
+  Object.assign(element, {
+    role: 'separator',
+    tabIndex: 0,
+    ariaOrientation: vertical ? 'horizontal' : 'vertical',
+  });
+  nameControl(element, name);
+
+  let wanted = Number(storedChoice(storedAs)) || undefined;
+  const measured = () => sized.getBoundingClientRect()[vertical ? 'height' : 'width'];
+  const direction = () => growsBy(edge, getComputedStyle(sized).direction === 'rtl');
+
+  function paint() {
+    const size = wanted ?? usual;
+    const allowed = size === undefined ? null : clampSize(size, limits());
+    element.ariaValueNow = allowed === null ? null : String(allowed);
+    apply(allowed);
+  }
+
+  function choose(size: number | undefined) {
+    wanted = size === undefined ? undefined : clampSize(size, limits());
+    paint();
+  }
+
+  const store = () => storeChoice(storedAs, wanted === undefined ? null : String(wanted));
+
+  function reset() {
+    choose(undefined);
+    store();
+  }
+
+  element.onpointerdown = (press) => {
+    if (press.button !== 0) return;
+    press.preventDefault();
+    const along = (event: PointerEvent) => (vertical ? event.clientY : event.clientX);
+    const [from, sign] = [measured(), direction()];
+    element.setPointerCapture(press.pointerId);
+    element.classList.add('on');
+    onDrag?.(true);
+    // the browser tells at most one move a frame
+    element.onpointermove = (move) => choose(from + (along(move) - along(press)) * sign);
+    element.onlostpointercapture = () => {
+      element.onpointermove = element.onlostpointercapture = null;
+      element.classList.remove('on');
+      store();
+      onDrag?.(false);
+    };
+  };
+  element.onkeydown = (event) => {
+    const steps: Record<string, number> = vertical
+      ? { ArrowDown: 1, ArrowUp: -1 }
+      : { ArrowRight: 1, ArrowLeft: -1 };
+    const way = steps[event.key];
+    if (!way) return;
+    event.preventDefault();
+    choose(measured() + way * direction() * step);
+    store();
+  };
+  element.ondblclick = reset;
+  all.add(reset);
+  return { element, paint };
+}

@@ -1,0 +1,38 @@
+// The frame of the main view, and the few facts that features share about it. It knows no feature.
+import './notices.css';
+import './panes.css';
+import { startLinks } from './links.ts';
+import { startOverlays } from './overlays.ts';
+import { startSidebarFold } from './sidebar-fold.ts';
+import { startWorkspace } from './workspace-pane.ts';
+
+export { destinationIds, type DestinationId } from '../../../shared/destination-ids.ts';
+export { destinations } from './destinations.ts';
+export { makeGrip, resetGrips, setSize, type Grip } from './grip.ts';
+export { openInBrowser, previewLinksWith } from './links.ts';
+export { giveMainArea, isChatShown, mainArea, onMainArea, showChat, type MainArea } from './main-area.ts';
+export { hideNotice, showNotice, showPassingNotice, type Notice } from './notices.ts';
+export { clearOverlays, isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
+export { placedPage, type PageMover, type PlacedPage } from './placed-page.ts';
+export { returnFocus } from './return-focus.ts';
+export { onLayoutReset, resetLayout } from './reset-layout.ts';
+export { sidePane, type SideTab } from './side-pane.ts';
+export { sideFold } from './sidebar-fold.ts';
+export { stayAtEnd, type StayAtEnd } from './stay-at-end.ts';
+export {
+  VIEW_REFRESH,
+  closeWorkspace,
+  currentView,
+  onPanel,
+  onPanelLeave,
+  openPanel,
+  refreshPanel,
+  untilPanelLeaves,
+} from './workspace-pane.ts';
+
+export function startLayout() {
+  startOverlays();
+  startLinks();
+  startSidebarFold();
+  startWorkspace();
+}

@@ -1,0 +1,27 @@
+// Who has the area beside the sidebar. Panes don't watch each other: each shows itself by this, and leaves when it
+// has lost the area.
+import { $ } from '../../../shared/element.ts';
+import { listeners } from '../../../shared/listeners.ts';
+
+export type MainArea = 'chat' | 'panel' | 'screen' | 'screen-and-chat' | 'team-and-chat';
+
+const changed = listeners();
+let area: MainArea = 'chat';
+
+export const mainArea = () => area;
+export const onMainArea = changed.add;
+
+export const isChatShown = () => area !== 'panel' && area !== 'screen';
+
+/** The page's style shows the panes by the mark `data-area` of the layout. */
+export function giveMainArea(next: MainArea) {
+  if (next === area) return;
+  area = next;
+  $('view-main').dataset.area = area;
+  changed.tell();
+}
+
+/** What covers the chat goes; what stands beside it stays. */
+export function showChat() {
+  if (!isChatShown()) giveMainArea('chat');
+}

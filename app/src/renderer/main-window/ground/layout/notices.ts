@@ -1,0 +1,86 @@
+// The bar above the conversation. It shows the oldest notice; the others wait until that one is hidden.
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { $, el, type Words } from '../../../shared/element.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t } from '../../../words/lookup.ts';
+
+export interface Notice {
+  title?: Words;
+  body?: Words;
+  tone?: '' | 'bad' | 'ok' | 'info';
+  /** One line; the body becomes its tip. */
+  compact?: boolean;
+  /** It tells an outcome, and nothing but the owner would ever end it. */
+  closable?: boolean;
+  /** The button is busy until it is done. A failure is told in the notice. */
+  action?: (button: HTMLButtonElement) => unknown;
+  actionLabel?: Words;
+}
+
+const PASSING_MS = 8000;
+
+const notices = new Map<string, Notice>();
+let shown: Notice | undefined;
+
+/** A key that is there already keeps its place in the order. */
+export function showNotice(key: string, notice: Notice) {
+  notices.set(key, { ...notice });
+  paintNotices();
+}
+
+/** It goes by itself, unless another has taken its key by then. */
+export function showPassingNotice(key: string, notice: Notice) {
+  showNotice(key, notice);
+  const passing = notices.get(key);
+  setTimeout(() => notices.get(key) === passing && hideNotice(key), PASSING_MS);
+}
+
+export function hideNotice(key: string) {
+  if (notices.delete(key)) paintNotices();
+}
+
+function paintNotices() {
+  const [[key, notice] = []] = notices;
+  if (notice === shown) return;
+  shown = notice;
+  const bar = $('notice-bar');
+  const marks = notice ? [notice.tone, notice.compact && 'compact'] : ['hidden'];
+  bar.className = ['notice-bar', ...marks].filter(Boolean).join(' ');
+  bar.replaceChildren();
+  if (!key || !notice) return;
+
+  const { title, body, compact, action, actionLabel = () => t('inbox_go') } = notice;
+  const text = bar.appendChild(el('div', 'notice-text'));
+  if (title) text.append(el('div', 'notice-title', title));
+  if (body && compact) {
+    localize(text, typeof body === 'function' ? body : () => body, 'tip');
+    text.tabIndex = 0;
+  } else if (body) {
+    text.append(el('div', 'notice-body', body));
+  }
+  if (action) bar.append(actionButton(actionLabel, action, text));
+  if (notice.closable) bar.append(closeButton(key));
+}
+
+function closeButton(key: string) {
+  const button = localize(el('button', 'ghost tiny-btn notice-close'), () => t('close'), 'ariaLabel');
+  button.append(iconEl('close', 14));
+  button.onclick = () => hideNotice(key);
+  return button;
+}
+
+function actionButton(label: Words, action: NonNullable<Notice['action']>, text: HTMLElement) {
+  const button = el('button', 'primary', label);
+  button.onclick = () =>
+    whileBusy(button, async () => {
+      text.querySelector('.failure')?.remove();
+      try {
+        await action(button);
+      } catch (failure) {
+        text.append(el('div', 'failure', () => friendlyError(failure)));
+      }
+    });
+  return button;
+}

@@ -1,0 +1,223 @@
+// A column beside the conversation: what was made, the agent's browser, and the tabs that features open.
+import { iconButton } from '../../../controls/icon-button.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { $, button, el, type Words } from '../../../shared/element.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { nameControl } from '../../../shared/localized-nodes.ts';
+import { t } from '../../../words/lookup.ts';
+import { makeGrip, type Grip } from './grip.ts';
+import { onMainArea } from './main-area.ts';
+import { onPanelLeave } from './workspace-pane.ts';
+
+export interface SideTab {
+  id: string;
+  /** Title and icon of a tab's first opening stay. */
+  title: Words;
+  icon?: string;
+}
+
+const MIN = 300;
+const MAX = 960;
+const CHAT_MIN = 380;
+const WINDOW_MIN = 820;
+const WIDTH_KEY = 'qv.sidePane.width';
+const builtIn = ['made', 'browser'];
+
+const tabs = new Map<string, { button: HTMLElement; body: HTMLElement }>();
+const neighbours: (() => number)[] = [];
+const changed = listeners();
+let built: { pane: HTMLElement; strip: HTMLElement; grip: Grip; browserNote: HTMLElement } | undefined;
+let current = 'made';
+let isOpen = false;
+
+export const sidePane = {
+  isOpen: () => isOpen,
+  /** Also while the pane is closed. */
+  tab: () => current,
+  /** The pane is open on this tab. */
+  shows: (id: string) => isOpen && current === id,
+  /** In a narrower window a view takes the place of the chat, as a panel. */
+  hasRoom: () => innerWidth >= WINDOW_MIN,
+  /** The tab of the agent's browser has something to show. */
+  hasLiveView: () => Boolean(built?.browserNote.classList.contains('hidden')),
+  /** The body of a tab that exists, without opening anything. */
+  bodyOf: (id: string): HTMLElement | undefined => tabs.get(id)?.body,
+  /** The pane opened or closed, or another tab came forward. */
+  onChange: changed.add,
+  show,
+  hide,
+
+  /**
+   * For a pane that also stands beside the chat: `needs` answers the least width of the two together, 0 while it is away.
+   * Where the window is too narrow for all three, the one that came last is seen. When that is the side pane, the layout
+   * has the mark `side-crowded`, under which the neighbour waits out of sight.
+   */
+  shareRoomWith: (needs: () => number) => void neighbours.push(needs),
+  /** What a neighbour needs has changed. */
+  measureRoom,
+  /** A neighbour has come: the pane closes unless there is room for both. */
+  giveWay: () => (isCrowded() ? hide() : measureRoom()),
+
+  /** Opens a feature's own tab or brings it forward, and answers its body, emptied. */
+  open({ id, title, icon }: SideTab): HTMLElement {
+    if (!id.trim() || builtIn.includes(id)) throw new Error('sidePane.open needs its own id');
+    build();
+    const { body } = tabs.get(id) ?? addTab({ id, title, icon });
+    body.replaceChildren();
+    show(id);
+    return body;
+  },
+
+  closeTab(id: string) {
+    const tab = tabs.get(id);
+    if (!tab || builtIn.includes(id)) return;
+    tab.button.remove();
+    tab.body.remove();
+    tabs.delete(id);
+    if (current !== id) return fitTabs();
+    if (isOpen) show('made');
+    else current = 'made';
+  },
+
+  /** Opens the pane on what was made and answers that body, emptied. */
+  madeBody(): HTMLElement {
+    const body = show('made')!;
+    body.replaceChildren();
+    return body;
+  },
+
+  /** The live view of the agent's browser calls it at each of its changes: shown it comes forward, hidden it goes. */
+  adoptLive(view: HTMLElement) {
+    const { browserNote } = build();
+    const visible = !view.classList.contains('hidden');
+    browserNote.classList.toggle('hidden', visible);
+    if (view.parentNode !== browserNote.parentNode) browserNote.after(view);
+    if (visible) show('browser');
+    else if (sidePane.shows('browser')) hide();
+  },
+};
+
+function show(id = current): HTMLElement | undefined {
+  const { pane } = build();
+  if (sidePane.shows(id)) return sidePane.bodyOf(id);
+  current = id;
+  isOpen = true;
+  pane.classList.remove('hidden');
+  $('view-main').classList.add('side-on');
+  measureRoom();
+  for (const [tabId, { button, body }] of tabs) {
+    const on = tabId === id;
+    button.classList.toggle('on', on);
+    button.ariaSelected = String(on);
+    button.tabIndex = on ? 0 : -1;
+    body.classList.toggle('hidden', !on);
+  }
+  fitTabs();
+  changed.tell();
+  return sidePane.bodyOf(id);
+}
+
+function hide() {
+  if (!built || !isOpen) return;
+  isOpen = false;
+  if (built.pane.contains(document.activeElement)) $('input').focus();
+  built.pane.classList.add('hidden');
+  $('view-main').classList.remove('side-on');
+  measureRoom();
+  changed.tell();
+}
+
+function build() {
+  if (built) return built;
+  const pane = el('section', 'side-pane hidden');
+  pane.id = 'side-pane';
+  const grip = makeGrip({
+    sized: pane,
+    edge: 'start',
+    name: () => t('side_resize'),
+    storedAs: WIDTH_KEY,
+    limits: () => ({ min: MIN, max: Math.min(MAX, room()) }),
+    usual: 440,
+    apply: (width) => (pane.style.inlineSize = `${width}px`),
+    onDrag: (dragging) => pane.classList.toggle('resizing', dragging),
+  });
+  const strip = el('div', 'side-tabs');
+  strip.role = 'tablist';
+  strip.onkeydown = walkTabs;
+  const head = el('header', 'side-head');
+  head.append(
+    strip,
+    iconButton('close', () => t('side_close'), hide, 15),
+  );
+  pane.append(grip.element, head);
+  pane.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape' && !event.defaultPrevented) $('input').focus();
+  });
+  $('chat-pane').after(pane);
+
+  built = { pane, strip, grip, browserNote: el('p', 'empty', () => t('side_browser_empty')) };
+  addTab({ id: 'made', title: () => t('side_made'), icon: 'image' }).body.append(
+    el('p', 'empty', () => t('side_made_empty')),
+  );
+  addTab({ id: 'browser', title: () => t('side_browser'), icon: 'globe' }).body.append(built.browserNote);
+  new ResizeObserver(fitTabs).observe(strip);
+  window.addEventListener('desktop-language-change', () => requestAnimationFrame(fitTabs));
+  window.addEventListener('resize', measureRoom);
+  onMainArea(() => queueMicrotask(measureRoom)); // once the neighbours have heard of it
+  onPanelLeave(() => sidePane.shows('made') && hide());
+  return built;
+}
+
+function measureRoom() {
+  $('view-main').classList.toggle('side-crowded', isCrowded());
+  if (isOpen) built?.grip.paint();
+}
+
+const mainWidth = () => innerWidth - $('sidebar').offsetWidth;
+
+const neighboursNeed = () => Math.max(0, ...neighbours.map((needs) => needs()));
+
+const isCrowded = () => isOpen && neighboursNeed() > 0 && mainWidth() - neighboursNeed() < MIN;
+
+function room() {
+  const others = isCrowded() ? CHAT_MIN : Math.max(CHAT_MIN, neighboursNeed());
+  return Math.min(innerWidth * 0.6, mainWidth() - others);
+}
+
+function addTab({ id, title, icon = 'file' }: SideTab) {
+  const { pane, strip } = build();
+  const tab = {
+    button: button('ghost side-tab', undefined, () => show(id)),
+    body: el('div', 'side-body hidden'),
+  };
+  tab.button.append(iconEl(icon, 14), el('span', '', title));
+  const name = typeof title === 'string' ? () => title : title;
+  nameControl(tab.button, name);
+  Object.assign(tab.button, { role: 'tab', tabIndex: -1, ariaControlsElements: [tab.body] });
+  Object.assign(tab.body, { role: 'tabpanel', ariaLabelledByElements: [tab.button] });
+  tab.button.dataset.tab = tab.body.dataset.tab = id;
+  strip.append(tab.button);
+  pane.append(tab.body);
+  tabs.set(id, tab);
+  return tab;
+}
+
+/** Where not all names have room, only the open tab keeps its own. */
+function fitTabs() {
+  if (!built || !isOpen) return;
+  const { strip } = built;
+  strip.classList.remove('tight');
+  strip.classList.toggle('tight', strip.scrollWidth > strip.clientWidth);
+  tabs.get(current)?.button.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+}
+
+function walkTabs(event: KeyboardEvent) {
+  const ids = [...tabs.keys()];
+  const at = ids.indexOf(current);
+  const forward = getComputedStyle(event.target as Element).direction === 'rtl' ? -1 : 1;
+  const next = { ArrowRight: at + forward, ArrowLeft: at - forward, Home: 0, End: -1 }[event.key];
+  if (next === undefined) return;
+  event.preventDefault();
+  show(ids.at(next % ids.length));
+  tabs.get(current)?.button.focus();
+}

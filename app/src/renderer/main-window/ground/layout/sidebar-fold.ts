@@ -1,0 +1,73 @@
+// The sidebar folds to a strip of icons and pictures; unfolded, its edge can be moved.
+import { iconButton } from '../../../controls/icon-button.ts';
+import { $ } from '../../../shared/element.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { nameControl } from '../../../shared/localized-nodes.ts';
+import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import { t } from '../../../words/lookup.ts';
+import { makeGrip } from './grip.ts';
+
+const foldedKey = 'qv.side.folded';
+const changed = listeners();
+
+export const sideFold = {
+  folded: () => document.body.classList.contains('side-folded'),
+  set(on: boolean) {
+    storeChoice(foldedKey, on ? '1' : null);
+    fold(on);
+    changed.tell();
+  },
+  onChange: changed.add,
+};
+
+export function startSidebarFold() {
+  const sidebar = $('sidebar');
+  const button = iconButton('chevron', foldWords, () => sideFold.set(!sideFold.folded()));
+  button.id = 'btn-side-fold';
+  button.classList.add('side-fold', 'mirrored');
+  const grip = makeGrip({
+    sized: sidebar,
+    edge: 'end',
+    name: () => t('side_resize'),
+    storedAs: 'qv.side.width',
+    limits: () => ({ min: 264, max: 480 }),
+    usual: 264,
+    step: 16,
+    apply(width) {
+      document.documentElement.style.setProperty('--side-w', `${width}px`);
+      measureAgain();
+    },
+  });
+  grip.element.classList.add('side-grip');
+  sidebar.prepend(button);
+  sidebar.append(grip.element);
+  for (const event of ['pointerover', 'focusin']) sidebar.addEventListener(event, nameInStrip);
+  grip.paint();
+  fold(storedChoice(foldedKey) === '1');
+}
+
+const foldWords = () => t(sideFold.folded() ? 'side_unfold' : 'side_fold');
+
+function fold(on: boolean) {
+  document.body.classList.toggle('side-folded', on);
+  const button = $('btn-side-fold');
+  button.ariaExpanded = String(!on);
+  nameControl(button, foldWords);
+  for (const named of document.querySelectorAll<HTMLElement>('[data-named-in-strip]')) {
+    delete named.dataset.tip;
+    delete named.dataset.namedInStrip;
+  }
+  measureAgain();
+}
+
+/** A picture or icon says its name. It is looked up on the way in, so rows that come later need nothing. */
+function nameInStrip({ target }: Event) {
+  const row = (target as Element).closest<HTMLElement>('.agent-item, .side-link');
+  if (!row || !sideFold.folded()) return;
+  if (row.dataset.tip && row.dataset.namedInStrip === undefined) return;
+  const name = (row.querySelector('.name') ?? row.children[1])?.textContent.trim();
+  if (name) Object.assign(row.dataset, { tip: name, namedInStrip: '' });
+}
+
+/** Whatever is sized beside the sidebar listens to the window's size. */
+const measureAgain = () => window.dispatchEvent(new Event('resize'));

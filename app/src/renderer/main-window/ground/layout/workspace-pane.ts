@@ -1,0 +1,81 @@
+// The frame of every panel: a place to stay in beside the agent list, instead of the chat.
+import { $, el } from '../../../shared/element.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { onPlace } from '../place/index.ts';
+import { giveMainArea, mainArea, onMainArea } from './main-area.ts';
+import { returnFocus } from './return-focus.ts';
+
+/** How each panel is loaded again, by its key. A feature adds its own when it starts. */
+export const VIEW_REFRESH: Partial<Record<WordKey, () => unknown>> = {};
+
+const left = listeners();
+const changed = listeners<WordKey | ''>();
+let view: WordKey | '' = '';
+let cameFrom: Element | null = null;
+
+/** The key of the panel on screen; empty while there is none. */
+export const currentView = () => view;
+
+/** Before every opening, also of the same panel, and at every closing: a panel stops what it keeps running. */
+export const onPanelLeave = left.add;
+
+/** For a panel that has just opened: each of `stops` runs once, when it leaves. */
+export function untilPanelLeaves(...stops: (() => void)[]) {
+  const stopListening = left.add(() => {
+    stopListening();
+    for (const stop of stops) stop();
+  });
+}
+
+/** With the key of the title on screen, empty when the panel has closed. */
+export const onPanel = changed.add;
+
+/** Answers a new body. An answer that comes late paints into the old one, which nobody sees. */
+export function openPanel(titleKey: WordKey, options: { view?: WordKey; sub?: string } = {}): HTMLElement {
+  const before = view;
+  const hadFocus = $('workspace-body').contains(document.activeElement);
+  left.tell();
+  if (!before) cameFrom = document.activeElement;
+  view = options.view ?? titleKey;
+  const title = localize($('workspace-title'), () => t(titleKey));
+  $('workspace-sub').textContent = options.sub ?? '';
+  $('btn-workspace-refresh').classList.toggle('hidden', !VIEW_REFRESH[view]);
+  const body = emptyBody();
+  giveMainArea('panel');
+  if (view !== before || hadFocus) title.focus();
+  changed.tell(titleKey);
+  return body;
+}
+
+export function closeWorkspace() {
+  if (mainArea() === 'panel') giveMainArea('chat');
+}
+
+export function refreshPanel() {
+  if (view) void VIEW_REFRESH[view]?.();
+}
+
+export function startWorkspace() {
+  $('btn-workspace-back').onclick = closeWorkspace;
+  $('btn-workspace-refresh').onclick = refreshPanel;
+  onMainArea(() => view && mainArea() !== 'panel' && leave());
+  // nothing of the business that was left stays in sight
+  onPlace('business', closeWorkspace);
+}
+
+function leave() {
+  left.tell();
+  view = '';
+  emptyBody();
+  changed.tell('');
+  returnFocus($('workspace'), cameFrom);
+}
+
+function emptyBody() {
+  const body = el('div', 'workspace-body');
+  $('workspace-body').replaceWith(body);
+  body.id = 'workspace-body';
+  return body;
+}

@@ -1,0 +1,38 @@
+// The window's one record of the cards that wait on this computer, whichever conversation they belong to.
+import type { LocalWaiting } from '../../../../shared/records/approval.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { whenSignedIn } from '../sign-in/index.ts';
+
+const changed = listeners();
+let known: LocalWaiting = { count: 0, head: null };
+
+export const localWaiting = (): Readonly<LocalWaiting> => known;
+
+/** Told only when something is different. The answer ends the listening. */
+export const onLocalWaiting = changed.add;
+
+/** Says who waits with the first card. */
+export function localWaitingTitle(): string {
+  const agent = known.head?.agent_name;
+  return agent ? tf('approval_waiting_title', { agent: isolated(agent) }) : t('input_request_title');
+}
+
+export function startLocalWaiting() {
+  qv2.onLocalApprovals(take);
+  whenSignedIn(readCards, { wait: false });
+}
+
+/** A card may have begun to wait before this page did. */
+async function readCards() {
+  const { item, waiting } = await qv2.approvalState();
+  take({ count: item ? waiting + 1 : 0, head: item && { agent_name: item.agent_name, kind: item.kind } });
+}
+
+function take(next: LocalWaiting) {
+  if (JSON.stringify(next) === JSON.stringify(known)) return;
+  known = next;
+  changed.tell();
+}

@@ -1,0 +1,96 @@
+// The mode in force, in the chat's head, and the popover in which it is changed.
+import { walkByArrows } from '../../../shared/arrow-keys.ts';
+import { $, button, el } from '../../../shared/element.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+import { destinations, showPassingNotice } from '../layout/index.ts';
+import { onPolicyChanged, permissionMode, policy, setPermissionMode } from '../policy/index.ts';
+import {
+  MODE_TONE,
+  PERMISSION_MODES,
+  bypassLeft,
+  bypassUntilText,
+  markModeInForce,
+  modeDescription,
+  modeName,
+  modeRow,
+  type ChooseMode,
+} from './permission-mode.ts';
+import { timeLeftText, untilNextMinute } from './time-left.ts';
+
+const minuteGone = listeners();
+let nextMinute: ReturnType<typeof setTimeout> | undefined;
+
+/** Told whenever `bypassUntilText` may read differently. The answer ends the listening. */
+export const onBypassMinute = minuteGone.add;
+
+export function startModePill() {
+  onPolicyChanged(paint);
+  // timers stand still while the computer sleeps
+  window.addEventListener('focus', () => nextMinute !== undefined && paint());
+
+  const popover = $('mode-popover');
+  walkByArrows(popover, 'button:not([hidden] *)');
+  popover.addEventListener('beforetoggle', ({ newState }) => {
+    $('btn-mode').ariaExpanded = String(newState === 'open');
+    if (newState === 'open') fillPopover(popover);
+  });
+  popover.addEventListener('focusout', ({ relatedTarget: next }) => {
+    const pill = $('btn-mode');
+    const isLeft = next instanceof Node && next !== pill && !popover.contains(next);
+    // a popover that is closing already gives the focus away too
+    if (isLeft && pill.ariaExpanded === 'true') closeModePopover();
+  });
+}
+
+const closeModePopover = () => $('mode-popover').hidePopover();
+
+const chooseMode: ChooseMode = async (mode, hours) => {
+  closeModePopover();
+  try {
+    await setPermissionMode(mode, hours);
+  } catch {
+    showPassingNotice('mode', { title: () => t('composer_mode_failed'), tone: 'bad', closable: true });
+  }
+};
+
+/** The pill is not there before the mode is known: it never shows a guess. */
+function paint() {
+  const mode = permissionMode();
+  const left = bypassLeft();
+  const pill = $('btn-mode');
+  pill.hidden = !policy();
+  pill.dataset.tone = MODE_TONE[mode];
+  localize(pill, () => bypassUntilText() || modeDescription(mode), 'tip');
+  localize($('mode-label'), () => modeName(mode));
+  localize($('mode-left'), () => (left === undefined ? '' : timeLeftText(left)));
+
+  const popover = $('mode-popover');
+  markModeInForce(popover);
+  const foot = popover.querySelector<HTMLElement>('.mode-foot');
+  if (foot) localize(foot, bypassUntilText);
+
+  minuteGone.tell();
+  clearTimeout(nextMinute);
+  nextMinute = left === undefined ? undefined : setTimeout(paint, untilNextMinute(left));
+}
+
+function fillPopover(popover: HTMLElement) {
+  popover.ariaLabel = t('perm_mode_label');
+  popover.replaceChildren(el('p', 'mode-heading', () => t('perm_mode_label')));
+  for (const mode of PERMISSION_MODES)
+    modeRow(mode, popover, chooseMode).autofocus = mode === permissionMode();
+  popover.append(el('p', 'mode-foot', bypassUntilText));
+  if (destinations.has('btn-permissions'))
+    popover.append(
+      el('hr'),
+      button('list-row mode-more', () => t('perm_open_panel'), openPermissions),
+    );
+  for (const item of popover.querySelectorAll('button')) item.role ??= 'menuitem';
+}
+
+function openPermissions() {
+  closeModePopover();
+  return destinations.go('btn-permissions');
+}

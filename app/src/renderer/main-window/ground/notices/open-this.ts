@@ -1,0 +1,73 @@
+// A click on a system notice or an entry of the tray lands exactly where it points.
+import { qv2 } from '../../../shared/qv2.ts';
+import { businesses, switchBusiness, switchesDone } from '../businesses/index.ts';
+import { clearOverlays, destinations } from '../layout/index.ts';
+import { whenSignedIn } from '../sign-in/index.ts';
+import { onViewShown, shownView } from '../views.ts';
+import { state } from '../window-state.ts';
+
+type Asker = { agent_id: string; conversation_id: string };
+
+export interface Places {
+  selectAgent(agentId: string): Promise<void>;
+  goToConversation(agentId: string, conversationId: string): Promise<void>;
+  revealApproval(approval: Asker & { approval_id: string }): Promise<void>;
+  revealLocalCard(asker: Asker): Promise<void>;
+  openUpdates(): unknown;
+}
+
+/** The main view is shown and its first agent chosen, which would close a panel that opened before. */
+let stands = false;
+/** Of several clicks that had to wait, the last one counts. */
+let wish: (() => unknown) | undefined;
+
+/** After the agents have started, so that their first reading comes before a wish. */
+export function startOpenThis(places: Places) {
+  qv2.onOpenAgent((agentId) => open(() => agentId && places.selectAgent(agentId)));
+  qv2.onOpenConversation(({ agentId, conversationId }) =>
+    open(() => places.goToConversation(agentId, conversationId)),
+  );
+  qv2.onOpenInBusiness(({ businessId, agentId, conversationId }) =>
+    open(async () => {
+      if (businessId) await switchBusiness(businessId);
+      if (!businessId || businessId === businesses.selected)
+        await places.goToConversation(agentId, conversationId);
+    }),
+  );
+  qv2.onOpenApproval((approval) => open(() => places.revealApproval(approval)));
+  qv2.onApprovalReveal((asker) => open(() => places.revealLocalCard(asker)));
+  qv2.onOpenWaiting(() => open(() => destinations.go('btn-inbox')));
+  qv2.onOpenPermissions(() => open(() => destinations.go('btn-permissions')));
+  qv2.onOpenDiagnostics(() => open(() => destinations.go('btn-diagnostics')));
+  qv2.onOpenUpdates(() => open(places.openUpdates));
+
+  onViewShown(() => {
+    stands = false;
+    if (isSignedOut()) wish = undefined;
+  });
+  whenSignedIn(
+    () => {
+      stands = shownView() === 'view-main';
+      void fulfil();
+    },
+    { wait: true },
+  );
+}
+
+/** An owner who only signs in again keeps their wish; one of an account that has left is nobody's. */
+const isSignedOut = () => shownView() === 'view-connect' && !state.user;
+
+function open(go: () => unknown) {
+  if (isSignedOut()) return;
+  wish = go;
+  void fulfil();
+}
+
+async function fulfil() {
+  await switchesDone();
+  if (!stands || !wish) return;
+  const go = wish;
+  wish = undefined;
+  await clearOverlays();
+  await go();
+}

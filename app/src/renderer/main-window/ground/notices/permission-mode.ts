@@ -1,0 +1,85 @@
+// The four permission modes as the owner chooses among them: names, tones, rows, and how long a bypass lasts.
+import type { PermissionMode } from '../../../../shared/records/permission.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button, el } from '../../../shared/element.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { permissionMode, policy } from '../policy/index.ts';
+import { timeLeftText } from './time-left.ts';
+
+/** `hours` is the length of a bypass; 0 lasts until it is switched off. */
+export type ChooseMode = (mode: PermissionMode, hours?: number) => unknown;
+
+export const PERMISSION_MODES = ['ask', 'accept_edits', 'bypass', 'read_only'] as const;
+
+/** As `data-tone`, it colours a `.mode-dot` and the pill. */
+export const MODE_TONE: Record<PermissionMode, string> = {
+  ask: '',
+  accept_edits: 'blue',
+  bypass: 'amber',
+  read_only: 'green',
+};
+
+const DURATIONS = [
+  ['perm_bypass_1h', 1],
+  ['perm_bypass_8h', 8],
+  ['perm_bypass_until_off', 0],
+] as const;
+
+export const modeName = (mode: PermissionMode) => t(`perm_mode_${mode}`);
+export const modeDescription = (mode: PermissionMode) => t(`perm_mode_${mode}_desc`);
+
+/** In milliseconds; undefined unless a bypass with an end is in force. */
+export function bypassLeft(): number | undefined {
+  const until = policy()?.bypass_until;
+  return permissionMode() === 'bypass' && until ? until - Date.now() : undefined;
+}
+
+/** Empty unless a bypass is in force. */
+export function bypassUntilText(): string {
+  if (permissionMode() !== 'bypass') return '';
+  const left = bypassLeft();
+  return left === undefined ? t('perm_bypass_forever') : tf('perm_bypass_left', { time: timeLeftText(left) });
+}
+
+/** Adds a radio item to `host`. That of bypass only unfolds the lengths below it: one of those chooses. */
+export function modeRow(mode: PermissionMode, host: HTMLElement, choose: ChooseMode): HTMLButtonElement {
+  const row = button('list-row mode-row', undefined, () => choose(mode));
+  row.role = host.role === 'menu' ? 'menuitemradio' : 'radio';
+  row.ariaChecked = String(mode === permissionMode());
+  Object.assign(row.dataset, { mode, tone: MODE_TONE[mode] });
+  const words = el('span', 'mode-words');
+  words.append(
+    el('span', 'mode-name', () => modeName(mode)),
+    el('span', 'mode-desc', () => modeDescription(mode)),
+  );
+  row.append(el('span', 'mode-dot'), words, iconEl('check', 14));
+  host.append(row);
+
+  if (mode === 'bypass') {
+    const lengths = host.appendChild(bypassDurations(choose));
+    lengths.hidden = true;
+    row.onclick = () => (lengths.hidden = !lengths.hidden);
+  }
+  return row;
+}
+
+/** Moves the mark among the rows in `host`; focus and unfolded lengths stay. */
+export function markModeInForce(host: HTMLElement) {
+  for (const row of host.querySelectorAll<HTMLElement>('.mode-row'))
+    row.ariaChecked = String(row.dataset.mode === permissionMode());
+}
+
+export function bypassDurations(choose: ChooseMode): HTMLElement {
+  const line = el('div', 'mode-durations');
+  line.role = 'group';
+  for (const [word, hours] of DURATIONS) {
+    const length = button(
+      'tiny-btn',
+      () => t(word),
+      () => choose('bypass', hours),
+    );
+    length.dataset.hours = String(hours);
+    line.append(length);
+  }
+  return line;
+}

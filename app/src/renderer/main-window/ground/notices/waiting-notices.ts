@@ -1,0 +1,53 @@
+// What holds the owner or an agent up stands above the conversation for as long as it lasts.
+import { cut } from '../../../../shared/cut.ts';
+import type { ControlSession } from '../../../../shared/records/action.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { joined } from '../../../words/figures.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { hideNotice, showNotice } from '../layout/index.ts';
+import { signInAgain, whenSignedIn } from '../sign-in/index.ts';
+import { localWaiting, localWaitingTitle, onLocalWaiting } from './local-waiting.ts';
+
+const longestGoals = 200;
+
+export function startWaitingNotices() {
+  qv2.onSessionExpired(showSessionNotice);
+  qv2.onSessionRestored(() => hideNotice('session'));
+  whenSignedIn(() => hideNotice('session'), { wait: false });
+  onLocalWaiting(paintApprovalNotice);
+  qv2.onControlState(({ sessions }) => paintControlNotice(sessions));
+}
+
+/** It never offers to sign out, which would revoke this computer and drop the results it still owes. */
+function showSessionNotice() {
+  showNotice('session', {
+    title: () => t('session_expired_title'),
+    body: () => t('session_expired_body'),
+    tone: 'bad',
+    actionLabel: () => t('sign_in_again'),
+    action: signInAgain,
+  });
+}
+
+function paintApprovalNotice() {
+  const { count } = localWaiting();
+  if (!count) return hideNotice('approval');
+  showNotice('approval', {
+    title: localWaitingTitle,
+    body: count > 1 ? () => tf('approval_waiting_more', { n: count - 1 }) : '',
+    actionLabel: () => t('approval_waiting_show'),
+    action: () => qv2.approvalFocus(),
+  });
+}
+
+function paintControlNotice(sessions: ControlSession[]) {
+  if (!sessions.length) return hideNotice('control');
+  const goals = sessions.map(({ agent_name, goal }) => [agent_name, goal].filter(Boolean).join(': '));
+  showNotice('control', {
+    title: () =>
+      tf('control_active', { mode: sessions.map(({ mode }) => t(`control_mode_${mode}`)).join(', ') }),
+    body: cut(joined(...goals), longestGoals),
+    actionLabel: () => t('stop_run'),
+    action: () => qv2.controlStop(),
+  });
+}

@@ -1,0 +1,35 @@
+// The preview's page on any element of the window, in place of the tab.
+import { isWebAddress } from '../../../../shared/web-address.ts';
+import { docView } from './document-view.ts';
+import { openPage, stopPage, type PageHolder } from './page-holder.ts';
+
+const RADIUS = 14;
+
+let guest: PageHolder | undefined;
+
+/** True once the page can be seen; false when it fails, is detached or is wanted elsewhere first. */
+export async function attach(element: HTMLElement, url: string): Promise<boolean> {
+  if (!isWebAddress(url)) return false;
+  return new Promise((resolve) => {
+    const holder: PageHolder = {
+      element,
+      radius: RADIUS,
+      onState: ({ ready }) => ready && resolve(true),
+      onFailed: () => resolve(false),
+      onFile(url, title) {
+        stopPage();
+        element.replaceChildren(docView(url, { title }));
+      },
+      onLost() {
+        if (guest === holder) guest = undefined;
+        resolve(false);
+      },
+    };
+    guest = holder;
+    void openPage(url, holder);
+  });
+}
+
+export function detach(element = guest?.element) {
+  if (guest && guest.element === element) stopPage();
+}

@@ -1,0 +1,103 @@
+// Blocks become paper. Every text goes in as text, so nothing in a document can run.
+import { cut } from '../../../../shared/cut.ts';
+import type { Block, DocumentContent, Run } from '../../../../shared/document-blocks.ts';
+import { el } from '../../../shared/element.ts';
+import { markdownView } from '../../../shared/markdown/draw.ts';
+import { textDirection } from '../../../shared/markdown/text-direction.ts';
+import { drawTable } from './document-table.ts';
+
+const TILE = { blocks: 14, rows: 12, cells: 6 };
+/** Markdown is drawn in one go, so only up to these. Blank lines count; a mark is a sign that can begin an element. */
+const MARKDOWN = { lines: 3000, tileLines: 40, lettersOfLine: 20_000, marksOfBlock: 4000 };
+/** A long document is drawn in turns of this length, and the window answers between them. */
+const TURN_MS = 12;
+/** So much of a text decides which way it runs. */
+const DIRECTION_SAMPLE = 1000;
+
+export function documentPaper({ kind, blocks, text = '' }: DocumentContent, small: boolean): HTMLElement {
+  const paper = el('article', `doc-paper k-${kind}`);
+  if (kind === 'md') {
+    markdownView(paper).show(drawableMarkdown(text, small ? MARKDOWN.tileLines : MARKDOWN.lines));
+  } else {
+    void drawInTurns(paper, small ? blocks.slice(0, TILE.blocks).map(forTile) : blocks);
+  }
+  return paper;
+}
+
+/** It ends with "…" where a table or a line has more parts than can be laid out at once. */
+function drawableMarkdown(text: string, mostLines: number): string {
+  const lines = text.split('\n', mostLines).map((line) => cut(line, MARKDOWN.lettersOfLine));
+  let marks = 0;
+  const tooMuch = lines.findIndex((line) => {
+    marks = (line.includes('|') ? marks : 0) + (line.match(/[|*_`~[]+/g)?.length ?? 0);
+    return marks > MARKDOWN.marksOfBlock;
+  });
+  return (tooMuch < 0 ? lines : [...lines.slice(0, tooMuch), '…']).join('\n');
+}
+
+async function drawInTurns(paper: HTMLElement, blocks: Block[]) {
+  let turnEnd = performance.now() + TURN_MS;
+  for (const block of blocks) {
+    if (performance.now() > turnEnd) {
+      await new Promise((resolve) => setTimeout(resolve));
+      turnEnd = performance.now() + TURN_MS;
+    }
+    paper.append(drawBlock(block));
+  }
+}
+
+function forTile(block: Block): Block {
+  if (!('rows' in block)) return block;
+  return { ...block, rows: block.rows.slice(0, TILE.rows).map((row) => row.slice(0, TILE.cells)) };
+}
+
+function drawBlock(block: Block): HTMLElement {
+  switch (block.t) {
+    case 'table':
+      return directedTable(block.rows);
+    case 'sheet': {
+      const sheet = el('section', 'doc-sheet');
+      const table = directedTable(block.rows, 'grid');
+      sheet.dir = table.dir;
+      if (block.name) sheet.append(directed(el('h3', '', block.name), block.name));
+      sheet.append(table);
+      return sheet;
+    }
+    case 'slide': {
+      const slide = el('section', 'doc-slide');
+      slide.append(...block.items.map(drawBlock));
+      return slide;
+    }
+    case 'img':
+      return drawPicture(block.src);
+    default: {
+      const paragraph = block.t === 'li' ? el('p', 'doc-li') : el(block.t);
+      paragraph.append(...block.runs.map(drawRun));
+      paragraph.style.setProperty('--letters', String(paragraph.textContent.length));
+      return directed(paragraph, paragraph.textContent);
+    }
+  }
+}
+
+/** As an address, megabytes would be read and checked several times over, and the window would wait for it. */
+function drawPicture(dataAddress: string): HTMLElement {
+  const [type, base64 = ''] = dataAddress.slice('data:'.length).split(';base64,');
+  const src = URL.createObjectURL(new Blob([Uint8Array.fromBase64(base64)], { type }));
+  const picture = Object.assign(el('img'), { alt: '', decoding: 'async', src });
+  picture.onload = picture.onerror = () => URL.revokeObjectURL(src);
+  return picture;
+}
+
+const drawRun = ({ x, b, i }: Run) => (b || i ? el(b ? 'b' : 'i', '', x) : x);
+
+/** The columns run the way of the table's first rows; each cell reads its own way. */
+function directedTable(rows: string[][], className = ''): HTMLElement {
+  const frame = drawTable(rows, className);
+  frame.dir = textDirection(cut(rows.slice(0, 5).flat().join(' '), DIRECTION_SAMPLE)) || 'ltr';
+  return frame;
+}
+
+function directed(node: HTMLElement, text: string) {
+  node.dir = textDirection(cut(text, DIRECTION_SAMPLE)) || 'auto';
+  return node;
+}

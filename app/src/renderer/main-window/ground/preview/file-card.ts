@@ -1,0 +1,46 @@
+// What stands for a file that the app can't draw.
+import { fileEnding } from '../../../../shared/document-blocks.ts';
+import { opensWithItsProgram } from '../../../../shared/openable-files.ts';
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { button, el } from '../../../shared/element.ts';
+import { fileNameOf } from '../../../shared/file-name.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { showPassingNotice } from '../layout/index.ts';
+
+/** A tile (`small`) has no button. */
+export function fileCard(url: string, title: string, small: boolean): HTMLElement {
+  const inAddress = fileNameOf(url);
+  const name = title || inAddress;
+  const label = el('b', '', name);
+  label.dir = 'auto';
+  const card = el('div', 'doc-file');
+  card.append(el('span', 'doc-ext', fileEnding(url, name).toUpperCase()), label);
+  if (small) return card;
+
+  // a page chooses what it downloads, so only harmless kinds are opened; the name it is saved under decides
+  const opens = opensWithItsProgram(inAddress.includes('.') ? inAddress : name);
+  const open: HTMLElement = button(
+    'primary',
+    () => t(opens ? 'open_file' : 'show_in_folder'),
+    () => whileBusy(open, () => openFile(url, name)),
+  );
+  card.append(open);
+  return card;
+}
+
+/** Saves the file among the downloads and opens it, or shows it there when it could be a program. Answers whether it was saved. */
+export async function openFile(url: string, title = ''): Promise<boolean> {
+  const saved = await qv2.downloadArtifact({ url, title, save_as: false }).catch(() => undefined);
+  if (!saved?.ok) {
+    sayOfFile('preview_file_not_saved', title || url);
+    return false;
+  }
+  const opened = await qv2.openArtifact(saved.saved_path).catch(() => undefined);
+  if (!opened?.ok) sayOfFile('preview_file_not_opened', title || url);
+  return true;
+}
+
+export function sayOfFile(word: WordKey, name: string) {
+  showPassingNotice('file', { title: () => t(word), body: name, tone: 'bad', compact: true });
+}

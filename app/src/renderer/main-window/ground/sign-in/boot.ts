@@ -1,0 +1,34 @@
+import { qv2 } from '../../../shared/qv2.ts';
+import { applyI18n, refreshLocalizedNodes } from '../../../words/bound-texts.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { detectLang, initLangPickers } from '../../../words/language-choice.ts';
+import { loadWords, setLang } from '../../../words/lookup.ts';
+import { show } from '../views.ts';
+import { showCard } from './card.ts';
+import { openMainView } from './main-view.ts';
+import { hideUnreachable, showUnreachable } from './unreachable.ts';
+
+/** Finds out who is signed in and opens the view that follows. Runs again while the platform can't be reached. */
+export async function boot() {
+  hideUnreachable();
+  await speakOwnersLanguage();
+  try {
+    const session = await qv2.sessionState();
+    if (session.connected) return await openMainView(session.user);
+    if (session.unreachable) return showUnreachable(boot);
+    showCard();
+  } catch (failure) {
+    showCard(() => friendlyError(failure));
+  }
+  show('view-connect');
+}
+
+/** Comes first: whatever fails later is told in this language. */
+async function speakOwnersLanguage() {
+  const lang = detectLang();
+  await loadWords(lang);
+  setLang(lang);
+  applyI18n();
+  refreshLocalizedNodes();
+  initLangPickers();
+}

@@ -1,0 +1,40 @@
+// The sign-in view shows either the card with its ways to sign in or the code to confirm in the browser.
+import { $ } from '../../../shared/element.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
+
+/** `status` says why an attempt ended or why the app did not open. */
+export function showCard(status?: () => string) {
+  const panel = $('connect-progress');
+  panel.classList.toggle('hidden', !status);
+  panel.classList.add('ended');
+  localize($('connect-status'), status ?? (() => ''));
+  $('auth-card').classList.remove('hidden');
+  enableBrowserButtons(true);
+}
+
+export function showCode(code: string) {
+  $('user-code').textContent = code;
+  $('auth-card').classList.add('hidden');
+  $('connect-progress').classList.remove('hidden', 'ended');
+  localize($('connect-status'), () => t('connect_waiting'));
+}
+
+export function enableBrowserButtons(enabled: boolean) {
+  for (const id of ['btn-connect', 'btn-signup']) $<HTMLButtonElement>(id).disabled = !enabled;
+}
+
+/** Says in the card what went wrong. */
+export function sayLoginError(sentence: () => string) {
+  localize($('login-error'), sentence);
+}
+
+let latest = 0;
+
+/** Answers a test whether this is still the attempt that the owner waits for. */
+export function newAttempt() {
+  const mine = ++latest;
+  showCard();
+  sayLoginError(() => '');
+  return () => mine === latest;
+}

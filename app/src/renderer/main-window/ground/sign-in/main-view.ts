@@ -1,0 +1,37 @@
+import type { Account } from '../../../../shared/records/basics.ts';
+import { noteAccount } from '../../../shared/account.ts';
+import { $ } from '../../../shared/element.ts';
+import { show } from '../views.ts';
+import { state } from '../window-state.ts';
+
+type Step = () => unknown;
+
+const waited: Step[] = [];
+const unwaited: Step[] = [];
+
+/** `run` belongs to each opening of the main view. Steps to wait for run one after the other, once the view shows. */
+export function whenSignedIn(run: Step, { wait }: { wait: boolean }) {
+  (wait ? waited : unwaited).push(run);
+}
+
+/** Fills and shows the main view. After a change of account the page starts anew instead, and comes back here. */
+export async function openMainView(user: Account) {
+  if (!noteAccount(user.id ?? '')) return;
+  state.user = user;
+  paintAccount(user);
+  for (const run of unwaited) void run();
+  show('view-main');
+  for (const run of waited) await run();
+}
+
+export function renameOwner(name: string) {
+  if (state.user) paintAccount(Object.assign(state.user, { name, full_name: name }));
+}
+
+function paintAccount({ email = '', full_name, name }: Account) {
+  const shownName = full_name || name || email.split('@')[0] || '';
+  const [initial = '·'] = shownName.trim();
+  $('user-email').textContent = email;
+  $('user-name').textContent = shownName;
+  $('user-avatar').textContent = initial.toUpperCase();
+}

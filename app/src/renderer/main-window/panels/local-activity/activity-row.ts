@@ -1,0 +1,126 @@
+// One thing that was done on this computer, and the button that takes it back.
+import { cut } from '../../../../shared/cut.ts';
+import type { ListedActivity, UndoAnswer } from '../../../../shared/records/activity.ts';
+import { kindPhrase, withUnseenSpelled } from '../../../approval-card/index.ts';
+import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
+import { literal, panelRow, retire } from '../../../controls/panel-parts.ts';
+import { secondClick } from '../../../controls/second-click.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button, el } from '../../../shared/element.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t } from '../../../words/lookup.ts';
+import { agentName } from '../../ground/place/index.ts';
+import { rowTitle } from './row-title.ts';
+import { statusLine } from './status-line.ts';
+
+const KIND_ICON = new Map(
+  Object.entries({
+    edit_file: 'edit',
+    search_text: 'search',
+    view_page: 'display',
+    command_stop: 'stop',
+    read_file: 'file',
+    list_dir: 'file',
+    find_files: 'file',
+    read_document: 'file',
+    write_file: 'file',
+    download_file: 'arrowIn',
+    open_url: 'globe',
+    open_path: 'file',
+    screenshot: 'camera',
+    clipboard_read: 'file',
+    clipboard_write: 'file',
+    control_session: 'display',
+    notify: 'bell',
+    checkpoint_restore: 'rewind',
+  }),
+);
+
+/** Their subject is a sentence in anybody's language; that of all others a path, a command or an address. */
+const PROSE_KINDS = new Set(['notify', 'clipboard_write', 'control_session', 'agent_run']);
+
+/** `onChanged` is told when the owner has changed a file from here. */
+export function activityRow(first: ListedActivity, onChanged: () => void): LiveRow<ListedActivity> {
+  let entry = first;
+  const { id, at, kind, subject, saved_path } = entry;
+  const { row, text, actions } = panelRow(iconEl(KIND_ICON.get(kind) ?? 'bolt', 16));
+  text.append(rowTitle(() => whoAndWhat(entry), at));
+  if (subject) text.append(subjectLine(kind, subject));
+  const status = text.appendChild(el('p', 'panel-row-line'));
+
+  function paintStatus(warns = false) {
+    status.classList.toggle('warn', warns);
+    status.classList.toggle('bad', entry.status === 'failed');
+    localize(status, () => (warns ? t('activity_undo_changed') : statusLine(entry)));
+  }
+  paintStatus();
+
+  if (saved_path)
+    actions.append(
+      button(
+        'ghost',
+        () => t('show_in_folder'),
+        () => qv2.activityShow(saved_path),
+      ),
+    );
+  const undo = entry.can_undo ? undoButton(id, paintStatus, onUndone) : undefined;
+  if (undo) actions.append(undo);
+
+  function onUndone() {
+    update({ ...entry, can_undo: false, undone_at: new Date().toISOString() });
+    onChanged();
+  }
+
+  function update(next: ListedActivity) {
+    if (undo && !next.can_undo) retire(undo);
+    if (entry.undone_at || !next.undone_at) return;
+    entry = next;
+    paintStatus();
+  }
+  return { row, update };
+}
+
+function whoAndWhat({ agent_id = '', agent_name, kind }: ListedActivity) {
+  const who = agent_name || (agent_id && (agentName(agent_id) || agent_id));
+  return who ? `${isolated(who)} · ${kindPhrase(kind)}` : kindPhrase(kind);
+}
+
+function subjectLine(kind: string, subject: string) {
+  const shown = withUnseenSpelled(cut(subject, 300));
+  const line = el('p', 'activity-subject');
+  line.append(PROSE_KINDS.has(kind) ? el('bdi', '', shown) : literal(shown));
+  return line;
+}
+
+/** One click, unless the file has changed since: then the row warns first. */
+function undoButton(id: string, warn: (warns: boolean) => void, onUndone: () => void) {
+  const control = el('button', 'activity-undo', () => t('activity_undo'));
+  const forced = secondClick(control, (armed) => {
+    localize(control, () => t(armed ? 'activity_undo_force' : 'activity_undo'));
+    control.classList.toggle('danger', armed);
+    warn(armed);
+  });
+
+  async function undo(force: boolean) {
+    let answer: UndoAnswer | undefined;
+    await oneWrite(control, async () => (answer = await qv2.activityUndo(id, { force })), { marks: false });
+    if (!answer) return;
+    if (answer.ok || answer.reason === 'already_undone') return onUndone();
+    const { reason, detail } = answer;
+    if (reason === 'changed_since' && !force) return forced.arm();
+    if (reason === 'io_error') return sayWhy(control, () => friendlyError(detail, 'err_file_unusable'));
+    sayWhy(control, () => t(`undo_refused_${reason}`));
+    retire(control);
+  }
+
+  control.onclick = (click) => {
+    if (control.ariaBusy) return;
+    if (!forced.isArmed()) void undo(false);
+    else if (forced.confirms(click)) void undo(true);
+  };
+  return control;
+}

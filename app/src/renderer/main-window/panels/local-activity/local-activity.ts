@@ -1,0 +1,127 @@
+// The panel: restore points, then the log. It follows agents at work without moving a row under the owner's hands.
+import type { ListedActivity } from '../../../../shared/records/activity.ts';
+import type { CheckpointSummary } from '../../../../shared/records/restore.ts';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { button, el } from '../../../shared/element.ts';
+import { framePainted } from '../../../shared/frame-painted.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
+import { agentName, place } from '../../ground/place/index.ts';
+import { activityRow } from './activity-row.ts';
+import { listSection } from './list-section.ts';
+import { paced } from './paced.ts';
+import { restorePointRow } from './restore-points.ts';
+
+const MOST_ROWS = 200;
+const MOST_POINTS = 12;
+/** Each read takes the whole log, in the process that also serves the pages. */
+const READ_PAUSE_MS = 1000;
+
+const outdated = listeners();
+let activityOnlyAgent = false;
+
+/** The panel reads again soon, if it is open. */
+export const followActivity = () => outdated.tell();
+
+export const reopenLocalActivity = () => openLocalActivity(activityOnlyAgent);
+
+/** `onlyAgent` narrows the log to the agent that is open in the chat. */
+export function openLocalActivity(onlyAgent = false) {
+  activityOnlyAgent = onlyAgent;
+  const body = openPanel('local_activity_title');
+  const follow = paced(read, READ_PAUSE_MS);
+  const points = listSection<CheckpointSummary>('restore_points', (point) =>
+    restorePointRow(point, follow.soon),
+  );
+  const log = listSection<ListedActivity>('activity', (entry) => activityRow(entry, follow.soon));
+  const loading = loadingNote();
+  const lists = el('div', 'activity-lists');
+  lists.append(loading, points.section, log.section);
+  const news = button('activity-news', undefined, goToNews);
+  news.hidden = true;
+  const bar = el('div', 'activity-bar');
+  bar.append(filterTabs(readAfresh), news);
+  body.append(bar, lists);
+
+  let latestRead = 0;
+  /** The owner asked for this list, so it doesn't wait. */
+  let isAwaited = true;
+
+  function readAfresh() {
+    isAwaited = true;
+    return read();
+  }
+
+  async function read() {
+    const thisRead = ++latestRead;
+    const agentId = activityOnlyAgent ? place.agentId : '';
+    const [saved, logged] = await Promise.allSettled([
+      qv2.checkpointList(),
+      qv2.activityList({ limit: MOST_ROWS, agentId }),
+      loading.isConnected && framePainted(),
+    ]);
+    if (thisRead !== latestRead || !body.isConnected) return;
+    loading.remove();
+    if (saved.status === 'fulfilled')
+      points.take(saved.value.enabled ? saved.value.points.slice(0, MOST_POINTS) : null);
+    if (logged.status === 'fulfilled') log.take(logged.value.entries);
+    else if (isAwaited) log.fail(logged.reason, readAfresh);
+    paint(isAwaited);
+    isAwaited = false;
+  }
+
+  function paint(atOnce = false) {
+    const isInUse =
+      lists.querySelector('.panel-row') &&
+      [lists, news].some((part) => part.matches(':hover, :focus-within'));
+    const mayMove = atOnce || !isInUse;
+    const n = points.paint(mayMove) + log.paint(mayMove);
+    if (!n && news === document.activeElement) lists.querySelector<HTMLElement>('.panel-row')?.focus();
+    news.hidden = !n;
+    localize(news, () => tf('activity_new', { n }));
+  }
+
+  function goToNews() {
+    paint(true);
+    body.scrollTop = 0;
+  }
+
+  // in a later turn, when the focus or the pointer has arrived somewhere
+  const catchUp = () => setTimeout(() => news.hidden || paint());
+  for (const part of [lists, news]) {
+    part.addEventListener('pointerleave', catchUp);
+    part.addEventListener('focusout', catchUp);
+  }
+  untilPanelLeaves(outdated.add(follow.soon), follow.stop);
+  return read();
+}
+
+function filterTabs(onChosen: () => unknown): HTMLElement {
+  const tabs = el('div', 'segmented');
+  tabs.role = 'group';
+  const onlyOne = () =>
+    tf('activity_filter_agent', { agent: isolated(agentName() || t('activity_open_agent')) });
+  const all = button(
+    '',
+    () => t('activity_filter_all'),
+    () => choose(false),
+  );
+  const one = button('', onlyOne, () => choose(true));
+
+  function mark() {
+    all.ariaPressed = String(!activityOnlyAgent);
+    one.ariaPressed = String(activityOnlyAgent);
+  }
+  function choose(onlyAgent: boolean) {
+    activityOnlyAgent = onlyAgent;
+    mark();
+    return onChosen();
+  }
+  mark();
+  tabs.append(all, one);
+  return tabs;
+}

@@ -1,0 +1,87 @@
+// How a row of the log ended and who decided it. The log stores fixed English texts; here they become the window's
+// words, and only an unknown text stands as stored.
+import type { ListedActivity } from '../../../../shared/records/activity.ts';
+import { SYSTEM_CODE, friendlyError } from '../../../words/failure-sentences.ts';
+import { isolate, isolated } from '../../../words/isolated.ts';
+import { isWordKey, t, tf, type WordKey } from '../../../words/lookup.ts';
+import { countsText, failedText } from './restore-words.ts';
+
+/** A stored text, whole or by a pattern. What the pattern catches fills the word's "{what}". */
+type Wording = [stored: string | RegExp, WordKey][];
+
+const THEN_WITHDRAWN = ', then withdrawn (run stopped)';
+
+const ANSWERS: Wording = [
+  ['allowed once', 'log_allowed_once'],
+  [/^allowed \(work folder: (.*)\)$/s, 'log_allowed_folder'],
+  [/^allowed \(rule: /, 'log_allowed_always'],
+  [/^allowed \(bypass for ([\d.]+)h\)$/, 'log_allowed_bypass'],
+  ['denied', 'log_declined'],
+  [/^denied \(deny rule: /, 'log_declined_always'],
+  ['expired', 'log_unanswered'],
+  ['withdrawn (run stopped)', 'log_run_stopped'],
+  ['signed out', 'log_signed_out'],
+  ['app stopped', 'log_app_stopped'],
+];
+
+const REASONS: Wording = [
+  ['notifications never need approval', 'log_notices_free'],
+  [/^part of (?:a command|AI work) that was already allowed$/, 'log_already_allowed'],
+  [/^listing the (?:AI programs on this computer|tools of an MCP server)/, 'log_only_names'],
+  [/^opens the sign-in window of an AI program/, 'log_own_sign_in'],
+  [/^an? (?:allow|deny) rule matches(?: \(.*?\(\)\))?$/, 'log_rule'],
+  [/^an? (?:allow|deny) rule matches \(.*?\((.+)\)\)$/s, 'log_rule_for'],
+  [/^the desktop app's own data/, 'log_app_data'],
+  [/^this computer is set to read-only for agents/, 'log_read_only'],
+  [/^the owner's permissions can't be read/, 'log_policy_unreadable'],
+  ['bypass mode is on', 'log_bypass'],
+  ['inside a work folder', 'log_in_work_folder'],
+  ['edits inside a work folder are accepted', 'log_edits_accepted'],
+  ['a page served by this computer', 'log_own_page'],
+  [/ is outside the work folders this computer allows /, 'log_outside'],
+  [/^(?:a command runs only from|name a path) inside a work folder: /, 'log_outside'],
+  [/ is in a read-only work folder$/, 'log_read_folder'],
+  [/^this conversation works in its own copy of the folder/, 'log_own_copy'],
+];
+
+const ERRORS: Wording = [
+  [/^the (?:desktop )?app stopped (?:before|while) /, 'log_app_stopped'],
+  [/^the request expired before /, 'log_too_late'],
+  [/^this desktop app build does not support /, 'log_unsupported'],
+  ['stopped before it finished', 'log_cut_short'],
+];
+
+/** These tell the agent what the answer tells the owner. */
+const REPEATS_ANSWER =
+  /^(the owner declined$|this computer's permission policy refused it: |the request expired while |the run that asked for this was stopped |the desktop app stopped before the owner answered)/;
+
+export function statusLine(entry: Partial<ListedActivity> & Pick<ListedActivity, 'status'>): string {
+  const key = `activity_status_${entry.status}`;
+  const { counts, error = '' } = entry;
+  const middle = counts
+    ? [countsText(counts), failedText(error.split('; '), counts.failed_count)]
+    : [...decision(entry), errorText(error, entry.answer)];
+  const parts = [isWordKey(key) ? t(key) : entry.status, ...middle, entry.undone_at && t('activity_undone')];
+  return parts.filter(Boolean).join(' · ');
+}
+
+function decision({ answer = '', decided_by = '' }: Partial<ListedActivity>): string[] {
+  if (answer === 'automatic') return [`${t('activity_decided_auto')}: ${inWords(decided_by, REASONS)}`];
+  if (answer === 'policy') return [`${t('activity_decided_policy')}: ${inWords(decided_by, REASONS)}`];
+  if (answer === 'owner') return [];
+  if (!answer.endsWith(THEN_WITHDRAWN)) return [inWords(answer, [...ANSWERS, ...REASONS])];
+  return [inWords(answer.slice(0, -THEN_WITHDRAWN.length), ANSWERS), t('log_run_stopped')];
+}
+
+function errorText(error: string, answer = ''): string {
+  if (answer && REPEATS_ANSWER.test(error)) return '';
+  return SYSTEM_CODE.test(error) ? friendlyError(error, 'err_file_unusable') : inWords(error, ERRORS);
+}
+
+function inWords(stored: string, wording: Wording): string {
+  for (const [form, key] of wording) {
+    const found = typeof form === 'string' ? form === stored && [] : form.exec(stored);
+    if (found) return tf(key, { what: isolate(found[1] ?? '') });
+  }
+  return stored && isolated(stored);
+}

@@ -1,0 +1,76 @@
+// The switches of what this computer can do for agents, for the settings and the permissions panel alike.
+import type { ListedFeature } from '../../../../shared/records/basics.ts';
+import { onOff } from '../../../controls/on-off.ts';
+import { settingRow } from '../../../controls/setting-row.ts';
+import { el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t, tf } from '../../../words/lookup.ts';
+
+export const capabilityNames = ['command_guard', 'sandbox', 'checkpoints', 'multi_step'] as const;
+export type CapabilityName = (typeof capabilityNames)[number];
+
+export interface CapabilitySwitches {
+  /** One `.set-row` for each of `capabilityNames`. They stand at once, and can be changed once they were read. */
+  rows: HTMLElement[];
+  /** Reads the switches and updates the rows in place. Fails when they can't be read. */
+  paintCapabilities(): Promise<void>;
+}
+
+export function capabilitySwitches(): CapabilitySwitches {
+  const switches = capabilityNames.map((name) => capabilityRow(name, paintCapabilities));
+
+  async function paintCapabilities() {
+    const { features } = await qv2.featuresList();
+    for (const { name, show } of switches) {
+      const feature = features.find((listed) => listed.name === name);
+      if (feature) show(feature);
+    }
+  }
+  return { rows: switches.map(({ row }) => row), paintCapabilities };
+}
+
+function capabilityRow(name: CapabilityName, readAgain: () => Promise<void>) {
+  const label = `capability_${name}` as const;
+  const { row, text, slot } = settingRow(
+    () => t(label),
+    () => t(`${label}_hint`),
+    () => t('set_this_computer'),
+  );
+  row.dataset.capability = name;
+  const notes = el('div');
+  text.append(notes);
+
+  const control = onOff({
+    name: label,
+    warnBeforeOff: name === 'checkpoints' ? 'capability_checkpoints_off' : undefined,
+    async write(isOn) {
+      try {
+        await qv2.setFeature(name, isOn);
+      } finally {
+        // also after a failure: the switch may be stored although what follows from it went wrong
+        await readAgain();
+      }
+      return isOn;
+    },
+  });
+  slot.append(control.toggle);
+
+  function show(feature: ListedFeature) {
+    control.show(feature.enabled, { locked: feature.locked });
+    notes.replaceChildren(...notesOf(feature));
+  }
+  return { name, row, show };
+}
+
+function notesOf({ enabled, locked, supported, available, unavailable_reason = '' }: ListedFeature) {
+  const notes: HTMLElement[] = [];
+  if (supported === false) {
+    notes.push(el('p', 'set-status muted', () => t('capability_windows_only')));
+  } else if (enabled && available === false) {
+    const reason = isolated(unavailable_reason);
+    notes.push(el('p', 'set-status warn', () => tf('capability_unavailable', { reason })));
+  }
+  if (locked) notes.push(el('p', 'set-status muted', () => t('capability_locked')));
+  return notes;
+}

@@ -1,0 +1,60 @@
+// The mode, as one radio group: the arrows choose, Enter applies.
+import { panelSection } from '../../../controls/panel-parts.ts';
+import { walkByArrows } from '../../../shared/arrow-keys.ts';
+import { el } from '../../../shared/element.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { t } from '../../../words/lookup.ts';
+import { untilPanelLeaves } from '../../ground/layout/index.ts';
+import {
+  PERMISSION_MODES,
+  bypassUntilText,
+  markModeInForce,
+  modeRow,
+  onBypassMinute,
+  type ChooseMode,
+} from '../../ground/notices/index.ts';
+import { permissionMode } from '../../ground/policy/index.ts';
+import { changePolicy, type PolicySection } from './policy-change.ts';
+
+export function modeSection(): PolicySection {
+  const section = panelSection(() => t('perm_mode_label'));
+  section.dataset.writeRow = '';
+  const group = localize(el('div', 'mode-group'), () => t('perm_mode_label'), 'ariaLabel');
+  group.role = 'radiogroup';
+  const choose: ChooseMode = (mode, hours) =>
+    changePolicy(group, () => qv2.permissionsSetMode(mode, { hours }));
+  const rows = PERMISSION_MODES.map((mode) => modeRow(mode, group, choose));
+  walkByArrows(group, '.mode-row');
+
+  // one stop for the Tab key: the row that has the focus, else the mode in force
+  function placeTabStop() {
+    const stop =
+      rows.find((row) => row === document.activeElement) ?? rows.find((row) => row.ariaChecked === 'true');
+    for (const row of rows) row.tabIndex = row === stop ? 0 : -1;
+  }
+  group.addEventListener('focusin', placeTabStop);
+  group.addEventListener('focusout', placeTabStop);
+
+  const lengths = group.querySelector<HTMLElement>('.mode-durations')!;
+  const howLong = el('span', 'mode-how-long');
+  lengths.prepend(howLong);
+  const sayHowLong = () => localize(howLong, () => bypassUntilText() || t('perm_bypass_for'));
+  untilPanelLeaves(onBypassMinute(sayHowLong));
+  const warning = el('p', 'mode-warning', () => t('perm_bypass_warning'));
+  warning.hidden = true;
+  section.append(group, warning);
+
+  let shownMode = '';
+  function show() {
+    const mode = permissionMode();
+    markModeInForce(group);
+    placeTabStop();
+    sayHowLong();
+    warning.hidden = mode !== 'bypass';
+    // lengths that the owner has unfolded, or stands in, stay through other changes
+    if (mode !== shownMode && !lengths.contains(document.activeElement)) lengths.hidden = mode !== 'bypass';
+    shownMode = mode;
+  }
+  return { section, show };
+}

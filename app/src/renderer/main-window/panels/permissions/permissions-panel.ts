@@ -1,0 +1,114 @@
+// The panel: every section stands right after the frame, fills when it is read and follows each change in place.
+import { failedNote } from '../../../controls/load-notes.ts';
+import { onOff } from '../../../controls/on-off.ts';
+import { panelSection } from '../../../controls/panel-parts.ts';
+import { settingRow } from '../../../controls/setting-row.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button, el } from '../../../shared/element.ts';
+import { framePainted } from '../../../shared/frame-painted.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { t } from '../../../words/lookup.ts';
+import { destinations, openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
+import { onPolicyChanged, policy, refreshPolicy } from '../../ground/policy/index.ts';
+import { capabilitySwitches } from './capabilities.ts';
+import { modeSection } from './modes.ts';
+import { rulesSection } from './rules.ts';
+import { workFoldersSection } from './work-folders.ts';
+
+const capabilitiesOutdated = listeners();
+
+/** The panel reads its switches again, if it is open. */
+export const followCapabilities = () => capabilitiesOutdated.tell();
+
+export async function openPermissions() {
+  const body = openPanel('permissions_title');
+  body.classList.add('permissions-panel');
+  await framePainted();
+  if (!body.isConnected) return;
+  const ofPolicy = [modeSection(), workFoldersSection(), rulesSection()];
+  body.append(
+    ...ofPolicy.map(({ section }) => section),
+    ...(destinations.has('btn-keys') ? [keysSection()] : []),
+    controlSection(),
+    capabilitiesSection(),
+    activityLink(),
+  );
+
+  function paint() {
+    const known = policy();
+    if (known) for (const { show } of ofPolicy) show(known);
+  }
+  paint();
+  untilPanelLeaves(onPolicyChanged(paint));
+  try {
+    await refreshPolicy();
+  } catch (failure) {
+    body.replaceChildren(failedNote(failure, openPermissions));
+  }
+}
+
+function keysSection() {
+  const section = panelSection(
+    () => t('perm_keys_title'),
+    () => t('perm_keys_hint'),
+  );
+  const open = button(
+    'open-keys',
+    () => t('perm_keys_open'),
+    () => destinations.go('btn-keys'),
+  );
+  open.id = 'perm-open-keys';
+  section.append(open);
+  return section;
+}
+
+/** Only where the computer can be controlled. */
+function controlSection() {
+  const section = panelSection(() => t('control_options_title'));
+  section.hidden = true;
+  const { row, slot } = settingRow(
+    () => t('control_ui_elements'),
+    () => t('control_ui_elements_hint'),
+  );
+  const control = onOff({
+    name: 'control_ui_elements',
+    write: async (ui_automation) => (await qv2.setControlOptions({ ui_automation })).ui_automation,
+  });
+  slot.append(control.toggle);
+  section.append(row);
+  qv2.controlOptions().then(
+    ({ supported, ui_automation }) => {
+      section.hidden = !supported;
+      control.show(ui_automation);
+    },
+    (failure) => console.error('The options of computer control were not read', failure),
+  );
+  return section;
+}
+
+function capabilitiesSection() {
+  const section = panelSection(
+    () => t('capabilities_title'),
+    () => t('capabilities_hint'),
+  );
+  const { rows, paintCapabilities } = capabilitySwitches();
+  section.append(...rows);
+  const read = () =>
+    paintCapabilities().then(
+      () => (section.hidden = false),
+      () => (section.hidden = true),
+    );
+  untilPanelLeaves(capabilitiesOutdated.add(read));
+  void read();
+  return section;
+}
+
+function activityLink() {
+  const link = button('activity-link', undefined, () => destinations.go('btn-activity'));
+  link.append(
+    iconEl('clock', 15),
+    el('span', '', () => t('perm_open_activity')),
+  );
+  return link;
+}

@@ -1,0 +1,141 @@
+// Connecting, sharing and declining a service for all agents that asked for it. Where that stands is kept here, by
+// service, and outlasts the card that shows it. No view.
+import type { OAuthAttempt, RequestDecided } from '../../../../shared/records/connection.ts';
+import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isUnderWay, loadRequests, signInWords, whenConnected, type Note } from '../../chat/cards/index.ts';
+import { followContinuedRun } from '../../chat/run/index.ts';
+import { keptFor, place } from '../../ground/place/index.ts';
+import { serviceKey, serviceName, type RequestGroup } from './access-groups.ts';
+import { dropSettled, readWhatWaits, settle, tellWaiting, whatWaits } from './what-waits.ts';
+
+export interface AccessStep {
+  /** `waiting`: a sign-in is open in the browser. `connected`: its account is there, and not yet shared. */
+  stage: 'idle' | 'waiting' | 'connected';
+  /** A call to the platform is on its way. */
+  busy: boolean;
+  attemptId: string;
+  /** Empty for a service that is connected for the whole account. */
+  instanceId: string;
+  note?: Note;
+}
+
+const visit = keptFor('business', () => ({ steps: new Map<string, AccessStep>(), resumed: false }));
+
+export function accessStep(service: string): AccessStep {
+  const { steps } = visit();
+  const step = steps.get(service) ?? { stage: 'idle', busy: false, attemptId: '', instanceId: '' };
+  steps.set(service, step);
+  return step;
+}
+
+/** Whoever asks for such a service later starts from the beginning. */
+export function forgetUnaskedServices() {
+  const { steps } = visit();
+  const asked = new Set(whatWaits().requests.map(({ target }) => serviceKey(target)));
+  for (const [service, { busy }] of steps) if (!busy && !asked.has(service)) steps.delete(service);
+}
+
+/** Takes up the sign-ins from before a reload of the page or a visit to another business. Signing in again would prove nothing. */
+export async function resumeSignIns() {
+  const held = whatWaits();
+  if (visit().resumed || !held.requests.length) return;
+  visit().resumed = true;
+  const attempts = await qv2.oauthList();
+  if (held !== whatWaits()) return;
+  for (const attempt of attempts.toReversed()) {
+    const request = held.requests.find(({ id }) => id === attempt.request_id);
+    const isOfUse = isUnderWay(attempt) || attempt.status === 'connected';
+    if (!request || !isOfUse || attempt.started_at >= held.since) continue;
+    const step = accessStep(serviceKey(request.target));
+    if (step.stage === 'idle' && !step.busy) followSignIn(step, attempt, request);
+  }
+}
+
+/** The sign-in is made for the newest request. It shares nothing. */
+export async function connectRequestGroup(step: AccessStep, [lead]: RequestGroup) {
+  change(step, { busy: true, note: undefined });
+  try {
+    const attempt = await qv2.oauthStart({
+      provider: lead.target ?? '',
+      requestId: lead.id,
+      agentId: lead.agent_id,
+      conversationId: lead.conversation_id,
+    });
+    followSignIn(step, attempt, lead);
+  } catch (failure) {
+    fail(step, failure);
+  }
+}
+
+export async function shareWithGroup(step: AccessStep, group: RequestGroup) {
+  await decideEach(step, group, ({ agent_id = '', id }) => qv2.grantRequest(agent_id, id, step.instanceId));
+  tellWaiting();
+}
+
+export async function declineGroup(step: AccessStep, group: RequestGroup) {
+  const held = whatWaits();
+  if (await decideEach(step, group, ({ agent_id = '', id }) => qv2.dismissRequest(agent_id, id)))
+    dropSettled(held, ['requests']);
+  tellWaiting();
+}
+
+function followSignIn(step: AccessStep, attempt: OAuthAttempt, lead: WaitingRequest) {
+  const { attempt_id: attemptId, instance_id: instanceId, status } = attempt;
+  const follow = (ended: OAuthAttempt) => followSignIn(step, ended, lead);
+  if (isUnderWay(attempt)) whenConnected(attemptId, follow, follow);
+  change(step, {
+    stage: isUnderWay(attempt) ? 'waiting' : status === 'connected' ? 'connected' : 'idle',
+    busy: false,
+    attemptId,
+    instanceId,
+    note: {
+      words: () => signInWords(attempt, serviceName(lead.target, lead.label)),
+      tone: status === 'open_failed' || status === 'timeout' ? 'bad' : undefined,
+    },
+  });
+}
+
+/** One after another, also past a failure. Answers whether all went through; only then are they settled. */
+async function decideEach(
+  step: AccessStep,
+  group: RequestGroup,
+  decide: (request: WaitingRequest) => Promise<RequestDecided>,
+): Promise<boolean> {
+  const held = whatWaits();
+  const failures: unknown[] = [];
+  change(step, { busy: true, note: undefined });
+  for (const request of group) {
+    if (held !== whatWaits()) return false; // the rest would be asked of the business that is open now
+    try {
+      const { continuation } = await decide(request);
+      if (continuation?.queued && isInOpenConversation(request))
+        followContinuedRun(String(continuation.run_id ?? ''));
+    } catch (failure) {
+      failures.push(failure);
+    }
+  }
+  if (group.some(isInOpenConversation)) void loadRequests();
+  if (failures.length) {
+    await readWhatWaits(); // the next try holds only what is still open
+    fail(step, failures[0]);
+    return false;
+  }
+  const ids = group.map(({ id }) => id);
+  settle(held, 'requests', ids);
+  step.busy = false;
+  return true;
+}
+
+const isInOpenConversation = ({ conversation_id }: WaitingRequest) =>
+  Boolean(conversation_id) && conversation_id === place.conversationId;
+
+function change(step: AccessStep, changes: Partial<AccessStep>) {
+  Object.assign(step, changes);
+  tellWaiting();
+}
+
+function fail(step: AccessStep, failure: unknown) {
+  change(step, { busy: false, note: { words: () => friendlyError(failure), tone: 'bad' } });
+}

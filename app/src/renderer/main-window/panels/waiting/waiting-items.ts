@@ -1,0 +1,162 @@
+// The rows of the list: the cards that wait on this computer, an approval, a question.
+import type { PendingApproval, WaitingQuestion } from '../../../../shared/records/waiting.ts';
+import { plainAgentName } from '../../../shared/agent-name.ts';
+import { el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { loadSidebar } from '../../chat/agents/index.ts';
+import {
+  approvalConversationId,
+  approvalParts,
+  cardButton,
+  decideAwayFromCard,
+  isDecidedHere,
+  shortAtFirst,
+  statusLine,
+  type Note,
+} from '../../chat/cards/index.ts';
+import { goToConversation } from '../../chat/conversations/index.ts';
+import { followApprovedRun } from '../../chat/run/index.ts';
+import { localWaitingTitle, type localWaiting } from '../../ground/notices/index.ts';
+import { agentName, isOpen, keptFor } from '../../ground/place/index.ts';
+import { answerChoices, answerInConversation } from './answer-choices.ts';
+import { controlRow, itemFrame, waitingRow, whenDifferent, type Item } from './waiting-row.ts';
+import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
+
+/** By id, beside the lists: the owner may leave the list and come back while a decision or an answer is on its way. */
+const underWay = keptFor('business', () => ({
+  decisions: new Map<string, Note>(),
+  answers: new Set<string>(),
+}));
+
+/** The answer is given on the card itself. */
+export function localItem(): Item<ReturnType<typeof localWaiting>> {
+  const { element, text } = itemFrame('display', 'waiting-local');
+  const row = waitingRow(() => qv2.approvalFocus());
+  const draw = whenDifferent();
+  text.append(row.element);
+  return {
+    element,
+    paint: (waiting) =>
+      draw(waiting, () => {
+        const n = waiting.count - 1;
+        const texts = [el('p', 'waiting-gist', localWaitingTitle)];
+        if (n) texts.push(el('p', 'panel-row-line', () => tf('approval_waiting_more', { n })));
+        row.show({ who: () => t('approval_title'), texts });
+      }),
+  };
+}
+
+export function approvalItem(): Item<PendingApproval> {
+  let approval: PendingApproval;
+  let said: Note | undefined;
+  const { element, text } = itemFrame('shield', 'waiting-approval');
+  const row = waitingRow(() => goToConversation(agentOf(approval), approvalConversationId(approval)));
+  const status = statusLine();
+  const controls = controlRow();
+  const draw = whenDifferent();
+  controls.replace([
+    cardButton(
+      'primary',
+      () => t('approve'),
+      () => decide(approval, 'approve'),
+    ),
+    cardButton(
+      '',
+      () => t('reject'),
+      () => decide(approval, 'reject'),
+    ),
+  ]);
+  text.append(row.element, status.element, controls.element);
+
+  function paint(listed: PendingApproval) {
+    approval = listed;
+    const name = plainAgentName(approval._context?.agent?.name ?? '') || agentName(agentOf(approval));
+    const { title, detail } = approvalParts(approval);
+    draw([name, title, detail, approval.created_at], () => {
+      const texts = [shortAtFirst(title, 200, 'waiting-gist')];
+      if (detail) texts.push(shortAtFirst(detail, 300, 'panel-row-line'));
+      row.show({ who: name, time: approval.created_at, texts });
+    });
+
+    const note = underWay().decisions.get(approval.id);
+    const isDecided = whatWaits().settled.approvals.has(approval.id);
+    element.classList.toggle('resolved', isDecided);
+    if (isDecided) controls.replace([]);
+    else controls.disable(isDecidedHere(approval.id));
+    if (note !== said) status.say((said = note));
+  }
+  return { element, paint };
+}
+
+const agentOf = ({ agent_id, _context }: PendingApproval) => agent_id || _context?.agent?.id || '';
+
+async function decide(approval: PendingApproval, decision: 'approve' | 'reject') {
+  const held = whatWaits();
+  const { decisions } = underWay();
+  const { id } = approval;
+  if (isDecidedHere(id)) return;
+  const sent = decideAwayFromCard(id, decision);
+  decisions.set(id, { words: () => t('working') });
+  tellWaiting();
+  try {
+    const result = await sent;
+    settle(held, 'approvals', [id]);
+    decisions.set(id, { words: () => t('approval_sent') });
+    const conversationId = approvalConversationId(approval);
+    if (decision === 'approve' && conversationId && isOpen(agentOf(approval), conversationId))
+      followApprovedRun(result);
+    void loadSidebar({ quiet: true }); // its row counts the agent's approvals
+  } catch (failure) {
+    decisions.set(id, { words: () => friendlyError(failure), tone: 'bad' });
+  }
+  tellWaiting();
+}
+
+export function questionItem(): Item<WaitingQuestion> {
+  let question: WaitingQuestion;
+  let choices: HTMLElement | undefined;
+  const { element, text } = itemFrame('message', 'waiting-question');
+  const row = waitingRow(() => goToAsker(question));
+  const [drawRow, drawChoices] = [whenDifferent(), whenDifferent()];
+  text.append(row.element);
+
+  function paint(listed: WaitingQuestion) {
+    question = listed;
+    const { id, bottom_line, requested_at: time } = question;
+    const who = askedBy(question);
+    const gist = bottom_line || question.question || '';
+    drawRow([who, gist, time], () =>
+      row.show({ who, time, texts: [shortAtFirst(gist, 280, 'waiting-gist')] }),
+    );
+    const isAnswering = underWay().answers.has(id);
+    drawChoices([question.choices, question.options, isAnswering], () => {
+      choices?.remove();
+      choices = isAnswering ? undefined : answerChoices(question, (label) => answer(question, label));
+      if (choices) text.append(choices);
+    });
+  }
+  return { element, paint };
+}
+
+function askedBy({ agent_id = '', agent_name, team_mission, asking_agent_name: asker }: WaitingQuestion) {
+  const name = agent_name || agentName(agent_id);
+  return team_mission && asker && asker !== name ? `${name} · ${asker}` : name;
+}
+
+const goToAsker = ({ agent_id, conversation_id }: WaitingQuestion) =>
+  goToConversation(agent_id ?? '', conversation_id ?? '');
+
+/** What comes of it is shown by the conversation, which takes the list's place at once. */
+async function answer(question: WaitingQuestion, label: string) {
+  const held = whatWaits();
+  const { answers } = underWay();
+  answers.add(question.id);
+  const isOver = await answerInConversation(question, label, () => goToAsker(question));
+  answers.delete(question.id);
+  if (isOver) settle(held, 'questions', [question.id]);
+  dropSettled(held, ['questions']);
+  tellWaiting();
+  return isOver;
+}

@@ -1,0 +1,78 @@
+// What the items of the list share. An item is built once and painted often: what hasn't changed is left alone, with
+// the focus, the selection and an unfolded text in it.
+import { panelRow } from '../../../controls/panel-parts.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { el, type Words } from '../../../shared/element.ts';
+import type { PlatformTime } from '../../../shared/platform-time.ts';
+import { relTime } from '../../../words/relative-time.ts';
+
+export interface Item<Shown> {
+  element: HTMLElement;
+  paint(shown: Shown): void;
+}
+
+interface RowContent {
+  who: Words;
+  time?: PlatformTime;
+  texts: HTMLElement[];
+}
+
+/** The answer runs `draw` unless the facts are those of its last call. */
+export function whenDifferent() {
+  let drawn: string | undefined;
+  return (facts: unknown, draw: () => void) => {
+    const signature = JSON.stringify(facts);
+    if (signature === drawn) return;
+    drawn = signature;
+    draw();
+  };
+}
+
+export function itemFrame(icon: string, className: string) {
+  const { row, text, actions } = panelRow(iconEl(icon, 16));
+  actions.remove(); // the buttons stand under what they decide
+  row.classList.add('waiting-item', className);
+  return { element: row, text };
+}
+
+let rowsMade = 0;
+
+/** A click anywhere opens. For the keyboard the head is the button, since the texts may have one of their own. */
+export function waitingRow(open: () => unknown) {
+  const element = el('div', 'waiting-row');
+  const head = element.appendChild(el('button', 'waiting-head panel-row-title'));
+  const body = element.appendChild(el('div', 'waiting-texts'));
+  body.id = `waiting-texts-${++rowsMade}`;
+  head.setAttribute('aria-describedby', body.id);
+  element.onclick = ({ target }) => {
+    const isSelecting = target !== head && getSelection()?.containsNode(body, true) && String(getSelection());
+    if (!isSelecting) void open();
+  };
+
+  function show({ who, time, texts }: RowContent) {
+    head.replaceChildren(
+      el('bdi', 'waiting-who', who),
+      el('time', '', () => relTime(time)),
+    );
+    body.replaceChildren(...texts);
+  }
+  return { element, show };
+}
+
+/** Buttons that go or rest leave the focus in their place, so that Tab leads to those that come next. */
+export function controlRow(className = 'card-actions') {
+  const element = el('div', className);
+  element.tabIndex = -1;
+  const holdFocus = () => element.contains(document.activeElement) && element.focus({ preventScroll: true });
+  return {
+    element,
+    replace(buttons: HTMLButtonElement[]) {
+      holdFocus();
+      element.replaceChildren(...buttons);
+    },
+    disable(disabled: boolean) {
+      if (disabled) holdFocus();
+      for (const button of element.querySelectorAll('button')) button.disabled = disabled;
+    },
+  };
+}

@@ -1,0 +1,139 @@
+// What the agents of the open business wait for, as last heard, and what the owner has settled since. No view.
+import type {
+  Attention,
+  PendingApproval,
+  WaitingQuestion,
+  WaitingRequest,
+} from '../../../../shared/records/waiting.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { lookupLanguage } from '../../../words/lookup.ts';
+import {
+  approvalId,
+  onApprovalDecided,
+  onDecisionUnderWay,
+  onQuestionEnded,
+  onRequestEnded,
+} from '../../chat/cards/index.ts';
+import { localWaiting, onLocalWaiting } from '../../ground/notices/index.ts';
+import { keptFor, onPlace } from '../../ground/place/index.ts';
+import { whenSignedIn } from '../../ground/sign-in/index.ts';
+
+/** So long a list may have been on its way. One that names a settled thing later than that is believed. */
+const ON_ITS_WAY_MS = 60_000;
+
+type Kind = 'approvals' | 'requests' | 'questions';
+
+export interface WhatWaits {
+  approvals: PendingApproval[];
+  requests: WaitingRequest[];
+  questions: WaitingQuestion[];
+  /** Not yet read is not empty. */
+  read: { approvals: boolean; attention: boolean };
+  /** Of the window's own last reading. */
+  failure?: unknown;
+  /** When the owner settled a thing, by its id. It no longer counts, but stays in its list until the next one comes. */
+  settled: Record<Kind, Map<string, number>>;
+  /** When the owner came to this business, or the page began. */
+  since: number;
+}
+
+const changed = listeners();
+
+/** Take it before a wait: what is written late then goes to the business it was meant for. */
+export const whatWaits = keptFor('business', (): WhatWaits => ({
+  approvals: [],
+  requests: [],
+  questions: [],
+  read: { approvals: false, attention: false },
+  settled: { approvals: new Map(), requests: new Map(), questions: new Map() },
+  since: Date.now(),
+}));
+
+/** Something may be different: in the lists, or in what is under way beside them. */
+export const onWaiting = changed.add;
+export const tellWaiting = () => changed.tell();
+
+export function startWhatWaits() {
+  qv2.onApprovalsChanged(({ approvals }) => takeApprovals(whatWaits(), approvals));
+  qv2.onAttentionChanged((attention) => takeAttention(whatWaits(), attention));
+  onLocalWaiting(tellWaiting);
+  onPlace('business', tellWaiting);
+  // the watcher's first beat may be over before the page listens
+  whenSignedIn(() => isAllRead() || readWhatWaits(), { wait: false });
+
+  onDecisionUnderWay(tellWaiting);
+  onApprovalDecided((id) => settleInConversation('approvals', id));
+  onRequestEnded((id) => settleInConversation('requests', id));
+  onQuestionEnded(({ id, mission_request_id }) => {
+    const listed = whatWaits().questions.find(
+      (one) => one.id === id || one.team_mission_input_request_id === (mission_request_id || null),
+    );
+    if (listed) settleInConversation('questions', listed.id);
+  });
+}
+
+export function waitingTotal(): number {
+  const held = whatWaits();
+  const open = (kind: Kind) => held[kind].filter(({ id }) => !held.settled[kind].has(id)).length;
+  return localWaiting().count + open('approvals') + open('requests') + open('questions');
+}
+
+export function isAllRead(): boolean {
+  const { read } = whatWaits();
+  return read.approvals && read.attention;
+}
+
+/** The approvals only until the watcher has told them: it reads more of them. Never fails. */
+export async function readWhatWaits(): Promise<void> {
+  const held = whatWaits();
+  held.failure = undefined;
+  const readings = await Promise.allSettled([
+    qv2.attention().then((attention) => takeAttention(held, attention)),
+    held.read.approvals ||
+      qv2
+        .listApprovals('', lookupLanguage())
+        .then(({ approvals }) => held.read.approvals || takeApprovals(held, approvals)),
+  ]);
+  held.failure = readings.find((reading) => reading.status === 'rejected')?.reason;
+  tellWaiting();
+}
+
+export function settle(held: WhatWaits, kind: Kind, ids: string[]) {
+  for (const id of ids) held.settled[kind].set(id, Date.now());
+}
+
+/** What is settled leaves the lists now. */
+export function dropSettled(held: WhatWaits, kinds: Kind[] = ['approvals', 'requests', 'questions']) {
+  for (const kind of kinds) {
+    const settled = held.settled[kind];
+    Object.assign(held, { [kind]: held[kind].filter(({ id }) => !settled.has(id)) });
+  }
+}
+
+function settleInConversation(kind: Kind, id: string) {
+  settle(whatWaits(), kind, [id]);
+  tellWaiting();
+}
+
+function takeApprovals(held: WhatWaits, approvals: PendingApproval[] = []) {
+  held.approvals = approvals.map((approval) => ({ ...approval, id: approvalId(approval) }));
+  held.read.approvals = true;
+  took(held, ['approvals']);
+}
+
+function takeAttention(held: WhatWaits, { requests, questions }: Partial<Attention>) {
+  held.requests = requests ?? [];
+  held.questions = questions ?? [];
+  held.read.attention = true;
+  held.failure = undefined;
+  took(held, ['requests', 'questions']);
+}
+
+function took(held: WhatWaits, kinds: Kind[]) {
+  for (const settled of kinds.map((kind) => held.settled[kind])) {
+    for (const [id, at] of settled) if (Date.now() - at > ON_ITS_WAY_MS) settled.delete(id);
+  }
+  dropSettled(held, kinds);
+  tellWaiting();
+}

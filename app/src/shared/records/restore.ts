@@ -1,0 +1,76 @@
+// Restore points, and what going back to one does.
+import type { ActionOrigin } from './action.ts';
+
+/** A restore point without its lists of files. */
+export interface CheckpointSummary extends ActionOrigin {
+  id: string;
+  /** ISO 8601. */
+  at: string;
+  at_ms: number;
+  /** The real path. */
+  folder: string;
+  /** The folder's creation time; 0 where the file system doesn't tell. */
+  folder_born: number;
+  owner_id: string;
+  /** The kind of the action that came first, "undo restore of " and a point's id, or "bring back a copy". */
+  reason: string;
+  /** The files were copied. */
+  covered: boolean;
+  /** Why they were not. */
+  skipped: '' | 'too_large' | `failed: ${string}`;
+  files: number;
+  bytes: number;
+  /** Empty, or the latest restore in ISO 8601. */
+  restored_at: string;
+  /** False when more files were left out for their size than the point can name. */
+  excluded_complete?: boolean;
+  has_manifest: boolean;
+}
+
+/** Why a restore leaves the files that appeared since where they are. */
+export type RemovalBlock = 'folder_too_large_to_list' | 'excluded_list_truncated';
+
+export interface RestorePreview {
+  ok: true;
+  id: string;
+  folder: string;
+  at: string;
+  /** Saved files that differ now. */
+  restore: number;
+  /** Saved files that are missing now. */
+  bring_back: number;
+  remove: number;
+  /** Files neither saved nor removed. */
+  left_alone: number;
+  /** All saved files. */
+  total: number;
+  remove_skipped?: RemovalBlock;
+}
+
+export interface RestoreResult {
+  /** No file failed. */
+  ok: boolean;
+  id: string;
+  folder: string;
+  /** Saved files that are as they were saved again, changed or not. */
+  restored: number;
+  /** Those of them that differed or were missing: what a preview announces. */
+  came_back: number;
+  removed: number;
+  /** How many of the removed went to the recycle bin. */
+  recycled: number;
+  left_alone: number;
+  /** The first ten, each a relative path, ": " and why. */
+  failed: string[];
+  failed_count: number;
+  /** The point that takes this restore back. */
+  undo_point?: string;
+  remove_skipped?: RemovalBlock;
+}
+
+export type RestoreCounts = Pick<RestoreResult, 'came_back' | 'removed' | 'failed_count'>;
+
+export type RestoreRefusal =
+  | { ok: false; reason: 'no_such_point' | 'folder_gone' }
+  | { ok: false; reason: 'not_covered'; skipped: CheckpointSummary['skipped'] }
+  | { ok: false; reason: 'different_folder'; folder: string };

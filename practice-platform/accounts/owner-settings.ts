@@ -1,0 +1,163 @@
+// What an owner sets for the whole account: name, notices, company name, standing approvals, exports of their data.
+import type { Businesses } from '../businesses/businesses.ts';
+import { asText, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
+import type { Account, Accounts } from './accounts.ts';
+
+const toolLabels: Record<string, { en: string; he: string }> = {
+  'calendar.add': { en: 'Add an appointment', he: 'הוספת פגישה' },
+  'offers.send': { en: 'Send an offer', he: 'שליחת הצעת מחיר' },
+  'email.send': { en: 'Send an e-mail', he: 'שליחת דוא״ל' },
+};
+const alwaysAsked = ['payments.charge'];
+const day = 24 * 60 * 60 * 1000;
+
+const atStart = ({ id }: Account) => ({
+  prefs: { channels: ['email'], email: '', telegram_chat_id: '', telegram_agent_id: '' },
+  companyName: id === 'owner-dana' ? 'Olive Street' : '',
+  /** An empty agent stands for all of them. */
+  rules: [
+    { tool: 'calendar.add', agent: '' },
+    ...(id === 'owner-dana' ? [{ tool: 'email.send', agent: 'agent-ben' }] : []),
+  ],
+  exports: [] as { status: string; requested_at: string; expires_at: string | null }[],
+});
+
+export type OwnerSettings = ReturnType<typeof openOwnerSettings>;
+
+export function openOwnerSettings({ accountOf, nameOf, rename }: Accounts, { ownBusinesses }: Businesses) {
+  const kept = new Map<Account, ReturnType<typeof atStart>>();
+
+  const settingsOf = (call: Call) => settingsOfAccount(accountOf(call));
+
+  function settingsOfAccount(account: Account) {
+    const settings = kept.get(account) ?? atStart(account);
+    kept.set(account, settings);
+    return settings;
+  }
+
+  function profile(call: Call) {
+    const account = accountOf(call);
+    const body = {
+      full_name: nameOf(account),
+      email: account.email,
+      plan_label: 'Business',
+      created_date: '2026-01-05T08:00:00.000',
+      auth_provider: 'email',
+      has_password: true,
+    };
+    return { body };
+  }
+
+  const notifyPrefs = (call: Call) => ({
+    body: { prefs: settingsOf(call).prefs, email_default: accountOf(call).email },
+  });
+
+  function identity(call: Call) {
+    const { companyName } = settingsOf(call);
+    const name = companyName.toLowerCase().replace(/[^a-z0-9]/g, '') || 'agents';
+    return { body: { company_name: companyName, email_domain: `${name}.practice.example` } };
+  }
+
+  function standingApprovals(call: Call) {
+    const { rules } = settingsOf(call);
+    const language = call.query.get('lang') === 'he' ? 'he' : 'en';
+    const toolsOf = (id: string) => rules.filter(({ agent }) => agent === id).map(({ tool }) => tool);
+    const agents = ownBusinesses(call)
+      .flatMap((business) => business.agents)
+      .filter(({ id }) => toolsOf(id).length);
+    const body = {
+      rules: { all: toolsOf(''), agents: Object.fromEntries(agents.map(({ id }) => [id, toolsOf(id)])) },
+      agent_names: Object.fromEntries(agents.map(({ id, name }) => [id, name])),
+      tool_labels: Object.fromEntries(rules.map(({ tool }) => [tool, toolLabels[tool]?.[language]])),
+    };
+    return { body };
+  }
+
+  /** Answers the rule that the call names. */
+  function removeRule(call: Call) {
+    const settings = settingsOf(call);
+    const { tool, scope, agent_id } = call.body;
+    const rule = { tool: asText(tool), agent: scope === 'all' ? '' : asText(agent_id) };
+    if (!rule.tool || (scope !== 'all' && !rule.agent))
+      throw new Refusal(422, 'A tool and whose it is are required');
+    settings.rules = settings.rules.filter(({ tool, agent }) => tool !== rule.tool || agent !== rule.agent);
+    return rule;
+  }
+
+  const routes: Routes = {
+    'GET /api/auth/profile': profile,
+    'PUT /api/auth/profile': (call) => {
+      rename(accountOf(call), asText(call.body.full_name));
+      return profile(call);
+    },
+    'GET /api/auth/usage': (call) => {
+      accountOf(call);
+      return { body: usage() };
+    },
+
+    'GET /api/agents/approval-notify-prefs': notifyPrefs,
+    // It replaces the record: what is not sent is gone.
+    'PUT /api/agents/approval-notify-prefs': (call) => {
+      const { channels, email, telegram_chat_id, telegram_agent_id } = call.body;
+      settingsOf(call).prefs = {
+        channels: Array.isArray(channels) ? channels.map(String) : [],
+        email: asText(email),
+        telegram_chat_id: asText(telegram_chat_id),
+        telegram_agent_id: asText(telegram_agent_id),
+      };
+      return notifyPrefs(call);
+    },
+
+    'GET /api/agents/identity-settings': identity,
+    'PUT /api/agents/identity-settings': (call) => {
+      const settings = settingsOf(call);
+      const name = asText(call.body.company_name);
+      if (/[^ -~]/.test(name)) throw new Refusal(400, 'The company name has to be written in Latin letters');
+      settings.companyName = name;
+      return identity(call);
+    },
+
+    'GET /api/agents/auto-approve-rules': standingApprovals,
+    'POST /api/agents/auto-approve-rules': (call) => {
+      const rule = removeRule(call);
+      if (alwaysAsked.includes(rule.tool)) throw new Refusal(400, 'This tool always needs an approval');
+      settingsOf(call).rules.push(rule);
+      return {};
+    },
+    'DELETE /api/agents/auto-approve-rules': (call) => {
+      removeRule(call);
+      return {};
+    },
+
+    'GET /api/auth/data-export': (call) => ({ body: { exports: settingsOf(call).exports } }),
+    'POST /api/auth/data-export': (call) => {
+      const queued = { status: 'queued', requested_at: timeNow(), expires_at: null };
+      settingsOf(call).exports.unshift(queued);
+      return { body: queued };
+    },
+  };
+
+  return {
+    routes,
+    settingsOfAccount,
+    isAlwaysApproved: (call: Call, tool: string, agentId: string) =>
+      settingsOf(call).rules.some((rule) => rule.tool === tool && [agentId, ''].includes(rule.agent)),
+  };
+}
+
+/** 45 days up to today, one of them without a call. */
+function usage() {
+  const daily_usage = Array.from({ length: 45 }, (_, index) => ({
+    date: new Date(Date.now() - (44 - index) * day).toISOString().slice(0, 10),
+    calls: index === 38 ? 0 : 20 + ((index * 37) % 60),
+  }));
+  return {
+    plan_label: 'Business',
+    credits_total: 5000,
+    credits_total_with_bonus: 5500,
+    credits_used: 1840,
+    credits_remaining: 3660,
+    days_until_reset: 12,
+    daily_usage,
+  };
+}

@@ -1,0 +1,253 @@
+// Whose businesses there are, which agents work in them, and what the owner may change about them.
+import { randomUUID } from 'node:crypto';
+import type { Accounts } from '../accounts/accounts.ts';
+import { errandOnComputer } from '../agents/errand-on-computer.ts';
+import { fewSentences } from '../agents/few-sentences.ts';
+import { minuteOfResearch } from '../agents/minute-of-research.ts';
+import { officeWork } from '../agents/office-work.ts';
+import type { Script } from '../agents/script.ts';
+import { weekInNumbers } from '../agents/week-in-numbers.ts';
+import { asText, businessOf, Refusal, type Call, type Routes } from '../server/routes.ts';
+
+export interface Agent {
+  id: string;
+  name: string;
+  role: string;
+  script: Script;
+  isManager?: boolean;
+  /** "active" when missing. */
+  status?: string;
+  description?: string;
+  persona?: string;
+  /** The departments it is tagged with. */
+  departments?: string[];
+  /** Whom it reports to: the business's manager when missing, nobody when null. */
+  superior?: Agent | null;
+  /** What the owner has switched. */
+  capabilities?: Record<string, boolean>;
+  tools?: Record<string, boolean>;
+}
+
+export interface Business {
+  id: string;
+  name: string;
+  owner: string;
+  agents: Agent[];
+  /** What the owner and the agents noted about it. */
+  file: { about: string; review: object; matters: { id: string; title: string }[] };
+}
+
+export type Businesses = ReturnType<typeof openBusinesses>;
+
+const atStart = (): Business[] => [
+  {
+    id: 'business-bakery',
+    name: 'Olive Street Bakery',
+    owner: 'owner-dana',
+    agents: [
+      { id: 'agent-maya', name: 'Maya', role: 'Team lead', script: weekInNumbers, isManager: true },
+      { id: 'agent-noa', name: 'נועה', role: 'שירות לקוחות', script: errandOnComputer },
+      {
+        id: 'agent-ben',
+        name: 'Ben',
+        role: 'Bookkeeping',
+        departments: ['finance'],
+        description: 'Invoices, wages and the weekly numbers.',
+        script: weekInNumbers,
+      },
+      { id: 'agent-iris', name: 'Iris', role: 'Purchasing', script: minuteOfResearch },
+      { id: 'agent-omar', name: 'Omar', role: 'marketing', script: fewSentences },
+      { id: 'agent-clara', name: 'Clara', role: 'operations', script: officeWork },
+    ],
+    file: {
+      about: 'Bread and cakes, and a small café.',
+      review: { on: false, autonomous: false },
+      matters: [{ id: 'matter-oven', title: 'Have the second oven repaired' }],
+    },
+  },
+  {
+    id: 'business-garden',
+    name: 'Levi Garden Design',
+    owner: 'owner-dana',
+    agents: [
+      { id: 'agent-ruth', name: 'Ruth', role: 'Team lead', script: weekInNumbers, isManager: true },
+      { id: 'agent-adam', name: 'Adam', role: 'Marketing', script: weekInNumbers },
+      {
+        id: 'agent-sofia',
+        name: 'Sofia',
+        role: 'Appointments',
+        departments: ['sales'],
+        script: errandOnComputer,
+      },
+    ],
+    file: { about: 'Plans and plants gardens.', review: { on: false, autonomous: false }, matters: [] },
+  },
+  {
+    id: 'business-bicycles',
+    name: 'Harbour Bicycles',
+    owner: 'owner-tom',
+    agents: [
+      { id: 'agent-hugo', name: 'Hugo', role: 'Team lead', script: weekInNumbers, isManager: true },
+      { id: 'agent-lena', name: 'Lena', role: 'Repairs desk', script: errandOnComputer },
+    ],
+    file: { about: 'Sells and repairs bicycles.', review: { on: false, autonomous: false }, matters: [] },
+  },
+];
+
+export function openBusinesses({ accountOf }: Accounts) {
+  const businesses = atStart();
+
+  const ownBusinesses = (call: Call) => businesses.filter(({ owner }) => owner === accountOf(call).id);
+
+  function businessWith(id: string | undefined, call: Call) {
+    const business = ownBusinesses(call).find((one) => one.id === id);
+    if (!business) throw new Refusal(404, 'Business not found');
+    return business;
+  }
+
+  /** The business of the call's header; without one the owner's main business, which is the first. */
+  function openBusiness(call: Call) {
+    const id = businessOf(call.headers) || 'default';
+    return businessWith(id === 'default' ? ownBusinesses(call)[0]?.id : id, call);
+  }
+
+  /** An empty header speaks of the whole account. */
+  const everyAgentOf = (call: Call) =>
+    businessOf(call.headers) === ''
+      ? ownBusinesses(call).flatMap(({ agents }) => agents)
+      : openBusiness(call).agents;
+
+  const agentsOf = (call: Call) => everyAgentOf(call).filter(({ status }) => status !== 'archived');
+
+  function agentOf(call: Call, wanted: unknown = call.ids.agent) {
+    const agent = everyAgentOf(call).find(({ id }) => id === wanted);
+    if (!agent) throw new Refusal(404, 'Agent not found');
+    return agent;
+  }
+
+  function managerOf({ agents }: Business) {
+    const manager = agents.find(({ isManager }) => isManager);
+    if (manager) return manager;
+    const made = {
+      id: randomUUID(),
+      name: 'Team lead',
+      role: 'Team lead',
+      script: weekInNumbers,
+      isManager: true,
+    };
+    agents.push(made);
+    return made;
+  }
+
+  const routes: Routes = {
+    'GET /api/agents/businesses': (call) => ({
+      body: { businesses: ownBusinesses(call).map(businessRecord) },
+    }),
+    'POST /api/agents/businesses': (call) => {
+      const business: Business = {
+        id: randomUUID(),
+        name: asText(call.body.name),
+        owner: accountOf(call).id,
+        agents: [],
+        file: { about: '', review: { on: false, autonomous: false }, matters: [] },
+      };
+      businesses.push(business);
+      return { body: businessRecord(business) };
+    },
+    'PATCH /api/agents/businesses/{business}': (call) => {
+      const business = businessWith(call.ids.business, call);
+      business.name = asText(call.body.name);
+      return { body: businessRecord(business) };
+    },
+    'PUT /api/agents/businesses/{business}/agents/{agent}': (call) => {
+      const target = businessWith(call.ids.business, call);
+      const source = ownBusinesses(call).find(({ agents }) => agents.some(({ id }) => id === call.ids.agent));
+      if (!source) throw new Refusal(404, 'Agent not found');
+      const [agent] = source.agents.splice(
+        source.agents.findIndex(({ id }) => id === call.ids.agent),
+        1,
+      );
+      if (agent) target.agents.push(agent);
+      return { body: businessRecord(target) };
+    },
+    'GET /api/agents/businesses/overview': (call) => ({
+      body: {
+        businesses: ownBusinesses(call).map((business) => ({
+          ...business.file,
+          ...businessRecord(business),
+          lead: agentRecord(managerOf(business)),
+        })),
+        waiting: [],
+      },
+    }),
+    'GET /api/agents/businesses/{business}/file': (call) => ({
+      body: businessWith(call.ids.business, call).file,
+    }),
+    'PATCH /api/agents/businesses/{business}/file': (call) => {
+      const business = businessWith(call.ids.business, call);
+      const review = { ...business.file.review, ...Object(call.body.review) };
+      business.file = { ...business.file, ...call.body, review };
+      return { body: business.file };
+    },
+    'PATCH /api/agents/businesses/{business}/matters/{matter}': (call) => {
+      const { file } = businessWith(call.ids.business, call);
+      const matter = file.matters.find(({ id }) => id === call.ids.matter);
+      if (!matter) throw new Refusal(404, 'Matter not found');
+      if (call.body.status === 'done') file.matters.splice(file.matters.indexOf(matter), 1);
+      return { body: { ...matter, ...call.body } };
+    },
+
+    'GET /api/agents': (call) => {
+      if (call.query.get('ensure_marketing') === 'true') ensureMarketing(openBusiness(call));
+      const agents = call.query.get('include_archived') === 'true' ? everyAgentOf(call) : agentsOf(call);
+      return { body: { agents: agents.map(agentRecord) } };
+    },
+    'POST /api/agents/manager': (call) => {
+      const { id, name, role } = managerOf(openBusiness(call));
+      return { body: { agent_id: id, name, role } };
+    },
+  };
+
+  function superiorOf(agent: Agent) {
+    const colleagues = businesses.find(({ agents }) => agents.includes(agent))?.agents;
+    if (agent.superior !== undefined) return colleagues?.find((one) => one === agent.superior);
+    return colleagues?.find((one) => one.isManager && one !== agent);
+  }
+
+  const agentRecord = (agent: Agent) => ({
+    ...describe(agent),
+    manager_agent_id: superiorOf(agent)?.id ?? '',
+  });
+
+  const add = (business: Business) => void businesses.push(business);
+
+  return { routes, add, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord, superiorOf };
+}
+
+function ensureMarketing({ agents }: Business) {
+  if (agents.some(({ role, status }) => role.toLowerCase() === 'marketing' && status !== 'archived')) return;
+  agents.push({ id: randomUUID(), name: 'Mia', role: 'marketing', script: fewSentences });
+}
+
+const businessRecord = ({ id, name }: Business) => ({ id, name });
+
+const describe = ({
+  id,
+  name,
+  role,
+  isManager = false,
+  status = 'active',
+  description = '',
+  persona = 'Friendly, brief and exact.',
+  departments,
+}: Agent) => ({
+  id,
+  name,
+  role,
+  status,
+  description,
+  persona,
+  created_at: '2026-01-05T08:00:00.000',
+  updated_at: '2026-01-05T08:00:00.000',
+  metadata: { is_agent_manager: isManager, department_ids: departments },
+});

@@ -1,0 +1,99 @@
+// What most panels come down to: a list for each business, to which entries are added, changed and removed.
+import { randomUUID } from 'node:crypto';
+import { Refusal, type Call, type Routes } from '../server/routes.ts';
+import type { Business, Businesses } from './businesses.ts';
+
+/** Something that each business has of its own, made when it is first asked for. */
+export function perBusiness<State>({ openBusiness }: Businesses, atStart: (business: Business) => State) {
+  const states = new Map<Business, State>();
+  return (call: Call): State => {
+    const business = openBusiness(call);
+    const state = states.get(business) ?? atStart(business);
+    states.set(business, state);
+    return state;
+  };
+}
+
+interface Kind<Entry> {
+  /** As a refusal names one entry. */
+  what: string;
+  /** The field of an answer that holds the list. */
+  listed: string;
+  /** What the first two agents of a business begin with. A business with fewer begins empty. */
+  atStart(first: Staff, second: Staff): Entry[];
+  /** Completes what was sent for a new entry. */
+  fresh?(sent: Entry): Entry;
+}
+
+export interface Staff {
+  agent_id: string;
+  agent_name: string;
+}
+
+/** Below a route with an `{agent}` only that agent's entries count; `{id}` names one entry. */
+export function collection<Entry extends { id: string }>(businesses: Businesses, kind: Kind<Entry>) {
+  const entriesOf = perBusiness(businesses, ({ agents }) => {
+    const [first, second] = agents.map(staff);
+    return first && second ? kind.atStart(first, second) : [];
+  });
+
+  function all(call: Call) {
+    const agent = call.ids.agent === undefined ? undefined : businesses.agentOf(call);
+    return entriesOf(call).filter((entry) => !agent || Reflect.get(entry, 'agent_id') === agent.id);
+  }
+
+  function one(call: Call) {
+    const entry = all(call).find(({ id }) => id === call.ids.id);
+    if (!entry) throw new Refusal(404, `${kind.what} not found`);
+    return entry;
+  }
+
+  function add(call: Call, fields: object = call.body) {
+    const owner = call.ids.agent === undefined ? {} : staff(businesses.agentOf(call));
+    const sent = { ...fields, ...owner, id: randomUUID() } as Partial<Entry> as Entry;
+    const entry = kind.fresh?.(sent) ?? sent;
+    entriesOf(call).push(entry);
+    return entry;
+  }
+
+  function change(call: Call, changes: object = call.body) {
+    const entry = one(call);
+    return { body: Object.assign(entry, changes, { id: entry.id }) };
+  }
+
+  function remove(call: Call) {
+    const entries = entriesOf(call);
+    entries.splice(entries.indexOf(one(call)), 1);
+    return { body: { ok: true } };
+  }
+
+  const routes = (path: string): Routes => ({
+    [`GET ${path}`]: (call) => {
+      const status = call.query.get('status');
+      return {
+        body: {
+          [kind.listed]: all(call).filter((entry) => !status || Reflect.get(entry, 'status') === status),
+        },
+      };
+    },
+    [`POST ${path}`]: (call) => ({ body: add(call) }),
+    [`GET ${path}/{id}`]: (call) => ({ body: one(call) }),
+    [`PUT ${path}/{id}`]: (call) => change(call),
+    [`PATCH ${path}/{id}`]: (call) => change(call),
+    [`DELETE ${path}/{id}`]: remove,
+  });
+
+  return { all, one, add, change, remove, routes };
+}
+
+export const staff = ({ id, name }: { id: string; name: string }): Staff => ({
+  agent_id: id,
+  agent_name: name,
+});
+
+/** The ids that a call sends under `name`. */
+export function sentIds({ body }: Call, name: string): string[] {
+  const ids = body[name];
+  if (!Array.isArray(ids)) throw new Refusal(422, `${name} has to be a list`);
+  return ids.map(String);
+}

@@ -1,0 +1,147 @@
+// What a test can ask of the practice platform, as buttons on a page at its own address.
+import type { AccountControls } from '../accounts/account-controls.ts';
+import type { Accounts } from '../accounts/accounts.ts';
+import type { Connections } from '../connections/connections.ts';
+import type { Conversations } from '../conversations/conversations.ts';
+import { computerControls } from '../local-actions/computer-controls.ts';
+import type { LocalActions } from '../local-actions/local-actions.ts';
+import { html, onPress, page } from '../server/page.ts';
+import type { Routes } from '../server/routes.ts';
+import type { Server } from '../server/server.ts';
+import { timeClock } from '../time-clock/time-clock.ts';
+
+const shownRequests = 30;
+
+export function controlPage(
+  server: Server,
+  accounts: Accounts,
+  localActions: LocalActions,
+  conversations: Conversations,
+  connections: Connections,
+  account: AccountControls,
+): Routes {
+  const computer = computerControls(server.address, localActions);
+  const clock = timeClock(accounts);
+  return {
+    'GET /': () =>
+      page(
+        'Practice platform',
+        html`
+          <p>It stands in for the hosted platform. Everything in it starts anew with the next launch.</p>
+          ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${account.section()}
+          ${clock.section()} ${answers()} ${requests()}
+        `,
+      ),
+    'POST /control/expire-code': onPress(({ code = '' }) => accounts.expireCode(code)),
+    'POST /control/expire-session': onPress(() => accounts.expireSession()),
+    'POST /control/restore-session': onPress(() => accounts.restoreSession()),
+    'POST /control/forget-device': onPress(() => localActions.forgetDevice()),
+    ...computer.routes,
+    ...clock.routes,
+    ...account.routes,
+    'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
+    'POST /control/add-account': onPress(({ provider = '', label }) => {
+      connections.addAccount(provider, label || undefined);
+    }),
+    'POST /control/answer': onPress(({ route = '', status, delay, never, once }) => {
+      server.answer(route, {
+        status: status ? Number(status) : undefined,
+        delay: Number(delay) || undefined,
+        never: never ? true : undefined,
+        times: once ? 1 : undefined,
+      });
+    }),
+    'POST /control/answer-as-always': onPress(() => server.takeAnswersBack()),
+  };
+
+  function signIn() {
+    const codes = accounts.waitingCodes().map(
+      (code) => html`
+        <form method="post" action="/control/expire-code">
+          <a href="/connect?code=${code}">${code}</a> waits for the owner
+          <button name="code" value="${code}">Let it expire</button>
+        </form>
+      `,
+    );
+    return html`
+      <h2>Sign-in</h2>
+      ${codes}
+      <form method="post">
+        <button formaction="/control/expire-session">Expire the session</button>
+        <button formaction="/control/restore-session">Restore it</button>
+        <button formaction="/control/forget-device">Forget the device</button>
+      </form>
+    `;
+  }
+
+  function runs() {
+    const active = conversations.activeRuns().map(
+      ({ id, title, agentName }) => html`
+        <form method="post" action="/control/end-run">
+          <bdi>${agentName}</bdi> <bdi>${title}</bdi>
+          <button name="run" value="${id}">End</button>
+        </form>
+      `,
+    );
+    return html`
+      <h2>Agents at work</h2>
+      ${active.length ? active : 'None.'}
+    `;
+  }
+
+  function outsideAccounts() {
+    const open = connections.openSignIns().map(
+      (provider) => html`
+        <form method="post" action="/control/add-account">
+          <b>${provider}</b>
+          <label>Account <input name="label" value="New account" /></label>
+          <button name="provider" value="${provider}">Add the account</button>
+        </form>
+      `,
+    );
+    return html`
+      <h2>Sign-ins at outside services</h2>
+      <p>The address that the app opens leads nowhere. A sign-in is finished here.</p>
+      ${open.length ? open : 'None is open.'}
+    `;
+  }
+
+  function answers() {
+    const played = server
+      .playedAnswers()
+      .map(({ route, ...answer }) => html`<p>${route} ${JSON.stringify(answer)}</p>`);
+    return html`
+      <h2>Answer differently</h2>
+      <form method="post" action="/control/answer">
+        <label>Route <input name="route" value="GET /api/auth/me" size="40" required /></label>
+        <label>Status <input name="status" type="number" min="200" max="599" value="503" /></label>
+        <label>Delay in ms <input name="delay" type="number" min="0" value="0" /></label>
+        <label><input name="never" type="checkbox" /> Never answer</label>
+        <label><input name="once" type="checkbox" /> Only once</label>
+        <button>Start</button>
+      </form>
+      ${played}
+      <form method="post" action="/control/answer-as-always">
+        <button>Answer as always</button>
+      </form>
+    `;
+  }
+
+  function requests() {
+    const latest = server.requests().slice(-shownRequests).reverse();
+    const rows = latest.map(
+      ({ method, path, businessId }) =>
+        html`<tr>
+          <td>${method}</td>
+          <td>${path}</td>
+          <td>${businessId ?? ''}</td>
+        </tr>`,
+    );
+    return html`
+      <h2>Latest requests</h2>
+      <table>
+        ${rows}
+      </table>
+    `;
+  }
+}

@@ -1,0 +1,112 @@
+// What owners and agents wrote to each other. With a folder it is kept there, and read again at the next start.
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { ActivityLogRun } from '../../app/src/shared/records/chat.ts';
+import type { Made, Plan } from '../agents/script.ts';
+import { keep, readKept } from '../server/kept-file.ts';
+import { timeNow } from '../server/routes.ts';
+
+export interface Message {
+  id: string;
+  role: 'user' | 'assistant';
+  content: string;
+  status: string;
+  run_id?: string;
+  delivery_acceptance?: { state: string; task_id?: string };
+  execution_routing?: Record<string, unknown>;
+  metadata: Record<string, unknown>;
+  created_at: string;
+}
+
+export type NewMessage = Pick<Message, 'role' | 'content'> & Partial<Message>;
+
+export interface Conversation {
+  id: string;
+  agent_id: string;
+  title: string;
+  pinned?: boolean;
+  archived?: boolean;
+  archived_at?: string;
+  unread?: boolean;
+  group?: string;
+  /** Where it began; the app's own chat when missing. */
+  channel?: string;
+  /** What its last run left behind. A run that lives says more. */
+  outcome?: 'working' | 'done' | 'failed' | 'waiting' | '';
+  /** The agent that asked for this work, when it was not the owner. */
+  handed_on_by?: string;
+  plan?: Plan;
+  messages: Message[];
+  /** Those that have ended, oldest first. */
+  runs?: ActivityLogRun[];
+  /** What its runs made, oldest first. */
+  artifacts?: (Made & { run_id: string; ts: string })[];
+  created_at: string;
+  updated_at: string;
+}
+
+export type ConversationStore = ReturnType<typeof openConversationStore>;
+
+export function openConversationStore(folder: string, atStart: () => Conversation[]) {
+  const file = folder && join(folder, 'conversations.json');
+  const kept = file && readKept(file);
+  /** Newest first. */
+  let all: Conversation[] = Array.isArray(kept) ? kept : atStart();
+  let savesLater = false;
+
+  function save() {
+    if (file && !savesLater) keep(file, all);
+  }
+
+  function change(conversation: Conversation, changes: Partial<Conversation>) {
+    Object.assign(conversation, changes);
+    save();
+  }
+
+  function write(conversation: Conversation, ...written: NewMessage[]) {
+    const now = timeNow();
+    const messages = written.map((one) => ({
+      id: randomUUID(),
+      status: 'completed',
+      metadata: {},
+      created_at: now,
+      ...one,
+    }));
+    all = [conversation, ...all.filter((other) => other !== conversation)];
+    change(conversation, {
+      messages: [...conversation.messages, ...messages],
+      unread: messages.at(-1)?.role === 'assistant',
+      updated_at: now,
+    });
+  }
+
+  return {
+    of: (agentId: string) => all.filter(({ agent_id }) => agent_id === agentId),
+    change,
+    write,
+    /** Each change writes the whole file; those that `work` makes are written once, at its end. */
+    saveOnce<Result>(work: () => Result): Result {
+      savesLater = true;
+      try {
+        return work();
+      } finally {
+        savesLater = false;
+        save();
+      }
+    },
+    /** It becomes the agent's newest. */
+    add(agent_id: string, title: string, messages: NewMessage[] = []) {
+      const now = timeNow();
+      const conversation: Conversation = {
+        id: randomUUID(),
+        agent_id,
+        title,
+        messages: [],
+        created_at: now,
+        updated_at: now,
+      };
+      write(conversation, ...messages);
+      return conversation;
+    },
+  };
+}

@@ -1,0 +1,284 @@
+// The routes of the chat: conversations and their messages, and the runs in which agents answer.
+import { randomUUID } from 'node:crypto';
+import type { ActivityLogRun, NextStep } from '../../app/src/shared/records/chat.ts';
+import type { Script } from '../agents/script.ts';
+import type { Agent, Businesses } from '../businesses/businesses.ts';
+import type { LocalActions } from '../local-actions/local-actions.ts';
+import { sceneFor } from '../scenes/index.ts';
+import { asText, limitOf, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
+import type { Needs } from '../waiting/needs.ts';
+import type { Conversation, ConversationStore } from './conversation-store.ts';
+import { startRun, type Run, type RunEnd } from './runs.ts';
+
+/** One message of the owner, and where it came from. */
+interface Turn {
+  agent: Agent;
+  conversation: Conversation;
+  message: string;
+  deviceId: string;
+  call: Call;
+}
+
+const outcomes: Record<string, Conversation['outcome']> = { completed: 'done', failed: 'failed' };
+
+export type Conversations = ReturnType<typeof openConversations>;
+
+export function openConversations(
+  store: ConversationStore,
+  { agentsOf, agentOf, agentRecord }: Businesses,
+  localActions: LocalActions,
+  needs: Needs,
+  goAway: (ms: number) => void,
+) {
+  const runs = new Map<string, Turn & { run: Run }>();
+  const liveRuns = new Map<Conversation, Turn & { run: Run }>();
+  const timers = new Set<NodeJS.Timeout>();
+  const after = (ms: number, act: () => unknown) => void timers.add(setTimeout(act, ms));
+
+  function answer(turn: Turn, script: Script): Run {
+    const { agent, conversation, message, deviceId, call } = turn;
+    const id = randomUUID();
+    /** A run that is still at work hears of the decision by itself. */
+    const goOn = (next: Script) => (liveRuns.get(conversation)?.run ?? answer(turn, next)).id;
+    let handedOn = 0;
+    const run: Run = startRun({
+      id,
+      agentId: agent.id,
+      script,
+      message,
+      platform: `http://${call.headers.host}`,
+      goAway,
+      computer: {
+        folder: asText(Object(call.body.metadata).work_folder?.path),
+        can: (kind) => localActions.canDo(deviceId, kind),
+        ask: (kind, payload) =>
+          localActions.queueAction({
+            kind,
+            payload,
+            device_id: deviceId,
+            agent_id: agent.id,
+            agent_name: agent.name,
+            run_id: id,
+            conversation_id: conversation.id,
+          }).outcome,
+      },
+      said: (content, metadata) =>
+        store.write(conversation, { role: 'assistant', content, run_id: id, metadata }),
+      made: (artifact) =>
+        store.change(conversation, {
+          artifacts: [...(conversation.artifacts ?? []), { ...artifact, run_id: id, ts: timeNow() }],
+        }),
+      planned: (plan) => store.change(conversation, { plan }),
+      handOn: (goal, work) => handOn(turn, goal, work, handedOn++),
+      raise: (need) => needs.raise(need, { call, agentId: agent.id, conversation, runId: id, goOn }),
+      aftermath: {
+        close: (step, afterMs) => closeTurn(conversation, step, afterMs),
+        startLater: (later, afterMs) =>
+          after(afterMs, () => liveRuns.has(conversation) || answer(turn, later)),
+      },
+      ended(followUp) {
+        const logged = { ...loggedRun({ ...turn, run }), finished_at: timeNow() };
+        store.change(conversation, {
+          runs: [...(conversation.runs ?? []), logged],
+          outcome: outcomes[run.status()] ?? '',
+        });
+        liveRuns.delete(conversation);
+        localActions.withdraw(id);
+        if (followUp) answer(turn, followUp);
+      },
+    });
+    runs.set(id, { ...turn, run });
+    liveRuns.set(conversation, { ...turn, run });
+    return run;
+  }
+
+  function handOn(from: Turn, goal: string, work: Script, count: number) {
+    const colleagues = agentsOf(from.call).filter((one) => one !== from.agent && !one.isManager);
+    const agent = colleagues[count % colleagues.length] ?? from.agent;
+    const conversation = store.add(agent.id, goal, [{ role: 'user', content: goal }]);
+    store.change(conversation, { handed_on_by: from.agent.id });
+    answer({ ...from, agent, conversation, message: goal }, work);
+  }
+
+  function closeTurn(conversation: Conversation, next_step: NextStep, afterMs = 0) {
+    const reply = conversation.messages.findLast(({ role }) => role === 'assistant');
+    const keep = () => {
+      if (reply) reply.metadata = { ...reply.metadata, next_step };
+      store.change(conversation, {});
+    };
+    if (afterMs) after(afterMs, keep);
+    else keep();
+    return reply?.id;
+  }
+
+  function loggedRun({ run, message }: Turn & { run: Run }): ActivityLogRun {
+    const events = run.work();
+    const tools = events
+      .filter(({ type }) => type === 'tool_error')
+      .map((failed) => ({ tool: 'practice_tool', status: 'failed', error: failed.message }));
+    const { id: run_id, created_at } = run;
+    return { run_id, status: run.status(), created_at, trigger: message, events, tools };
+  }
+
+  function conversationOf(call: Call, id: unknown = call.ids.conversation) {
+    const conversation = store.of(agentOf(call).id).find((one) => one.id === id);
+    if (!conversation) throw new Refusal(404, 'Conversation not found');
+    return conversation;
+  }
+
+  function runOf(call: Call) {
+    const found = runs.get(call.ids.run ?? '');
+    if (!found || found.agent !== agentOf(call)) throw new Refusal(404, 'Run not found');
+    return found;
+  }
+
+  function summary(conversation: Conversation) {
+    const { id, title, pinned = false, archived = false, unread = false, group = '' } = conversation;
+    const { channel = 'agent_chat', outcome = '', created_at, updated_at } = conversation;
+    const status = liveRuns.get(conversation)?.run.status();
+    const live_state = !status ? outcome : status === 'pending' ? 'waiting' : 'working';
+    return {
+      id,
+      title,
+      pinned,
+      archived,
+      unread,
+      group,
+      live_state,
+      channel,
+      created_at,
+      updated_at,
+    };
+  }
+
+  const routes: Routes = {
+    'GET /api/agents/operations': (call) => {
+      const rows = agentsOf(call).map((agent) => {
+        const live = [...liveRuns.values()].filter((one) => one.agent === agent);
+        const [newest] = store.of(agent.id);
+        return {
+          agent: agentRecord(agent),
+          last_event: newest && { created_at: newest.updated_at },
+          pending_approvals: needs.approvalsOf(agent.id),
+          working_now_count: live.filter(({ run }) => run.status() === 'running').length,
+          active_count: live.length,
+        };
+      });
+      return { body: { agents: rows } };
+    },
+    'GET /api/agents/{agent}/conversations': (call) => {
+      const listed = store.of(agentOf(call).id).filter(({ archived }) => !archived);
+      return { body: { conversations: listed.slice(0, limitOf(call, 30)).map(summary) } };
+    },
+    'PATCH /api/agents/{agent}/conversations/{conversation}': (call) => {
+      const conversation = conversationOf(call);
+      const { title, pinned, archived, group, read } = call.body;
+      store.change(conversation, {
+        ...(typeof title === 'string' && { title }),
+        ...(typeof pinned === 'boolean' && { pinned }),
+        ...(typeof archived === 'boolean' && { archived, archived_at: timeNow() }),
+        ...(typeof group === 'string' && { group }),
+        ...(read === true && { unread: false }),
+      });
+      return { body: summary(conversation) };
+    },
+    'GET /api/agents/{agent}/conversations/{conversation}/messages': (call) => {
+      const conversation = conversationOf(call);
+      const live = liveRuns.get(conversation);
+      const messages = conversation.messages.slice(-limitOf(call, 120));
+      return {
+        body: { messages, execution_plan: conversation.plan, active_run: live && { id: live.run.id } },
+      };
+    },
+    'GET /api/agents/{agent}/conversations/{conversation}/messages/page': (call) => {
+      const { messages } = conversationOf(call);
+      const before = call.query.get('before_id');
+      const end = before ? messages.findIndex(({ id }) => id === before) : messages.length;
+      const start = Math.max(0, end - limitOf(call, 60));
+      return { body: { messages: messages.slice(start, Math.max(0, end)), has_more: start > 0 } };
+    },
+
+    'POST /api/agents/{agent}/chat/start': (call) => {
+      const agent = agentOf(call);
+      const message = asText(call.body.message);
+      if (!message) throw new Refusal(422, 'A message needs words');
+      const { device_id, team_mission_input_request_id: question } = Object(call.body.metadata);
+      const known = call.body.conversation_id ? conversationOf(call, call.body.conversation_id) : undefined;
+      const live = known && liveRuns.get(known)?.run;
+      const asked = known && needs.questionIn(known);
+      if (question && question !== asked?.id && live?.status() !== 'pending')
+        throw new Refusal(409, 'The question no longer waits');
+      if (live?.status() === 'running') throw new Refusal(409, 'The agent still works on the last message');
+
+      live?.end('run_completed'); // the message is what the paused run waited for
+      const conversation = known ?? store.add(agent.id, message.slice(0, 60));
+      store.change(conversation, { plan: undefined });
+      if (asked) needs.closeQuestion(conversation, asked.id);
+      const metadata = asked ? { reply_to_team_mission_input_request_id: asked.id } : {};
+      store.write(conversation, { role: 'user', content: message, metadata });
+      const turn = { agent, conversation, message, deviceId: asText(device_id), call };
+      const { id } = answer(turn, sceneFor(message) ?? asked?.then ?? agent.script);
+      const started = live ? { run_id: live.id, followup_run_id: id } : { run_id: id };
+      return { body: { conversation: { id: conversation.id }, ...started } };
+    },
+    'GET /api/agents/{agent}/runs': (call) => {
+      const agent = agentOf(call);
+      const own = [...runs.values()].filter((one) => one.agent === agent).slice(-limitOf(call, 15));
+      const rows = own.reverse().map(({ run, conversation }) => ({
+        id: run.id,
+        conversation_id: conversation.id,
+        status: run.status(),
+        created_at: run.created_at,
+      }));
+      return { body: { runs: rows } };
+    },
+    'GET /api/agents/{agent}/runs/{run}/events/stream': (call) => {
+      const { query, gone } = call;
+      const seconds = Number(query.get('timeout_seconds') ?? 90);
+      return { events: runOf(call).run.follow(query.get('after_id') ?? '', seconds, gone) };
+    },
+    'POST /api/agents/{agent}/runs/{run}/steer': (call) => {
+      const { run, conversation } = runOf(call);
+      const content = asText(call.body.note);
+      if (!content) throw new Refusal(422, 'A note needs words');
+      if (!run.steer(content)) return { body: { steered: false, reason: 'run_not_live' } };
+      store.write(conversation, {
+        role: 'user',
+        content,
+        run_id: run.id,
+        metadata: { lane_input: 'joined' },
+      });
+      return { body: { steered: true } };
+    },
+    'POST /api/agents/{agent}/runs/{run}/cancel': (call) => {
+      runOf(call).run.cancel();
+      return {};
+    },
+  };
+
+  return {
+    routes,
+    conversationOf,
+    summary,
+    /** Oldest first, the live one included. */
+    loggedRuns(conversation: Conversation) {
+      const live = liveRuns.get(conversation);
+      return [...(conversation.runs ?? []), ...(live ? [loggedRun(live)] : [])];
+    },
+    activeRuns: () =>
+      [...liveRuns.values()].map(({ run, conversation, agent }) => ({
+        id: run.id,
+        title: conversation.title,
+        agentName: agent.name,
+      })),
+    endRun(id: string, as: RunEnd = 'run_completed') {
+      const found = runs.get(id);
+      if (!found) throw new Refusal(404, `There is no run "${id}"`);
+      found.run.end(as);
+    },
+    endAllRuns() {
+      timers.forEach(clearTimeout);
+      for (const { run } of runs.values()) run.end('run_cancelled');
+    },
+  };
+}

@@ -1,0 +1,188 @@
+// The computers signed in to an account, and what agents ask of them: listed, claimed by one computer, then reported.
+import { randomUUID } from 'node:crypto';
+import type { Accounts } from '../accounts/accounts.ts';
+import type { Outcome } from '../agents/script.ts';
+import { makeBell } from '../server/bell.ts';
+import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
+
+interface Device {
+  id: string;
+  owner: string;
+  supportedKinds: unknown[];
+}
+
+/** What an action says of itself; only `kind` has to be given. */
+interface LocalAction {
+  id: string;
+  kind: string;
+  payload: Record<string, unknown>;
+  /** Empty: for whichever computer asks next. */
+  device_id: string;
+  agent_id: string;
+  agent_name: string;
+  run_id: string;
+  conversation_id: string;
+  /** Seconds since 1970. */
+  expires_at: number;
+}
+
+interface Entry {
+  action: LocalAction;
+  claimToken?: string;
+  /** Listed also while a computer works on it, as some platforms do. */
+  isListedUntilSettled: boolean;
+  isSettled: boolean;
+  /** What the computer said came of it, also when nobody waited any more. */
+  report?: Outcome;
+  settle(outcome: Outcome): void;
+}
+
+export type LocalActions = ReturnType<typeof openLocalActions>;
+
+/** How long an agent waits for a report. */
+const secondsToLive = 600;
+/** A computer may tell of an expiry itself for this long. */
+const secondsOfGrace = 30;
+
+export function openLocalActions({ accountOf }: Accounts) {
+  const devices = new Map<string, Device>();
+  const forgotten = new Set<string>();
+  const entries = new Map<string, Entry>();
+  const bell = makeBell();
+
+  /** A device from before a restart is taken back, so that an app which runs on isn't told it was revoked. */
+  function deviceOf(call: Call, id: string) {
+    const owner = accountOf(call).id;
+    const device = devices.get(id) ?? { id, owner, supportedKinds: [] };
+    if (!id || forgotten.has(id) || device.owner !== owner) throw new Refusal(404, 'Device not found');
+    devices.set(id, device);
+    return device;
+  }
+
+  function announced(call: Call, id: string) {
+    const device = deviceOf(call, id);
+    if (Array.isArray(call.body.supported_kinds)) device.supportedKinds = call.body.supported_kinds;
+    return { body: { device: { id }, server_protocol_version: 2 } };
+  }
+
+  function forget(id: string) {
+    devices.delete(id);
+    forgotten.add(id);
+    bell.ring();
+  }
+
+  function entryOf(call: Call) {
+    accountOf(call);
+    const entry = entries.get(call.ids.action ?? '');
+    if (!entry) throw new Refusal(404, 'Action not found');
+    return entry;
+  }
+
+  const waitingFor = (device: Device) =>
+    [...entries.values()]
+      .filter((entry) => !entry.isSettled && (!entry.claimToken || entry.isListedUntilSettled))
+      .map(({ action }) => action)
+      .filter(({ device_id }) => !device_id || device_id === device.id);
+
+  const routes: Routes = {
+    'POST /api/desktop/devices/register': (call) => announced(call, randomUUID()),
+    'POST /api/desktop/devices/{device}/heartbeat': (call) => announced(call, call.ids.device ?? ''),
+    'POST /api/desktop/devices/{device}/revoke': (call) => {
+      forget(deviceOf(call, call.ids.device ?? '').id);
+      return {};
+    },
+
+    'GET /api/desktop/actions/pending': async (call) => {
+      const device = deviceOf(call, call.query.get('device_id') ?? '');
+      const deadline = Date.now() + Number(call.query.get('wait_seconds')) * 1000;
+      while (!waitingFor(device).length && Date.now() < deadline && !call.gone.aborted) {
+        await bell.heard(deadline - Date.now(), call.gone);
+        deviceOf(call, device.id);
+      }
+      return { body: { pending: waitingFor(device) } };
+    },
+    'POST /api/desktop/actions/{action}/claim': (call) => {
+      const entry = entryOf(call);
+      if (entry.claimToken || entry.isSettled) throw new Refusal(409, 'This action is taken');
+      entry.action.device_id = deviceOf(call, asText(call.body.device_id)).id;
+      entry.claimToken = randomUUID();
+      return { body: { claim_token: entry.claimToken, action: entry.action } };
+    },
+    'POST /api/desktop/actions/{action}/complete': (call) => {
+      const entry = entryOf(call);
+      const { claim_token, status, result, error } = call.body;
+      if (!claim_token || claim_token !== entry.claimToken)
+        throw new Refusal(403, 'Another computer claimed this action');
+      entry.report ??= { status: status as Outcome['status'], result, error: asText(error) };
+      if (entry.isSettled) throw new Refusal(409, 'This action was settled before');
+      entry.settle(entry.report);
+      return {};
+    },
+    'GET /api/desktop/actions/{action}/state': (call) => ({ body: { live: !entryOf(call).isSettled } }),
+    'POST /api/desktop/actions/{action}/note': (call) => {
+      entryOf(call);
+      return {};
+    },
+    'POST /api/desktop/sessions/{session}/stop': (call) => {
+      accountOf(call);
+      return {};
+    },
+  };
+
+  return {
+    routes,
+    canDo: (deviceId: string, kind: string) => Boolean(devices.get(deviceId)?.supportedKinds.includes(kind)),
+
+    /** Asks a computer for something; `outcome` resolves with its report. */
+    queueAction(
+      asked: Pick<LocalAction, 'kind'> & Partial<LocalAction>,
+      { listedUntilSettled = false } = {},
+    ) {
+      const action: LocalAction = {
+        id: randomUUID(),
+        payload: {},
+        device_id: '',
+        agent_id: '',
+        agent_name: '',
+        run_id: '',
+        conversation_id: '',
+        expires_at: Math.ceil(Date.now() / 1000) + secondsToLive,
+        ...asked,
+      };
+      const outcome = new Promise<Outcome>((resolve) => {
+        const entry: Entry = {
+          action,
+          isListedUntilSettled: listedUntilSettled,
+          isSettled: false,
+          settle(reported) {
+            entry.isSettled = true;
+            clearTimeout(expiry);
+            resolve(reported);
+          },
+        };
+        const secondsLeft = action.expires_at ? action.expires_at - Date.now() / 1000 : secondsToLive;
+        const wait = Math.min((secondsLeft + secondsOfGrace) * 1000, 2 ** 31 - 1);
+        const expiry = setTimeout(() => entry.settle({ status: 'expired' }), wait).unref();
+        entries.set(action.id, entry);
+      });
+      bell.ring();
+      return { id: action.id, outcome };
+    },
+    /** Everything that was asked, oldest first. */
+    askedActions: (): readonly Pick<Entry, 'action' | 'claimToken' | 'isSettled' | 'report'>[] => [
+      ...entries.values(),
+    ],
+    /** Nobody waits any more for what this run asked. */
+    withdraw(runId: string) {
+      for (const { action, isSettled, settle } of entries.values()) {
+        if (action.run_id === runId && !isSettled) settle({ status: 'cancelled' });
+      }
+    },
+    /** Every poll that is held is judged again. */
+    wakePolls: () => bell.ring(),
+    /** Every computer has to register again. */
+    forgetDevice() {
+      for (const id of devices.keys()) forget(id);
+    },
+  };
+}

@@ -1,0 +1,26 @@
+// Whether the owner's plan has the time clock. The platform's own page switches it.
+import type { Accounts } from '../accounts/accounts.ts';
+import { html, onPress } from '../server/page.ts';
+import type { Routes } from '../server/routes.ts';
+
+export function timeClock({ accountOf }: Accounts) {
+  let enabled = true;
+
+  const routes: Routes = {
+    'GET /api/time-clock/access': (call) => {
+      accountOf(call);
+      return { body: { enabled } };
+    },
+    'POST /control/switch-time-clock': onPress(() => void (enabled = !enabled)),
+  };
+
+  const section = () => html`
+    <h2>Time clock</h2>
+    <form method="post" action="/control/switch-time-clock">
+      It is ${enabled ? 'on' : 'off'}.
+      <button>Switch it ${enabled ? 'off' : 'on'}</button>
+    </form>
+  `;
+
+  return { routes, section };
+}

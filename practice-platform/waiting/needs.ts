@@ -1,0 +1,140 @@
+// What an agent needs of the owner in the middle of its work: an answer, an approval, an account. Each joins what
+// waits for the owner, and deciding it lets the agent go on in a new run.
+import { randomUUID } from 'node:crypto';
+import type { AccessNeed, ApprovalNeed, Need, QuestionNeed, Script } from '../agents/script.ts';
+import type { Connections } from '../connections/connections.ts';
+import type { Conversation, ConversationStore } from '../conversations/conversation-store.ts';
+import { timeNow, type Call } from '../server/routes.ts';
+import type { Waiting } from './waiting.ts';
+
+/** The run that turns to the owner. */
+export interface Asker {
+  /** The owner's message that began the work. */
+  call: Call;
+  agentId: string;
+  conversation: Conversation;
+  runId: string;
+  /** Starts the next run of the conversation and answers its id. */
+  goOn(script: Script): string;
+}
+
+/** What the run tells of a need. Without `awaits` its script goes on. */
+export interface Raised {
+  events: Record<string, unknown>[];
+  awaits?: 'awaiting_user_input' | 'awaiting_approval';
+}
+
+const SIGN_IN_MS = 8000;
+
+export type Needs = ReturnType<typeof openNeeds>;
+
+export function openNeeds(
+  store: ConversationStore,
+  waiting: Waiting,
+  connections: Connections,
+  isAlwaysApproved: (call: Call, tool: string, agentId: string) => boolean,
+) {
+  const questions = new Map<Conversation, { id: string; then: Script }>();
+
+  function raise(need: Need, asker: Asker): Raised {
+    if ('question' in need) return raiseQuestion(need, asker);
+    return 'tool' in need ? raiseApproval(need, asker) : raiseAccess(need, asker);
+  }
+
+  function raiseQuestion(
+    { then, ...asked }: QuestionNeed,
+    { agentId, conversation, runId }: Pick<Asker, 'agentId' | 'conversation' | 'runId'>,
+  ): Raised {
+    const id = randomUUID();
+    const { question, options = [] } = asked;
+    const input_request = {
+      id,
+      ...asked,
+      choices: options.map(({ label, value = label }) => ({ label, value })),
+      run_id: runId,
+      conversation_id: conversation.id,
+      requested_at: timeNow(),
+    };
+    const ids = { input_request_id: id, team_mission_input_request_id: id };
+    const metadata = { ...ids, input_request };
+    const more = { ...input_request, ...ids, choices: options.map(({ label }) => label) };
+    waiting.addWaiting({
+      id,
+      type: 'question',
+      agentId,
+      conversationId: conversation.id,
+      text: question,
+      more,
+    });
+    questions.set(conversation, { id, then });
+    store.write(conversation, {
+      role: 'assistant',
+      content: 'I need your answer before I go on.',
+      status: 'awaiting_user_input',
+      run_id: runId,
+      metadata,
+    });
+    return {
+      events: [{ event_type: 'user_input_requested', message: question, metadata }],
+      awaits: 'awaiting_user_input',
+    };
+  }
+
+  function raiseApproval({ tool, title, summary, then }: ApprovalNeed, asker: Asker): Raised {
+    const { call, agentId, conversation, goOn } = asker;
+    if (isAlwaysApproved(call, tool, agentId)) return { events: [] };
+    const action = {
+      tool,
+      description: title,
+      _human: { title, summary },
+      _approval_context: { conversation_id: conversation.id },
+    };
+    const approval_id = waiting.addWaiting({
+      type: 'approval',
+      agentId,
+      conversationId: conversation.id,
+      text: title,
+      more: { tool, action },
+      decided: (yes) => (yes ? goOn(then) : ''),
+    });
+    const metadata = { approval_id, approval_preview: `${title} — ${summary}` };
+    return {
+      events: [{ event_type: 'approval_requested', message: title, tool, metadata }],
+      awaits: 'awaiting_approval',
+    };
+  }
+
+  function raiseAccess(need: AccessNeed, { call, agentId, conversation, runId, goOn }: Asker): Raised {
+    const { target, label, reason, accounts = [], colleagueId, then } = need;
+    const known = connections.instancesOf(call, target).map((instance) => instance.label);
+    for (const account of accounts) if (!known.includes(account)) connections.addAccount(target, account);
+    if (!accounts.length) connections.finishSignInsAfter(SIGN_IN_MS, target, `Bakery ${label.toLowerCase()}`);
+    waiting.addWaiting({
+      type: 'access',
+      agentId: colleagueId ?? agentId,
+      conversationId: conversation.id,
+      text: label,
+      more: { target, reason, run_id: runId },
+      decided: (yes) => goOn(then(yes)),
+    });
+    return { events: [{ event_type: 'tool_needs_connection', message: `Needs access: ${label}` }] };
+  }
+
+  return {
+    raise,
+    raiseQuestion,
+    approvalsOf: waiting.approvalsOf,
+    /** The question that waits in the conversation, unless it was ended elsewhere. */
+    questionIn(conversation: Conversation) {
+      const question = questions.get(conversation);
+      return question && waiting.isWaiting(question.id) ? question : undefined;
+    },
+    closeQuestion(conversation: Conversation, id: string) {
+      waiting.endWaiting(id);
+      const messages = conversation.messages.map((message) =>
+        message.metadata.input_request_id === id ? { ...message, status: 'completed' } : message,
+      );
+      store.change(conversation, { messages });
+    },
+  };
+}

@@ -1,0 +1,166 @@
+import { expect, test } from 'vitest';
+import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
+import { openAgent, write } from '../support/chat.ts';
+import { openApp, type Journey } from '../support/journey.ts';
+import { openWritten } from '../support/written-conversation.ts';
+
+const storedRows = '#messages [data-message-id]';
+const { of120, of600, superseded } = readyConversations;
+
+const rowCount = ({ page }: Journey) => expect.poll(() => page.locator(storedRows).count());
+const topOf = async ({ page }: Journey, text: string) =>
+  (await page.locator('#messages').getByText(text).first().boundingBox())?.y;
+const distanceFromEnd = ({ page }: Journey) =>
+  page.locator('#messages').evaluate((pane) => pane.scrollHeight - pane.scrollTop - pane.clientHeight);
+
+test('a long conversation opens on its end and grows upwards under a line that stands still', async () => {
+  const app = await openApp();
+  const { page, platform } = app;
+  const earlier = page.locator('.earlier-control');
+  await openAgent(app, of600.agentId);
+  await rowCount(app).toBe(120);
+  expect(await distanceFromEnd(app)).toBeLessThan(1);
+
+  platform.answer('GET /api/agents/{agent}/conversations/{id}/messages/page', { status: 500, times: 1 });
+  await earlier.click();
+  await app.text('#activity').toContain('has a problem');
+
+  for (const oldest of [481, 421]) {
+    await earlier.scrollIntoViewIfNeeded();
+    const before = await topOf(app, `Question ${oldest}:`);
+    await earlier.click();
+    await rowCount(app).toBe(661 - oldest);
+    expect(await topOf(app, `Question ${oldest}:`)).toBe(before);
+  }
+
+  // a settle keeps every row, also those that slide out of the newest 120
+  const rows = await page.locator(storedRows).elementHandles();
+  await write(app, 'And today?');
+  await rowCount(app).toBe(242);
+  expect(await page.locator('#messages .msg').count()).toBe(242);
+  expect(await page.evaluate((rows) => rows.every((row) => row.isConnected), rows)).toBe(true);
+
+  await openAgent(app, of600.agentId);
+  await rowCount(app).toBe(120);
+});
+
+test('a superseded note is not shown and does not hide the way to earlier messages', async () => {
+  const app = await openApp();
+  const { page } = app;
+  await openAgent(app, superseded.agentId);
+  await page.locator('#btn-conversations').click();
+  await page.locator('#conv-list').getByText(superseded.title).click();
+  await rowCount(app).toBe(119);
+
+  await page.locator('.earlier-control').click();
+  await rowCount(app).toBe(150);
+  await page.locator('.earlier-control').waitFor({ state: 'hidden' });
+});
+
+test('a reader is left alone while a reply grows and settles, and finds the way back', async () => {
+  const app = await openApp();
+  const { page } = app;
+  await openAgent(app, of120.agentId);
+  await rowCount(app).toBe(120);
+  await write(app, '#long');
+  const heading = await page.locator('.msg.pending').getByText('Week 1', { exact: true }).elementHandle();
+  await page.locator('.msg.pending .code-block').nth(2).waitFor();
+
+  await page.locator('#messages').hover();
+  await page.mouse.wheel(0, -30); // less than what counts as the end
+  await page.locator('.jump-end').waitFor();
+  await heading!.scrollIntoViewIfNeeded();
+  await heading!.selectText();
+  const before = await heading!.boundingBox();
+
+  await rowCount(app).toBe(122);
+  expect(await heading!.boundingBox()).toEqual(before);
+  expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Week 1');
+
+  await page.locator('.jump-end.has-new').click();
+  expect(await distanceFromEnd(app)).toBeLessThan(1);
+  await page.locator('.jump-end').waitFor({ state: 'hidden' });
+});
+
+test('replies show what they say, run nothing, and open links outside the window', async () => {
+  const app = await openApp();
+  const { page } = app;
+  const address = page.url();
+  const fetched: { url: string; referrer?: string }[] = [];
+  await page.route('https://h.example/**', (route) => {
+    fetched.push({ url: route.request().url(), referrer: route.request().headers()['referer'] });
+    return route.abort();
+  });
+  const html = '<img src=x onerror="location=name"><script>document.title="run"</script> &lt;b&gt;';
+  await openWritten(app, [
+    { role: 'user', content: `${html} **plain**` },
+    html,
+    '![[a](https://h.example/none) b](https://c/onerror=location=name)',
+    '[order](https://bakery.example/a"onclick="x) [script](javascript:alert(1)) ![old](http://h.example/a.png)',
+  ]);
+
+  await app
+    .texts('#messages .body')
+    .toEqual([
+      `${html} **plain**`,
+      html,
+      '[a b](https://c/onerror=location=name)',
+      'order [script](javascript:alert(1)) ![old](http://h.example/a.png)',
+    ]);
+  expect(await page.locator('#messages :is(script, [onerror], [onclick])').count()).toBe(0);
+  await expect.poll(() => fetched).toEqual([{ url: 'https://h.example/none', referrer: undefined }]);
+
+  await page.getByRole('link', { name: 'order' }).click({ modifiers: ['ControlOrMeta'] });
+  await page.getByRole('link', { name: 'order' }).click({ button: 'middle' });
+  const opened = expect.stringContaining('https://bakery.example/a');
+  await expect.poll(app.computer.opened).toEqual([opened, opened]);
+  expect(page.url()).toBe(address);
+});
+
+test('a link that cannot open says so, and the notice does not move the text', async () => {
+  const app = await openApp();
+  const filler = 'A line.\n'.repeat(60);
+  await openWritten(app, [`${filler}[broken](https://[none)\n${filler}`]);
+  const link = app.page.getByRole('link', { name: 'broken' });
+  await link.evaluate((link) => link.scrollIntoView({ block: 'center' }));
+  await app.page.locator('.jump-end').waitFor();
+  const before = await topOf(app, 'broken');
+
+  await link.click();
+  await app.text('#notice-bar').toContain('didn’t open');
+  await expect.poll(() => topOf(app, 'broken')).toBe(before);
+});
+
+test('a Hebrew reply reads line by line, with its code left to right', async () => {
+  const app = await openApp();
+  const { page } = app;
+  await openWritten(app, [
+    'מריצים `npm run the weekly report now` בתיקייה של הפרויקט.\n```\nls -l\n```\nThe result is in shekels.\nDana Levi\nReport מוכן לשליחה ללקוח',
+  ]);
+  const directions = () =>
+    page
+      .locator('#messages :is(.md-line, pre)')
+      .evaluateAll((lines) => lines.map((line) => getComputedStyle(line).direction));
+  expect(await directions()).toEqual(['rtl', 'ltr', 'ltr', 'rtl', 'rtl']);
+
+  await page.locator('#lang-select').selectOption('he', { force: true });
+  await page.locator('html[dir=rtl]').waitFor();
+  expect(await directions()).toEqual(['rtl', 'ltr', 'ltr', 'rtl', 'rtl']);
+});
+
+test('a start card and "edit and send again" fill the box and send nothing', async () => {
+  const app = await openApp();
+  const { page, platform } = app;
+  const box = page.locator('#input');
+  await openAgent(app, of120.agentId);
+  await page.locator('#btn-new-chat').click();
+  await page.getByRole('button', { name: 'Prepare a meeting' }).click();
+  expect(await box.inputValue()).toContain('my next meeting');
+  expect(platform.requests('POST /api/agents/{agent}/chat/start')).toEqual([]);
+
+  await write(app, '#slow');
+  await page.locator('.start').waitFor({ state: 'detached' });
+  await box.fill('Typed since ');
+  await page.getByRole('button', { name: 'Edit and send again' }).click();
+  expect(await box.inputValue()).toBe('Typed since\n\n#slow');
+});

@@ -1,0 +1,189 @@
+import { expect, test } from 'vitest';
+import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
+import { answered, openAgent, write } from '../support/chat.ts';
+import { gate } from '../support/gate.ts';
+import { openApp, type Journey } from '../support/journey.ts';
+import { openWritten } from '../support/written-conversation.ts';
+
+const conversation = '/api/agents/{agent}/conversations/{id}';
+const notice = '#notice-bar .notice-title';
+const { of120 } = readyConversations;
+
+/** What stands in the transcript, from the top: groups by their title, dividers by their topic, messages by their side. */
+const outline = ({ page }: Journey) =>
+  expect.poll(() =>
+    page
+      .locator('.transcript-rows > *')
+      .evaluateAll((all) =>
+        all.map((one) =>
+          one.matches('.msg') ? one.classList[1] : (one.querySelector('.ws-title') ?? one).textContent,
+        ),
+      ),
+  );
+
+async function press({ page }: Journey, words: string, button: string) {
+  const row = page.locator(`#messages .msg:has(${button})`, { hasText: words }).last();
+  await row.hover();
+  await row.locator(button).click();
+}
+
+test('steps stand folded above their reply, stay as they were over a settle, and are there again after reopening', async () => {
+  const app = await openApp();
+  const { page } = app;
+  await openAgent(app, 'agent-ben');
+  await write(app, '#steps');
+  await page.locator('.work-steps > summary').click();
+  await answered(app);
+  await outline(app).toEqual(['user', '3 steps', 'agent', 'agent']);
+  await app.texts('.ws-row.done').toEqual(['Reading · orders.csv', 'Adding up the orders']);
+  await app.texts('.work-steps.has-error:not(.live) .ws-row.error').toEqual(['Running · make report']);
+  await app.text('.ws-time').toMatch(/^0:0[1-9]$/);
+  expect(await page.locator('.work-steps > summary:focus').count()).toBe(1);
+
+  await write(app, '#thinks');
+  await answered(app);
+  const notes = ['First I will bring the price list up to date', 'Now the same prices in the shop'];
+  const settled = ['user', '3 steps', 'agent', 'user', ...notes, 'agent'];
+  await outline(app).toEqual(settled);
+  expect(await page.locator('.work-steps[open]').count()).toBe(1);
+
+  await openAgent(app, 'agent-ben');
+  await expect.poll(() => page.locator('.work-steps[open]').count()).toBe(0);
+  await outline(app).toEqual(settled);
+  await app.text('.work-steps.has-error .ws-failed').toBe('1 failed');
+  await page.getByText('Now the same prices').click();
+  await app
+    .texts('.ws-list > *')
+    .toEqual(['Thought briefly', 'Updating the products', '3 records changed: Products']);
+  await page.locator('.change-title').click();
+  await app.texts('.change-item').toEqual(['Rye\n−\n18\n+\n19.5', 'Spelt\n+\n26']);
+  await app.text('.change-note').toBe('Only part of the change is shown.');
+});
+
+test('a run that the platform starts by itself is picked up, and its steps stay when it is stopped', async () => {
+  const app = await openApp();
+  const { page } = app;
+  await openAgent(app, 'agent-ben');
+  await write(app, '#later 2');
+  await answered(app);
+  await page.locator('.work-steps.live').waitFor({ timeout: 15_000 });
+  expect(await page.locator('.newest-answer').count()).toBe(0);
+  await page.locator('#btn-cancel-run').click();
+  await page.locator('.work-steps:not(.live)').waitFor();
+  await outline(app).toEqual(['user', 'agent', '1 step']);
+});
+
+test('a turn is branched, taken back, brought back and run again from its messages', async () => {
+  const app = await openApp();
+  const { page, platform } = app;
+  const lastRow = () => app.text('#messages .msg:last-child .body');
+  const noticeButton = page.locator('#notice-bar .primary');
+  await openAgent(app, of120.agentId);
+
+  await press(app, 'Answer 116', '.msg-branch');
+  await app.text(notice).toContain('continues from that message');
+  await lastRow().toContain('Answer 116');
+  await noticeButton.click();
+  await lastRow().toContain('Answer 120');
+
+  await page.locator('#input').fill('Half a thought');
+  await press(app, 'Question 117', '.msg-rewind');
+  await app.text(notice).toBe('4 messages were taken back.');
+  await lastRow().toContain('Answer 116');
+  expect(await page.locator('#input').inputValue()).toBe(
+    'Question 117: Please draft the newsletter.\n\nHalf a thought',
+  );
+  await noticeButton.click();
+  await lastRow().toContain('Answer 120');
+
+  // the platform fails right after hiding, and again at the first try to bring it back: nothing is lost
+  expect(await page.locator('.msg-retry:visible').count()).toBe(1);
+  const readAgain = platform.answer(`GET ${conversation}/messages`, { status: 503 });
+  platform.answer('POST /api/agents/{agent}/chat/start', { status: 503, times: 1 });
+  platform.answer(`POST ${conversation}/rewind/restore`, { status: 503, times: 1 });
+  await press(app, 'Answer 120', '.msg-retry');
+  await app.text(notice).toBe('2 messages were taken back.');
+  readAgain();
+  await noticeButton.click();
+  await app.text(notice).toContain('has a problem');
+  await noticeButton.click();
+  await lastRow().toContain('Answer 120');
+
+  await press(app, 'Answer 120', '.msg-retry');
+  await app.text(notice).toContain('Running again');
+  await answered(app);
+  expect(await page.locator('.msg.user', { hasText: 'Question 119' }).count()).toBe(1);
+  expect(await page.locator('.msg', { hasText: 'Answer 120' }).count()).toBe(0);
+
+  platform.answer(`POST ${conversation}/branch`, { status: 405 });
+  await press(app, 'Question 119', '.msg-branch');
+  await app.text(notice).toContain('doesn’t offer this yet');
+  await write(app, '#backlog 3');
+  await press(app, 'Question 119', '.msg-rewind');
+  await app.text(notice).toBe('Wait until the agent has finished.');
+  await page.locator('.notice-close').click();
+  await page.locator('#notice-bar').waitFor({ state: 'hidden' });
+});
+
+test('what was taken back can be brought back, whatever the owner did while it took its time', async () => {
+  const app = await openApp();
+  const rewind = `POST ${conversation}/rewind`;
+  const slow = gate();
+  app.platform.answer(rewind, { until: slow.opened });
+  await openAgent(app, of120.agentId);
+  await press(app, 'Answer 120', '.msg-retry');
+  await press(app, 'Question 117', '.msg-rewind');
+  await openAgent(app, 'agent-ben');
+  slow.open();
+  await app.text(notice).toBe('2 messages were taken back.');
+  await openAgent(app, of120.agentId);
+  await app.page.locator('#notice-bar .primary').click();
+  await app.text('#messages .msg:last-child .body').toContain('Answer 120');
+  expect(app.platform.requests(rewind)).toHaveLength(1);
+});
+
+test('a closed turn ticks off its plan and offers the next step, also when the close comes late', async () => {
+  const app = await openApp();
+  const { page } = app;
+  await openAgent(app, 'agent-ben');
+  await write(app, 'Easter #chapters 2');
+  await answered(app);
+  await page.locator('.next-step').waitFor({ timeout: 15_000 });
+  await app.text('.plan-count').toBe('2/2');
+  expect(await page.locator('.chapter-divider, .chapter-toc').count()).toBe(0);
+
+  await write(app, 'Summer #chapters');
+  await answered(app);
+  await outline(app).toEqual(['user', 'agent', 'Summer', 'user', 'agent']);
+  await app.texts('.next-step button').toEqual(['Work out the costs', 'Not now']);
+  await page.locator('.next-step button').last().click();
+  await app.texts('.msg.user .body').toContain('Leave the costs for now.');
+  expect(await page.locator('.next-step').count()).toBe(0);
+});
+
+test('the table of contents follows the reader, leads to a chapter, and goes with its conversation', async () => {
+  const app = await openApp();
+  const { page } = app;
+  const turns = ['', 'Flour', 'Prices'].flatMap((topic) => [
+    { role: 'user', content: 'And now?' },
+    {
+      role: 'assistant',
+      content: 'A line.\n\n'.repeat(40),
+      metadata: { next_step: { recap: 'Done.', new_chapter: true, topic } },
+    },
+  ]);
+  await openWritten(app, turns);
+  await app.text('.chapter-toc-current').toBe('Prices');
+  await page.locator('.chapter-toc-chip').click();
+  await app.texts('.chapter-toc-list button').toEqual(['Start of the conversation', 'Flour', 'Prices']);
+  await page.keyboard.press('Escape');
+  await page.locator('.chapter-toc-chip:focus').press('Enter');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await app.text('.chapter-toc-current').toBe('Flour');
+  await page.locator('#messages').evaluate((pane) => pane.scrollTo(0, 0));
+  await app.text('.chapter-toc-current').toBe('Start of the conversation');
+
+  await openAgent(app, 'agent-ben');
+  expect(await page.locator('.chapter-toc').count()).toBe(0);
+});

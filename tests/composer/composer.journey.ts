@@ -1,0 +1,356 @@
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { spokenWords } from '../../practice-platform/conversations/attachments.ts';
+import { answered, openAgent, write } from '../support/chat.ts';
+import { carried, drop, paste, withMicrophone } from '../support/composer.ts';
+import { holdNext } from '../support/gate.ts';
+import { openApp, type Journey } from '../support/journey.ts';
+import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
+
+const start = 'POST /api/agents/{agent}/chat/start';
+const steer = 'POST /api/agents/{agent}/runs/{run}/steer';
+const attach = 'POST /api/agents/{agent}/attach';
+const suggest = 'POST /api/desktop/composer-suggest';
+
+const waiting = '.composer-queue-text';
+const listed = '#composer-pop:popover-open .name';
+const chips = '.attachment-chip .meta';
+const label = '#composer-settings-label';
+
+const boxOf = ({ page }: Journey) => expect.poll(() => page.locator('#input').inputValue());
+const sent = ({ platform }: Journey) =>
+  platform.requests(start).map(({ body }) => body as { message: string; conversation_id?: string });
+const sentWords = (app: Journey) => expect.poll(() => sent(app).map(({ message }) => message));
+
+async function press({ page }: Journey, ...keys: string[]) {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+/** Ben has no conversation yet. */
+async function talkToBen(options?: Parameters<typeof openApp>[0]) {
+  const app = await openApp(options);
+  await openAgent(app, 'agent-ben');
+  return app;
+}
+
+async function queue(app: Journey, ...texts: string[]) {
+  for (const text of texts) {
+    await write(app, text);
+    await boxOf(app).toBe('');
+  }
+}
+
+test('messages wait for the end of a turn in their own conversation, one for each end', async () => {
+  const app = await talkToBen();
+  const { page, platform } = app;
+  platform.answer(steer, { body: { steered: false } });
+  const letStart = holdNext(app, start);
+
+  // queued before the conversation has its id, which arrives while the owner is elsewhere
+  await write(app, 'One #slow');
+  await queue(app, 'Two #slow', 'Never', 'Tree');
+  await page.locator('#btn-new-chat').click();
+  letStart();
+  await app.texts(waiting).toEqual([]);
+  await openAgent(app, 'agent-ben');
+  await app.texts(waiting).toEqual(['Two #slow', 'Never', 'Tree']);
+
+  await page.locator('.composer-queue-drop').nth(1).click();
+  await page.locator('.composer-queue-item button', { hasText: 'Edit' }).last().click();
+  await boxOf(app).toBe('Tree');
+  await queue(app, 'Three');
+  await page.locator('#btn-send.stop').click();
+  await sentWords(app).toEqual(['One #slow', 'Two #slow']);
+  await app.texts(waiting).toEqual(['Three']);
+
+  await app.text('.msg.pending').toContain('Piece 1.');
+  await openAgent(app, 'agent-omar');
+  const running = () => app.qv2.runningWork(['agent-ben']).then(({ runs }) => runs);
+  await app.qv2.cancelRun('agent-ben', (await running())[0]?.id ?? '');
+  await expect.poll(running).toEqual([]);
+  await write(app, 'For Omar');
+  await answered(app);
+  await openAgent(app, 'agent-ben');
+  await sentWords(app).toEqual(['One #slow', 'Two #slow', 'For Omar', 'Three']);
+  expect(sent(app)[3]?.conversation_id).toBe(sent(app)[1]?.conversation_id);
+});
+
+test('a waiting message is no answer to the question that a turn ends with', async () => {
+  const app = await talkToBen();
+  app.platform.answer(steer, { body: { steered: false } });
+  const letStart = holdNext(app, start);
+  await write(app, '#question');
+  await queue(app, 'Later');
+  letStart();
+  await app.text('#activity').toContain('waiting for you');
+  await app.page.waitForTimeout(400); // it would have left by now
+  await app.page.getByRole('button', { name: 'North mill' }).click();
+  await sentWords(app).toEqual(['#question', 'North mill', 'Later']);
+});
+
+test('the 21st message stays in the box; the others outlive the page unsent, but not the account', async () => {
+  const app = await talkToBen();
+  const { page, platform } = app;
+  platform.answer(steer, { body: { steered: false } });
+  await write(app, '#slow');
+  await queue(app, ...Array.from({ length: 20 }, (_, at) => `Secret ${at + 1}`));
+  await write(app, 'One too many');
+  await app.text('#activity').toContain('20 messages are waiting already');
+  await boxOf(app).toBe('One too many');
+
+  // a turn that ends while the box holds text lets nothing go
+  await page.locator('#btn-cancel-run').click();
+  await app.text('#activity').toContain('Stopped.');
+  await page.locator('#input').pressSequentially(', really', { delay: 50 });
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
+  await openAgent(app, 'agent-ben');
+  await write(app, '/plan');
+  await app.text(label).toBe('Plan');
+  await app.texts(waiting).toHaveLength(20);
+  expect(sent(app)).toHaveLength(1);
+
+  const reloaded = page.waitForEvent('load');
+  await app.qv2.disconnect();
+  await reloaded;
+  const stored = await page.evaluate(() => JSON.stringify(localStorage));
+  expect(stored).not.toContain('Secret');
+  expect(stored).toContain('qv.composer.plan.agent-ben');
+});
+
+test('"/" and "@" list at once what the window knows, and the platform’s rows join the list they were asked for', async () => {
+  const app = await talkToBen();
+  const { page, platform } = app;
+  // from the start: listening takes a moment to reach the browser
+  const picker = page.waitForEvent('filechooser', { timeout: 0 });
+  await page.keyboard.type('/');
+  await app.texts(listed).toEqual(expect.arrayContaining(['Send an email', 'Stop', 'Sum up the week']));
+  await press(app, 'ArrowUp', 'ArrowDown', 'ArrowDown', 'Tab');
+  await boxOf(app).toBe('Build a WhatsApp campaign: ');
+
+  await page.locator('#input').fill('/offer');
+  await app.texts(listed).toEqual(['Write an offer']);
+  await press(app, 'Enter');
+  await boxOf(app).toBe('Write an offer for ');
+
+  const letContactsCome = holdNext(app, 'GET /api/audience/contacts');
+  await page.keyboard.type('@');
+  await expect.poll(() => platform.requests('GET /api/audience/contacts')).toHaveLength(1);
+  await app.texts(listed).toSatisfy((names: string[]) => names.length === 6 && !names.includes('Ben'));
+  await page.keyboard.type('pri');
+  await app.texts(listed).toEqual(['A file from this computer', 'Price list', 'Priya Nair']);
+  letContactsCome();
+  await page.locator(listed, { hasText: 'Priya' }).click();
+  await page.keyboard.type('and @zz');
+  await press(app, 'Escape');
+  await app.texts(listed).toEqual([]);
+  await boxOf(app).toBe('Write an offer for @Priya Nair and @zz');
+
+  await press(app, 'Backspace');
+  await press(app, 'Enter');
+  await (await picker).setFiles({ name: 'offer.txt', mimeType: 'text/plain', buffer: Buffer.from('Rye') });
+  await app.texts(chips).toEqual(['offer.txt']);
+  expect(sent(app)).toEqual([]);
+
+  // the arrows recall the owner's words alone
+  await press(app, 'Enter');
+  await answered(app);
+  await write(app, 'Second #slow');
+  await press(app, 'ArrowUp', 'ArrowUp', 'ArrowUp');
+  await boxOf(app).toBe('Write an offer for @Priya Nair and');
+  await press(app, 'ArrowDown');
+  await boxOf(app).toBe('Second #slow');
+  await press(app, 'ArrowDown');
+  await boxOf(app).toBe('');
+});
+
+test('files and a long text arrive with the message; what fails or hangs can be taken out', async () => {
+  const app = await talkToBen();
+  const { page, platform } = app;
+  const overlay = page.locator('#drop-overlay');
+  await page.dispatchEvent('#messages', 'dragenter', { dataTransfer: await carried(app, [], 'a link') });
+  expect(await overlay.isVisible()).toBe(false);
+  await page.dispatchEvent('#messages', 'dragenter', { dataTransfer: await carried(app, [{ name: 'a' }]) });
+  expect(await overlay.isVisible()).toBe(true);
+
+  await drop(app, [{ name: 'film.mov', bytes: 30e6 }, { name: 'hanging.txt' }, { name: 'orders.csv' }]);
+  await paste(app, [{ name: 'loaf.png' }]);
+  await paste(app, [], 'rye\n'.repeat(24));
+  expect(await overlay.isVisible()).toBe(false);
+  await app.text(chips).toMatch(/film.mov\s+Not attached. It is larger than 25 MB./);
+  await write(app, 'Look');
+  await app.text('#activity').toContain('Wait for attachments');
+
+  await expect.poll(() => platform.requests(attach)).toMatchObject([{ open: true }]);
+  for (const name of ['film.mov', 'hanging.txt']) await page.getByLabel(`Remove: ${name}`).click();
+  await app.texts(chips).toEqual(['orders.csv', 'loaf.png', 'Pasted text · lines: 25']);
+  await expect.poll(() => platform.requests(attach)[0]?.open).toBe(false);
+  await press(app, 'Enter');
+  await answered(app);
+  expect(sent(app)).toMatchObject([
+    {
+      message: expect.stringMatching(/^Look\n.*The file orders.csv.*The file loaf.png.*lines: 25.*rye\nrye/s),
+      image_refs: [expect.stringContaining('/api/uploads/')],
+    },
+  ]);
+
+  // an upload stays with its draft; a file whose turn hadn't come is dropped by a move
+  const letUploadEnd = holdNext(app, attach);
+  await drop(app, [{ name: 'begun.txt' }, { name: 'behind.txt' }]);
+  await expect.poll(() => platform.requests(attach)).toHaveLength(4);
+  await openAgent(app, 'agent-omar');
+  await app.texts(chips).toEqual([]);
+  letUploadEnd();
+  await openAgent(app, 'agent-ben');
+  await app.texts(chips).toEqual(['begun.txt']);
+
+  // as a note into a run, the chips go with their text
+  await page.getByLabel('Remove: begun.txt').click();
+  await write(app, '#slow');
+  await app.text('.msg.pending').toContain('Piece 1.');
+  await paste(app, [], 'x'.repeat(2000));
+  await press(app, 'Enter');
+  await expect.poll(() => platform.requests(steer)).toHaveLength(1);
+  await app.texts(chips).toEqual([]);
+});
+
+test.skipIf(!hasPracticeDesktop)(
+  'a voice note lands in the box, and a cut-out of the screen beside it',
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const computer = makePracticeComputer();
+    onTestFinished(computer.remove);
+    const app = await talkToBen({ computer, env: { ...desktop.env, ...withMicrophone(computer) } });
+    const { page, platform } = app;
+
+    await page.locator('#input').fill('Hello Ben.');
+    await page.locator('#btn-voice').click();
+    await app.text('#btn-voice.recording').toMatch(/0:0[2-9]/);
+    await page.locator('#btn-voice').click();
+    await boxOf(app).toBe(`Hello Ben.\n${spokenWords}`);
+    expect(platform.requests(attach)[0]?.body).not.toHaveProperty('purpose');
+
+    // words that come after a move wait in the conversation they were spoken in
+    const letWordsCome = holdNext(app, attach);
+    await page.locator('#btn-voice').click();
+    await app.text('#btn-voice.recording').toMatch(/0:0[2-9]/);
+    await page.locator('#btn-voice').click();
+    await expect.poll(() => platform.requests(attach)).toHaveLength(2);
+    await openAgent(app, 'agent-omar');
+    letWordsCome();
+    await openAgent(app, 'agent-ben');
+    await boxOf(app).toBe(`Hello Ben.\n${spokenWords}\n\n${spokenWords}`);
+
+    await page.locator('#btn-composer-tools').click();
+    await page.getByRole('menuitem', { name: 'part of the screen' }).click();
+    await page.locator('#region-canvas').hover({ position: { x: 250, y: 150 } });
+    await page.mouse.down();
+    await page.locator('#region-canvas').hover({ position: { x: 50, y: 50 } });
+    await page.mouse.up();
+    await page.locator('#btn-region-attach').click();
+    await app.texts(chips).toEqual(['screen-region.jpg']);
+    const shape = (picture: HTMLImageElement) => picture.naturalWidth / picture.naturalHeight;
+    expect(await page.locator('.attachment-chip img').evaluate(shape)).toBeCloseTo(2, 1);
+    expect(sent(app)).toEqual([]);
+  },
+);
+
+test('a continuation shows after a pause; Tab takes it, another key drops it, a late one never shows', async () => {
+  const app = await talkToBen();
+  const { page, platform } = app;
+  await page.keyboard.type('How did');
+  await app.texts('.ghost-rest').toEqual([' the week go?']);
+  await press(app, 'Shift');
+  await app.texts('.ghost-rest').toHaveLength(1);
+  await press(app, 'End');
+  await app.texts('.ghost-rest').toEqual([]);
+  await page.keyboard.type(' the');
+  await app.texts('.ghost-rest').toEqual([' week go?']);
+  await press(app, 'Tab');
+  await boxOf(app).toBe('How did the week go?');
+
+  const letGuessCome = holdNext(app, suggest);
+  await page.locator('#input').fill('How many');
+  await expect.poll(() => platform.requests(suggest).at(-1)?.body).toMatchObject({ text: 'How many' });
+  await press(app, 'Enter');
+  await sentWords(app).toEqual(['How many']);
+  platform.answer(suggest, { body: { suggestions: ['Thank\nyou'] }, times: 1 });
+  letGuessCome();
+
+  await app.texts('.ghost-rest').toEqual(['Thank you']);
+  expect(platform.requests(suggest).at(-1)?.body).toMatchObject({
+    text: '',
+    recent: [{ role: 'user', content: 'How many' }, { role: 'assistant' }],
+  });
+});
+
+test('the walk to plan mode grants nothing, and the composer follows the mode wherever it changes', async () => {
+  const app = await talkToBen();
+  const { page, qv2 } = app;
+  const mode = () => expect.poll(async () => (await qv2.permissionsGet()).effective_mode);
+  const lastSent = async (message: string) => {
+    await write(app, message);
+    await expect.poll(() => sent(app).at(-1)?.message).toBe(message);
+    await answered(app);
+    return JSON.stringify(sent(app).at(-1));
+  };
+
+  await press(app, 'Shift+Tab', 'Shift+Tab', 'Shift+Tab');
+  expect(await lastSent('First')).toContain('"interaction_mode":"plan"');
+  await mode().toBe('ask');
+  await press(app, 'Shift+Tab');
+  expect(await lastSent('Second')).not.toContain('interaction_mode');
+
+  // nor does a slow walk, which rests on its way
+  for (const rested of ['accept_edits', 'bypass', 'ask']) {
+    await press(app, 'Shift+Tab');
+    await mode().toBe(rested);
+  }
+  await app.text(label).toBe('Plan');
+
+  // plan mode ends only when the other mode is in force
+  const policyFile = join(app.computer.profile, 'permissions.json');
+  rmSync(policyFile);
+  mkdirSync(policyFile);
+  await write(app, '/edits');
+  await app.text('#activity').toContain('The mode wasn’t changed');
+  await app.text(label).toBe('Plan');
+
+  // a message doesn't leave in another mode than the one it was sent in
+  await page.locator('#input').fill('Third');
+  await page.locator('#input').evaluate((box) => {
+    for (const key of ['Tab', 'Tab', 'Enter'])
+      box.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey: key === 'Tab' }));
+  });
+  await page.locator('.msg.unsent').waitFor();
+  await boxOf(app).toBe('Third');
+  expect(sent(app)).toHaveLength(2);
+  rmSync(policyFile, { recursive: true });
+  await write(app, '/edits');
+  await app.text(label).toBe('Accept edits');
+  await mode().toBe('accept_edits');
+
+  await write(app, '/auto');
+  await mode().toBe('bypass');
+  await write(app, '/plan');
+  await app.text(label).toBe('Plan · Without asking');
+  await write(app, '/edits');
+  await app.text(label).toBe('Accept edits');
+
+  await qv2.permissionsSetMode('bypass', { hours: 2 / 3600 });
+  await app.text(label).toBe('Without asking');
+  await app.text(label).toBe('Accept edits');
+
+  await page.locator('#composer-settings').click();
+  await page.locator(listed, { hasText: 'Thorough' }).click();
+  await write(app, '/depth');
+  await press(app, 'ArrowDown', 'Enter');
+  await app.text(label).toBe('Accept edits · Thorough · Deep');
+  await openAgent(app, 'agent-omar');
+  await app.text(label).toBe('Accept edits');
+
+  await page.locator('#composer-settings').click();
+  await page.locator(listed, { hasText: 'Continue in a new' }).click();
+  await app.texts('#messages .msg .body').toEqual([expect.stringContaining('We go on from')]);
+});

@@ -1,0 +1,47 @@
+// The real shell inside the test's own process, without the app on it.
+import { join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
+import { serveFiles } from '../../app/src/foundation/serve-files.ts';
+import { ownOrigin } from '../../app/src/shared/own-origin.ts';
+import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
+import { openShell } from '../../app/src/shell/open-shell.ts';
+import { ownPartition, type WindowOptions } from '../../app/src/shell/types.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
+
+/** Lasts for one test. Headless unless `env` names a display. */
+export async function openBareShell(env: Record<string, string> = {}) {
+  const computer = makePracticeComputer();
+  for (const [name, value] of Object.entries({ ...computer.env, ...env })) vi.stubEnv(name, value);
+  const buildFolder = join(process.cwd(), '.local', 'build');
+  const { shell, stop } = openShell({
+    buildFolder,
+    name: 'practice',
+    title: 'Practice',
+    browserProgram: findBrowser() ?? '',
+    ownChooser: async () => [],
+    headless: !env['DISPLAY'],
+  });
+  onTestFinished(async () => {
+    await stop();
+    vi.unstubAllEnvs();
+    computer.remove();
+  });
+  shell.app.moveProfile(computer.profile);
+  await shell.app.ready();
+  shell.partition(ownPartition).serve(ownOrigin, serveFiles(join(buildFolder, 'pages')));
+
+  /** A hidden window that shows this markup. */
+  function openWindow(markup: string, options: Partial<WindowOptions> = {}) {
+    const window = shell.openWindow({
+      title: 'Practice',
+      width: 600,
+      height: 400,
+      page: 'launcher',
+      ...options,
+    });
+    const loaded = new Promise<void>((resolve) => window.page.on('loaded', resolve));
+    window.page.load(`data:text/html,${encodeURIComponent(markup)}`);
+    return { window, loaded };
+  }
+  return { shell, computer, openWindow };
+}

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { openApp, openSettledApp } from '../support/journey.ts';
+import { bannerAddress, openLauncher } from '../support/notices.ts';
+import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
+
+const START = 'POST /api/agents/{agent}/chat/start';
+const keys = { control: 0xffe3, shift: 0xffe1, space: 0x20, enter: 0xff0d };
+
+test.skipIf(!hasPracticeDesktop)(
+  'shortcut, a sentence, Enter: the bar goes, and the answer comes as a notice that leads to it',
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: desktop.env, args: ['--hidden'] });
+    await app.mainView();
+    const pressShortcut = () => void desktop.press(keys.control, keys.shift, keys.space);
+    const launcher = await openLauncher({ ...app, pressShortcut });
+    await launcher.locator('#launcher-agent').selectOption('agent-ben');
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
+
+    for (const letter of 'hello') await desktop.press(letter.charCodeAt(0));
+    await desktop.press(keys.enter);
+    await launcher.locator('#launcher-status', { hasText: 'Sent.' }).waitFor();
+    await expect.poll(desktop.windows).toEqual([]);
+    expect(app.platform.requests(START)).toMatchObject([{ body: { message: 'hello' } }]);
+
+    await expect.poll(() => desktop.notices.shown, { timeout: 30_000 }).toHaveLength(1);
+    desktop.notices.shown[0]!.click();
+    await app.text('#chat-title').toBe('Ben');
+    await app.text('#messages .msg.user').toContain('hello');
+    await expect.poll(desktop.windows).toMatchObject([{ maximised: true, focused: true }]);
+  },
+);
+
+test('a failure leaves the text and says why in a bar that has grown; nothing outlives the account', async () => {
+  const app = await openSettledApp();
+  const { platform } = app;
+  const field = () => launcher.locator('#launcher-text');
+  const status = () => expect.poll(() => launcher.locator('#launcher-status').innerText());
+  const agents = () => launcher.locator('#launcher-agent option').allInnerTexts();
+
+  const answerAgain = platform.answer('GET /api/agents/operations', { status: 503 });
+  app.pressShortcut();
+  const launcher = await app.pageOf('launcher');
+  await launcher.locator('#launcher-text[placeholder]:focus').waitFor();
+  const usualHeight = await launcher.evaluate(() => innerHeight);
+  await field().fill('Order flour');
+  await field().press('Enter');
+  await status().toMatch(/\w{4}/);
+  await expect.poll(() => launcher.evaluate(() => innerHeight)).toBeGreaterThan(usualHeight);
+  expect(await field().inputValue()).toBe('Order flour');
+
+  answerAgain();
+  platform.answer(START, { status: 402 });
+  await field().press('Enter');
+  await status().toContain('credits');
+  expect(await field().inputValue()).toBe('Order flour');
+  expect(await agents()).toContain('Ben');
+  expect(new Set(await agents()).size).toBe((await agents()).length);
+
+  await launcher.locator('#launcher-agent').selectOption('agent-noa');
+  await launcher.locator('#launcher-open').click();
+  await app.text('#chat-title').toBe('נועה');
+
+  await app.qv2.disconnect().catch(() => {}); // the page that asked starts anew
+  await expect.poll(() => field().inputValue()).toBe('');
+  expect(await agents()).toEqual([]);
+});
+
+test('the banner says who and what for in one line, in its language’s direction, and asks for the stop', async () => {
+  const app = await openSettledApp();
+  const page = await openLauncher(app);
+  const goal = 'Fill in the <b>form</b> '.repeat(20).trim();
+  for (const [query, dir, sentence, stop] of [
+    [{ lang: 'fa-IR', text: 'سلام', stop: 'توقف' }, 'rtl', 'سلام', 'توقف'],
+    [{ lang: 'pt-br', agent: 'Ben', goal }, 'ltr', `Ben is controlling this computer now · ${goal}`, 'Stop'],
+  ] as const) {
+    await page.goto(bannerAddress(query));
+    expect(await page.locator('html').getAttribute('dir')).toBe(dir);
+    expect(await page.locator('#banner-text').textContent()).toBe(sentence);
+    expect(await page.locator('#banner-stop').innerText()).toBe(stop);
+    expect((await page.locator('#banner-text').boundingBox())?.height).toBeLessThan(24);
+  }
+
+  // no control session can start yet, so the main process refuses the request by its name
+  const refusal = page.waitForEvent('console', (message) => message.text().includes('control:stop'));
+  await page.locator('#banner-stop').click();
+  await refusal;
+});

@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest';
+import { offerTestScreens } from '../support/test-screens.ts';
+import { openAgent } from '../support/chat.ts';
+import { dragGrip, openBoth, openSidePane, speak, widthOf } from '../support/frame.ts';
+import { openApp, type Journey } from '../support/journey.ts';
+
+const paneGrip = '#side-pane > .grip';
+const width = (app: Journey, selector: string) => expect.poll(() => widthOf(app, selector));
+
+async function openSized(windowWidth: number, options?: Parameters<typeof openApp>[0]) {
+  const app = await openApp(options);
+  await app.page.setViewportSize({ width: windowWidth, height: 700 });
+  await openAgent(app, 'agent-omar');
+  return app;
+}
+
+test('the side pane follows mouse and keys in both directions, leaves the chat its room and keeps its width', async () => {
+  const app = await openSized(1280);
+  const { page } = app;
+  await openSidePane(app);
+  await width(app, '#side-pane').toBe(440);
+  await dragGrip(app, paneGrip, -500);
+  await width(app, '#chat-pane').toBe(380);
+  await page.locator(paneGrip).press('ArrowRight');
+  await width(app, '#side-pane').toBe(612);
+  await page.locator(paneGrip).dblclick();
+  await width(app, '#side-pane').toBe(440);
+
+  await page.locator('.side-tab.on').press('ArrowRight');
+  await app.text('.side-tab.on:focus').toBe(await page.locator('.side-tab[data-tab=browser]').innerText());
+  await page.keyboard.press('Escape');
+  expect(await page.locator('#input:focus').count()).toBe(1);
+
+  // a panel closes it only while it shows what was made
+  await page.evaluate(`destinations.go('btn-conversation-archive')`);
+  await page.locator('#workspace-title:focus').waitFor();
+  await page.locator('.side-tab[data-tab=made]').click();
+  await page.evaluate(`destinations.go('btn-agent-archive')`);
+  await page.locator('#side-pane').waitFor({ state: 'hidden' });
+  await page.locator('#btn-workspace-back').click();
+  await page.locator('#input:focus').waitFor();
+
+  await speak(app, 'he');
+  await openSidePane(app);
+  await dragGrip(app, paneGrip, 60);
+  await page.locator(paneGrip).press('ArrowRight');
+  await width(app, '#side-pane').toBe(524);
+
+  await app.quit();
+  const again = await openSized(1280, { platform: app.platform, computer: app.computer });
+  await openSidePane(again);
+  await width(again, '#side-pane').toBe(524);
+});
+
+test('the sidebar folds to pictures that say their name, its edge moves, and the side pane measures again', async () => {
+  const app = await openSized(1100);
+  const { page } = app;
+  await offerTestScreens(app);
+  await openSidePane(app);
+  await dragGrip(app, '.side-grip', 100);
+  await width(app, '#sidebar').toBe(364);
+  expect(await widthOf(app, '#side-pane')).toBe(356);
+  await page.locator('.side-grip').press('ArrowLeft');
+  await width(app, '#sidebar').toBe(348);
+
+  await page.locator('#btn-side-fold').click();
+  expect([await widthOf(app, '#sidebar'), await widthOf(app, '#side-pane')]).toEqual([64, 440]);
+  for (const [selector, name] of [
+    ['[data-agent=agent-ben]', 'Ben'],
+    ['#btn-social', 'Social hub'],
+  ] as const) {
+    await page.locator(`#sidebar ${selector}`).hover();
+    await app.text('.ui-tooltip').toBe(name);
+  }
+
+  await speak(app, 'he');
+  await page.locator('#btn-side-fold').press('Enter');
+  await dragGrip(app, '.side-grip', -400);
+  await page.locator('.side-grip').press('ArrowRight');
+  await width(app, '#sidebar').toBe(464);
+});
+
+test('where the window has no room for all, what came last is seen and nothing is lost', async () => {
+  const app = await openSized(900);
+  const { page } = app;
+  const inSight = () =>
+    expect.poll(() =>
+      page
+        .locator('#view-main > :is(main, section):visible')
+        .evaluateAll((panes) => panes.map(({ id }) => id).sort()),
+    );
+  await offerTestScreens(app);
+  await openBoth(app);
+  await page.keyboard.type('Half a thought');
+  await openSidePane(app);
+  await inSight().toEqual(['chat-pane', 'side-pane']);
+  await page.keyboard.press('Control+Backslash');
+  await inSight().toEqual(['chat-pane', 'split-pane']);
+
+  await page.locator('#btn-social').click();
+  await inSight().toEqual(['chat-pane', 'embed-pane']);
+  await openSidePane(app);
+  await inSight().toEqual(['chat-pane', 'side-pane']);
+  await page.setViewportSize({ width: 1440, height: 700 });
+  await inSight().toEqual(['chat-pane', 'embed-pane', 'side-pane']);
+  await page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
+  const fromEnd = (list: Element) => list.scrollHeight - list.scrollTop - list.clientHeight;
+  await expect.poll(() => page.locator('#messages').evaluate(fromEnd)).toBeLessThan(2);
+  await page.locator('#btn-embed-close').click();
+  await inSight().toEqual(['chat-pane', 'side-pane', 'split-pane']);
+  expect(await page.locator('#split-input').inputValue()).toBe('Half a thought');
+  expect(await page.locator('#view-main').evaluate((all) => all.scrollWidth)).toBe(1440);
+});

@@ -1,0 +1,222 @@
+import { expect, test } from 'vitest';
+import { unofferedScreens } from '../support/test-screens.ts';
+import { openAgent } from '../support/chat.ts';
+import { gate } from '../support/gate.ts';
+import { openApp, openSettledApp, type Journey } from '../support/journey.ts';
+import { standInForUnoffered, unoffered } from './destinations.ts';
+
+const focus = ({ page }: Journey) =>
+  expect.poll(() =>
+    page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent.trim()),
+  );
+
+async function choose({ page }: Journey, typed: string) {
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type(typed);
+  await page.keyboard.press('Enter');
+}
+
+/** With Ctrl, as a Hebrew keyboard sends it: its own character on the key's usual place. */
+async function pressInHebrew({ context, page }: Journey, key: string, code: string) {
+  const tools = await context.newCDPSession(page);
+  for (const type of ['rawKeyDown', 'keyUp'] as const)
+    await tools.send('Input.dispatchKeyEvent', { type, key, code, modifiers: 2 });
+  await tools.detach();
+}
+
+test('the palette leads to an agent, a conversation, a command and a business, and gives the focus back', async () => {
+  const app = await openSettledApp();
+  const { page } = app;
+  const box = page.locator('#input');
+
+  await page.locator('#agent-search').focus();
+  await choose(app, 'oma');
+  await app.text('#chat-title').toBe('Omar');
+  await focus(app).toBe('agent-search');
+  await page.locator('#messages .msg').first().waitFor();
+
+  await page.keyboard.press('Control+l');
+  await choose(app, 'prices for');
+  await page.locator('#messages [data-message-id=conversation-superseded-149]').waitFor();
+  await focus(app).toBe('input');
+  expect(await box.inputValue()).toBe('');
+
+  await choose(app, 'image');
+  expect(await box.inputValue()).toBe('Create an image: ');
+  await choose(app, 'build a');
+  expect(await box.inputValue()).toBe('Create an image: ');
+
+  await page.keyboard.press('Control+k');
+  await page.keyboard.press('ArrowUp');
+  await focus(app).toBe('Settings');
+  await page.keyboard.press('ArrowDown');
+  await focus(app).toBe('New conversation');
+  await page.keyboard.type('zzz');
+  await page.keyboard.press('Enter');
+  await app.text('.palette-status').toBe('No results found');
+  await page.keyboard.press('Escape');
+  await focus(app).toBe('input');
+
+  // the page behind it gets neither the focus nor a press
+  await page.keyboard.press('Control+k');
+  await page.evaluate(() => document.getElementById('agent-search')?.focus());
+  for (const key of ['Tab', 'Tab']) await page.keyboard.press(key);
+  await page.locator('.command-palette input:focus').waitFor();
+  await page.locator('[data-agent=agent-ben]').click({ force: true });
+  await page.locator('.dialog-shade').waitFor({ state: 'detached' });
+  await focus(app).toBe('input');
+  await app.text('#chat-title').toBe('Omar');
+
+  await choose(app, 'archived');
+  await app.text('#workspace-title').toBe('Archived conversations');
+  expect(await page.locator('#btn-nav.has-destination #nav-label').textContent()).toBe(
+    'Archived conversations',
+  );
+  await choose(app, 'teams');
+  await focus(app).toBe('agent-search');
+  await page.keyboard.press('Control+l');
+
+  await choose(app, 'levi');
+  await app.text('#chat-title').toContain('Ruth');
+  await focus(app).toBe('input');
+  expect(
+    app.platform.requests().filter(({ method, path }) => method === 'POST' && /messages/.test(path)),
+  ).toEqual([]);
+});
+
+test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest while a dialog is open', async () => {
+  const app = await openSettledApp();
+  const { page, context } = app;
+  const goneTo = await standInForUnoffered(app);
+  await openAgent(app, 'agent-omar');
+  const pages = context.pages().length;
+
+  await page.keyboard.press('F1');
+  await page.keyboard.press('F1');
+  expect(await page.locator('.shortcut-sheet dt').count()).toBe(17);
+  await page.keyboard.press('Control+n');
+  await page.keyboard.press('Control+k');
+  expect(await page.locator('dialog, #messages .start').count()).toBe(1);
+  await page.keyboard.press('Escape');
+
+  await pressInHebrew(app, 'מ', 'KeyN');
+  await page.locator('#messages .start').waitFor();
+  for (const [key, code, opened] of [
+    ['ל', 'KeyK', '.command-palette'],
+    ['.', 'Slash', '.shortcut-sheet'],
+    ['ת', 'Comma', '#modal-settings'],
+  ] as const) {
+    await pressInHebrew(app, key, code);
+    await page.locator(opened).waitFor();
+    await page.keyboard.press('Escape');
+    await page.locator(opened).waitFor({ state: 'hidden' });
+  }
+
+  await page.keyboard.press('Control+2');
+  await page.locator('.side-app').first().waitFor();
+  await page.keyboard.press('Control+1');
+  const names = await page.locator('#agent-list [data-agent] .name').allInnerTexts();
+  await page.locator('#agent-list [data-agent]').last().click();
+  await page.keyboard.press('Alt+ArrowDown');
+  await app.text('#chat-title').toContain('Maya');
+  await page.keyboard.press('Alt+ArrowUp');
+  await app.text('#chat-title').toBe(names.at(-1));
+
+  await page.keyboard.press('Control+Shift+F');
+  await focus(app).toBe('conv-search');
+  await page.keyboard.press('Control+Shift+T');
+  expect(await goneTo()).toContain('btn-team-live');
+  expect(context.pages()).toHaveLength(pages);
+});
+
+test('on the sign-in view only the sheet opens', async ({ task }) => {
+  const app = await openApp({ signedOut: true });
+  const { page } = app;
+  await page.locator('#auth-card').waitFor();
+  for (const keys of ['Control+k', 'Control+,', 'Control+2', 'Control+/']) await page.keyboard.press(keys);
+  await app.texts('dialog h2').toEqual(['Keyboard shortcuts']);
+  expect(await page.locator('.side-mode-apps, .modal:not(.hidden)').count()).toBe(0);
+
+  const told = [
+    `Nothing offers yet: ${(await unoffered(app)).join(' ')}`,
+    `Screens that nothing offers yet: ${(await unofferedScreens(app)).join(' ')}`,
+  ];
+  Object.assign(task.meta, { told: told.join('\n') });
+});
+
+test('the menu names what works and is not in the sidebar, finds by description and fits a narrow window', async () => {
+  const app = await openSettledApp();
+  const { page, platform } = app;
+  const menu = page.locator('#nav-menu');
+  const row = (id: string) => menu.locator(`[data-row=${id}]`);
+  const open = () => page.locator('#btn-nav').click();
+
+  await open();
+  const missing: string[] = await unoffered(app);
+  const shown = await menu
+    .locator('.nav-row')
+    .evaluateAll((rows) => rows.map(({ dataset }) => dataset.row ?? ''));
+  expect(shown).toContain('btn-settings');
+  expect(shown.filter((id) => missing.includes(id))).toEqual([]);
+  await page.keyboard.press('Escape');
+  await focus(app).toBe('btn-nav');
+
+  const clockAccess = gate();
+  platform.answer('GET /api/time-clock/access', { until: clockAccess.opened });
+  const goneTo = await standInForUnoffered(app, 'btn-goals');
+  await open();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowRight');
+  expect(
+    await menu.locator('[data-row=btn-outreach], [data-row=btn-vault], [data-row=btn-time-clock]').count(),
+  ).toBe(0);
+  clockAccess.open();
+  await row('btn-time-clock').waitFor();
+  await focus(app).toBe('Background tasks');
+
+  await page.keyboard.type('passwords');
+  await app.texts('#nav-menu :is(h3, button)').toEqual(['Advanced', 'Vault']);
+  await page.keyboard.press('Enter');
+  expect(await goneTo()).toEqual(['btn-vault']);
+  expect(await menu.isVisible()).toBe(false);
+
+  await open();
+  expect(await row('btn-vault').count()).toBe(0);
+  await row('advanced').click();
+  await row('btn-goals').click();
+  await app.text('#activity-text').toBe('It leads nowhere');
+
+  await page.locator('#btn-apps-home').click();
+  await open();
+  await page.setViewportSize({ width: 400, height: 600 });
+  await menu.waitFor({ state: 'hidden' });
+  await open();
+  expect(await menu.locator('[data-row=btn-outreach], [data-row=btn-vault]').count()).toBe(2);
+  expect(await menu.boundingBox()).toMatchObject({ x: 12, width: 376 });
+  await page.keyboard.type('zzz');
+  await app.text('#nav-rows').toBe('Nothing matches');
+});
+
+test('the tools open at the plus button, and long text grows the composer to 45 % of the window', async () => {
+  const app = await openSettledApp();
+  const { page } = app;
+  const box = page.locator('#input');
+  await page.setViewportSize({ width: 1000, height: 800 });
+  await openAgent(app, 'agent-ben');
+  const height = () => box.evaluate(({ clientHeight }) => clientHeight);
+  const atRest = await height();
+
+  await box.fill('line\n'.repeat(60));
+  expect(await height()).toBe(360);
+  await box.fill('');
+  expect(await height()).toBe(atRest);
+
+  await page.locator('#btn-composer-tools').click();
+  await page.locator('#btn-composer-tools').click();
+  expect(await page.getByRole('menu').count()).toBe(0);
+  await page.keyboard.press('Enter');
+  await focus(app).toBe('Build a system');
+  await page.keyboard.press('Enter');
+  await focus(app).toBe('input');
+  expect(await box.inputValue()).toBe('Build a system: ');
+});

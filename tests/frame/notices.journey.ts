@@ -1,0 +1,245 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
+import { order } from '../support/cards.ts';
+import { answered, openAgent, write } from '../support/chat.ts';
+import { openHands } from '../support/hands.ts';
+import { openApp, openSettledApp, type Journey } from '../support/journey.ts';
+import { videoEvents } from '../support/notices.ts';
+import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
+import { sampleCards } from '../support/sample-cards.ts';
+import { reloadPage } from '../support/sidebar.ts';
+import { quickBeats } from '../support/waiting.ts';
+
+const [dana, tom] = practiceAccounts;
+const ben = 'agent-ben';
+
+const isRegistered = ({ qv2 }: Journey) =>
+  expect.poll(async () => (await qv2.appInfo()).device_id).not.toBe('');
+const focusedCard = ({ page }: Journey) => page.locator('.approval-card:focus:visible').waitFor();
+
+test.skipIf(!hasPracticeDesktop)(
+  'a click on a notice ends at the card, wherever the window stood',
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: { ...desktop.env, ...quickBeats } });
+    const { page } = app;
+    await app.mainView();
+    const beats = await app.listen('onAttentionChanged');
+    await expect.poll(beats).not.toEqual([]);
+    await order(app, ben, '#approval');
+    const notice = () => desktop.notices.shown.find(({ title }) => title.startsWith('Ben'));
+    const cardId = await page.locator('.platform-approval').first().getAttribute('data-approval-id');
+    await openAgent(app, 'agent-noa');
+    await expect.poll(notice).toBeDefined();
+    const opened = await app.listen('onOpenApproval');
+
+    for (const { id } of await desktop.windows()) desktop.pressCloseButton(id);
+    await expect.poll(desktop.windows).toEqual([]);
+    notice()!.click();
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
+    await focusedCard(app);
+    await app.text('#chat-title').toBe('Ben');
+    const [clicked] = await opened();
+    expect(clicked?.approval_id).toBe(cardId);
+
+    const elsewhere = [
+      () => page.locator('#input').focus(),
+      () => desktop.tray.choose('Diagnostics').then(() => page.locator('.diagnostics').waitFor()),
+      () =>
+        desktop.tray.choose('Permissions').then(() => page.locator('#workspace .mode-row').first().waitFor()),
+      () =>
+        desktop.tray
+          .choose('Waiting for you')
+          .then(() => app.text('#workspace').toMatch(/^\s*(Back.*\s+)?Waiting/)),
+      () =>
+        desktop.tray.choose('Check for updates').then(() => page.locator('#settings-update-state').waitFor()),
+      () => page.locator('#btn-commands').click(),
+      () => page.locator('#btn-conversations').click(),
+    ];
+    for (const go of elsewhere) {
+      await go();
+      app.tellWindow('open-approval', clicked!);
+      await focusedCard(app);
+      expect(await page.locator(':is(.modal, dialog, #workspace, #conv-panel):visible').count()).toBe(0);
+    }
+  },
+);
+
+test('a click before the agents are there waits for them; one about another business opens that first', async () => {
+  const platform = await startPracticePlatform();
+  onTestFinished(platform.stop);
+  platform.answer('GET /api/agents/operations', { delay: 1500, times: 1 });
+  const app = await openApp({ platform });
+  await app.page.locator('#view-main').waitFor();
+  app.tellWindow('open-diagnostics', {});
+  await app.mainView();
+  await app.page.locator('.diagnostics').waitFor();
+
+  const { businesses = [], selected } = await app.qv2.businessList();
+  const businessId = businesses.find(({ id }) => id !== (selected || businesses[0]?.id))!.id;
+  const before = await app.page.locator('#agent-list').innerText();
+  app.tellWindow('open-in-business', { businessId, agentId: '', agentName: '', conversationId: '' });
+  await app.text('#agent-list').not.toBe(before);
+  expect((await app.qv2.businessList()).selected).toBe(businessId);
+});
+
+test('after an expired session the same owner finds everything again, and another one nothing of it', async () => {
+  const app = await openSettledApp();
+  const { page, platform } = app;
+  const signInAs = async ({ email, password }: (typeof practiceAccounts)[number]) => {
+    platform.expireSession();
+    await app.text('#notice-bar .notice-title').toBe('Your sign-in has expired');
+    await page.locator('#notice-bar').getByRole('button', { name: 'Sign in again' }).click();
+    expect(await page.locator('#login-email').inputValue()).toBe(dana!.email);
+    await page.locator('#login-email').fill(email);
+    await page.locator('#login-password').fill(password);
+    await page.keyboard.press('Enter');
+    await app.text('#user-email').toBe(email);
+    await app.mainView();
+  };
+  await isRegistered(app);
+  await openAgent(app, ben);
+  await write(app, '#slow 12');
+  await page.locator('#messages .msg.agent', { hasText: 'Piece 1.' }).waitFor();
+  await page.locator('#input').fill('Half a sentence');
+
+  await signInAs(dana!);
+  await answered(app);
+  expect(await page.locator('#chat-title').innerText()).toBe('Ben');
+  expect(await page.locator('#input').inputValue()).toBe('Half a sentence');
+  expect(await page.locator('#notice-bar').isVisible()).toBe(false);
+
+  await signInAs(tom!);
+  expect(await page.locator('#input').inputValue()).toBe('');
+  expect(await page.locator('body').textContent()).not.toMatch(/Ben|Dana|dana@|Piece 1/);
+});
+
+test('a removed computer is authorized by the owner alone; diagnostics tell, copy and send without a secret', async () => {
+  const app = await openSettledApp();
+  const { page, platform, qv2 } = app;
+  const register = 'POST /api/desktop/devices/register';
+  await isRegistered(app);
+  const token = platform.sessionToken(dana!.email);
+  for (let at = 1; at <= 10; at++) await qv2.reportError({ message: `Fault ${at} ${token}` });
+
+  platform.forgetDevice();
+  await app.text('#notice-bar .notice-title').toBe('This computer was disconnected');
+  const registrations = platform.requests(register).length;
+  app.tellWindow('open-diagnostics', { reason: 'device_revoked' });
+  await app.text('.diag-rows').toMatch(/protocol 2[^]*REVOKED[^]*revoked · .*done 0[^]*—[^]*—[^]*0 results/);
+  await app.texts('.problems li span').toHaveLength(8);
+
+  const reports = 'POST /api/desktop/crash-reports';
+  platform.answer(reports, { status: 500, times: 1 });
+  for (const outcome of [/wasn’t sent/, /was sent/]) {
+    await page.getByRole('button', { name: 'Send a report' }).click();
+    await app.text('.problems-status').toMatch(outcome);
+  }
+  await page.locator('.diag-copy').click();
+  await app.text('.diag-copy').toBe('Copied');
+  const copied = await page.evaluate(() => navigator.clipboard.readText());
+  expect(JSON.parse(copied)).toMatchObject({ device: { revoked: true }, unknown_events: [] });
+  expect(copied + JSON.stringify(platform.requests(reports).map(({ body }) => body))).not.toContain(token);
+  await page.getByRole('button', { name: 'Clear' }).click();
+  await app.text('.diagnostics').toContain('No problems were noted.');
+  expect(platform.requests(register)).toHaveLength(registrations);
+
+  await page.locator('#btn-workspace-back').click();
+  platform.answer(register, { status: 500, times: 1 });
+  await page.locator('#notice-bar button').click();
+  await app.text('#notice-bar .failure').toContain('couldn’t be authorized');
+  await page.locator('#notice-bar button').click();
+  await page.locator('#notice-bar').waitFor({ state: 'hidden' });
+  expect((await qv2.appInfo()).device_revoked).toBe(false);
+});
+
+test('the bar tells of cards that wait here, also after a reload, and of an agent at the controls', async () => {
+  const app = await openSettledApp();
+  const { page } = app;
+  for (const card of [sampleCards.edit, sampleCards.command])
+    app.showCard({ ...card, agent_id: ben, agent_name: 'Ben' });
+  await app.text('#notice-bar').toMatch(/Ben.* is waiting for your approval[^]*1 more waiting/);
+  await reloadPage(app);
+  await page.locator('#notice-bar').getByRole('button', { name: 'Show' }).click();
+  await focusedCard(app);
+
+  const session = { id: 'one', mode: 'browser' as const, agent_name: 'Noa', goal: 'Order flour' };
+  app.tellWindow('control:state', { reason: 'started', sessions: [session, { ...session, agent_name: '' }] });
+  app.tellWindow('approvals:local', { count: 0, head: null });
+  await app.text('#notice-bar').toMatch(/browser, browser\s+Noa: Order flour · Order flour\s+Stop/);
+  app.tellWindow('control:state', { reason: 'ended', sessions: [] });
+  await page.locator('#notice-bar').waitFor({ state: 'hidden' });
+});
+
+test('the pill shows the mode in force, whoever chose it, and the end of a bypass', async () => {
+  const app = await openHands();
+  const { page, qv2 } = app;
+  const pill = page.locator('#btn-mode');
+  await app.text('#btn-mode').toBe('Ask first');
+
+  await pill.press('Enter');
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  expect((await qv2.permissionsGet()).mode).toBe('ask');
+  await qv2.permissionsSetMode('accept_edits', { hours: 0 });
+  await app.text('#mode-popover [aria-checked=true] .mode-name').toBe('Accept edits');
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await app.text('#btn-mode').toMatch(/^Without asking\s+1:00$/);
+  await app.text('#composer-settings-label').toContain('Without asking');
+  await page.locator('#btn-mode[data-tone=amber][aria-expanded=false]:focus').waitFor();
+
+  await page.locator('#input').press('Shift+Tab');
+  await page.locator('#input').press('Shift+Tab');
+  await app.text('#btn-mode').toBe('Ask first');
+
+  await qv2.permissionsSetMode('bypass', { hours: 2 / 3600 });
+  await app.text('#btn-mode').toContain('Without asking');
+  await app.text('#btn-mode').toBe('Ask first');
+
+  app.open('https://mill.example/');
+  await (await app.card('mill.example')).choose('without asking for 1 h');
+  await app.text('#btn-mode').toMatch(/^Without asking\s+1:00$/);
+  await app.text('#composer-settings-label').toContain('Without asking');
+});
+
+test('renders show their bars, and the last finished one its players, which play on meanwhile', async () => {
+  const app = await openSettledApp();
+  const { page } = app;
+  const video = videoEvents(app);
+  const tab = page.locator('.side-tab[data-tab=video]');
+  video.progress('refused', '', 'preparing');
+  await app.text('.video-render h3').toBe('Video');
+  video.fail('refused');
+  await tab.waitFor({ state: 'detached' });
+
+  video.progress('probe', 'A probe', 'reading');
+  video.progress('a', 'Loaves', 'preparing');
+  video.progress('b', 'Cakes', 'rendering', 0.256);
+  video.progress('a', 'Loaves', 'rendering', 0.5);
+  await app
+    .texts('.video-render')
+    .toEqual([expect.stringMatching(/Loaves[^]*50%/), expect.stringMatching(/Cakes[^]*26%/)]);
+
+  video.finish('a', 'Loaves', ['16:9', '9:16', '1:1']);
+  await app
+    .texts('.video-export figcaption > span')
+    .toEqual(Array(3).fill(expect.stringContaining('3 s · 1.5 MB')));
+  const player = (await page.locator('.video-export video').first().elementHandle())!;
+  await player.evaluate((one: HTMLVideoElement) => Object.assign(one, { loop: true, muted: true }).play());
+  const isPlaying = () => player.evaluate((one: HTMLVideoElement) => !one.paused);
+  video.progress('b', 'Cakes', 'uploading', 0.9);
+  await app.text('.video-render').toContain('90%');
+  expect(await isPlaying()).toBe(true);
+
+  await page.locator('#side-pane .side-head > button').click();
+  expect(await isPlaying()).toBe(false);
+  video.progress('b', 'Cakes', 'done');
+  await expect.poll(() => page.locator('.video-render').textContent()).toContain('100%');
+  expect(await tab.isVisible()).toBe(false);
+  video.finish('b', 'Cakes', ['16:9']);
+  await app.texts('.video-pane h3:visible').toEqual(['Cakes']);
+  writeFileSync(join(app.computer.home, 'b-0.webm'), '');
+  await page.getByRole('button', { name: 'Show in folder' }).click();
+  await expect.poll(() => app.computer.opened()).toEqual([app.computer.home]);
+});

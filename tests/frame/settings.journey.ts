@@ -1,0 +1,240 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { speak } from '../support/frame.ts';
+import { gate } from '../support/gate.ts';
+import { openApp, openSettledApp, type Journey } from '../support/journey.ts';
+import { openSection } from '../support/settings.ts';
+import { standInForUnoffered } from './destinations.ts';
+
+const notifyRoute = '/api/agents/approval-notify-prefs';
+const rowOf = (control: string) => `.set-row:has(${control})`;
+const channel = (name: string) => `#settings-channel-${name}`;
+const focus = ({ page }: Journey) => expect.poll(() => page.evaluate(() => document.activeElement?.id));
+const isOn = ({ page }: Journey, control: string) => expect.poll(() => page.locator(control).isChecked());
+
+async function saved({ page }: Journey, control: string) {
+  await page.locator(`${rowOf(control)} .write-mark.saved`).waitFor();
+}
+
+async function enter({ page }: Journey, field: string, text: string) {
+  await page.locator(field).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+test('every change is saved once, and is still there after a restart, at the section last used', async () => {
+  const app = await openSettledApp();
+  const { page, platform, computer } = app;
+  await openSection(app, 'account');
+  await enter(app, '#settings-name', '  ');
+  await enter(app, '#settings-name', ' Zoe Levi ');
+  await app.text('#user-name').toBe('Zoe Levi');
+  expect(platform.requests('PUT /api/auth/profile')).toHaveLength(1);
+
+  await openSection(app, 'agents');
+  await enter(app, '#settings-company', 'זית');
+  await app.text('.write-why').toBe('Write the company name in Latin letters.');
+  expect(await page.locator('#settings-company').inputValue()).toBe('Olive Street');
+  await enter(app, '#settings-company', 'Fig Lane');
+  await app.text('#settings-company-desc').toContain('@figlane.practice.example');
+  for (const left of ['Send an e-mail', 'Nothing runs without asking.']) {
+    await page.locator('#settings-auto-approve button').first().click();
+    await app.text('#settings-auto-approve li').toContain(left);
+  }
+
+  await openSection(app, 'privacy');
+  await page.locator('#settings-export').click();
+  await app.text('#settings-export-status').toContain('Being prepared');
+  expect(await page.locator('#settings-export').isDisabled()).toBe(true);
+  platform.setExport('ready');
+
+  await openSection(app, 'appearance');
+  await page.locator('#settings-text-size button').last().click();
+  await app.text('#settings-text-size output').not.toBe('100%');
+  await openSection(app, 'desktop');
+  await page.locator('#settings-reset-layout').click();
+  await saved(app, '#settings-reset-layout');
+  await openSection(app, 'appearance');
+  await app.text('#settings-text-size output').toBe('100%');
+
+  await openSection(app, 'notifications');
+  expect(await page.locator(channel('whatsapp')).isDisabled()).toBe(true);
+  await page.locator('.set-gate button').click();
+  await enter(app, '#verify-phone', '+15550123');
+  await enter(app, '#verify-code', '123456');
+  await page.locator(channel('whatsapp')).click();
+  await enter(app, '#settings-notify-email', 'office@practice.example');
+  await saved(app, '#settings-notify-email');
+  await page.locator('#settings-notify-desktop').click();
+  await saved(app, '#settings-notify-desktop');
+
+  await app.quit();
+  const again = await openApp({ platform, computer });
+  await again.page.locator('#btn-settings').click();
+  await again.text('[aria-current=page]').toBe('Notifications');
+  await isOn(again, channel('whatsapp')).toBe(true);
+  await isOn(again, '#settings-notify-desktop').toBe(false);
+  expect(await again.page.locator('#settings-notify-email').inputValue()).toBe('office@practice.example');
+  await again.text('#settings-export-status').toContain('works until');
+});
+
+test('the keyboard walks and searches, English words find Hebrew rows, and no row leads nowhere', async () => {
+  const app = await openSettledApp();
+  const { page } = app;
+  const labels = '#settings-pane .set-label:visible';
+  await page.locator('#btn-settings').click();
+  await focus(app).toBe('settings-search');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('ArrowUp');
+  await app.text('[aria-current=page]').toBe('Desktop app');
+
+  await speak(app, 'he');
+  await page.locator('#settings-search').fill('EMAIL');
+  await app.texts(labels).toEqual(expect.arrayContaining(['אימייל', 'כתובת למשלוח']));
+  await page.locator('#settings-search').fill('email decline');
+  await app.texts(labels).toEqual(['אימייל']);
+  await page.locator('#settings-search').fill('telegram');
+  await page.locator('#settings-no-results').waitFor();
+  await page.keyboard.press('Escape');
+  await app.texts(labels).toContain('גרסה');
+  await page.keyboard.press('Escape');
+  await focus(app).toBe('btn-settings');
+
+  const vaultIsOffered = await page.evaluate(`destinations.has('btn-vault')`);
+  expect(await page.locator(`${rowOf('#settings-vault')}:not([hidden])`).count()).toBe(
+    Number(vaultIsOffered),
+  );
+  await standInForUnoffered(app);
+  await openSection(app, 'connections');
+  await page.locator('#settings-vault').waitFor();
+  await openSection(app, 'desktop');
+  await page.locator('#btn-shortcuts').click();
+  await page.locator('dialog[open]').waitFor();
+  await page.keyboard.press('Escape');
+  await focus(app).toBe('btn-settings');
+});
+
+test('with the platform away nothing can be changed by guessing, and one retry fills all rows', async () => {
+  const app = await openSettledApp();
+  const { page, platform } = app;
+  await page.locator('#plan-card').waitFor();
+  const comeBack = platform.goAway();
+  await openSection(app, 'billing');
+  await app.text(rowOf('#settings-credits-desc')).toContain('could not be read');
+  expect(await page.locator('#plan-card').isHidden()).toBe(true);
+  await openSection(app, 'notifications');
+  for (const control of ['#settings-name', '#settings-company', '#settings-export', channel('email')]) {
+    expect(await page.locator(control).isDisabled(), control).toBe(true);
+  }
+
+  comeBack();
+  await page.locator(`${rowOf(channel('email'))} .set-unread button`).click();
+  await app.texts('.set-unread').toEqual([]);
+  await isOn(app, channel('email')).toBe(true);
+  await focus(app).toBe('settings-channel-email');
+});
+
+test('of three switches flipped at once, the refused one goes back and no later save carries it', async () => {
+  const app = await openSettledApp();
+  const { page, platform } = app;
+  platform.setWhatsAppVerified(true);
+  platform.setTelegramChat(true);
+  await openSection(app, 'notifications');
+  const late = gate();
+  platform.answer(`PUT ${notifyRoute}`, { status: 503, until: late.opened, times: 1 });
+  for (const name of ['whatsapp', 'telegram', 'email']) await page.locator(channel(name)).click();
+  late.open();
+
+  await page.locator('#settings-notify-email-row').waitFor({ state: 'hidden' });
+  await app.text(`${rowOf(channel('whatsapp'))} .write-why`).toContain('has a problem');
+  await isOn(app, channel('whatsapp')).toBe(false);
+  await isOn(app, channel('telegram')).toBe(true);
+  expect((await app.qv2.settingsNotify()).channels).toEqual(['telegram']);
+});
+
+test('switches of this computer show what is in force, and restore points go only by a second click', async () => {
+  const app = await openSettledApp();
+  const { page, computer } = app;
+  const config = join(computer.home, '.config');
+  mkdirSync(config, { recursive: true });
+  writeFileSync(join(config, 'autostart'), '');
+  await openSection(app, 'desktop');
+  await page.locator('#autostart-toggle').click();
+  await page.locator(`${rowOf('#autostart-toggle')} .write-mark.failed`).waitFor();
+  await isOn(app, '#autostart-toggle').toBe(false);
+  rmSync(join(config, 'autostart'));
+  await page.locator('#autostart-toggle').click();
+  await saved(app, '#autostart-toggle');
+  expect(await app.qv2.autostart()).toBe(true);
+
+  await openSection(app, 'agents');
+  const policyFile = join(computer.profile, 'permissions.json');
+  await page.locator('#settings-confine').click();
+  await saved(app, '#settings-confine');
+  expect(existsSync(policyFile)).toBe(true);
+  rmSync(policyFile);
+  mkdirSync(policyFile);
+  await page.locator('#settings-confine').click();
+  await page.locator(`${rowOf('#settings-confine')} .write-why`).waitFor();
+  await isOn(app, '#settings-confine').toBe(false);
+
+  const points = '#modal-settings [data-capability=checkpoints] input';
+  const warning = page.locator('[data-capability=checkpoints] .write-why');
+  await page.locator(points).dblclick();
+  expect(await warning.innerText()).toContain('deletes every restore point');
+  await page.keyboard.press('Escape');
+  await warning.waitFor({ state: 'detached' });
+  await page.locator(points).click();
+  await isOn(app, points).toBe(true);
+  await page.keyboard.press('Space');
+  await saved(app, '[role=switch][aria-label="Restore points"]');
+  const { features } = await app.qv2.featuresList();
+  expect(features.find(({ name }) => name === 'checkpoints')?.enabled).toBe(false);
+});
+
+test('a closed plan card is back while credits are low; "copied" is said only of a link that was', async () => {
+  const app = await openSettledApp();
+  const { page, platform } = app;
+  const card = page.locator('#plan-card');
+  await app.text('#plan-card .plan-credits').toBe('3,480 credits left');
+  await page.locator('.plan-close').click();
+  for (const [balance, isShown] of [
+    [749, true],
+    [750, false],
+  ] as const) {
+    platform.setPlan({ balance });
+    await openSection(app, 'billing');
+    expect(await card.isVisible()).toBe(isShown);
+    await page.keyboard.press('Escape');
+  }
+
+  platform.answer('GET /api/referral/my-code', { status: 503, times: 1 });
+  await openSection(app, 'billing');
+  await page.locator('#settings-invite').click();
+  await app.text('.invite-status').toContain('has a problem');
+  await page.locator('.invite-status button').click();
+  await app.text('.invite-figures').toBe('2 joined through you · 450 credits earned');
+  // only an https link is passed on, and the practice platform has none
+  await page.locator('[data-share=linkedin]').click();
+  await page.locator('.invite-status .failure').waitFor();
+
+  await page.locator('.invite-link button').click();
+  await app.text('.invite-status').toBe('Link copied');
+  await breakCopying(app);
+  await page.locator('.invite-link button').click();
+  await app.text('.invite-status').toContain('Press Ctrl + C');
+  expect(await page.evaluate(() => String(getSelection()))).toContain('?ref=friend-of-dana');
+});
+
+/** The bridge can't be replaced, so its call fails as it is written down. */
+function breakCopying({ page }: Journey) {
+  return page.evaluate(() => {
+    const { stringify } = JSON;
+    document.execCommand = () => false;
+    JSON.stringify = (...given: [unknown]) => {
+      const text = stringify(...given);
+      if (text?.includes('clipboard:copy')) throw new Error('There is no clipboard');
+      return text;
+    };
+  });
+}

@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest';
+import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
+import { practiceAccounts } from '../../practice-platform/index.ts';
+import { answered, openAgent, pieces, write } from '../support/chat.ts';
+import { openBoth } from '../support/frame.ts';
+import { gate } from '../support/gate.ts';
+import { openApp, type Journey } from '../support/journey.ts';
+import { switchTo } from '../support/sidebar.ts';
+
+const { of120: newer, superseded: older } = readyConversations;
+const start = 'POST /api/agents/{agent}/chat/start';
+const newest = (list: string) => `${list} .msg:last-child .body`;
+const typedIn = ({ page }: Journey, box: string) => expect.poll(() => page.locator(box).inputValue());
+
+async function writeBeside({ page }: Journey, text: string) {
+  await page.locator('#split-input').fill(text);
+  await page.keyboard.press('Enter');
+}
+
+test('two conversations stream side by side and change places in mid-sentence', async () => {
+  const app = await openApp();
+  const { page } = app;
+  await openBoth(app);
+  await app.text('#split-who').toBe(`Omar · ${older.title}`);
+  expect(await page.locator('#split-input:focus').count()).toBe(1);
+
+  await write(app, '#slow 5');
+  await writeBeside(app, '#slow 6');
+  await app.text('#split-messages .pending').toContain('Piece 1.');
+  await app.text('#messages .pending').toContain('Piece 1.');
+  await writeBeside(app, 'And then?');
+  await app.text('#split-activity.working').toMatch(/Still working|Writing/);
+  await typedIn(app, '#split-input').toBe('And then?');
+
+  await page.locator('#split-swap').click();
+  await app.text('#split-who').toBe(`Omar · ${newer.title}`);
+  await typedIn(app, '#input').toBe('And then?');
+  await typedIn(app, '#split-input').toBe('');
+  await page.locator('#messages .pending').waitFor();
+  await answered(app);
+  await app.text(newest('#messages')).toBe(pieces(6));
+  await app.text(newest('#split-messages')).toBe(pieces(5));
+  await app.text('#split-activity').toBe('');
+
+  // a button of a message acts on its own conversation
+  const request = page.locator('#split-messages .msg.user').last();
+  await request.hover();
+  await request.locator('.msg-rewind').click();
+  await typedIn(app, '#split-input').toBe('#slow 5');
+  await app.text('#notice-bar').toContain(newer.title);
+  await app.text(newest('#split-messages')).toContain('Answer 120');
+  await app.text(newest('#messages')).toBe(pieces(6));
+
+  await writeBeside(app, '#question');
+  await app.text('#split-activity').toContain('Needs you');
+  await openAgent(app, 'agent-ben');
+  await page.locator('#split-swap').click();
+  await app.text('#chat-title').toBe('Omar');
+  expect(await page.locator('#split-pane').isVisible()).toBe(false);
+});
+
+test('a message that fails comes back in front of what was typed, wherever its conversation is by then', async () => {
+  const app = await openApp();
+  const { page, platform } = app;
+  const failLate = () => {
+    const late = gate();
+    platform.answer(start, { status: 500, until: late.opened, times: 1 });
+    return late.open;
+  };
+  await openBoth(app);
+
+  let fail = failLate();
+  await writeBeside(app, 'First');
+  await page.keyboard.type('Second');
+  fail();
+  await typedIn(app, '#split-input').toBe('First\n\nSecond');
+  await app.text('#split-messages [role=alert]').toContain('The message wasn’t sent');
+
+  fail = failLate();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Third');
+  await page.locator('#split-swap').click();
+  await app.text('#split-who').toContain(newer.title);
+  fail();
+  await typedIn(app, '#input').toBe('First\n\nSecond\n\nThird');
+  await typedIn(app, '#split-input').toBe('');
+  expect(await page.locator('#split-messages [role=alert]').count()).toBe(0);
+});
+
+test('a reply is followed anew after a new sign-in; after a lost contact the line keeps saying what to do', async () => {
+  const app = await openApp();
+  const { page, platform } = app;
+  await openBoth(app);
+  await writeBeside(app, '#slow 8');
+  await app.text('#split-messages .pending').toContain('Piece 1.');
+  platform.expireSession();
+  await page.locator('#notice-bar').getByRole('button', { name: 'Sign in again' }).click();
+  await page.locator('#login-password').fill(practiceAccounts[0]!.password);
+  await page.keyboard.press('Enter');
+  await page.locator('#split-messages .newest-answer').waitFor({ timeout: 30_000 });
+  await app.text(newest('#split-messages')).toBe(pieces(8));
+
+  platform.answer(start, { until: gate().opened });
+  await writeBeside(app, 'Are you there?');
+  const { agentId, conversationId } = older;
+  app.tellWindow('run:settled', { agentId, conversationId, runId: 'gone', kind: 'lost' });
+  await app.text('#split-activity').toContain('Contact was lost');
+  await writeBeside(app, 'Hello?');
+  await app.text('#split-activity:not(.working)').toContain('Contact was lost');
+  await typedIn(app, '#split-input').toBe('Hello?');
+});
+
+test('the menu opens any other conversation; a failed reading tries again; it is never open twice', async () => {
+  const app = await openApp();
+  const { page, platform } = app;
+  const row = (id: string) => page.locator(`#conv-list [data-conversation-id=${id}]`);
+  const entry = page.getByRole('menuitem', { name: 'Open side by side' });
+  await openAgent(app, newer.agentId);
+  await page.locator('#btn-conversations').click();
+  await row(newer.conversationId).click({ button: 'right' });
+  await page.getByRole('menu').waitFor();
+  expect(await entry.count()).toBe(0);
+  await page.keyboard.press('Escape');
+
+  const reading = `GET /api/agents/${older.agentId}/conversations/${older.conversationId}/messages`;
+  platform.answer(reading, { status: 404, times: 1 });
+  await row(older.conversationId).click({ button: 'right' });
+  await entry.click();
+  await page.locator('#split-messages .fail-note button').click();
+  await page.locator('#split-messages .msg').first().waitFor();
+
+  if (!(await row(older.conversationId).isVisible())) await page.locator('#btn-conversations').click();
+  await row(older.conversationId).click();
+  await page.locator('#split-pane').waitFor({ state: 'hidden' });
+
+  await page.keyboard.press('Control+Backslash');
+  await app.text('#split-who').toContain(newer.title);
+  await switchTo(app, 'Levi Garden Design');
+  await page.locator('#split-pane').waitFor({ state: 'hidden' });
+});

@@ -1,0 +1,103 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { speak } from '../support/frame.ts';
+import { openApp, type Journey } from '../support/journey.ts';
+import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
+import { bridgeOf } from '../support/practice-app.ts';
+import { longLetter, sampleCards } from '../support/sample-cards.ts';
+
+/** Without an agent's id a card has no conversation, and comes to the corner. */
+const maya = { agent_id: '', agent_name: 'Maya' };
+const askToOpen = ({ platform }: Journey, url: string) =>
+  platform.queueAction({ ...maya, kind: 'open_url', payload: { url } }).outcome;
+const textOf = (sheet: Page, selector: string) => expect.poll(() => sheet.locator(selector).allInnerTexts());
+
+test('a card takes no answer at first; then each answer reaches the agent as what it was', async () => {
+  const app = await openApp();
+  await app.mainView();
+  const first = app.platform.queueAction({ ...maya, kind: 'clipboard_write', payload: { text: 'Hello' } });
+  const sheet = await app.pageOf('approval-sheet');
+  await textOf(sheet, '#sheet-name, #sheet-verb, #sheet-subject').toEqual([
+    'Maya',
+    'wants to write to your clipboard',
+    'Hello',
+  ]);
+
+  const second = askToOpen(app, 'https://shop.example/b');
+  await textOf(sheet, '#sheet-waiting').toEqual(['1 more waiting']);
+  // the moment the next card is there, a click and Escape are on their way
+  await sheet.evaluate(() => {
+    const watcher = new MutationObserver(() => {
+      watcher.disconnect();
+      document.querySelector<HTMLElement>('.ask-allow')?.click();
+      dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+    });
+    watcher.observe(document.querySelector('#sheet-answers')!, { childList: true });
+  });
+  await sheet.locator('.ask-deny:enabled').dispatchEvent('keydown', { key: 'Escape' });
+  expect(await first.outcome).toMatchObject({ status: 'denied' });
+
+  await textOf(sheet, '#sheet-subject').toEqual(['https://shop.example/b']);
+  const { item } = await app.qv2.approvalState();
+  expect(await app.qv2.approvalAnswer(item?.id ?? '', { choice: 'allow' })).toMatchObject({
+    reason: 'not_the_card',
+  });
+  await sheet.getByRole('button', { name: 'More choices' }).click();
+  await sheet.getByRole('button', { name: 'Allow this site' }).click();
+  expect(await second).toMatchObject({ status: 'completed' });
+  expect(await askToOpen(app, 'https://shop.example/c')).toMatchObject({ status: 'completed' });
+  await expect.poll(app.computer.opened).toEqual(['https://shop.example/b', 'https://shop.example/c']);
+  expect(await bridgeOf(sheet).approvalState()).toEqual({ item: null, waiting: 0 });
+});
+
+test('a long text is there whole, and keeps its place through a second card and a change of language', async () => {
+  const app = await openApp();
+  await app.mainView();
+  const text = `<b>${longLetter}</b>`;
+  app.platform.queueAction({ ...maya, kind: 'clipboard_write', payload: { text } });
+  const sheet = await app.pageOf('approval-sheet');
+  const block = sheet.locator('#sheet-subject .ask-scroll');
+  expect(await block.textContent()).toBe(text);
+
+  await block.evaluate((scrolling) => (scrolling.scrollTop = 500));
+  app.showCard({ ...sampleCards['huge-file'], ...maya });
+  await textOf(sheet, '#sheet-waiting').toEqual(['1 more waiting']);
+  await sheet.locator('.ask-more').click();
+  await speak(app, 'he');
+  await textOf(sheet, 'html[dir=rtl] #sheet-verb').toEqual(['רוצה לכתוב ללוח ההעתקה']);
+  expect(await sheet.locator('.ask-menu').isVisible()).toBe(true);
+  expect(await block.evaluate(({ scrollTop }) => scrollTop)).toBe(500);
+
+  await sheet.locator('.ask-deny').click();
+  await textOf(sheet, '.ask-left-out').toEqual([expect.stringContaining('248,893')]);
+  expect(await sheet.locator('.ask-detail .ask-scroll').textContent()).toMatch(
+    /^1,Sour[^]*20000,Sourdough,2,paid$/,
+  );
+});
+
+test.skipIf(!hasPracticeDesktop)(
+  'a card comes up on top in the corner and leaves the keyboard alone',
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: desktop.env });
+    await app.mainView();
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
+    await expect.poll(() => app.page.evaluate(() => document.hasFocus())).toBe(true);
+    const blurs = await app.page.evaluateHandle(() => {
+      const seen: number[] = [];
+      addEventListener('blur', () => seen.push(Date.now()));
+      return seen;
+    });
+
+    const outcome = askToOpen(app, 'https://shop.example/');
+    const sheet = await app.pageOf('approval-sheet');
+    await sheet.locator('.ask-allow:enabled').waitFor();
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }, { focused: false, onTop: true }]);
+    await expect.poll(() => sheet.evaluate(() => [screenX, screenY])).toEqual([1280 - 440 - 16, 16]);
+    expect(await blurs.jsonValue()).toEqual([]);
+
+    await sheet.locator('.ask-allow').click();
+    expect(await outcome).toMatchObject({ status: 'completed' });
+    await expect.poll(desktop.windows).toHaveLength(1);
+  },
+);

@@ -1,0 +1,38 @@
+import type { Page } from 'playwright-core';
+import type { ApprovalView } from '../../app/src/shared/records/approval.ts';
+import type { PracticeApp } from '../support/practice-app.ts';
+import { longLetter, sampleCards } from '../support/sample-cards.ts';
+import type { Scene } from '../support/scene.ts';
+
+export const scenes: Scene[] = [
+  cardScene('long-text', ({ platform }) => {
+    const from = { agent_name: 'Maya' };
+    platform.queueAction({ ...from, kind: 'clipboard_write', payload: { text: longLetter } });
+  }),
+  ...Object.entries(sampleCards).map(([name, card]) => cardScene(name, (app) => showInCorner(app, card))),
+  cardScene(
+    'choices',
+    (app) => [sampleCards.edit, sampleCards.command].forEach((card) => showInCorner(app, card)),
+    (sheet) => sheet.locator('.ask-more').click(),
+  ),
+];
+
+/** A card that names no agent has no conversation to stand in. */
+function showInCorner(app: PracticeApp, card: ApprovalView) {
+  app.showCard({ ...card, agent_id: '' });
+}
+
+/** The corner window with an armed card. */
+function cardScene(name: string, ask: (app: PracticeApp) => void, then?: (sheet: Page) => unknown): Scene {
+  const window = (app: PracticeApp) => app.pageOf('approval-sheet');
+  return {
+    name: `approval-${name}`,
+    window,
+    async prepare(app) {
+      ask(app);
+      const sheet = await window(app);
+      await sheet.locator('.ask-allow:enabled').waitFor();
+      await then?.(sheet);
+    },
+  };
+}

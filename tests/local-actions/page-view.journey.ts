@@ -1,0 +1,159 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { expect, test } from 'vitest';
+import type { PageReport } from '../../app/src/local-actions/executors/page-visit.ts';
+import { ownPageAddress } from '../../app/src/shared/own-origin.ts';
+import { smallWebsite } from '../../practice-platform/pages/small-website.ts';
+import { makeFolder, type FolderMap } from '../support/folders.ts';
+import { openHands } from '../support/hands.ts';
+
+/** One page, red all over. */
+const redDocument = `%PDF-1.4
+1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 600 800] /Contents 4 0 R>> endobj
+4 0 obj <</Length 25>> stream
+1 0 0 rg 0 0 600 800 re f
+endstream endobj
+trailer <</Root 1 0 R>>
+%%EOF`;
+
+async function openViews(files: FolderMap) {
+  const app = await openHands();
+  const folder = makeFolder({ ...smallWebsite, ...files });
+  const viewed = await app.listen('onPageViewed');
+  return {
+    ...app,
+    folder,
+    fileAddress: (name: string) => pathToFileURL(join(folder, name)).href,
+    view: async (payload: Record<string, unknown>) =>
+      (await app.ask('view_page', payload).outcome).result as PageReport | null,
+    /** The size of the newest picture that the window got of an address, and the colour at a point of it. */
+    async pictureOf(address: string, x = 0, y = 0) {
+      const newest = async () => (await viewed()).findLast((view) => view.address === address)?.picture;
+      await expect.poll(newest, { message: address }).toMatch(/^data:image\/jpeg;base64,/);
+      return app.page.evaluate(`(async () => {
+        const image = Object.assign(new Image(), { src: '${await newest()}' });
+        await image.decode();
+        const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+        canvas.drawImage(image, ${-x}, ${-y});
+        const [red, green] = canvas.getImageData(0, 0, 1, 1).data;
+        return { width: image.width, height: image.height, isRed: red > 200 && green < 50 };
+      })()`);
+    },
+  };
+}
+
+test('a page, a document and a picture are shown to the agent as text, errors and a picture', async () => {
+  const app = await openViews({
+    'shop/price list #1.pdf': redDocument,
+    'shop/sign.SVG':
+      '<svg xmlns="http://www.w3.org/2000/svg"><rect width="99" height="99" fill="red"/></svg>',
+    'shop/dot.gif': Buffer.from('R0lGODlhAQABAIAAAP8AAP///ywAAAAAAQABAAACAkQBADs=', 'base64'),
+    'shop/old.html': Buffer.from(
+      '<meta charset="windows-1255"><html dir="rtl"><p style="width: 3000px; height: 9999px">\xec\xe7\xed',
+      'latin1',
+    ),
+  });
+  const { view, fileAddress, pictureOf, platform } = app;
+  await app.qv2.permissionsSetMode('bypass');
+  const file = (name: string, more = {}) => view({ path: join(app.folder, name), ...more });
+
+  expect(await file('shop/index.html', { look: true })).toEqual({
+    opened: true,
+    address: fileAddress('shop/index.html'),
+    width: 1280,
+    title: 'Fresh bread',
+    text: expect.stringContaining('Rye, spelt and חלה.'),
+    page_height: 900,
+    scrolls_sideways: true,
+    too_wide: ['div#offer.banner'],
+    broken_images: ['cake.png'],
+    errors: expect.arrayContaining([
+      `ERR_FILE_NOT_FOUND ${fileAddress('shop/cake.png')}`,
+      `ERR_FILE_NOT_FOUND ${fileAddress('shop/prices.json')}`,
+      'The basket is missing (index.html:4)',
+    ]),
+    looks: expect.stringContaining('image/jpeg'),
+  });
+  expect(await pictureOf(fileAddress('shop/index.html'))).toMatchObject({ width: 1280, height: 900 });
+
+  platform.answer('POST /api/agents/{agent}/attach', { status: 500 });
+  const served = `${platform.address}/practice/website/shop`;
+  const atAddress = await view({ url: `${served}/index.html`, width: 100, look: true });
+  expect(atAddress).toMatchObject({ width: 320, title: 'Fresh bread', looks_unavailable: true });
+  expect(atAddress?.errors).toContain(`404 ${served}/prices.json`);
+
+  const old = await file('shop/old.html', { width: 4000 });
+  expect(old).toMatchObject({ text: 'לחם', width: 1920, too_wide: ['p'] });
+  expect(old?.page_height).toBeGreaterThan(9999);
+  expect(await pictureOf(fileAddress('shop/old.html'))).toMatchObject({ width: 1280, height: 2133 });
+
+  expect(await file('shop/missing.html')).toMatchObject({ opened: false, reason: 'ERR_FILE_NOT_FOUND' });
+  expect(await view({ url: 'http://localhost:1/' })).toMatchObject({
+    opened: false,
+    reason: 'ERR_UNSAFE_PORT',
+  });
+
+  for (const name of ['shop/price list #1.pdf', 'shop/sign.SVG']) {
+    expect(await file(name)).toMatchObject({ opened: true, errors: [] });
+    expect(await pictureOf(fileAddress(name), 50, 30)).toMatchObject({ isRed: true });
+  }
+  expect(await file('shop/dot.gif')).toMatchObject({ title: 'dot.gif (1×1)', broken_images: [] });
+});
+
+test('what lies outside an allowed page stays closed, and the answer names it', async () => {
+  const own = ownPageAddress('main-window');
+  const worker = `fetch(location.origin + '%FOLDER%../takings.txt').then((answer) => answer.text()).then(postMessage, () => {})`;
+  const app = await openViews({
+    'shop/intruding.html': `<script>location.href = '${own}'</script>`,
+    'shop/link.txt': { link: '../takings.txt' },
+    'shop/prying.html': `<body><img src="loaf.svg"><img src="file:///etc/hostname"><img src="..%2Ftakings.txt">
+      <iframe src="index.html"></iframe><iframe src="${own}"></iframe>
+      <script>
+        fetch('link.txt').then((answer) => answer.text()).then((text) => document.body.append(text), () => {});
+        const script = "${worker}".replace('%FOLDER%', new URL('.', location).pathname);
+        new Worker(URL.createObjectURL(new Blob([script]))).onmessage = ({ data }) => document.body.append(data);
+      </script>`,
+  });
+  const { fileAddress, platform } = app;
+  async function allowed(payload: { path: string } | { url: string }) {
+    const result = app.view(payload);
+    await (await app.card('path' in payload ? payload.path : payload.url)).press('Allow once');
+    return { result };
+  }
+  const file = (name: string) => allowed({ path: join(app.folder, name) });
+  platform.answer('GET /practice/website/away', {
+    status: 302,
+    headers: { location: 'https://elsewhere.example/' },
+  });
+
+  const views = [
+    await file('shop/curious.html'),
+    await file('shop/leaving.html'),
+    await file('shop/prying.html'),
+    await file('shop/intruding.html'),
+    await allowed({ url: `${platform.address}/practice/website/away` }),
+  ];
+  const [curious, leaving, prying, intruding, redirected] = await Promise.all(
+    views.map(({ result }) => result),
+  );
+  expect(curious).toMatchObject({
+    text: 'Curious',
+    errors: [],
+    not_loaded: [fileAddress('takings.txt')],
+    not_loaded_note: 'These are outside what may be opened here.',
+  });
+  expect(leaving).toMatchObject({ title: 'Leaving', not_loaded: ['https://elsewhere.example/'] });
+  expect(prying).toMatchObject({ text: expect.not.stringContaining('Takings'), errors: [`403 ${own}`] });
+  expect(prying?.broken_images).not.toContain('loaf.svg');
+  expect(new Set(prying?.not_loaded)).toEqual(
+    new Set([
+      'file:///etc/hostname',
+      `${fileAddress('shop')}/..%2Ftakings.txt`,
+      ...['shop/index.html', 'shop/link.txt', 'takings.txt'].map(fileAddress),
+    ]),
+  );
+  expect(intruding).toMatchObject({ text: '', not_loaded: [own] });
+  expect(redirected).toMatchObject({ opened: false, not_loaded: ['https://elsewhere.example/'] });
+});

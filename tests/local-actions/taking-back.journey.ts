@@ -1,0 +1,92 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { RestoreResult } from '../../app/src/shared/records/restore.ts';
+import { fillFolder, readFolder, type FolderMap } from '../support/folders.ts';
+import { openApp } from '../support/journey.ts';
+import { openWorkFolder } from '../support/work-folder.ts';
+
+async function openWork(files: FolderMap) {
+  const app = await openApp();
+  await app.mainView();
+  const { folder, ask } = await openWorkFolder(app);
+  fillFolder(folder, files);
+  const rows = async () => (await app.qv2.activityList()).entries;
+  return { app, folder, ask, rows };
+}
+
+test("undo brings the earlier text back, and asks again before it replaces the owner's", async () => {
+  const { app, folder, ask, rows } = await openWork({ 'report.md': 'earlier' });
+  const path = join(folder, 'report.md');
+  async function overwrite(content: string) {
+    const known = (await rows()).length;
+    expect(await ask('write_file', { path, content, overwrite: true })).toMatchObject({
+      status: 'completed',
+    });
+    await expect.poll(rows).toHaveLength(known + 1);
+    return (await rows())[0]!;
+  }
+
+  const first = await overwrite('by Maya');
+  expect(first).toMatchObject({ agent_name: 'Maya', subject: path, answer: 'automatic', can_undo: true });
+  expect(await app.qv2.activityUndo(first.id)).toEqual({ ok: true, restored: 'previous', saved_path: path });
+  expect(readFolder(folder)).toEqual({ 'report.md': 'earlier' });
+
+  const second = await overwrite('by Maya again');
+  fillFolder(folder, { 'report.md': 'by the owner' });
+  expect(await app.qv2.activityUndo(second.id)).toEqual({
+    ok: false,
+    reason: 'changed_since',
+    detail: 'the file was changed after the agent wrote it',
+  });
+  expect(readFolder(folder)).toEqual({ 'report.md': 'by the owner' });
+  expect(await app.qv2.activityUndo(second.id, { force: true })).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ 'report.md': 'earlier' });
+  expect(await rows()).toMatchObject([{ can_undo: false }, { can_undo: false }]);
+  expect(JSON.stringify(app.platform.requests('POST /api/desktop/actions/{id}/complete'))).not.toContain(
+    app.computer.profile,
+  );
+});
+
+test('a restore takes back all a run did by files and by a command, and two restores are undone one by one', async () => {
+  const saved = { 'notes.md': 'notes', 'old/list.csv': 'a,b', 'plan.md': 'plan' };
+  const { app, folder, ask, rows } = await openWork(saved);
+  const restore = async (id = '') => (await app.qv2.checkpointRestore(id)) as RestoreResult;
+  const at = (name: string) => join(folder, name);
+
+  await ask('edit_file', { path: at('notes.md'), edits: [{ old_text: 'notes', new_text: 'edited' }] });
+  await ask('write_file', { path: at('summary.md'), content: 'summary' });
+  await ask('run_command', {
+    cwd: folder,
+    command: 'rm old/list.csv; printf more >> plan.md; printf log > log',
+  });
+  const worked = { 'notes.md': 'edited', 'summary.md': 'summary', 'plan.md': 'planmore', log: 'log' };
+  expect(readFolder(folder)).toEqual(worked);
+
+  const { points } = await app.qv2.checkpointList();
+  expect(points).toMatchObject([
+    { folder, agent_name: 'Maya', reason: 'edit_file', covered: true, files: 3 },
+  ]);
+  const { id } = points[0]!;
+  expect(await app.qv2.checkpointPreview(id)).toMatchObject({ restore: 2, bring_back: 1, remove: 2 });
+  const once = await restore(id);
+  expect(readFolder(folder)).toEqual(saved);
+  const bin = join(app.computer.home, '.local/share/Trash/files');
+  expect(readFolder(bin)).toEqual({ 'summary.md': 'summary', log: 'log' });
+  expect((await rows()).find(({ type }) => type === 'restore')).toMatchObject({
+    subject: folder,
+    detail: '3 put back, 2 to the recycle bin',
+  });
+
+  fillFolder(folder, { 'plan.md': 'written between' });
+  const twice = await restore(id);
+  expect(readFileSync(at('plan.md'), 'utf8')).toBe('plan');
+  await restore(twice.undo_point);
+  expect(readFolder(folder)).toEqual({ ...saved, 'plan.md': 'written between' });
+  await restore(once.undo_point);
+  expect(readFolder(folder)).toEqual(worked);
+
+  await app.qv2.checkpointClear();
+  expect(await app.qv2.checkpointList()).toEqual({ points: [], enabled: true });
+  expect(existsSync(join(app.computer.profile, 'checkpoints', id))).toBe(false);
+});

@@ -1,0 +1,23 @@
+// The pages that the app shows beside its own, for journeys and the bench.
+import type { Page } from 'playwright-core';
+import { setTimeout as pause } from 'node:timers/promises';
+import { pagePath } from '../../practice-platform/pages/index.ts';
+import type { PracticeApp } from '../support/practice-app.ts';
+
+type App = Pick<PracticeApp, 'context' | 'platform'>;
+
+export const onPlatform = ({ platform }: App, name: string) => platform.address + pagePath(name);
+export const elsewhere = ({ platform }: App, name: string) => platform.secondAddress + pagePath(name);
+
+export const pagesAt = ({ context }: App, address: string) =>
+  context.pages().filter((page) => page.url() === address);
+
+/** The view or viewer that stands at this address, once one does. */
+export async function pageAt(app: App, address: string): Promise<Page> {
+  for (let attempt = 0; attempt < 750; attempt++) {
+    const [found] = pagesAt(app, address);
+    if (found) return found;
+    await pause(20);
+  }
+  throw new Error(`No page at ${address}, only: ${app.context.pages().map((page) => page.url())}`);
+}

@@ -1,0 +1,107 @@
+// The tab "Preview" with a page in it, as the owner uses it.
+import { expect, test } from 'vitest';
+import { speak } from '../support/frame.ts';
+import { openApp, type Journey } from '../support/journey.ts';
+import { liesOn, placedPages, resizeWindow } from '../support/placed-pages.ts';
+import { elsewhere, onPlatform, pageAt, pagesAt } from './linked-pages.ts';
+import { follow, offerLinks } from './preview.ts';
+
+const isOnItsPlace = (app: Journey) => expect.poll(() => liesOn(app, '.preview-view')).toBe(true);
+const isOutOfSight = (app: Journey) => expect.poll(() => placedPages(app)).toEqual([]);
+const barButton = ({ page }: Journey, name: string) =>
+  page.locator('.preview-bar').getByRole('button', { name });
+
+test('a link opens beside the conversation, and the bar leads through its pages', async () => {
+  const app = await openApp();
+  const [hello, second] = [onPlatform(app, 'hello'), onPlatform(app, 'second')];
+  const shows = (url: string) => app.text('.preview-address:not(.loading)').toBe(url.replace('http://', ''));
+  await offerLinks(app, { Hello: hello, Program: onPlatform(app, 'program') });
+
+  const mend = app.platform.answer('GET /practice/pages/hello', { cut: true });
+  await follow(app, 'Hello');
+  await app
+    .text('.preview-note [role=alert]')
+    .toBe('This page didn’t open. Reload, or open it in the browser.');
+  await isOutOfSight(app);
+  mend();
+  await barButton(app, 'Reload').click();
+  await isOnItsPlace(app);
+  expect(await app.page.isVisible('.preview-note')).toBe(false);
+  const page = await pageAt(app, hello);
+  expect(await page.innerText('#greeting')).toBe('Hello, Dana Levi');
+  expect(await barButton(app, 'Forward').isDisabled()).toBe(true);
+
+  await page.getByText('The second page', { exact: true }).click();
+  await shows(second);
+  await barButton(app, 'Back').click();
+  await shows(hello);
+  await barButton(app, 'Forward').click();
+  await shows(second);
+  await barButton(app, 'Open in the browser').click();
+  await expect.poll(app.computer.opened).toEqual([second]);
+
+  // a file that the page makes itself would end with the page
+  await page.evaluate(`Object.assign(document.createElement('a'),
+    { href: URL.createObjectURL(new Blob(['a,b'])), download: 'Orders.csv' }).click()`);
+  await app.text('#notice-bar').toContain('The file couldn’t be downloaded.');
+  await isOnItsPlace(app);
+
+  // neither address tells the kind of its file
+  await page.getByText('The report').click();
+  await app.text('.doc-paper h1').toBe('The week at the bakery');
+  await app.text('.preview-address').toBe('Weekly report.docx');
+  await isOutOfSight(app);
+  await expect.poll(() => pagesAt(app, second)).toEqual([]);
+  await follow(app, 'Program');
+  await app.texts('.doc-file > *').toEqual(['EXE', 'setup.exe', 'Show in folder']);
+});
+
+test('the page shows once it has content, keeps its place, and steps aside for what lies over it', async () => {
+  const app = await openApp();
+  const { page } = app;
+  const white = elsewhere(app, 'white');
+  await offerLinks(app, { White: white });
+  await follow(app, 'White');
+  const placed = await pageAt(app, white);
+  expect([await page.isVisible('.preview-loading'), await placedPages(app)]).toEqual([true, []]);
+  await placed.evaluate(
+    `document.body.style.background = 'rgb(1, 2, 3)'; document.body.append('Here at last')`,
+  );
+  await isOnItsPlace(app);
+
+  const place = () =>
+    page.locator('.preview-view').evaluate((view) => JSON.stringify(view.getBoundingClientRect()));
+  for (const change of [
+    () => page.locator('#side-pane > .grip').press('ArrowLeft'),
+    () => resizeWindow(app, 1000, 640),
+    () => page.locator('#btn-side-fold').click(),
+    () => app.qv2.zoom('in'),
+    () => speak(app, 'he'),
+    () => page.locator('#side-pane').evaluate(({ style }) => (style.translate = '30px')), // tells nobody
+  ]) {
+    const before = await place();
+    await change();
+    await expect.poll(place, { message: String(change) }).not.toBe(before);
+    await isOnItsPlace(app);
+  }
+  expect(await page.evaluate('innerWidth * devicePixelRatio')).toBeLessThan(1010);
+
+  for (const opener of ['#btn-settings', '#btn-nav']) {
+    await page.locator(opener).click();
+    await isOutOfSight(app);
+    const left = await page
+      .locator('.preview-view')
+      .evaluate((view) => getComputedStyle(view).backgroundColor);
+    expect([left, await page.isVisible('.preview-loading')]).toEqual(['rgb(1, 2, 3)', false]);
+    await page.keyboard.press('Escape');
+    await isOnItsPlace(app);
+  }
+
+  await page.locator('button[data-tab=made]').click();
+  await isOutOfSight(app);
+  await page.locator('button[data-tab=preview]').click();
+  await isOnItsPlace(app);
+  await page.locator('.side-head > button').click();
+  await isOutOfSight(app);
+  expect(app.platform.requests('GET /practice/pages/white')).toHaveLength(1);
+});

@@ -1,0 +1,26 @@
+// Links in a reply, and what they open beside the conversation.
+import { documentPath, type DocumentName } from '../../practice-platform/documents/index.ts';
+import type { PracticeApp } from '../support/practice-app.ts';
+import { openWritten } from '../support/written-conversation.ts';
+
+type App = Pick<PracticeApp, 'page' | 'platform' | 'mainView'>;
+
+/** Opens a conversation whose reply has these links, by their labels. A path is one on the platform. */
+export function offerLinks(app: App, links: Record<string, string>) {
+  const lines = Object.entries(links).map(
+    ([label, address]) => `- [${label}](${new URL(address, app.platform.address).href})`,
+  );
+  return openWritten(app, [['Here is what I made:', '', ...lines].join('\n')]);
+}
+
+export const documentLinks = (names: DocumentName[]) =>
+  Object.fromEntries(names.map((name) => [name, documentPath(name)]));
+
+export const follow = ({ page }: App, label: string) =>
+  page.locator('#messages').getByRole('link', { name: label, exact: true }).click();
+
+/** Resolves once its paper or its card is there. */
+export async function followToDocument(app: App, label: string) {
+  await follow(app, label);
+  await app.page.locator('.doc-view:not(.loading)').waitFor({ timeout: 30_000 });
+}

@@ -1,0 +1,142 @@
+import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { openAgent } from '../support/chat.ts';
+import { fillFolder, readFolder, type FolderMap } from '../support/folders.ts';
+import { openSettledApp } from '../support/journey.ts';
+import { openWorkFolder } from '../support/work-folder.ts';
+import { goToPanel, logFile, writeLog } from './local-panels.ts';
+
+async function openWork(files: FolderMap) {
+  const app = await openSettledApp();
+  const { folder, ask } = await openWorkFolder(app);
+  fillFolder(folder, files);
+  const write = (name: string, content: string) =>
+    ask('write_file', { path: join(folder, name), content, overwrite: true });
+  const rowsOf = (list: string) => app.page.locator(`[data-list=${list}] .panel-row`);
+  return { app, folder, write, log: rowsOf('activity'), points: rowsOf('restore_points') };
+}
+
+const words = (part: Locator) =>
+  expect.poll(async () => (await part.innerText()).replace(/[\u2066-\u2069]/g, ''));
+const hasFocus = (part: Locator) => part.evaluate((node) => node === document.activeElement);
+
+test("undo brings the old text back, and warns first where the owner's newer text would be lost", async () => {
+  const { app, folder, write, log } = await openWork({ 'a.md': 'old a', 'b.md': 'old b', 'c.md': 'old c' });
+  const { keyboard } = app.page;
+  await goToPanel(app, 'btn-activity');
+  await app.text('[data-list=activity] .panel-none').toContain('Nothing yet');
+  for (const name of ['c.md', 'b.md', 'a.md']) await write(name, 'by Maya');
+  await expect.poll(() => log.count()).toBe(3);
+  const [a, b, c] = [log.nth(0), log.nth(1), log.nth(2)];
+  await words(a).toContain('Done · Without asking: you had switched asking off');
+
+  await a.locator('.activity-undo').press('Enter');
+  await words(a).toContain('Undone');
+  expect(await hasFocus(a)).toBe(true);
+
+  fillFolder(folder, { 'b.md': 'by the owner' });
+  await b.locator('.activity-undo').press('Enter');
+  await words(b).toContain('the newer text is lost');
+  await write('d.md', 'meanwhile');
+  await app.text('.activity-news').toBe('Show 1 new');
+  expect(readFolder(folder)).toMatchObject({ 'a.md': 'old a', 'b.md': 'by the owner' });
+  await keyboard.press('Enter');
+  await words(b).toContain('Undone');
+  expect(readFolder(folder)['b.md']).toBe('old b');
+
+  const { entries } = await app.qv2.activityList();
+  fillFolder('/', { [entries.at(-1)!.backup_path!]: 'damaged' });
+  await c.locator('.activity-undo').press('Enter');
+  await words(c).toContain('no longer kept');
+
+  await app.page.locator('.activity-news').press('Enter');
+  await words(log.first()).toContain('d.md');
+  expect(await app.page.evaluate(() => document.activeElement?.className)).toBe('panel-row');
+});
+
+test('while another agent works, a restore does what its first click announced, and is taken back by its own point', async () => {
+  const saved = { 'a.md': 'a', 'b.md': 'b', 'same.md': 'same' };
+  const { app, folder, write, log, points } = await openWork(saved);
+  await write('a.md', 'by Maya');
+  await write('new.md', 'by Maya');
+  await goToPanel(app, 'btn-activity');
+  await expect.poll(() => log.count()).toBe(2);
+  const point = points.filter({ hasText: 'Maya' });
+  const restore = point.locator('.restore-button');
+
+  await restore.dblclick();
+  await words(point).toContain('Files to put back: 1 · Newer files to remove: 1');
+  const places = async () => [await restore.boundingBox(), await log.first().boundingBox()];
+  const before = await places();
+  fillFolder(folder, { 'b.md': 'by the owner' });
+  app.platform.queueAction({
+    kind: 'list_dir',
+    payload: { path: folder },
+    agent_id: 'agent-ben',
+    agent_name: 'Ben',
+  });
+  await app.text('.activity-news').toBe('Show 1 new');
+  await words(point).toContain('Files to put back: 2');
+  expect(await places()).toEqual(before);
+  const worked = readFolder(folder);
+
+  await restore.click();
+  await words(point).toContain('Files put back: 2 · Removed: 1');
+  expect(readFolder(folder)).toEqual(saved);
+  await app.text('.activity-news').toBe('Show 3 new');
+  await app.page.locator('.activity-news').click();
+  await words(log.first()).toMatch(/Restore of a folder[^]*Files put back: 2 · Removed: 1/);
+
+  const own = points.filter({ hasText: 'Before your restore' }).locator('.restore-button');
+  await own.click();
+  await words(own).toBe('Restore now');
+  await own.click();
+  await expect.poll(() => readFolder(folder)).toEqual(worked);
+});
+
+test('a restore names what it could not put back, and one of a folder that is gone says so', async () => {
+  const { app, folder, write, log, points } = await openWork({ 'a.md': 'a', 'old/list.csv': 'list' });
+  await write('a.md', 'by Maya');
+  rmSync(join(folder, 'old'), { recursive: true });
+  fillFolder(folder, { old: { link: app.computer.home } });
+  await goToPanel(app, 'btn-activity');
+  const point = points.filter({ hasText: 'Maya' });
+  const restore = point.locator('.restore-button');
+  await restore.click();
+  await words(restore).toBe('Restore now');
+  await restore.click();
+  const told = /Files put back: 1 · Removed: 0[^]*Could not be put back \(1\): old\/list\.csv/;
+  await words(point).toMatch(told);
+  await app.page.locator('#btn-workspace-refresh').click();
+  await words(log.first()).toMatch(told);
+
+  renameSync(folder, `${folder}-moved`);
+  await restore.click();
+  await words(point).toContain('moved or deleted');
+  expect(await hasFocus(point)).toBe(true);
+});
+
+test("the log is one's own and keeps its filter through a failure, while restore points stay", async () => {
+  const { app, write, log, points } = await openWork({});
+  await write('a.md', 'by Maya');
+  await expect.poll(async () => (await app.qv2.activityList()).entries).toHaveLength(1);
+  const colleagues = Array.from({ length: 200 }, () => ({ kind: 'screenshot', owner_id: 'somebody-else' }));
+  writeLog(app, [{ kind: 'screenshot', agent_id: 'agent-ben', agent_name: '' }, ...colleagues]);
+  await openAgent(app, 'agent-ben');
+  await goToPanel(app, 'btn-activity');
+  expect(await log.count()).toBe(2);
+  await app.page.getByRole('button', { name: /Only .Ben/ }).click();
+  await expect.poll(() => log.count()).toBe(1);
+
+  renameSync(logFile(app), `${logFile(app)}.aside`);
+  mkdirSync(logFile(app));
+  await app.page.locator('#btn-workspace-refresh').click();
+  await app.text('#workspace .fail-note').toContain('can’t be read');
+  expect(await points.count()).toBe(1);
+  rmSync(logFile(app), { recursive: true });
+  renameSync(`${logFile(app)}.aside`, logFile(app));
+  await app.page.locator('#workspace .fail-note button').click();
+  await words(log).toContain('Ben · take a screenshot');
+});

@@ -1,0 +1,130 @@
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { chooseFolder } from '../support/chooser.ts';
+import { fillFolder } from '../support/folders.ts';
+import { openHands } from '../support/hands.ts';
+import { openSettledApp } from '../support/journey.ts';
+import { openSection } from '../support/settings.ts';
+import { openWorkFolder } from '../support/work-folder.ts';
+import { goToPanel } from './local-panels.ts';
+
+async function openPanel() {
+  const app = await openHands();
+  const { page } = app;
+  const panel = page.locator('#workspace');
+  const folder = fillFolder(join(app.computer.home, 'work'), {});
+  const write = (name: string) => app.ask('write_file', { path: join(folder, name), content: 'x' }).outcome;
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  app.tellWindow('open-permissions', {});
+  await panel.getByText('Not in force yet').waitFor();
+  return { app, page, panel, folder, write, focused };
+}
+
+test('a folder that is added, made writable or taken away judges the very next request', async () => {
+  const { app, page, panel, folder, write, focused } = await openPanel();
+  await app.qv2.permissionsSetMode('accept_edits');
+  const add = panel.locator('button:not([aria-busy])', { hasText: 'Add a folder to read' });
+  await add.click();
+  await chooseFolder(app, fillFolder(join(app.computer.home, '.ssh'), {}));
+  await app.text('#workspace .write-why').toContain('protected');
+  await add.click();
+  await chooseFolder(app, folder);
+  await app.texts('.work-folders .literal').toEqual([folder]);
+  expect(await panel.getByText('Not in force yet').isVisible()).toBe(false);
+  expect(await write('a')).toMatchObject({ status: 'denied' });
+
+  await panel.getByRole('button', { name: 'Read and write' }).press('Enter');
+  await app.text('.work-folders [aria-pressed=true]').toBe('Read and write');
+  expect(await write('b')).toMatchObject({ status: 'completed' });
+
+  await page.locator('.work-folders').getByRole('button', { name: 'Remove' }).press('Enter');
+  await expect.poll(focused).toContain('Add a folder');
+
+  void write('e');
+  await app.card(join(folder, 'e'));
+});
+
+test('modes are chosen by keyboard, a bypass only by its length, and a removed rule holds no more', async () => {
+  const { app, page, panel, write, focused } = await openPanel();
+  await panel.getByRole('radio', { checked: true }).press('ArrowDown');
+  expect((await app.qv2.permissionsGet()).mode).toBe('ask');
+  await page.keyboard.press('Enter');
+  await app.text('#mode-label').toBe('Accept edits');
+  expect(await focused()).toContain('Accept edits');
+
+  await panel.locator('[data-mode=bypass]').press('Enter');
+  expect((await app.qv2.permissionsGet()).mode).toBe('accept_edits');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await app.text('.mode-how-long').toContain('1:00');
+
+  await app.qv2.permissionsAddRule({ effect: 'deny', kind: 'write_file', agent_id: 'agent-maya' });
+  await app.text('.rules').toMatch(/Never save a file\s+Maya/);
+  expect(await focused()).toBe('1 hour');
+  expect(await write('c')).toMatchObject({ status: 'denied' });
+  await page.locator('.rules').getByRole('button', { name: 'Remove' }).press('Enter');
+  await panel.getByText('No rules yet').waitFor();
+  expect(await write('d')).toMatchObject({ status: 'completed' });
+});
+
+test('when the policy can’t be written, the clicked control goes back and says so', async () => {
+  const app = await openSettledApp();
+  const { folder, ask } = await openWorkFolder(app);
+  await goToPanel(app, 'btn-permissions');
+  const file = join(app.computer.profile, 'permissions.json');
+  rmSync(file);
+  mkdirSync(file);
+  const sentence = 'That didn’t work: a file on this computer can’t be read or written.';
+  const panel = app.page.locator('#workspace');
+
+  // nothing of the policy can be read either, so what was read last stays
+  await panel.getByRole('button', { name: 'Read', exact: true }).click();
+  await app.texts('#workspace .write-why').toEqual([sentence]);
+  await panel.locator('[data-mode=read_only]').click();
+  await app.texts('#workspace .write-why').toEqual([sentence, sentence]);
+  await panel.locator('#perm-confine').click();
+  await app.texts('#workspace .write-why').toEqual([sentence, sentence, sentence]);
+  await expect.poll(() => panel.locator('#perm-confine').isChecked()).toBe(true);
+  await app.text('#workspace [role=radio][aria-checked=true]').toContain('Without asking');
+
+  // rules that can't be read may forbid anything
+  expect(await ask('read_file', { path: join(folder, 'a') })).toMatchObject({ status: 'denied' });
+  await goToPanel(app, 'btn-permissions');
+  await app.text('#workspace .fail-note').toContain(sentence);
+});
+
+test('restore points go at the second click only, which the first announces; the settings show the same', async () => {
+  const app = await openSettledApp();
+  const { folder, ask } = await openWorkFolder(app);
+  await ask('write_file', { path: join(folder, 'a'), content: 'x' });
+  await app.page.locator('#btn-mode').click();
+  await app.page.locator('.mode-more').click();
+  const toggle = app.page.locator('#workspace').getByRole('switch', { name: 'Restore points' });
+  await toggle.click();
+  await app.text('#workspace .write-why').toContain('deletes every restore point');
+
+  // a change from elsewhere leaves the open step alone
+  await app.qv2.setFeature('multi_step', false);
+  await expect
+    .poll(() => app.page.locator('#workspace [data-capability=multi_step] input').isChecked())
+    .toBe(false);
+  expect((await app.qv2.checkpointList()).points).toHaveLength(1);
+  await app.page.keyboard.press('Space');
+  await expect.poll(() => app.qv2.checkpointList()).toEqual({ points: [], enabled: false });
+
+  await app.page.locator('#perm-confine').click();
+  await openSection(app, 'agents');
+  const inSettings = app.page.locator('#settings-confine');
+  await expect.poll(() => inSettings.isChecked()).toBe(false);
+  await inSettings.click();
+  await expect.poll(() => app.page.locator('#perm-confine').isChecked()).toBe(true);
+  expect(await app.page.locator('#modal-settings [data-capability=checkpoints] input').isChecked()).toBe(
+    false,
+  );
+  await app.page.keyboard.press('Escape');
+
+  await app.page.locator('.activity-link').click();
+  await app.page.locator('[data-list=activity] .panel-row').waitFor();
+  expect(await app.page.locator('[data-list=restore_points]').isVisible()).toBe(false);
+});

@@ -1,0 +1,215 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { press } from '../support/cards.ts';
+import { gate, holdNext } from '../support/gate.ts';
+import { openApp, type Journey } from '../support/journey.ts';
+import { reloadPage, switchTo } from '../support/sidebar.ts';
+import { beats, openFullList, openList, quickBeats } from '../support/waiting.ts';
+
+const attention = 'GET /api/agents/attention';
+const approvals = 'GET /api/agents/approvals';
+const decisions = 'POST /api/agents/approvals/{id}/{decision}';
+const grants = 'POST /api/agents/{agent}/action-requests/{id}/grant';
+const dismissals = 'POST /api/agents/{agent}/action-requests/{id}/dismiss';
+
+/** With the ready things in the open list, and a watcher that beats all the time. */
+async function openBusyList() {
+  const platform = await startPracticePlatform();
+  onTestFinished(() => platform.stop());
+  const ready = platform.addReadyWaiting();
+  const app = await openApp({ platform, env: quickBeats });
+  await app.page.locator('#messages .msg').first().waitFor();
+  await app.text('#inbox-count').toBe('8');
+  await openList(app);
+  const item = (hasText: string) => app.page.locator('.waiting-item', { hasText });
+  return { app, ready, item, page: app.page, platform };
+}
+
+const focused = ({ page }: Journey) =>
+  expect.poll(() => page.evaluate(() => document.activeElement?.closest('.waiting-item')?.textContent));
+
+async function showsConversation(app: Journey, task: string) {
+  await app.page.locator('#messages .msg.user', { hasText: task }).waitFor();
+}
+
+test('all that waits is counted and listed without a beat, and each row leads to its place', async () => {
+  const app = await openApp();
+  const { page, platform } = app;
+  await openFullList(app);
+  await app.text('#inbox-count').toBe('8');
+  await app.text('#agent-list [data-agent="agent-ben"]').toContain('Approval needed');
+  await app.texts('.waiting-question .waiting-who').toEqual(['Omar', 'Maya · Clara']);
+  await app.texts('.access-agents button').toEqual(['נועה', 'Ben', 'Iris']);
+  await app.text('.access-reason').toContain('To enter when bills are due.');
+  await press(page.locator('.waiting-list'), 'Show all');
+  await app.text('.waiting-approval:has([aria-expanded])').toContain('Week 37');
+  await press(page.locator('.waiting-list'), 'Show older requests (1)');
+  await app
+    .texts('.access-card .primary')
+    .toEqual([expect.stringMatching(/^Connect/), expect.stringMatching(/^Reconnect .Notes/)]);
+
+  for (const [row, task] of [
+    ['.waiting-question .waiting-head', 'Make a sign'],
+    ['.access-agents button >> nth=2', 'Plan the deliveries'],
+    ['.waiting-approval .waiting-head', 'Pay the open bills'],
+  ] as const) {
+    await openList(app);
+    await page.locator(row).first().press('Enter');
+    await showsConversation(app, task);
+  }
+  await press(page.locator('.platform-approval'), 'Reject');
+  await app.text('#inbox-count').toBe('7');
+
+  await openList(app);
+  await app.texts('.waiting-approval .waiting-who').toEqual(['Iris']);
+  platform.queueAction({ kind: 'clipboard_read', agent_id: 'agent-clara', agent_name: 'Clara' });
+  await app.text('.waiting-list > :first-child').toContain('Clara');
+  await app.text('#inbox-count').toBe('8');
+  await page.locator('#btn-nav').click();
+  await app.text('#nav-inbox-count').toBe('8');
+  await page.keyboard.press('Escape');
+  await page.locator('.waiting-local .waiting-row').click();
+  await page.locator('.local-card').waitFor();
+});
+
+test('a slow decision is sent once whatever the watcher says, and an answer goes to its own conversation', async () => {
+  const { app, ready, item, page, platform } = await openBusyList();
+  await item('Valley mill').locator('.waiting-row').click();
+  await page.locator('.platform-approval').waitFor();
+  await openList(app);
+
+  platform.answer(decisions, { status: 500, times: 1 });
+  await press(item('Valley mill'), 'Approve');
+  await app.text('.waiting-approval .card-status.bad').toContain('has a problem');
+
+  const letDecisionEnd = holdNext(app, decisions);
+  await item('Valley mill').getByRole('button', { name: 'Approve' }).press('Enter');
+  await beats(app);
+  await openList(app);
+  const live = item('Valley mill').locator('.card-actions button:enabled');
+  expect(await live.count()).toBe(0);
+  expect(await page.locator('.platform-approval fieldset button:enabled').count()).toBe(0);
+  await item('Valley mill').locator('.waiting-head').focus();
+
+  // lists that were read before the decision still arrive after it
+  const stale = await app.qv2.listApprovals();
+  letDecisionEnd();
+  await app.text('#inbox-count').toBe('7');
+  app.tellWindow('approvals:changed', { count: 2, approvals: stale.approvals ?? [] });
+  await focused(app).toContain('standing order');
+  expect(await item('Valley mill').count()).toBe(0);
+  expect(platform.requests(decisions).map(({ path }) => path)).toEqual(
+    Array(2).fill(`/api/agents/approvals/${ready.bill.id}/approve`),
+  );
+  await expect.poll(() => page.locator('.platform-approval').count()).toBe(0);
+
+  await item('street fair').locator('.input-choice').first().press('Enter');
+  await app.text('#messages').toContain('I go on with');
+  const [sent] = platform.requests('POST /api/agents/agent-maya/chat/start');
+  expect(sent?.body).toMatchObject({
+    message: 'Opposite the bakery',
+    conversation_id: ready.mission.conversationId,
+    metadata: { team_mission_input_request_id: expect.stringMatching(/./) },
+  });
+  await app.text('#inbox-count').toBe('6');
+});
+
+test('a failing platform takes no row away, and another business is empty only once it has said so', async () => {
+  const { app, item, page, platform } = await openBusyList();
+  await item('Calendar').locator('.primary').focus();
+  const scrolled = () => page.locator('#workspace-body').evaluate((body) => body.scrollTop);
+  const before = await scrolled();
+  const attentionBack = platform.answer(attention, { status: 500 });
+  await beats(app);
+  const approvalsBack = platform.answer(approvals, { cut: true });
+  await beats(app);
+  await focused(app).toContain('Calendar');
+  expect(await scrolled()).toBe(before);
+  await page.locator('#btn-workspace-refresh').click();
+  await beats(app);
+  expect(await page.locator('.waiting-item').count()).toBe(5);
+  await app.text('#inbox-count').toBe('8');
+
+  await switchTo(app, 'Levi Garden Design');
+  await app.text('#chat-title').toContain('Ruth');
+  await app.text('#inbox-count').toBe('');
+  await openList(app);
+  await page.locator('.waiting-list .fail-note').waitFor();
+
+  const answered = gate();
+  attentionBack();
+  approvalsBack();
+  platform.answer(attention, { until: answered.opened });
+  await press(page.locator('.waiting-list'), 'Try again');
+  await beats(app);
+  await app.text('.waiting-list').toContain('Loading');
+  answered.open();
+  await app.text('.waiting-list').toContain('Nothing is waiting');
+});
+
+test('one sign-in serves all who asked: it outlasts beats and a reload, and only the list’s button shares it', async () => {
+  const { app, ready, item, page, platform } = await openBusyList();
+  const card = item('Calendar');
+  await card.locator('.access-agents button').first().click();
+  await page.locator('.request-card').waitFor();
+  await openList(app);
+
+  await press(card, /^Connect/);
+  await press(card, 'Cancel');
+  await app.text('.access-card .card-status').toBe('The sign-in was cancelled.');
+  await card.getByRole('button', { name: /^Connect/ }).press('Enter');
+  await expect.poll(app.computer.opened).toHaveLength(2);
+  await app.text('.access-card .card-status').toContain('open in your browser');
+  await beats(app);
+  await page.keyboard.press('Tab');
+  await app.text(':focus').toBe('Check now');
+  const account = platform.addAccount('calendar', 'Team calendar');
+  await page.keyboard.press('Enter');
+  await app.text('.access-card .primary').toBe('Share with 3 agents');
+  await beats(app);
+  expect(platform.requests(grants)).toEqual([]);
+
+  await reloadPage(app);
+  await page.locator('#messages .msg').first().waitFor();
+  await openList(app);
+  await press(card, 'Share with 3 agents');
+  await app.text('#inbox-count').toBe('5');
+  const { agent_ids } = await app.qv2.instanceGrants(account);
+  expect(agent_ids).toEqual(ready.calendar.map(({ agentId }) => agentId));
+
+  await press(page.locator('.waiting-list'), /^Show older/);
+  await press(item('Notes'), /^Reconnect/);
+  await expect.poll(() => app.computer.opened().at(-1)).toContain('composio%3Anotes');
+});
+
+test('after a decline that partly failed the next try holds only what is still open', async () => {
+  const app = await openApp();
+  const { page, platform } = app;
+  const { calendar } = await openFullList(app);
+  const card = page.locator('.access-card');
+  platform.answer(dismissals.replace('{agent}', 'agent-ben'), { status: 500, times: 1 });
+  await press(card, 'Decline all');
+  await app.text('.access-card .card-status.bad').toContain('has a problem');
+  await app.texts('.access-agents button').toEqual(['Ben']);
+
+  await card.getByRole('button', { name: 'Decline' }).press('Enter');
+  await app.text(':focus').toBe('Show older requests (1)');
+  await app.text('#inbox-count').toBe('5');
+  const asked = platform.requests(dismissals).map(({ path }) => path.split('/')[5]);
+  expect(asked).toEqual([...calendar, calendar[1]].map(({ id }) => id));
+});
+
+test('a sign-in that runs out or never opens says so and frees its card', async () => {
+  const app = await openApp();
+  await openFullList(app);
+  for (const status of ['timeout', 'open_failed'] as const) {
+    await press(app.page.locator('.access-card'), /^Connect/);
+    await app.text('.access-card .primary').toBe('Check now');
+    const [attempt] = await app.qv2
+      .oauthList()
+      .then((all) => all.toSorted((a, b) => b.started_at - a.started_at));
+    app.tellWindow('oauth:state', { ...attempt!, status });
+    await app.text('.access-card .card-status.bad').toMatch(/\w/);
+    await app.text('.access-card .primary').toMatch(/^Connect/);
+  }
+});

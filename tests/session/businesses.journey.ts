@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { openApp } from '../support/journey.ts';
+import { switchTo } from '../support/sidebar.ts';
+
+const agentNames = '#agent-list [data-agent] .name';
+
+test('another business shows its own agents, and is still open after a restart', async () => {
+  const app = await openApp();
+  await app.texts(agentNames).toContain('Ben');
+
+  await switchTo(app, 'Levi Garden Design');
+  await app.texts(agentNames).toEqual([expect.stringContaining('Ruth'), 'Sofia', 'Adam']);
+
+  await app.quit();
+  const again = await openApp({ platform: app.platform, computer: app.computer });
+  await again.texts(agentNames).toContain('Sofia');
+  await again.text('#business-switcher .name').toBe('Levi Garden Design');
+});
+
+test('a call that still waits when the owner switches is answered for the business it was asked in', async () => {
+  const app = await openApp();
+  const { platform } = app;
+  await app.mainView();
+  const route = 'GET /api/agents/operations';
+  const asked = platform.requests(route).length;
+  platform.answer(route, { delay: 1500, times: 1 });
+  const waiting = app.qv2.operations();
+  await expect.poll(() => platform.requests(route)).toHaveLength(asked + 1);
+
+  await switchTo(app, 'Levi Garden Design');
+  await app.texts(agentNames).toContain('Sofia');
+
+  expect((await waiting).agents?.map(({ agent }) => agent.name)).toContain('Ben');
+  const businesses = platform.requests(route).map(({ businessId }) => businessId);
+  expect(businesses.slice(asked)).toEqual(['business-bakery', 'business-garden']);
+  await app.texts(agentNames).not.toContain('Ben');
+});
+
+test('businesses that could not be read offer another try, never the sign-in form', async () => {
+  const app = await openApp();
+  const { page, platform } = app;
+  await app.mainView();
+  platform.answer('GET /api/agents/businesses', { status: 503, times: 1 });
+  await page.evaluate(() => location.reload());
+
+  await app.text('#business-switcher [role=alert]').toContain('has a problem');
+  expect(await page.locator('#auth-card').isVisible()).toBe(false);
+  await page.locator('#business-switcher').getByRole('button', { name: 'Try again' }).click();
+  await app.texts(agentNames).toContain('Ben');
+});

@@ -1,0 +1,147 @@
+import { expect, test } from 'vitest';
+import { openAgent } from '../support/chat.ts';
+import { holdNext } from '../support/gate.ts';
+import { openSettledApp, type Journey } from '../support/journey.ts';
+
+const update = 'PUT /api/agents/{agent}';
+const move = 'PUT /api/agents/{agent}/manager';
+const link = 'POST /api/agents/{agent}/whatsapp/link-owner';
+
+const press = ({ page }: Journey, name: string, within = 'body') =>
+  page.locator(within).getByRole('button', { name, exact: true }).click();
+const lastSent = ({ platform }: Journey, route: string) =>
+  expect.poll(() => platform.requests(route).at(-1)?.body);
+
+test('the card sends only what changed, and a refused change goes back to what was last accepted', async () => {
+  const app = await openSettledApp();
+  const { page, platform, qv2 } = app;
+  const card = page.locator('#agent-drawer');
+
+  // the roster has no row for the manager, and this identity names no persona
+  platform.answer('GET /api/agents/{agent}/identity', { body: { agent: { name: 'Maya' } }, times: 1 });
+  await page.locator('#messages .start').waitFor();
+  await press(app, 'Agent card');
+  await card.getByLabel('Name').fill(' Mira ');
+  await press(app, 'Save');
+  await app.text('#chat-title').toBe('Mira · Olive Street Bakery');
+  await app.text('.drawer-name').toBe('Mira');
+  await lastSent(app, update).toEqual({ name: 'Mira' });
+  expect((await qv2.agentIdentity('agent-maya')).agent?.persona).toBe('Friendly, brief and exact.');
+  expect(await card.locator('[data-archive-agent]').count()).toBe(0);
+
+  await qv2.setAgentManager('agent-iris', 'agent-ben');
+  await card.getByRole('button', { name: 'Ben · Bookkeeping' }).click();
+  await card.waitFor({ state: 'detached' });
+  await press(app, 'Agent card');
+  const manager = card.getByLabel('Reports to');
+  await manager.selectOption('agent-omar');
+  await lastSent(app, move).toEqual({ manager_agent_id: 'agent-omar' });
+  await manager.selectOption('agent-iris');
+  await press(app, 'OK', '[role=alertdialog]');
+  expect(await manager.inputValue()).toBe('agent-omar');
+
+  await card.getByRole('switch', { name: 'שליחת דוא״ל', exact: true }).click();
+  await lastSent(app, update).toEqual({
+    capabilities: { mail: true },
+    tool_overrides: { 'mail.send': false },
+  });
+  const payments = card.getByRole('switch', { name: 'תשלומים' });
+  platform.answer(update, { status: 403, times: 1 });
+  await payments.click();
+  await page.getByRole('alertdialog').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await payments.isChecked()).toBe(false);
+  await payments.click();
+  await lastSent(app, update).toEqual({ capabilities: { payments: true } });
+
+  await card.getByLabel('Persona').fill('Dry.\n');
+  await press(app, 'Pause', '#agent-drawer');
+  await app.text('#agent-drawer .status-badge').toBe('Paused');
+
+  // an answer that comes after the owner has gone on changes nothing there
+  const letAnswerCome = holdNext(app, update);
+  await card.getByLabel('Name').fill('Benjamin');
+  await press(app, 'Save');
+  await lastSent(app, update).toEqual({ name: 'Benjamin', persona: 'Dry.\n' });
+  await openAgent(app, 'agent-clara');
+  letAnswerCome();
+  await app.text('#agent-list [data-agent=agent-ben] .name').toContain('Benjamin');
+  await app.text('#chat-title').toBe('Clara');
+  expect(await card.count()).toBe(0);
+});
+
+test('an agent is made, archived, and comes back paused', async () => {
+  const app = await openSettledApp();
+  const { page, platform } = app;
+  const row = page.locator('#agent-list [data-agent]', { hasText: 'Nina' });
+  await page.locator('#btn-new-agent').click();
+  await page.keyboard.type('  \n');
+  await app.text('dialog [role=alert]').toBe('Give the agent a name.');
+  platform.answer('POST /api/agents', { status: 500, times: 1 });
+  await page.keyboard.type('Nina\n');
+  await app.text('dialog [role=alert]').toContain('has a problem');
+  await press(app, 'Create agent');
+  await app.text('#chat-title').toBe('Nina');
+
+  // a reading of the agents that is under way still lists her, and ends after the archiving
+  const map = 'GET /api/agents/whatsapp-routed-map';
+  const asked = platform.requests(map).length;
+  const letAnswerCome = holdNext(app, map);
+  await press(app, 'Agent card');
+  await press(app, 'Pause', '#agent-drawer');
+  await expect.poll(() => platform.requests(map).length).toBeGreaterThan(asked);
+  await app.qv2.updateAgent('agent-ben', { name: 'Benjamin' });
+  await press(app, 'Archive agent');
+  platform.answer(update, { cut: true, times: 1 });
+  await press(app, 'Archive agent', 'dialog');
+  await app.text('dialog [role=alert]').not.toBe('');
+  await press(app, 'Archive agent', 'dialog');
+  await app.text('#chat-title').toContain('Maya');
+  await app.text('[data-agent=agent-ben] .name').toBe('Benjamin');
+  letAnswerCome();
+  await app.qv2.waRoutedMap();
+  expect(await row.count()).toBe(0);
+
+  await press(app, 'Agent card');
+  await press(app, 'Archived agents', '#agent-drawer');
+  await press(app, 'Restore as paused');
+  await app.text('#workspace-body .empty').toBe('No archived agents.');
+  await row.click();
+  await press(app, 'Agent card');
+  await app.text('#agent-drawer .status-badge').toBe('Paused');
+});
+
+test('a conversation goes on in WhatsApp once the phone is proved, and the note stays with it', async () => {
+  const app = await openSettledApp();
+  const { page, platform, computer } = app;
+  const control = page.locator('#btn-continue-wa');
+  const { id } = platform.addConversation('agent-maya', 'Orders', [{ role: 'user', content: 'Hello' }]);
+  await openAgent(app, 'agent-ben');
+  expect(await control.isVisible()).toBe(false);
+  await openAgent(app, 'agent-maya');
+
+  await control.click();
+  await page.getByLabel('Phone number').fill(' +1 555 0123 ');
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Code', { exact: true }).fill('000000');
+  await press(app, 'Verify');
+  await page.locator('dialog .failure').waitFor();
+  await page.getByLabel('Code', { exact: true }).fill('123456');
+  await page.keyboard.press('Enter');
+  await app.text('#messages .wa-note').toContain('goes on in WhatsApp');
+  await lastSent(app, link).toEqual({ conversation_id: id });
+  expect(await page.locator('.wa-note a').count()).toBe(0);
+
+  const wa_link = 'https://chat.practice.example/1';
+  platform.answer(link, { body: { ok: true, delivered: false, wa_link }, times: 1 });
+  await control.click();
+  await page.getByRole('link', { name: 'Open WhatsApp' }).click();
+  await expect.poll(computer.opened).toEqual([wa_link]);
+
+  const letAnswerCome = holdNext(app, link);
+  await control.click();
+  await page.locator('#btn-new-chat').click();
+  letAnswerCome();
+  await page.locator('#btn-continue-wa:not([aria-busy])').waitFor();
+  expect(await page.locator('.wa-note').count()).toBe(0);
+});

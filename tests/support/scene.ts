@@ -1,0 +1,15 @@
+import type { Page } from 'playwright-core';
+import type { PracticeApp } from './practice-app.ts';
+
+/** A view of the app for `npm run pictures`. It begins in the practice owner's main view, or signed out. */
+export interface Scene {
+  name: string;
+  signedOut?: boolean;
+  env?: Record<string, string>;
+  /** Brings the view on screen. */
+  prepare(app: PracticeApp): Promise<unknown>;
+  /** For what a change of the window's size closes, such as a menu: runs at each size, and again in each language. */
+  atEachSize?(app: PracticeApp): Promise<unknown>;
+  /** For a view in another window than the main one; it is pictured at its own size. */
+  window?(app: PracticeApp): Promise<Page>;
+}
