@@ -18,7 +18,7 @@ import { delegationRoutes } from './conversations/delegations.ts';
 import { echoRoutes } from './doors/echo.ts';
 import { makeLargeBusiness } from './businesses/large-business.ts';
 import { livePictures } from './conversations/live-pictures.ts';
-import { openLocalActions } from './local-actions/local-actions.ts';
+import { openLocalActions, routesOfStanding, type Devices } from './local-actions/local-actions.ts';
 import { privateMedia } from './media/index.ts';
 import { voiceRoutes } from './media/voice.ts';
 import { openNeeds } from './waiting/needs.ts';
@@ -29,7 +29,7 @@ import { planAtStart } from './panels/spending.ts';
 import type { Phones } from './panels/whatsapp.ts';
 import { conversationsAtStart } from './conversations/ready-conversations.ts';
 import { addReadyWaiting } from './waiting/ready-waiting.ts';
-import { startServer } from './server/server.ts';
+import { startServer, type Server } from './server/server.ts';
 import { smallWebsiteRoutes } from './pages/small-website.ts';
 import { openWaiting } from './waiting/waiting.ts';
 
@@ -49,11 +49,37 @@ export type PracticePlatform = Awaited<ReturnType<typeof startPracticePlatform>>
 /** Port 0 takes any free one. With a `folder` the conversations outlive the process; else they start the same each time. */
 export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const server = await startServer(port);
+  const devices: Devices = new Map();
+  let areas = openAreas(server, folder, devices);
+  const { address, secondAddress, speakHttps, answer, requests, unknownRoutes, goAway } = server;
+  const controls = Object.fromEntries(
+    Object.keys(areas.controls).map((name) => [
+      name,
+      (...values: unknown[]) => Reflect.get(areas.controls, name)(...values),
+    ]),
+  ) as typeof areas.controls;
+  return {
+    ...{ address, secondAddress, speakHttps, answer, requests, unknownRoutes, goAway },
+    ...controls,
+    /** As fresh as after the start, under a running app: its session and its device stay, and its long poll stays held. */
+    reset() {
+      areas.end();
+      areas = openAreas(server, folder, devices);
+      server.reset(routesOfStanding);
+    },
+    async stop() {
+      areas.end();
+      await server.stop();
+    },
+  };
+}
+
+function openAreas(server: Server, folder: string, devices: Devices) {
   const accounts = openAccounts(server.address, (): void => localActions.wakePolls());
   const businesses = openBusinesses(accounts);
   const waiting = openWaiting(businesses);
   const connections = openConnections(accounts);
-  const localActions = openLocalActions(accounts);
+  const localActions = openLocalActions(accounts, devices);
   const store = openConversationStore(folder, () => [
     ...conversationsAtStart(),
     ...groupedConversationsAtStart(),
@@ -91,16 +117,8 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...controlPage(server, accounts, localActions, conversations, connections, account),
   });
 
-  const { address, answer, requests } = server;
   const { sessionToken, expireSession, approveCode, refuseCode, expireCode } = accounts;
-  return {
-    address,
-    answer,
-    requests,
-    unknownRoutes: server.unknownRoutes,
-    secondAddress: server.secondAddress,
-    speakHttps: server.speakHttps,
-    goAway: server.goAway,
+  const controls = {
     sessionToken,
     expireSession,
     restoreSession: accounts.restoreSession,
@@ -120,9 +138,6 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
       businesses.add(store.saveOnce(() => makeLargeBusiness(practiceAccounts[0]!.id, store))),
     withdrawActions: localActions.withdraw,
     endRun: conversations.endRun,
-    async stop() {
-      conversations.endAllRuns();
-      await server.stop();
-    },
   };
+  return { controls, end: conversations.endAllRuns };
 }

@@ -162,6 +162,33 @@ test('a connection can be cut, and the platform can be away for a while', async 
   expect((await send('GET', '/api/auth/me')).status).toBe(200);
 });
 
+test('a reset leaves nothing of what happened, and a computer that polls goes on without a break', async () => {
+  const conversations = () => call('GET', '/api/agents/agent-iris/conversations');
+  const titles = async () =>
+    (await conversations()).conversations.map(({ title }: { title: string }) => title);
+  const atStart = await titles();
+  const { device } = await call('POST', '/api/desktop/devices/register', { supported_kinds: errandKinds });
+  const pending = call('GET', `/api/desktop/actions/pending?device_id=${device.id}&wait_seconds=10`);
+  const { run } = await startRun('agent-iris', 'Who is the cheapest?');
+  const stream = await send('GET', `${run}/events/stream`);
+  platform.answer('GET /api/auth/me', { never: true });
+  const held = send('GET', '/api/auth/me');
+  await expect.poll(() => platform.requests('GET /api/auth/me')).toHaveLength(1);
+
+  platform.reset();
+  await Promise.all([expect(held).rejects.toThrow(), expect(stream.text()).rejects.toThrow()]);
+  expect(platform.requests()).toMatchObject([{ path: '/api/desktop/actions/pending', open: true }]);
+  expect(await titles()).toEqual(atStart);
+  await startRun('agent-noa', 'Call the mill', { device_id: device.id });
+  expect((await pending).pending).toMatchObject([{ kind: 'clipboard_write' }]);
+
+  platform.expireSession();
+  platform.goAway();
+  await expect(send('GET', '/api/auth/me')).rejects.toThrow();
+  platform.reset();
+  await expect.poll(async () => (await send('GET', '/api/auth/me')).status).toBe(200);
+});
+
 test('with a folder a conversation outlives the platform, with what its run had said', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'practice-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

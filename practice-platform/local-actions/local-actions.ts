@@ -44,8 +44,13 @@ const secondsToLive = 600;
 /** A computer may tell of an expiry itself for this long. */
 const secondsOfGrace = 30;
 
-export function openLocalActions({ accountOf }: Accounts) {
-  const devices = new Map<string, Device>();
+/** The computers that have registered, by their ids. */
+export type Devices = Map<string, Device>;
+
+/** After a broken answer on one of these an app waits for seconds or minutes before it asks again. */
+export const routesOfStanding = ['GET /api/desktop/actions/pending', 'POST /api/desktop/devices/{rest*}'];
+
+export function openLocalActions({ accountOf }: Accounts, devices: Devices) {
   const forgotten = new Set<string>();
   const entries = new Map<string, Entry>();
   const bell = makeBell();

@@ -49,6 +49,14 @@ export interface PlayedAnswer {
   times?: number;
 }
 
+/** A request whose answer has not ended. */
+interface Exchange {
+  record: ReceivedRequest;
+  response: ServerResponse;
+  /** Drops the answer that is being made, and takes the request as if it came just now. */
+  takeAnew(): void;
+}
+
 export type Server = Awaited<ReturnType<typeof startServer>>;
 
 export async function startServer(port: number) {
@@ -56,10 +64,11 @@ export async function startServer(port: number) {
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');
 
-  const received: ReceivedRequest[] = [];
+  let received: ReceivedRequest[] = [];
   const unknownRoutes: string[] = [];
   const played = new Set<PlayedAnswer & { route: string }>();
   const outages = new Set<object>();
+  const unanswered = new Set<Exchange>();
   let routes = inMatchingOrder({});
 
   function playedFor(method: string, path: string) {
@@ -79,13 +88,10 @@ export async function startServer(port: number) {
     return { status: 404 };
   }
 
-  async function receive(request: IncomingMessage, response: ServerResponse) {
+  function receive(request: IncomingMessage, response: ServerResponse) {
     const { method = '', url = '', headers } = request;
     const path = url.split('?', 1)[0] ?? '';
     const query = new URLSearchParams(url.slice(path.length));
-    const gone = new AbortController();
-    response.on('close', () => gone.abort());
-
     const record: ReceivedRequest = {
       method,
       path,
@@ -96,32 +102,48 @@ export async function startServer(port: number) {
       second: !!headers.host?.startsWith('localhost'),
       open: true,
     };
-    response.on('close', () => (record.open = false));
-    received.push(record);
-    const bytes = await buffer(request);
-    record.body = await readBody(bytes, headers['content-type']);
+    const read = buffer(request).then(async (bytes) => {
+      record.body = await readBody(bytes, headers['content-type']);
+      return bytes;
+    });
 
-    const answer = playedFor(method, path);
-    if (answer?.delay) await pause(answer.delay, undefined, { ref: false });
-    await answer?.until;
-    if (answer?.never) return;
-    if (answer?.cut) return void response.destroy();
-    if (answer && (answer.status ?? answer.body) !== undefined) return send(response, answer);
-    const call = { method, path, query, headers, bytes, body: Object(record.body), gone: gone.signal };
-    await send(response, await ordinaryReply(call));
+    async function reply(gone: AbortSignal, isDropped: () => boolean) {
+      const bytes = await read;
+      if (isDropped()) return;
+      const answer = playedFor(method, path);
+      if (answer?.delay) await pause(answer.delay, undefined, { ref: false });
+      await answer?.until;
+      if (answer?.never || isDropped()) return;
+      if (answer?.cut) return void response.destroy();
+      if (answer && (answer.status ?? answer.body) !== undefined) return send(response, answer);
+      const call = { method, path, query, headers, bytes, body: Object(record.body), gone };
+      const ordinary = await ordinaryReply(call);
+      if (!isDropped()) await send(response, ordinary);
+    }
+
+    let attempt: AbortController | undefined;
+    function takeAnew() {
+      attempt?.abort();
+      const own = (attempt = new AbortController());
+      const takenIn = received;
+      const isDropped = () => received !== takenIn;
+      received.push(record);
+      reply(own.signal, isDropped).catch((failure: unknown) => isDropped() || sendFailure(response, failure));
+    }
+
+    const exchange = { record, response, takeAnew };
+    unanswered.add(exchange);
+    response.on('close', () => {
+      record.open = false;
+      unanswered.delete(exchange);
+      attempt?.abort();
+    });
+    takeAnew();
   }
 
   // The port stays taken, so that no other program gets it meanwhile.
   server.on('connection', (socket) => outages.size && socket.resetAndDestroy());
-  server.on('request', (request, response) => {
-    receive(request, response).catch((failure: unknown) => {
-      if (response.destroyed) return;
-      if (!(failure instanceof Refusal)) console.error(failure);
-      if (response.headersSent) return response.destroy();
-      const status = failure instanceof Refusal ? failure.status : 500;
-      void send(response, { status, body: { detail: String(Object(failure).message) } });
-    });
-  });
+  server.on('request', receive);
 
   const taken = (server.address() as AddressInfo).port;
   return {
@@ -161,6 +183,18 @@ export async function startServer(port: number) {
       received.filter(({ method, path }) => !route || matchRoute(route, method, path)),
     /** What was asked for and isn't built here, such as "GET /api/nothing". */
     unknownRoutes: () => [...unknownRoutes],
+    /** Forgets what was asked and played, and breaks off every answer. Those on the routes `carriedOver` are made anew. */
+    reset(carriedOver: string[]) {
+      received = [];
+      unknownRoutes.length = 0;
+      played.clear();
+      outages.clear();
+      for (const { record, response, takeAnew } of unanswered) {
+        const isCarriedOver = carriedOver.some((route) => matchRoute(route, record.method, record.path));
+        if (isCarriedOver && !response.headersSent) takeAnew();
+        else if (!response.writableEnded) response.destroy();
+      }
+    },
     async stop() {
       const closed = once(server, 'close');
       server.close();
@@ -185,6 +219,14 @@ async function readBody(bytes: Buffer, type = ''): Promise<unknown> {
   } catch {
     return raw;
   }
+}
+
+function sendFailure(response: ServerResponse, failure: unknown) {
+  if (response.destroyed) return;
+  if (!(failure instanceof Refusal)) console.error(failure);
+  if (response.headersSent) return void response.destroy();
+  const status = failure instanceof Refusal ? failure.status : 500;
+  void send(response, { status, body: { detail: String(Object(failure).message) } });
 }
 
 async function send(response: ServerResponse, reply: Reply) {
