@@ -2,9 +2,12 @@
 import { fork, type ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { chromium, type BrowserContext, type Page } from 'playwright-core';
+import { inTime } from '../../app/src/foundation/in-time.ts';
 import { ownPageAddress, type OwnPage } from '../../app/src/shared/own-origin.ts';
 
 const program = join(process.cwd(), '.local', 'build', 'driven-app.mjs');
+/** An app that takes longer is ended instead. */
+const restWithinMs = 15_000;
 
 interface Ready {
   /** The request channels that nobody serves. */
@@ -25,6 +28,10 @@ export interface AppUnderTest extends Ready {
   /** As a person would end it. */
   quit(): Promise<void>;
   kill(): Promise<void>;
+  /** Ends all that a test has begun, and lets go of the pages. False when the app can't serve another test. */
+  rest(): Promise<boolean>;
+  /** After a rest: the main window's page anew, with a new driver. */
+  begin(): Promise<AppUnderTest>;
 }
 
 export interface AppOptions {
@@ -45,53 +52,91 @@ export async function startApp({ platform, profile, args = [], env }: AppOptions
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += String(text)));
   const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));
 
-  const { unanswered } = await new Promise<Ready>((resolve, reject) => {
-    child.once('message', ({ params }: { params: Ready }) => resolve(params));
-    void ended.then((code) =>
-      reject(new Error(`The app ended with ${code} before its window stood:\n${output}`)),
-    );
-  });
-  const context = await drive(child);
-  const pageOf = async (name: OwnPage) => {
-    for (let attempt = 0; attempt < 500; attempt++) {
-      const found = context.pages().find((page) => page.url().startsWith(ownPageAddress(name)));
-      if (found) return found;
-      await new Promise((resolve) => setTimeout(resolve, 20));
+  /** The next word of this name from the app. */
+  const told = <Params>(name: string) =>
+    new Promise<Params>((resolve, reject) => {
+      child.on('message', function hear({ method, params }: { method?: string; params: Params }) {
+        if (method !== name) return;
+        child.off('message', hear);
+        resolve(params);
+      });
+      void ended.then((code) =>
+        reject(new Error(`The app ended with ${code} before it was ${name}:\n${output}`)),
+      );
+    });
+
+  async function whenReady(): Promise<AppUnderTest> {
+    const { unanswered } = await told<Ready>('ready');
+    const { context, letGo } = await drive(child);
+    const pageOf = async (name: OwnPage) => {
+      for (let attempt = 0; attempt < 500; attempt++) {
+        const found = context.pages().find((page) => page.url().startsWith(ownPageAddress(name)));
+        if (found) return found;
+        await new Promise((resolve) => setTimeout(resolve, 20));
+      }
+      throw new Error(`The page ${name} never came:\n${output}`);
+    };
+    const page = await pageOf('main-window');
+    async function rest() {
+      await page.mouse.move(0, 0); // the browser would hover over whatever comes to lie under it
+      child.send({ rest: true });
+      return (await told<{ isAtRest: boolean }>('at rest')).isAtRest;
     }
-    throw new Error(`The page ${name} never came:\n${output}`);
-  };
-  return {
-    page: await pageOf('main-window'),
-    context,
-    process: child,
-    unanswered,
-    output: () => output,
-    pageOf,
-    ended,
-    async quit() {
-      child.kill('SIGTERM');
-      await ended;
-    },
-    async kill() {
-      child.kill('SIGKILL');
-      await ended;
-    },
-  };
+    return {
+      page,
+      context,
+      process: child,
+      unanswered,
+      output: () => output,
+      pageOf,
+      ended,
+      async quit() {
+        child.kill('SIGTERM');
+        await ended;
+      },
+      async kill() {
+        child.kill('SIGKILL');
+        await ended;
+      },
+      async rest() {
+        const isAtRest =
+          child.connected &&
+          (await inTime(
+            restWithinMs,
+            rest().catch(() => false),
+          ));
+        if (isAtRest) letGo();
+        return Boolean(isAtRest);
+      },
+      begin() {
+        output = '';
+        child.send({ begin: true });
+        return whenReady();
+      },
+    };
+  }
+  return whenReady();
 }
 
 async function drive(child: ChildProcess) {
+  let isDriving = true;
   const transport = {
-    send: (message: object) => void (child.connected && child.send(message)),
+    send: (message: object) => void (isDriving && child.connected && child.send(message)),
     close: () => {},
     onmessage: undefined as ((message: object) => void) | undefined,
     onclose: undefined as (() => void) | undefined,
   };
   // each message in a turn of its own, else script contexts are missed
-  child.on('message', (message: object) => setImmediate(() => transport.onmessage?.(message)));
-  child.once('exit', () => transport.onclose?.());
+  const hear = (message: object) => setImmediate(() => transport.onmessage?.(message));
+  function letGo() {
+    isDriving = false;
+    child.off('message', hear).off('exit', letGo);
+    transport.onclose?.();
+  }
+  child.on('message', hear).on('exit', letGo);
   const browser = await chromium.connectOverCDP(transport as never, { noDefaults: true } as never);
   const [context] = browser.contexts();
   if (!context) throw new Error('The app shows no pages');
   context.setDefaultTimeout(10_000);
-  return context;
+  return { context, letGo };
 }

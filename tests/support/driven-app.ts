@@ -11,6 +11,7 @@ import type { Connection, Message } from '../../app/src/shell/browser/pipe.ts';
 import { shell } from '../../app/src/shell/index.ts';
 import { chooseInOwnWindow } from '../../app/src/windows/chooser.ts';
 import { toggleLauncher } from '../../app/src/windows/launcher.ts';
+import { prepareStartingOver } from './starting-over.ts';
 
 const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
 
@@ -22,16 +23,39 @@ const browser = await startApp({
 process.once('disconnect', () => process.exit(1)); // whoever drove it is gone
 if (browser) await passOn(await browser);
 
-async function passOn({ browser, write, onMessage, attach }: Connection) {
-  const { sessionId: root } = await browser.send('Target.attachToBrowserTarget');
-  const sessions = new Set([root]);
+async function passOn(connection: Connection) {
+  const { browser, write, onMessage, attach } = connection;
+  const startingOver = prepareStartingOver(connection);
+  /** The driver's own session. */
+  let root = '';
+  let attachesViews = false;
+  const sessions = new Set<string>();
   const attached = new Set<string>();
   const toParent = (message: Message) => void (process.connected && process.send?.(message));
   let host: Awaited<ReturnType<typeof attach>> | undefined;
   let lastOwnId = 2_000_000_000;
 
+  async function admitDriver() {
+    ({ sessionId: root } = await browser.send('Target.attachToBrowserTarget'));
+    sessions.add(root);
+    toParent({ method: 'ready', params: { unanswered: unansweredChannels() } });
+  }
+
+  /** Its routes, clocks, scripts and emulations go with its session. */
+  async function dismissDriver() {
+    attachesViews = false;
+    sessions.clear();
+    attached.clear();
+    await browser.send('Target.detachFromTarget', { sessionId: root });
+  }
+
+  async function rest() {
+    const isAtRest = await startingOver.rest(dismissDriver);
+    toParent({ method: 'at rest', params: { isAtRest } });
+  }
+
   function attachView({ type, targetId }: { type: string; targetId: string }) {
-    if (type !== 'webview' || attached.has(targetId)) return;
+    if (!attachesViews || type !== 'webview' || attached.has(targetId)) return;
     attached.add(targetId);
     const params = { targetId, flatten: true };
     write({ id: ++lastOwnId, sessionId: root, method: 'Target.attachToTarget', params });
@@ -43,6 +67,8 @@ async function passOn({ browser, write, onMessage, attach }: Connection) {
     host ??= await attach(targetInfos.find(({ url }) => url.startsWith(hostOrigin))!.targetId);
     return (await host.send('Runtime.evaluate', { expression, returnByValue: true })).result.value;
   }
+
+  browser.on('Target.targetInfoChanged', ({ targetInfo }) => attachView(targetInfo));
 
   onMessage((message) => {
     const { id, sessionId = '', method, params } = message;
@@ -68,6 +94,8 @@ async function passOn({ browser, write, onMessage, attach }: Connection) {
         | { choice: Choice }
         | { inHost: string }
         | { shortcut: true }
+        | { rest: true }
+        | { begin: true }
         | { bareWindow: string }
         | { tell: Parameters<typeof windowMessages.tell> },
     ) => {
@@ -80,12 +108,14 @@ async function passOn({ browser, write, onMessage, attach }: Connection) {
       if ('inHost' in message) {
         return void runInHost(message.inHost).then((params) => toParent({ method: 'inHost', params }));
       }
+      if ('rest' in message) return void rest();
+      if ('begin' in message) return void startingOver.begin().then(admitDriver);
       if ('shortcut' in message) return toggleLauncher();
       if ('bareWindow' in message) return showBareWindow(message.bareWindow);
       if ('tell' in message) return windowMessages.tell(...message.tell);
       if (!message.sessionId && message.method === 'Target.setAutoAttach') {
         // the browser's own way would also catch new windows that pages ask for, and their requests would hang
-        browser.on('Target.targetInfoChanged', ({ targetInfo }) => attachView(targetInfo));
+        attachesViews = true;
         void browser.send('Target.getTargets').then(({ targetInfos }) => {
           targetInfos.forEach(attachView);
           toParent({ id: message.id, result: {} });
@@ -95,7 +125,7 @@ async function passOn({ browser, write, onMessage, attach }: Connection) {
       write({ ...message, id: (message.id ?? 0) + firstId, sessionId: message.sessionId ?? root });
     },
   );
-  toParent({ method: 'ready', params: { unanswered: unansweredChannels() } });
+  await admitDriver();
 }
 
 /** The least that a window like the launcher's costs; the bench compares the launcher with it. */

@@ -1,29 +1,52 @@
+// How a journey gets its app. Either way the test fails when the page or the main process failed unnoticed.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished } from 'vitest';
-import { startPracticeApp, type PracticeOptions } from './practice-app.ts';
+import { isDeepStrictEqual } from 'node:util';
+import { afterAll, expect, onTestFailed, onTestFinished } from 'vitest';
+import { startOver, startPracticeApp, type PracticeApp, type PracticeOptions } from './practice-app.ts';
 
-/** The running app for one test. It ends with the test, which fails when the window or the main process failed unnoticed. */
+export type Journey = ReturnType<typeof asJourney>;
+
+/** The app that the file's last test has left at rest. */
+let resting: { app: PracticeApp; env: PracticeOptions['env'] } | undefined;
+afterAll(dropResting);
+
+/**
+ * The main view of a signed-in owner, as after the first start: platform, profile, home, storage, window and driver are
+ * all fresh. The tests of a file share the processes behind it, as long as they pass and ask for the same `env`.
+ */
+export async function sharedApp({ env }: Pick<PracticeOptions, 'env'> = {}) {
+  if (!isDeepStrictEqual(resting?.env, env)) await dropResting();
+  const starting = resting ? startOver(resting.app) : startPracticeApp({ env });
+  resting = undefined;
+  let pageFailures: string[] = [];
+  onTestFailed(dropResting);
+  onTestFinished(async ({ task }) => {
+    const app = await starting;
+    const isAtRest = task.result?.state !== 'fail' && (await app.rest());
+    if (!isAtRest) await app.quit();
+    const crashes = crashesOf(app);
+    if (isAtRest && !crashes.length) resting = { app, env };
+    else await app.stop();
+    expectNoFailures(crashes, pageFailures);
+  });
+  const app = await starting;
+  pageFailures = failuresOfPage(app);
+  await app.mainView();
+  return asJourney(app);
+}
+
+/** An app for this test alone, as soon as its window stands: for start, sign-in, quit, crash and the desktop. */
 export async function openApp(options: PracticeOptions & { pageMayFail?: boolean } = {}) {
   const app = await startPracticeApp(options);
-  const failures: string[] = [];
-  app.page.on('pageerror', (failure) => failures.push(failure.stack ?? failure.message));
+  const pageFailures = options.pageMayFail ? [] : failuresOfPage(app);
   onTestFinished(async () => {
     await app.quit();
-    const crashLog = join(app.computer.profile, 'crash-log.jsonl');
-    const entries = existsSync(crashLog) ? readFileSync(crashLog, 'utf8').split('\n') : [];
+    const crashes = crashesOf(app);
     await app.stop();
-    const ofMainProcess = entries.filter((entry) => entry.includes('"kind":"main_'));
-    expect(ofMainProcess.join('\n'), 'uncaught failures of the main process').toBe('');
-    if (!options.pageMayFail) expect(failures, 'uncaught failures of the page').toEqual([]);
+    expectNoFailures(crashes, pageFailures);
   });
-  return {
-    ...app,
-    /** For `await app.text('#chat-title').toBe('Maya')`: waits until the element shows that. */
-    text: (selector: string) => expect.poll(() => app.page.locator(selector).first().innerText()),
-    /** The same for all elements of a kind, as a list. */
-    texts: (selector: string) => expect.poll(() => app.page.locator(selector).allInnerTexts()),
-  };
+  return asJourney(app);
 }
 
 /** With a business open. */
@@ -33,4 +56,36 @@ export async function openSettledApp() {
   return app;
 }
 
-export type Journey = Awaited<ReturnType<typeof openApp>>;
+function asJourney(app: PracticeApp) {
+  return {
+    ...app,
+    /** For `await app.text('#chat-title').toBe('Maya')`: waits until the element shows that. */
+    text: (selector: string) => expect.poll(() => app.page.locator(selector).first().innerText()),
+    /** The same for all elements of a kind, as a list. */
+    texts: (selector: string) => expect.poll(() => app.page.locator(selector).allInnerTexts()),
+  };
+}
+
+async function dropResting() {
+  const app = resting?.app;
+  resting = undefined;
+  await app?.stop();
+}
+
+/** The list grows as they happen. */
+function failuresOfPage({ page }: PracticeApp) {
+  const failures: string[] = [];
+  page.on('pageerror', (failure) => failures.push(failure.stack ?? failure.message));
+  return failures;
+}
+
+function crashesOf({ computer }: PracticeApp) {
+  const crashLog = join(computer.profile, 'crash-log.jsonl');
+  return existsSync(crashLog) ? readFileSync(crashLog, 'utf8').split('\n').filter(Boolean) : [];
+}
+
+function expectNoFailures(crashes: string[], ofPage: string[]) {
+  const ofMainProcess = crashes.filter((entry) => entry.includes('"kind":"main_'));
+  expect(ofMainProcess.join('\n'), 'uncaught failures of the main process').toBe('');
+  expect(ofPage, 'uncaught failures of the page').toEqual([]);
+}

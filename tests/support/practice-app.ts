@@ -1,6 +1,7 @@
 // The app on a practice platform and a practice computer: where every journey, picture and measurement begins.
 import type { Page } from 'playwright-core';
 import type { tellWindow } from '../../app/src/foundation/event-hub.ts';
+import { inTime } from '../../app/src/foundation/in-time.ts';
 import type { events, Qv2 } from '../../app/src/shared/channels.ts';
 import type { ApprovalView } from '../../app/src/shared/records/approval.ts';
 import {
@@ -8,7 +9,7 @@ import {
   startPracticePlatform,
   type PracticePlatform,
 } from '../../practice-platform/index.ts';
-import { startApp, type AppOptions } from './app.ts';
+import { startApp, type AppOptions, type AppUnderTest } from './app.ts';
 import { makePracticeComputer, type PracticeComputer } from './practice-computer.ts';
 import { signInProfile } from './practice-session.ts';
 
@@ -19,7 +20,7 @@ export interface PracticeOptions extends Pick<AppOptions, 'args' | 'env'> {
   computer?: PracticeComputer;
 }
 
-export type PracticeApp = Awaited<ReturnType<typeof startPracticeApp>>;
+export type PracticeApp = ReturnType<typeof asPracticeApp>;
 
 type EventMember = Exclude<keyof typeof events, 'screen' | 'create' | 'switching'>;
 type Heard<Member extends EventMember> = Parameters<Parameters<Qv2[Member]>[0]>[0];
@@ -29,11 +30,42 @@ export async function startPracticeApp(options: PracticeOptions = {}) {
   const { signedOut, args, env } = options;
   const platform = options.platform ?? (await startPracticePlatform());
   const computer = options.computer ?? makePracticeComputer();
-  if (!signedOut) signInProfile(computer.profile, platform.sessionToken(practiceAccounts[0]!.email));
+  if (!signedOut) signIn(computer, platform);
   const { profile } = computer;
   const app = await startApp({ platform: platform.address, profile, args, env: { ...computer.env, ...env } });
-  const { page } = app;
+  return asPracticeApp(app, platform, computer, async () => {
+    await app.quit();
+    if (!options.platform) await platform.stop();
+    if (!options.computer) computer.remove();
+  });
+}
 
+/** The same from an app at rest, without starting any process. */
+export async function startOver({ platform, computer, begin, stop }: PracticeApp) {
+  try {
+    platform.reset();
+    computer.empty();
+    signIn(computer, platform);
+    const app = await inTime(30_000, begin());
+    if (!app) throw new Error('The app did not start over');
+    return asPracticeApp(app, platform, computer, stop);
+  } catch (failure) {
+    await stop();
+    throw failure;
+  }
+}
+
+function signIn({ profile }: PracticeComputer, platform: PracticePlatform) {
+  signInProfile(profile, platform.sessionToken(practiceAccounts[0]!.email));
+}
+
+function asPracticeApp(
+  app: AppUnderTest,
+  platform: PracticePlatform,
+  computer: PracticeComputer,
+  stop: () => Promise<void>,
+) {
+  const { page } = app;
   return {
     ...app,
     platform,
@@ -42,6 +74,13 @@ export async function startPracticeApp(options: PracticeOptions = {}) {
     qv2: bridgeOf(page),
     /** Resolves when the agents of the open business are on screen. */
     mainView: () => page.locator('#agent-list [data-agent]').first().waitFor(),
+    /** Resolves once the page has started anew, which can be before the answer would have reached it. */
+    async signOut() {
+      await Promise.all([
+        page.waitForEvent('load', { timeout: 40_000 }),
+        page.evaluate('void qv2.disconnect()'),
+      ]);
+    },
     /** Puts a card before the owner that no action stands behind. */
     showCard: (card: ApprovalView) => void app.process.send({ card }),
     /** Does what the global shortcut does, also without a desktop. */
@@ -59,11 +98,7 @@ export async function startPracticeApp(options: PracticeOptions = {}) {
       return () => heard.jsonValue() as Promise<Heard<Member>[]>;
     },
     /** Ends the app and what was made for it. */
-    async stop() {
-      await app.quit();
-      if (!options.platform) await platform.stop();
-      if (!options.computer) computer.remove();
-    },
+    stop,
   };
 }
 

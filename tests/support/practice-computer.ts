@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -15,19 +16,26 @@ import type { Settings } from '../../app/src/settings/settings-record.ts';
 
 export type PracticeComputer = ReturnType<typeof makePracticeComputer>;
 
+/** What a running app holds open in its profile. */
+const inUse = ['browser', 'hidden-browser', 'instance'];
+
 export function makePracticeComputer() {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'qv-')));
   const home = join(folder, 'home');
   const programs = join(folder, 'programs');
   const opened = join(folder, 'opened');
-  for (const each of [home, programs]) mkdirSync(each);
-  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, {
-    mode: 0o755,
-  });
+  const profile = join(folder, 'profile');
+  function furnish() {
+    for (const each of [home, programs]) mkdirSync(each, { recursive: true });
+    writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`, {
+      mode: 0o755,
+    });
+  }
+  furnish();
 
   return {
     home,
-    profile: join(folder, 'profile'),
+    profile,
     /** Nothing of the desktop of whoever runs the tests is within reach. */
     env: {
       HOME: home,
@@ -44,7 +52,19 @@ export function makePracticeComputer() {
     opened: () => (existsSync(opened) ? readFileSync(opened, 'utf8').split('\n').slice(0, -1) : []),
     /** As an owner who edits the file by hand; a running app reads it at its next use. */
     changeSettings: (patch: Settings) =>
-      void changeJson(join(folder, 'profile', 'config.json'), (now) => ({ ...Object(now), ...patch })),
-    remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }),
+      void changeJson(join(profile, 'config.json'), (now) => ({ ...Object(now), ...patch })),
+    /** As it was made, under an app at rest. */
+    empty() {
+      removeAllBut(folder, ['profile']);
+      removeAllBut(profile, inUse);
+      furnish();
+    },
+    remove: () => remove(folder),
   };
+}
+
+const remove = (path: string) => rmSync(path, { recursive: true, force: true, maxRetries: 10 });
+
+function removeAllBut(folder: string, kept: string[]) {
+  for (const name of readdirSync(folder)) if (!kept.includes(name)) remove(join(folder, name));
 }

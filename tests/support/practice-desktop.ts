@@ -4,6 +4,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { pathToFileURL } from 'node:url';
 import type { XTest } from 'x11';
@@ -35,15 +36,17 @@ async function startProgram(
   channel: 1 | 3 = 1,
   env = process.env,
 ): Promise<PracticePart | null> {
-  const stdio = [0, 1, 2, 3].map((each) => (each === channel ? 'pipe' : 'ignore'));
+  const stdio = [0, 1, 2, 3].map((each) => (each === channel || each === 2 ? 'pipe' : 'ignore'));
   const child: ChildProcess = spawn(program, args, { stdio: stdio as 'pipe'[], env });
+  let complaints = '';
+  child.stderr?.on('data', (text) => (complaints += String(text)));
   const address = await new Promise<string | null>((resolve) => {
-    (child.stdio[channel] as Readable).once('data', (line: Buffer) => resolve(line.toString().trim()));
+    createInterface(child.stdio[channel] as Readable).once('line', resolve);
     child.once('error', () => resolve(null));
     child.once('exit', () => resolve(null));
   });
   if (address === null) {
-    console.log(`skipped: ${program} is not installed or did not start`);
+    console.log(`skipped: ${program} is not installed or did not start\n${complaints}`);
     return null;
   }
   return { address, stop: () => void child.kill() };
@@ -70,7 +73,8 @@ export async function startPracticeBus(): Promise<PracticePart | null> {
 
 /** A screen that nobody sees, with a window manager. */
 export async function startPracticeDisplay(): Promise<PracticePart | null> {
-  const screen = ['-screen', '0', '1280x900x24', '-nolisten', 'tcp'];
+  // else it starts anew whenever its last client leaves, and turns away whoever connects just then
+  const screen = ['-screen', '0', '1280x900x24', '-nolisten', 'tcp', '-noreset'];
   const server = await startProgram('Xvfb', ['-displayfd', '3', ...screen], 3);
   if (!server) return null;
   const address = `:${server.address}`;

@@ -34,6 +34,10 @@ export async function retriedWithBearer<Answer>(call: (headers: HeaderValues) =>
   }
 }
 
+export function forgetBearer() {
+  kept = undefined;
+}
+
 function sessionBearer(key: string): Bearer {
   if (kept?.key === key && kept.until > Date.now()) return kept;
   const bearer: Bearer = {

@@ -3,6 +3,7 @@ import { tellWindow } from '../foundation/event-hub.ts';
 import { clearJournal } from '../local-actions/journal.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
 import { api } from '../platform/client.ts';
+import { forgetBearer } from '../screen-bridges/session-bearer.ts';
 import { clearSession } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
@@ -23,6 +24,7 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
       () => false,
     );
     clearSession();
+    forgetBearer();
     saveConfig({
       device_revoked: false,
       server_protocol_version: 0,

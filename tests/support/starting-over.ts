@@ -1,0 +1,100 @@
+// In the main process of the driven app: what lets it serve one test after another. It uses only what the rooms offer
+// each other anyway. Whatever a room keeps in memory beyond the end of a session is forgotten here.
+import { setTimeout as pause } from 'node:timers/promises';
+import { ownOrigin, ownPageAddress } from '../../app/src/shared/own-origin.ts';
+import { openWorkPlaces } from '../../app/src/owner-files/place-record.ts';
+import { forgetBearer } from '../../app/src/screen-bridges/session-bearer.ts';
+import { changeSession, startServices, stopServices } from '../../app/src/session/session-services.ts';
+import { cancelSignIn } from '../../app/src/session/sign-in-attempt.ts';
+import { clearWebSessions } from '../../app/src/session/web-sessions.ts';
+import { openSessionSecret } from '../../app/src/settings/session-secret.ts';
+import { hostOrigin } from '../../app/src/shell/browser/browser.ts';
+import type { Connection } from '../../app/src/shell/browser/pipe.ts';
+import { shell, type ShellWindow } from '../../app/src/shell/index.ts';
+import { mainWindow } from '../../app/src/windows/main-window.ts';
+import { closeSignInCard, listSignInCards } from '../../app/src/windows/sign-in-cards.ts';
+import { stepTextSize } from '../../app/src/windows/text-size.ts';
+
+/** Of the browser without a display. */
+const screen = { width: 1440, height: 900 };
+/** Of our origin, so that the page keeps its process; the browser shows it as text. */
+const restingPage = `${ownOrigin}/theme.js`;
+
+/** By the page itself: the browser's way would also take the cookie that lets it in. */
+const emptyStorage = `(async () => {
+  localStorage.clear();
+  sessionStorage.clear();
+  for (const { name } of await indexedDB.databases()) indexedDB.deleteDatabase(name);
+  await navigator.clipboard.writeText('');
+})()`;
+
+export function prepareStartingOver(connection: Connection) {
+  const main = mainWindow()!;
+  const others = new Set<ShellWindow>();
+  /** The chooser remembers its last folder for as long as the app runs. */
+  let hasChosen = false;
+  const { openWindow } = shell;
+  shell.openWindow = (options) => {
+    const window = openWindow(options);
+    hasChosen ||= options.page === 'chooser';
+    others.add(window);
+    window.on('closed', () => others.delete(window));
+    return window;
+  };
+  /** Clearing the other partitions takes a process for each, so it is done only when there was a page beside ours. */
+  const views = new Set<string>();
+  connection.browser.on('Target.targetInfoChanged', ({ targetInfo: { type, targetId } }) => {
+    if (type === 'webview') views.add(targetId);
+  });
+
+  return {
+    /** Ends all that runs for the owner, and empties the pages' storage. False when this app can't serve again. */
+    async rest(dismissDriver: () => Promise<void>): Promise<boolean> {
+      if (hasChosen || main.isDestroyed()) return false;
+      await main.page.load(restingPage);
+      cancelSignIn();
+      forgetBearer();
+      await changeSession(() => stopServices('signed_out'));
+      for (const { id } of listSignInCards()) closeSignInCard(id);
+      await Promise.all([...others].map(close));
+      if (views.size > 1) await clearWebSessions();
+      views.clear();
+      stepTextSize('reset');
+      await main.page.run(emptyStorage);
+      await dismissDriver();
+      main.show();
+      return fillScreen(connection, main);
+    },
+    /** On a profile that was emptied and signed in meanwhile. */
+    async begin() {
+      const profile = shell.app.folder('profile');
+      openWorkPlaces(profile);
+      openSessionSecret(profile, shell.secrets);
+      startServices();
+      await main.page.load(ownPageAddress('main-window'));
+    },
+  };
+}
+
+/** A window that was resized still counts as maximised, so it takes the way over another state. False when that fails. */
+async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
+  const isFull = () => page.run(`innerWidth === ${screen.width} && innerHeight === ${screen.height}`);
+  if (await isFull()) return true;
+  const { targetInfos } = await browser.send('Target.getTargets');
+  const { targetId } = targetInfos.find(({ url }) => url === `${hostOrigin}/`)!;
+  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+  for (const bounds of [
+    { windowState: 'normal' },
+    { left: 0, top: 0, ...screen },
+    { windowState: 'maximized' },
+  ] as const) {
+    await browser.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+  for (let attempt = 0; attempt < 100 && !(await isFull()); attempt++) await pause(20);
+  return Boolean(await isFull());
+}
+
+function close(window: ShellWindow) {
+  window.destroy();
+  return new Promise<void>((resolve) => window.on('closed', resolve));
+}
