@@ -11,20 +11,38 @@ const UNREADABLE = '\uFFFD';
 const UNTRACEABLE = 'there is no telling where this path leads';
 const separators = sep === '/' ? '/' : /[\\/]/;
 
+/** Only while `rememberingPaths` runs. */
+let remembered: Map<string, string> | undefined;
+
 /**
  * The place that opening or creating `path` would touch. Every link is followed, also one whose target doesn't exist
  * yet. ".." in `path` itself is read as text, so open this answer or `resolve(path)`, never the text as it was given.
  * Fails only where the system could follow a way that we can't.
  */
 export function realPath(path: string): string {
-  const absolute = resolve(path);
-  let ahead = absolute;
-  for (let links = 0; links <= MOST_LINKS; links++) {
-    const step = walkToFirstLink(ahead);
-    if ('arrived' in step) return step.arrived;
-    ahead = step.ahead;
+  const real = remembered?.get(path) ?? followLinks(path);
+  remembered?.set(path, real);
+  return real;
+}
+
+/** For many questions in one breath: until `work` returns each path is followed once, and those known as `real` never. */
+export function rememberingPaths<Result>(real: readonly string[], work: () => Result): Result {
+  const before = remembered;
+  remembered = new Map(real.map((path) => [path, path]));
+  try {
+    return work();
+  } finally {
+    remembered = before;
   }
-  return absolute;
+}
+
+/** Whether `path` exists, is spelled as the system spells it, and leads through no link. */
+export function isRealPath(path: string): boolean {
+  try {
+    return realpathSync.native(path) === path;
+  } catch {
+    return false;
+  }
 }
 
 /** Whether `path` is `folder` or lies below it, once the links of both are followed. */
@@ -55,6 +73,17 @@ export function writtenForm(path: string): string {
 /** `isInside` for forms that were worked out before. */
 export function formIsInside(form: string, folderForm: string): boolean {
   return form === folderForm || form.startsWith(`${folderForm}/`);
+}
+
+function followLinks(path: string): string {
+  const absolute = resolve(path);
+  let ahead = absolute;
+  for (let links = 0; links <= MOST_LINKS; links++) {
+    const step = walkToFirstLink(ahead);
+    if ('arrived' in step) return step.arrived;
+    ahead = step.ahead;
+  }
+  return absolute;
 }
 
 function walkToFirstLink(path: string): { arrived: string } | { ahead: string } {

@@ -26,6 +26,20 @@ export function protectionOf(path: string | undefined): Protection | '' {
   return sensitivePlaces().some(holdsIt) ? 'sensitive' : '';
 }
 
+/** For the many real paths below one real folder: whether one lies in a protected place that begins below that folder. */
+export function protectedBelow(folder: string): (path: string) => boolean {
+  const folderForm = writtenForm(folder);
+  const forms = [profile, ...sensitivePlaces()]
+    .filter(Boolean)
+    .flatMap((place) => [writtenForm(place), comparedForm(place)])
+    .filter((form) => form !== folderForm && formIsInside(form, folderForm));
+  if (!forms.length) return () => false;
+  return (path) => {
+    const pathForm = writtenForm(path);
+    return forms.some((form) => formIsInside(pathForm, form));
+  };
+}
+
 function sensitivePlaces(): string[] {
   const home = homedir();
   const keys = below(home, '.ssh', '.aws', '.gnupg', '.kube', '.config/gcloud', '.docker');

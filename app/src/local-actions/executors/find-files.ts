@@ -1,10 +1,11 @@
 /** Files by name and age. Their content is never read. */
-import { lstat, stat } from 'node:fs/promises';
+import { lstat, type Stats } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { asCount, asText } from '../../foundation/outside-values.ts';
 import type { KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
-import { approvedWalk, entriesBelow, fileNamePattern, type Walk } from './folder-walk.ts';
+import { approvedWalk, fileNamePattern, filesAmong, stepsBelow, type Walk } from './folder-walk.ts';
 
 const MAX_RESULTS = 200;
 const MAX_ENTRIES = 20_000;
@@ -47,19 +48,24 @@ export async function findByName(
 
   /** Answers why not everything was covered. */
   async function collect() {
-    for await (const { entry, path, place } of entriesBelow(walk, NOT_LOOKED_INTO_FOR_NAMES, skipped)) {
-      if (++scanned > maxEntries) return 'too_many_entries';
-      if (performance.now() > deadline) return 'took_too_long';
-      if (entry.isSymbolicLink()) skipped.links++;
-      if (!entry.isFile() || !fitsName(entry.name)) continue;
-      if (!walk.mayVisitFile(place)) {
-        skipped.policy++;
-        continue;
+    for await (const steps of stepsBelow(walk, NOT_LOOKED_INTO_FOR_NAMES)) {
+      const files = filesAmong(steps, fitsName);
+      const details = await detailsOf(files, walk.openFiles(files));
+      for (const step of steps) {
+        if (typeof step === 'string') {
+          skipped[step]++;
+          continue;
+        }
+        if (++scanned > maxEntries) return 'too_many_entries';
+        if (performance.now() > deadline) return 'took_too_long';
+        if (step.entry.isSymbolicLink()) skipped.links++;
+        const found = details.size ? details.get(step.place) : undefined;
+        if (typeof found === 'string') skipped[found]++;
+        else if (found && found.mtimeMs >= since) {
+          if (matches.length === limit) return 'max_results';
+          matches.push({ path: step.path, size: found.size, modified: found.mtime.toISOString() });
+        }
       }
-      const found = await lstat(place).catch(() => void skipped.unreadable++);
-      if (!found || found.mtimeMs < since) continue;
-      if (matches.length === limit) return 'max_results';
-      matches.push({ path, size: found.size, modified: found.mtime.toISOString() });
     }
     return Object.values(skipped).some(Boolean) ? 'skipped_entries' : undefined;
   }
@@ -73,6 +79,22 @@ export async function findByName(
       ? `There are more matches than the ${limit} returned. Narrow the name or the folder.`
       : 'The search stopped before it covered the whole folder, so a file missing from this list may still exist. Search a narrower folder.';
   return { ...result, stopped_by, note };
+}
+
+/** With callbacks, since a promise for each file would cost more than the call itself. */
+function detailsOf(files: string[], open: ReadonlySet<string>) {
+  const details = new Map<string, Stats | 'policy' | 'unreadable'>();
+  return new Promise<typeof details>((resolve) => {
+    let awaited = open.size;
+    for (const file of files) if (!open.has(file)) details.set(file, 'policy');
+    for (const file of open) {
+      lstat(file, (failure, found) => {
+        details.set(file, failure ? 'unreadable' : found);
+        if (--awaited === 0) resolve(details);
+      });
+    }
+    if (!awaited) resolve(details);
+  });
 }
 
 function earliestTime(given: unknown): number {

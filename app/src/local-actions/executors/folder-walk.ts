@@ -1,13 +1,16 @@
 /** The walk below a folder that both searches take, and the pattern by which they pick files. */
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { fitsWildcards, holdsWildcard } from '../../foundation/wildcards.ts';
 import { placeToOpen, type Allowed } from '../kind-row.ts';
 import { withinApproval, type VisitRule } from './within-approval.ts';
 
-const LONGEST_STRETCH_MS = 8;
+export const LONGEST_STRETCH_MS = 6;
+/** Asked of the system side by side: waiting for each answer by itself takes many times as long. */
+const FOLDERS_AT_ONCE = 32;
+const STEPS_AT_ONCE = 128;
 
 export interface Walk extends VisitRule {
   /** As the agent named it; what is found is named below it. */
@@ -25,38 +28,63 @@ export interface Found {
   place: string;
 }
 
+/** An entry, or why a folder is not entered. */
+export type Step = Found | 'policy' | 'unreadable' | 'excluded';
+
 export function approvedWalk(allowed: Allowed): Walk {
   const { request, signal } = allowed;
   const place = placeToOpen(allowed);
   return { root: request.path ?? place, place, signal, ...withinApproval(request, place) };
 }
 
-/** Every entry, breadth first, never through a link. Folders that are not entered are counted in `skipped`. */
-export async function* entriesBelow(
-  { root, place, signal, mayVisit }: Walk,
-  neverEntered: ReadonlySet<string>,
-  skipped: Record<'policy' | 'unreadable' | 'excluded', number>,
-): AsyncGenerator<Found> {
-  const pace = makePace(signal);
-  const folders = [{ path: root, place }];
-  for (const folder of folders) {
+/** Every entry, breadth first, never through a link; a handful at a time, to be judged and opened together. */
+export async function* stepsBelow(walk: Walk, neverEntered: ReadonlySet<string>): AsyncGenerator<Step[]> {
+  const pace = makePace(walk.signal);
+  const folders = [{ path: walk.root, place: walk.place }];
+  let steps: Step[] = [];
+  while (folders.length) {
     await pace();
-    if (!mayVisit(folder.place)) {
-      skipped.policy++;
-      continue;
-    }
-    const entries = await readdir(folder.place, { withFileTypes: true }).catch(
-      () => void skipped.unreadable++,
+    const taken = folders.splice(0, FOLDERS_AT_ONCE);
+    const open = walk.openFolders(taken.map(({ place }) => place));
+    const listings = await Promise.all(
+      taken.map(async (folder) => ({
+        folder,
+        entries: open.has(folder.place) ? await list(folder.place) : ('policy' as const),
+      })),
     );
-    for (const entry of entries ?? []) {
-      await pace();
-      const found = { entry, path: join(folder.path, entry.name), place: join(folder.place, entry.name) };
-      yield found;
-      if (!entry.isDirectory()) continue;
-      if (neverEntered.has(entry.name.toLowerCase())) skipped.excluded++;
-      else folders.push(found);
+    for (const { folder, entries } of listings) {
+      if (typeof entries === 'string') {
+        steps.push(entries);
+        continue;
+      }
+      const [pathStart, placeStart] = [join(folder.path, sep), join(folder.place, sep)];
+      for (const entry of entries) {
+        const found = { entry, path: pathStart + entry.name, place: placeStart + entry.name };
+        steps.push(found);
+        if (entry.isDirectory()) {
+          if (neverEntered.has(entry.name.toLowerCase())) steps.push('excluded');
+          else folders.push(found);
+        }
+        if (steps.length < STEPS_AT_ONCE) continue;
+        yield steps;
+        steps = [];
+        await pace();
+      }
     }
+    if (steps.length) yield steps; // the next listings may be slow, or not wanted any more
+    steps = [];
   }
+}
+
+const list = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => 'unreadable' as const);
+
+/** The places of the plain files with a fitting name. */
+export function filesAmong(steps: Step[], fitsName: (name: string) => boolean): string[] {
+  const places = [];
+  for (const step of steps) {
+    if (typeof step !== 'string' && step.entry.isFile() && fitsName(step.entry.name)) places.push(step.place);
+  }
+  return places;
 }
 
 /** With "*" or "?" the whole name must fit; without, a name that contains the pattern. Letter case is ignored. */
@@ -68,11 +96,16 @@ export function fileNamePattern(glob: string): (name: string) => boolean {
   }
   const pattern = wanted.replace(/\*+/g, '*');
   const leastLength = [...pattern.replaceAll('*', '')].length; // spares a hostile pattern's work on every name
-  return (name) => name.length >= leastLength && fitsWildcards(pattern, name);
+  const fixedParts = pattern.toLowerCase().split(/[*?]/); // and these spare it on most names
+  return (name) => {
+    const lowered = name.toLowerCase();
+    const mayFit = name.length >= leastLength && fixedParts.every((part) => lowered.includes(part));
+    return mayFit && fitsWildcards(pattern, name);
+  };
 }
 
 /** The windows are served by this same thread, and entries that need no file call would never let go of it. */
-function makePace(signal: AbortSignal) {
+export function makePace(signal: AbortSignal) {
   let since = performance.now();
   return async () => {
     signal.throwIfAborted();

@@ -1,7 +1,8 @@
-/** Which lines of a file a query finds, without letting a query hold the app up. */
+/** Which lines of some texts a query finds, without letting a query hold the app up. */
 import { setTimeout as pause } from 'node:timers/promises';
 import { createContext, Script } from 'node:vm';
 import { errorCode } from '../../foundation/file-errors.ts';
+import { LONGEST_STRETCH_MS } from './folder-walk.ts';
 
 const LONGEST_QUERY = 400;
 const LONGEST_TESTED_LINE = 2000;
@@ -11,9 +12,17 @@ const TURN_MS = 40;
 const OTHERS_TURN_MS = 15;
 /** More than one, because on a busy computer a whole turn can pass without any work done. */
 const TURNS_FOR_ONE_LINE = 5;
+const LINES_BETWEEN_LOOKS_AT_THE_CLOCK = 32;
 
-/** The indexes of the lines that match, in order, turn by turn: between two turns the caller can stop. */
-export type LineSearch = (lines: readonly string[]) => AsyncGenerator<number[]>;
+export interface Hit<Piece> {
+  piece: Piece;
+  /** Among the lines of its piece. */
+  index: number;
+  line: string;
+}
+
+/** The lines that match, in order, turn by turn: between two turns the caller can stop. */
+export type LineSearch = <Piece extends { text: string }>(pieces: Piece[]) => AsyncGenerator<Hit<Piece>[]>;
 
 export function lineSearch(query: string, isPattern: boolean): LineSearch {
   if (!query) throw new Error('query is required');
@@ -22,36 +31,61 @@ export function lineSearch(query: string, isPattern: boolean): LineSearch {
 }
 
 function wordsSearch(words: string): LineSearch {
-  return async function* (lines) {
-    const found = [];
-    for (const [index, line] of lines.entries()) if (line.toLowerCase().includes(words)) found.push(index);
-    yield found;
+  const holdsWords = (text: string) => text.toLowerCase().includes(words);
+  return async function* (pieces) {
+    const hits = [];
+    for (const piece of pieces) {
+      if (!holdsWords(piece.text)) continue;
+      for (const [index, line] of linesOf(piece.text).entries())
+        if (holdsWords(line)) hits.push({ piece, index, line });
+    }
+    yield hits;
   };
 }
 
-/** A long file takes as many turns as it needs; only a pattern that gets stuck on one line fails. */
+/**
+ * Line by line: on a whole text, anchors and lookarounds would mean something else. Many lines take as many turns as
+ * they need; only a pattern that gets stuck on one line fails.
+ */
 function patternSearch(pattern: RegExp): LineSearch {
   const takeTurn = makeTurnTaker();
   const fits = (line = '') => pattern.test(line.slice(0, LONGEST_TESTED_LINE));
 
-  return async function* (lines) {
+  return async function* (pieces) {
+    const lines: string[] = [];
+    const starts = pieces.map((piece) => {
+      const start = lines.length;
+      for (const line of linesOf(piece.text)) lines.push(line);
+      return { piece, start };
+    });
+    const hitAt = (at: number) => {
+      const { piece, start } = starts.findLast((candidate) => candidate.start <= at)!;
+      return { piece, index: at - start, line: lines[at]! };
+    };
+
     let next = 0;
     let turnsWithoutProgress = 0;
     while (next < lines.length) {
       const first = next;
       const found: number[] = [];
-      const isDone = takeTurn(() => {
-        for (; next < lines.length; next++) if (fits(lines[next])) found.push(next);
+      const endedByItself = takeTurn(() => {
+        const until = performance.now() + LONGEST_STRETCH_MS;
+        while (next < lines.length) {
+          if (fits(lines[next])) found.push(next);
+          if (++next % LINES_BETWEEN_LOOKS_AT_THE_CLOCK === 0 && performance.now() > until) return;
+        }
       });
       turnsWithoutProgress = next === first ? turnsWithoutProgress + 1 : 0;
       if (turnsWithoutProgress === TURNS_FOR_ONE_LINE) {
         throw new Error('this pattern takes too long to test. Use a simpler one, or search for plain words.');
       }
-      yield found.filter((index) => index < next); // the line at which it was broken off comes again
-      if (!isDone) await pause(OTHERS_TURN_MS);
+      yield found.filter((at) => at < next).map(hitAt); // the line at which it was broken off comes again
+      if (!endedByItself) await pause(OTHERS_TURN_MS);
     }
   };
 }
+
+const linesOf = (text: string) => text.split(text.includes('\r') ? /\r?\n/ : '\n');
 
 function compile(query: string): RegExp {
   try {

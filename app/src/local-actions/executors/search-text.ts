@@ -1,14 +1,21 @@
 /** The lines that hold a text or fit a pattern, in all files below a folder. */
-import { constants } from 'node:fs';
-import { open, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { asCount, asText } from '../../foundation/outside-values.ts';
-import { MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
 import { cut } from '../../shared/cut.ts';
 import type { KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
-import { approvedWalk, entriesBelow, fileNamePattern, type Walk } from './folder-walk.ts';
+import {
+  approvedWalk,
+  fileNamePattern,
+  filesAmong,
+  makePace,
+  stepsBelow,
+  type Step,
+  type Walk,
+} from './folder-walk.ts';
 import { lineSearch } from './line-search.ts';
+import { PIECE_BYTES, piecesOf, readSearched } from './searched-file.ts';
 
 const MAX_FILES = 20_000;
 const MAX_MS = 8000;
@@ -30,6 +37,18 @@ const NOT_SEARCHED_FOR_TEXT = new Set([
   '.next',
 ]);
 
+type Counts = Record<'files_read' | 'policy' | 'large' | 'unreadable' | 'excluded', number>;
+
+type Read = Awaited<ReturnType<typeof readSearched>> | 'policy';
+
+interface Piece {
+  path: string;
+  text: string;
+  firstLine: number;
+  /** Up to its file. A search that stops here doesn't tell of what was read ahead. */
+  counts: Counts;
+}
+
 export const searchText: KindRow = {
   request: ({ payload }) => ({ path: requiredPath(payload.root, NO_FOLDER) }),
   subject: ({ action, request }) => `${request.path}\n${asText(action.payload.query)}`,
@@ -48,39 +67,78 @@ export async function searchInFiles(
   const deadline = performance.now() + maxMs;
 
   const matches: { path: string; line: number; text: string }[] = [];
-  const skipped = { policy: 0, large: 0, unreadable: 0, excluded: 0 };
-  let files_read = 0;
+  const pace = makePace(walk.signal);
+  let counts: Counts = { files_read: 0, policy: 0, large: 0, unreadable: 0, excluded: 0 };
 
   /** Answers why not everything was looked at. */
   async function collect() {
-    for await (const { entry, path, place } of entriesBelow(walk, NOT_SEARCHED_FOR_TEXT, skipped)) {
+    for await (const steps of stepsBelow(walk, NOT_SEARCHED_FOR_TEXT)) {
       if (performance.now() > deadline) return 'took_too_long';
-      if (!entry.isFile() || !fitsName(entry.name)) continue;
-      const isAllowed = walk.mayVisitFile(place);
-      if (isAllowed && ++files_read > maxFiles) return 'too_many_files';
-      const lines = isAllowed ? await readLines(place).catch(() => 'unreadable' as const) : 'policy';
-      if (typeof lines === 'string') skipped[lines]++;
-      else {
-        const stop = await collectFrom(path, lines);
+      for await (const pieces of piecesAmong(steps)) {
+        const stop = await collectFrom(pieces);
         if (stop) return stop;
       }
+      if (counts.files_read > maxFiles) return 'too_many_files';
     }
-    return skipped.policy || skipped.large || skipped.unreadable ? 'skipped_files' : undefined;
+    return counts.policy || counts.large || counts.unreadable ? 'skipped_files' : undefined;
   }
 
-  async function collectFrom(path: string, lines: string[]) {
-    for await (const indexes of search(lines)) {
-      for (const index of indexes) {
-        if (matches.length === limit) return 'max_results';
-        matches.push({ path, line: index + 1, text: cut(lines[index]?.trim(), 300) });
+  /** Small files are searched together and long ones piece by piece, so every turn has about the same work. */
+  async function* piecesAmong(steps: Step[]): AsyncGenerator<Piece[]> {
+    const files = filesAmong(steps, fitsName);
+    const readAhead = new Map(files.map((place) => [place, 'policy' as Read]));
+    await Promise.all(
+      [...walk.openFiles(files)].map(async (place) =>
+        readAhead.set(place, await readSearched(place, PIECE_BYTES)),
+      ),
+    );
+
+    let pieces: Piece[] = [];
+    let length = 0;
+    for (const step of steps) {
+      if (typeof step === 'string') {
+        counts[step]++;
+        continue;
       }
-      walk.signal.throwIfAborted();
+      let read = readAhead.get(step.place);
+      if (!read) continue;
+      if (read === 'large') {
+        yield pieces.splice(0);
+        read = walk.openFiles([step.place]).size ? await readSearched(step.place) : 'policy';
+      }
+      if (read !== 'policy' && ++counts.files_read > maxFiles) break;
+      if (typeof read === 'string') {
+        counts[read]++;
+        continue;
+      }
+      for (const { text, firstLine } of piecesOf(read)) {
+        pieces.push({ path: step.path, text, firstLine, counts: { ...counts } });
+        length += text.length;
+        if (length < PIECE_BYTES) continue;
+        yield pieces;
+        [pieces, length] = [[], 0];
+      }
+    }
+    yield pieces;
+  }
+
+  async function collectFrom(pieces: Piece[]) {
+    for await (const hits of search(pieces)) {
+      for (const { piece, index, line } of hits) {
+        if (matches.length === limit) {
+          counts = piece.counts;
+          return 'max_results';
+        }
+        matches.push({ path: piece.path, line: piece.firstLine + index, text: cut(line.trim(), 300) });
+      }
+      await pace();
       if (performance.now() > deadline) return 'took_too_long';
     }
-    return undefined;
+    return performance.now() > deadline ? 'took_too_long' : undefined;
   }
 
   const stopped_by = await collect();
+  const { files_read, ...skipped } = counts;
   const note = 'Not every file was looked at, so words missing from this list may still be there.';
   const not_searched = 'built and downloaded folders (node_modules, dist, .git and the like)';
   return {
@@ -92,19 +150,4 @@ export async function searchInFiles(
     ...(stopped_by && { stopped_by, skipped, note }),
     ...(skipped.excluded > 0 && { not_searched }),
   };
-}
-
-/** A file that is no text has no lines. */
-async function readLines(path: string): Promise<string[] | 'large' | 'unreadable'> {
-  // since its folder was listed, it may have become a link or a pipe
-  const file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-  try {
-    const found = await file.stat();
-    if (!found.isFile()) return 'unreadable';
-    if (found.size > MAX_TEXT_BYTES) return 'large';
-    const bytes = await file.readFile();
-    return bytes.subarray(0, 8000).includes(0) ? [] : bytes.toString('utf8').split(/\r?\n/);
-  } finally {
-    await file.close();
-  }
 }

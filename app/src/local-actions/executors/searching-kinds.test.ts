@@ -1,4 +1,4 @@
-import { truncateSync, utimesSync } from 'node:fs';
+import { symlinkSync, truncateSync, utimesSync } from 'node:fs';
 import { dirname, relative } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeFolder, type FolderMap } from '../../../../tests/support/folders.ts';
@@ -8,10 +8,12 @@ import { protectProfile } from '../../permissions/protected-places.ts';
 import { findByName } from './find-files.ts';
 import { fileNamePattern, type Walk } from './folder-walk.ts';
 import { searchInFiles } from './search-text.ts';
+import { withinApproval } from './within-approval.ts';
 
 function walkOf(files: FolderMap, signal = new AbortController().signal): Walk {
   const root = makeFolder(files);
-  return { root, place: root, signal, mayVisit: () => true, mayVisitFile: () => true };
+  const all = (places: string[]) => new Set(places);
+  return { root, place: root, signal, openFolders: all, openFiles: all };
 }
 
 function namesIn(result: unknown): string[] {
@@ -87,6 +89,19 @@ test('lines are found by words or by a pattern, and the answer says what was pas
   expect(await search()).toMatchObject({ count: 1, stopped_by: 'skipped_files', skipped: { large: 1 } });
 });
 
+test('a long file keeps its lines and their numbers, and what was read ahead is not counted', async () => {
+  const long = Array.from({ length: 60_000 }, (_, at) => `row ${at + 1} é`).join('\r\n');
+  const walk = walkOf({ long });
+  const search = (query: string) => searchInFiles(walk, { query, regex: true });
+  expect((await search('^row [246]0000 é$')).matches.map(({ line }) => line)).toEqual([
+    20_000, 40_000, 60_000,
+  ]);
+  expect((await search('^$|\\r')).matches).toEqual([]);
+
+  const few = walkOf({ a: 'row\nrow', b: 'row\nrow', c: 'row\nrow' });
+  expect(await searchInFiles(few, { query: 'row', max_results: 1 })).toMatchObject({ files_read: 1 });
+});
+
 test('a slow pattern lets others have their turn and loses no line; one that gets stuck fails', async () => {
   const slow = Array<string>(300)
     .fill(`${'a'.repeat(16)}! a`)
@@ -134,4 +149,15 @@ test('a search stays out of what the owner keeps closed below its folder', async
     await answer({ choice: 'allow' });
     expect((await approved).result).toMatchObject({ count: 1, complete: true });
   }
+});
+
+test('a rule added during a search counts at once, and a folder that became a link is judged by its target', async () => {
+  const { at, folder } = await openFiles({ 'sub/a.txt': '', 'profile/session': '' });
+  protectProfile(at('profile'));
+  const rule = withinApproval({ kind: 'search_text', agent_id: 'agent-maya' }, folder);
+  expect(rule.openFiles([at('sub/a.txt')]).size).toBe(1);
+  symlinkSync(at('profile'), at('bent'));
+  expect([...rule.openFolders([at('sub'), at('bent')])]).toEqual([at('sub')]);
+  addRule({ effect: 'deny', kind: 'read_file', pattern: '**/a.txt' });
+  expect(rule.openFiles([at('sub/a.txt')]).size).toBe(0);
 });

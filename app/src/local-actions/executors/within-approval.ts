@@ -1,22 +1,28 @@
 /** Being allowed to search a folder doesn't open what the owner keeps closed further down. */
-import { realPath } from '../../foundation/real-path.ts';
+import { dirname } from 'node:path';
+import { isRealPath, realPath, rememberingPaths } from '../../foundation/real-path.ts';
 import { decide, requiresSeparateApproval } from '../../permissions/decision.ts';
 import { readPolicy } from '../../permissions/policy-file.ts';
-import { protectionOf } from '../../permissions/protected-places.ts';
+import { protectedBelow, protectionOf } from '../../permissions/protected-places.ts';
 import { matchesRule } from '../../permissions/rule-matching.ts';
-import type { PolicyRequest } from '../../shared/records/permission.ts';
+import type { PermissionPolicy, PolicyRequest } from '../../shared/records/permission.ts';
 
-/** Each answer comes from the policy as it is at that moment. */
+/** A protected place can be bent to lead elsewhere while the policy stays the same. */
+const PLACES_TRUSTED_MS = 100;
+
+/** Those of the places that may be visited, by the policy as it is at that moment. */
 export interface VisitRule {
-  mayVisit(path: string): boolean;
-  /** The same answer for a plain file (no link) in a folder that may be visited, at a fraction of the cost. */
-  mayVisitFile(path: string): boolean;
+  openFolders(places: string[]): ReadonlySet<string>;
+  /** For plain files (no links) in folders that were open. */
+  openFiles(places: string[]): ReadonlySet<string>;
 }
 
 export function withinApproval(request: PolicyRequest, root: string): VisitRule {
   const approved = { ...request, path: realPath(root) };
-  const approvedProtection = protectionOf(approved.path);
+  let approvedProtection: string | undefined;
+  let known: ReturnType<typeof standingOfRoot> | undefined;
 
+  /** The policy's whole say on one place. It costs as much as reading fifty files. */
   function mayVisit(path: string): boolean {
     const visit = { ...approved, path };
     const verdict = decide(visit);
@@ -25,14 +31,54 @@ export function withinApproval(request: PolicyRequest, root: string): VisitRule 
     return !requiresSeparateApproval(visit, approved);
   }
 
-  /** Protected places and work folders are folders, so only a rule can tell a file from the folder it lies in. */
-  function mayVisitFile(path: string): boolean {
-    const visit = { ...approved, path };
+  /**
+   * Below an open root only three things close a place: a link on its way, a protected place, or a rule that names it.
+   * Where one of them is in play `mayVisit` decides; every other place is as open as the root.
+   */
+  function openAmong(places: string[], kind: 'folders' | 'files'): ReadonlySet<string> {
+    if (!places.length) return new Set();
     const { policy, failure } = readPolicy();
-    if (failure) return false;
-    const isNamed = policy.rules.some((rule) => rule.effect !== 'allow' && matchesRule(rule, visit));
-    return !isNamed || mayVisit(path);
+    if (failure) return new Set();
+    const { isOpen, isProtected, closingRules } = currentStanding(policy);
+    if (!isOpen) return new Set(places.filter(mayVisit));
+
+    let real = places;
+    if (kind === 'folders') real = places.filter(isRealPath);
+    else if (closingRules.length) real = inRealFolders(places);
+    const isNamed = (path: string) => closingRules.some((rule) => matchesRule(rule, { ...approved, path }));
+    const likeRoot = new Set(
+      rememberingPaths(real, () => real.filter((path) => !isProtected(path) && !isNamed(path))),
+    );
+    if (likeRoot.size === places.length) return likeRoot;
+    return new Set(rememberingPaths([], () => places.filter((path) => likeRoot.has(path) || mayVisit(path))));
   }
 
-  return { mayVisit, mayVisitFile };
+  function currentStanding(policy: PermissionPolicy) {
+    if (known?.policyText !== JSON.stringify(policy) || performance.now() - known.at > PLACES_TRUSTED_MS) {
+      known = rememberingPaths([], () => standingOfRoot(policy));
+    }
+    return known;
+  }
+
+  function standingOfRoot(policy: PermissionPolicy) {
+    approvedProtection ??= protectionOf(approved.path);
+    return {
+      policyText: JSON.stringify(policy),
+      at: performance.now(),
+      isOpen: mayVisit(approved.path),
+      isProtected: protectedBelow(approved.path),
+      // an ask rule that names the root was answered with the approval
+      closingRules: policy.rules.filter((rule) => rule.effect !== 'allow' && !matchesRule(rule, approved)),
+    };
+  }
+
+  return {
+    openFolders: (places) => openAmong(places, 'folders'),
+    openFiles: (places) => openAmong(places, 'files'),
+  };
+}
+
+function inRealFolders(files: string[]): string[] {
+  const real = new Set([...new Set(files.map((file) => dirname(file)))].filter(isRealPath));
+  return files.filter((file) => real.has(dirname(file)));
 }

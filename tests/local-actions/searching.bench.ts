@@ -1,0 +1,135 @@
+// Both searches over a thousand files, beside Node's plain blocking calls, and the window while they run.
+import { lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { findFiles } from '../../app/src/local-actions/executors/find-files.ts';
+import { searchText } from '../../app/src/local-actions/executors/search-text.ts';
+import type { KindRow } from '../../app/src/local-actions/kind-row.ts';
+import { readAction } from '../../app/src/local-actions/outbox-action.ts';
+import { addRule } from '../../app/src/permissions/policy-changes.ts';
+import { bridgeCalls } from '../support/bridge-calls.ts';
+import { median, times, type Figure } from '../support/figure.ts';
+import { frameMs } from '../support/frames.ts';
+import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
+import { openWorkFolder } from '../support/work-folder.ts';
+
+const FILES = 1000;
+const ROUNDS = 31;
+const rows = { search_text: searchText, find_files: findFiles } satisfies Record<string, KindRow>;
+
+interface Search {
+  name: string;
+  kind: keyof typeof rows;
+  payload: Record<string, unknown>;
+  /** What the plain calls do with each file that they list. */
+  plainly(file: string): unknown;
+  factor: number;
+}
+
+const text = { kind: 'search_text', plainly: readFileSync, factor: 3 } as const;
+const words: Search = { ...text, name: 'for words', payload: { query: 'Sourdough' } };
+const searches: Search[] = [
+  words,
+  { ...text, name: 'for a pattern', payload: { query: '^sour\\w+ \\d+$', regex: true } },
+  { name: 'by name', kind: 'find_files', payload: { name_glob: '*00.md' }, plainly() {}, factor: 3 },
+  {
+    name: 'by age',
+    kind: 'find_files',
+    payload: { modified_since: '2999-01-01' },
+    plainly: lstatSync,
+    factor: 3,
+  },
+];
+
+export async function measure(): Promise<Figure[]> {
+  const app = await startPracticeApp();
+  try {
+    await app.mainView();
+    const { folder, ask } = await openWorkFolder(app);
+    fill(folder);
+    const figures = [];
+    for (const search of searches) figures.push(await besidePlainCalls(search, folder));
+    figures.push(await bridgeMeanwhile(app, ({ kind, payload }) => ask(kind, { ...payload, root: folder })));
+
+    addRule({ effect: 'deny', kind: '*', pattern: join(folder, 'private') });
+    addRule({ effect: 'ask', kind: '*', pattern: '**/*.key' });
+    figures.push(await besidePlainCalls({ ...words, name: 'for words, under two rules' }, folder));
+    return figures;
+  } finally {
+    await app.stop();
+  }
+}
+
+/** The executor with the owner's policy, in this process and in turn with the plain calls: both meet the same load. */
+async function besidePlainCalls(
+  { name, kind, payload, plainly, factor }: Search,
+  root: string,
+): Promise<Figure> {
+  const action = readAction({ id: 'search', kind, payload: { ...payload, root } });
+  const request = { kind, agent_id: 'agent-maya', path: root };
+  const allowed = {
+    action,
+    request,
+    judgedPlace: root,
+    signal: new AbortController().signal,
+    unprotected: false,
+  };
+  const ours: number[] = [];
+  const plain: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const began = performance.now();
+    walkPlainly(root, plainly);
+    const between = performance.now();
+    const { complete, count } = await rows[kind].execute(allowed);
+    ours.push(performance.now() - between);
+    plain.push(between - began);
+    if (!complete || count !== (payload.modified_since ? 0 : 10))
+      throw new Error(`${kind} ${name} found ${count}`);
+  }
+  return {
+    name: `${kind} ${name}, 1,000 files`,
+    unit: 'ms',
+    value: median(ours),
+    ...times(factor, median(plain)),
+  };
+}
+
+function walkPlainly(folder: string, plainly: Search['plainly']) {
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    if (entry.isDirectory()) walkPlainly(join(folder, entry.name), plainly);
+    else plainly(join(folder, entry.name));
+  }
+}
+
+/** The longest call during each search; of those the median, since a busy machine holds up any call now and then. */
+async function bridgeMeanwhile(
+  { page }: PracticeApp,
+  run: (search: Search) => Promise<{ status: string }>,
+): Promise<Figure> {
+  await bridgeCalls(page, { count: 20 });
+  const longest = searches.map((): number[] => []);
+  for (let round = 0; round < 7; round++) {
+    for (const [index, search] of searches.entries()) {
+      let status = '';
+      void run(search).then((outcome) => (status = outcome.status));
+      const calls: number[] = [];
+      while (!status) calls.push(...(await bridgeCalls(page, { count: 50 })));
+      if (status !== 'completed') throw new Error(`${search.kind} came back as ${status}`);
+      longest[index]!.push(Math.max(...calls) / frameMs);
+    }
+  }
+  const value = Math.max(...longest.map(median));
+  return { name: 'longest bridge call during a search', unit: 'frames', value, mark: { atMost: 2 } };
+}
+
+/** Like a project: 80 folders on two levels, files of 1 to 8 KB, some with Hebrew, every hundredth with a hit. */
+function fill(root: string) {
+  for (let count = 1; count <= FILES; count++) {
+    const folder = join(root, `area-${count % 8}`, `topic-${count % 72}`);
+    const line = `Order ${count}: two loaves of ${count % 5 ? 'rye' : 'שיפון'}, to be fetched before noon.\n`;
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(
+      join(folder, `note-${count}.md`),
+      line.repeat(20 + (count % 120)) + (count % 100 ? '' : `sourdough ${count}\n`),
+    );
+  }
+}
