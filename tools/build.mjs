@@ -3,10 +3,15 @@ import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build as bundle } from 'esbuild';
+import { buildPage } from './build-page.mjs';
 
 export const root = join(import.meta.dirname, '..');
 export const localFolder = join(root, '.local');
 export const buildFolder = join(localFolder, 'build');
+
+const pagesFolder = join(buildFolder, 'pages');
+/** The same pages, but the main window's has a door for the tests. */
+const drivenPagesFolder = join(buildFolder, 'driven-pages');
 
 const source = join(root, 'app', 'src');
 const renderer = join(source, 'renderer');
@@ -42,6 +47,8 @@ export async function build() {
     entryPoints: { [name]: join(renderer, scripts[name]) },
     format: 'iife',
   });
+  const page = (name, entry, folder) =>
+    buildPage({ entry, markup: join(renderer, name, 'index.html'), outdir: join(folder, name) }, common);
   await Promise.all([
     bundle({
       ...nodePrograms,
@@ -61,22 +68,14 @@ export async function build() {
       outExtension: { '.js': '.mjs' },
     }),
     // each page by itself: files that they shared would be asked for only once its own script has arrived
-    ...pages.map((name) =>
-      bundle({
-        ...common,
-        entryPoints: [join(renderer, name, 'start.ts')],
-        outdir: join(buildFolder, 'pages', name),
-        format: 'esm',
-        splitting: true,
-      }),
-    ),
+    ...pages.map((name) => page(name, join(renderer, name, 'start.ts'), pagesFolder)),
+    page('main-window', join(root, 'tests', 'support', 'driven-page.ts'), drivenPagesFolder),
     bundle({ ...script('bridge'), outdir: buildFolder }),
     bundle({ ...script('team-canvas-bridge'), outdir: buildFolder }),
-    bundle({ ...script('theme'), outdir: join(buildFolder, 'pages') }),
+    bundle({ ...script('theme'), outdir: pagesFolder }),
   ]);
-  for (const name of pages) {
-    cpSync(join(renderer, name, 'index.html'), join(buildFolder, 'pages', name, 'index.html'));
-  }
+  const isShared = (path) => path !== join(pagesFolder, 'main-window');
+  cpSync(pagesFolder, drivenPagesFolder, { recursive: true, filter: isShared });
   cpSync(join(source, 'shell', 'host-app'), join(buildFolder, 'host-app'), { recursive: true });
   cpSync(join(root, 'app', 'assets', 'icon.png'), join(buildFolder, 'host-app', 'icon.png'));
   cpSync(join(root, 'app', 'assets'), join(buildFolder, 'assets'), { recursive: true });

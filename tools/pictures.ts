@@ -48,7 +48,7 @@ async function play(scene: Scene, folder: string) {
         await shown.locator(`html[lang=${language}]`).waitFor();
         await scene.atEachSize?.(app);
         for (const theme of themes) {
-          await page.locator(`button[data-theme-choice=${theme}]`).dispatchEvent('click');
+          await page.evaluate(`desktopTheme.set('${theme}')`);
           await shown.locator(`html[data-theme=${theme}]`).waitFor();
           const file = `${[scene.name, size?.width, language, theme].filter(Boolean).join('-')}.png`;
           await shown.screenshot({ path: join(folder, file), animations: 'disabled' });

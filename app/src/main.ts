@@ -4,6 +4,7 @@ import { version } from '../../package.json';
 import { registerChannels } from './channels/index.ts';
 import { outsideSignIns } from './connections/outside-sign-ins.ts';
 import { openCrashLog, recordCrash, recordProcessGone } from './foundation/crash-log.ts';
+import { findPageSourcesIn } from './foundation/page-sources.ts';
 import { serveFiles } from './foundation/serve-files.ts';
 import { stopActionService, wakeNow } from './local-actions/action-service.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
@@ -62,6 +63,8 @@ export interface AppOptions {
   headless?: boolean;
   /** Another file than the built app's own. */
   canvasPage?: string;
+  /** Other pages than the built app's own. */
+  pagesFolder?: string;
 }
 
 /** Resolves once the windows are there; null when this profile's app runs already. */
@@ -74,7 +77,7 @@ export function startApp(options: AppOptions) {
   });
 }
 
-async function start({ buildFolder, headless = hasNoDisplay(), canvasPage }: AppOptions) {
+async function start({ buildFolder, headless = hasNoDisplay(), canvasPage, pagesFolder }: AppOptions) {
   const browserProgram = findBrowser();
   if (!browserProgram) {
     console.error(
@@ -121,7 +124,7 @@ async function start({ buildFolder, headless = hasNoDisplay(), canvasPage }: App
     console.error('The browser has ended, and every window with it.');
     app.exit(1);
   });
-  appear(buildFolder, canvasPage);
+  appear(pagesFolder ?? join(buildFolder, 'pages'), canvasPage);
   return opened.browser;
 }
 
@@ -201,15 +204,13 @@ function followDesktop() {
 }
 
 /** One turn, so that no page is answered before all of it stands. */
-function appear(
-  buildFolder: string,
-  canvasPage = join(buildFolder, 'pages', 'team-canvas', 'agents-live.html'),
-) {
+function appear(pagesFolder: string, canvasPage = join(pagesFolder, 'team-canvas', 'agents-live.html')) {
   const { app } = shell;
   const hidden = process.argv.includes('--hidden');
   const pages = shell.partition(ownPartition);
   const steps: [name: string, run: () => void][] = [
-    ['pages', () => pages.serve(ownOrigin, serveFiles(join(buildFolder, 'pages'), pageHeaders))],
+    ['pages', () => pages.serve(ownOrigin, serveFiles(pagesFolder, pageHeaders))],
+    ['page sources', () => findPageSourcesIn(pagesFolder)],
     ['team canvas', () => serveTeamCanvas(canvasPage)],
     [
       'permissions',

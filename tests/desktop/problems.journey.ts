@@ -19,6 +19,25 @@ const failInPage = ({ page }: Journey, messages: string[]) =>
 const numbered = (name: string, count: number) =>
   Array.from({ length: count }, (_, at) => `${name} ${at + 1}`);
 
+test('a failure in the minified script is noted with the files and functions of the source', async () => {
+  const app = await openApp({ pageMayFail: true });
+  await app.mainView();
+  await app.page.evaluate(`setTimeout(() => {
+    document.querySelectorAll = null;
+    try { desktopTheme.set('dark'); } finally { delete document.querySelectorAll; }
+  })`);
+  await expect
+    .poll(() => problems(app))
+    .toMatchObject([
+      {
+        stack: expect.stringMatching(
+          /at paintPicker \(app\/src\/renderer\/controls\/theme-choice\.ts:\d+:\d+\)/,
+        ),
+        where: expect.stringMatching(/^theme-choice\.ts:\d+$/),
+      },
+    ]);
+});
+
 test('errors of the page are noted without anything private, twelve a minute, and sent only when asked', async () => {
   const first = await openApp({ pageMayFail: true });
   const { platform, computer } = first;

@@ -17,6 +17,7 @@ const firstId = 1_000_000_000; // keeps the parent's message numbers apart from 
 
 const browser = await startApp({
   buildFolder: import.meta.dirname,
+  pagesFolder: `${import.meta.dirname}/driven-pages`,
   headless: !process.env['DISPLAY'],
   canvasPage: process.env['DRIVEN_CANVAS_PAGE'],
 });

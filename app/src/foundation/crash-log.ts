@@ -14,6 +14,7 @@ import {
 import { allowance } from './allowance.ts';
 import { errorCode } from './file-errors.ts';
 import { replaceFile } from './json-file.ts';
+import { inSourceTerms } from './page-sources.ts';
 import { scrub } from './scrub.ts';
 
 const MAX_ENTRIES = 200;
@@ -48,8 +49,13 @@ export function recordCrash(kind: CrashKind, failure: unknown, { where = '' } = 
 }
 
 export function recordRenderer(payload: Partial<WindowError> | undefined) {
-  const failure = { message: payload?.message || 'error', stack: payload?.stack };
-  return recordCrash('window_error', failure, { where: payload?.source });
+  const failure = {
+    message: payload?.message || 'error',
+    stack: inSourceTerms(String(payload?.stack ?? '')),
+  };
+  // of a script's address, its file and line
+  const where = inSourceTerms(String(payload?.source ?? '')).replace(/^(?:.*\/)?(.*:\d+):\d+$/, '$1');
+  return recordCrash('window_error', failure, { where });
 }
 
 /** A process that ended well is no problem, and neither is a helping one that somebody ended on purpose. */

@@ -1,21 +1,8 @@
 import type { Agent } from '../../shared/records/basics.ts';
+import { appInfo } from '../shared/app-info.ts';
 import { el } from '../shared/element.ts';
-import { qv2 } from '../shared/qv2.ts';
 
 const AVATAR_COLOR_COUNT = 6;
-
-let askedOrigin: Promise<string> | undefined;
-
-/** Asked for when the first picture is, once for all that are drawn meanwhile; anew after a failure. */
-function platformOrigin(): Promise<string> {
-  return (askedOrigin ??= qv2.appInfo().then(
-    ({ platform_origin }) => platform_origin,
-    (failure: unknown) => {
-      askedOrigin = undefined;
-      throw failure;
-    },
-  ));
-}
 
 /** The agent's picture, else its initial on its colour. `extraClass` stands in place of the colour. */
 export function makeAvatar(agent: Agent | null, extraClass = ''): HTMLElement {
@@ -30,7 +17,7 @@ export function makeAvatar(agent: Agent | null, extraClass = ''): HTMLElement {
 }
 
 async function showPicture(avatar: HTMLElement, path: string) {
-  const origin = await platformOrigin();
+  const { platform_origin: origin } = await appInfo();
   const initial = avatar.textContent;
   const picture = el('img');
   picture.alt = '';

@@ -141,7 +141,8 @@ export function iconEl(name: string, size = 18): HTMLElement {
 /** Draws what the markup names with `data-icon`, at the size of `data-icon-size`. */
 export function paintIcons(root: ParentNode = document) {
   for (const place of root.querySelectorAll<HTMLElement>('[data-icon]')) {
-    place.innerHTML = iconSvg(place.dataset.icon ?? '', Number(place.dataset.iconSize) || undefined);
+    const icon = iconEl(place.dataset.icon ?? '', Number(place.dataset.iconSize) || undefined);
+    place.replaceChildren(...icon.childNodes);
     place.classList.add('icon');
   }
 }

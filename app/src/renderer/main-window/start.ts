@@ -5,6 +5,7 @@ import './window.css';
 
 import { startIcons } from '../look/icons.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
+import { loadWhileIdle } from '../shared/late.ts';
 import { startSheets } from '../controls/sheets.ts';
 import { startTooltip } from '../controls/tooltip.ts';
 import { loadSidebar, startAgents } from './chat/agents/index.ts';
@@ -19,7 +20,7 @@ import {
   startConversations,
 } from './chat/conversations/index.ts';
 import { startDevice } from './ground/device/index.ts';
-import { destinations, startLayout } from './ground/layout/index.ts';
+import { startLayout } from './ground/layout/index.ts';
 import { startLiveBrowser } from './chat/live-browser/index.ts';
 import { startLocalActivity } from './panels/local-activity/index.ts';
 import { startMade } from './chat/made/index.ts';
@@ -30,9 +31,9 @@ import { startPlanCard } from './frame/plan/index.ts';
 import { startPolicy } from './ground/policy/index.ts';
 import { startPreview } from './ground/preview/index.ts';
 import { sayAside, startRun, unknownEvents } from './chat/run/index.ts';
-import { screens, startScreens } from './frame/screens/index.ts';
+import { startScreens } from './frame/screens/index.ts';
 import { openSettings, startSettings } from './frame/settings/index.ts';
-import { boot, startSignIn } from './ground/sign-in/index.ts';
+import { boot, startSignIn, whenSignedIn } from './ground/sign-in/index.ts';
 import { startSplitView } from './frame/split-view/index.ts';
 import { startTeamDock } from './frame/team-dock/index.ts';
 import { startTranscript } from './chat/transcript/index.ts';
@@ -51,6 +52,7 @@ startNavigation();
 startApps();
 startPreview();
 startSignIn();
+startDevice({ unknownEvents }); // early: its reading of the app's facts serves all who ask after it
 startTranscript({ boxDraft, editBox, sayAside });
 startRun({ keepNote: drafts.add });
 startPolicy();
@@ -78,9 +80,6 @@ startNotices({
 startWaiting({ showCount: showWaitingCount });
 startPermissions();
 startLocalActivity();
-startDevice({ unknownEvents });
 startVideo();
+whenSignedIn(() => void loadWhileIdle(), { wait: true });
 void boot();
-
-// for journeys and pictures, which ask what is offered and stand in for what isn't
-Object.assign(window, { destinations, screens });

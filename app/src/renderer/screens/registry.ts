@@ -1,5 +1,6 @@
 // Every business screen that the main window can open, one row each. A screen exists for the owner once its row has a
-// `load`, such as `load: () => import('./brain/index.ts')`.
+// `load`, such as `load: () => import('./brain/index.ts')`. Nothing of it, not even its sheet, is fetched before it
+// is opened.
 import type { DestinationId } from '../shared/destination-ids.ts';
 import type { WordKey } from '../words/lookup.ts';
 

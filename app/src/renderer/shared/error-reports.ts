@@ -5,8 +5,8 @@ import { qv2 } from './qv2.ts';
 
 /** The first thing a page starts. */
 export function startErrorReports() {
-  window.addEventListener('error', ({ message, error, filename, lineno }) => {
-    void reportWindowError(message, error?.stack, `${filename.split('/').at(-1)}:${lineno}`);
+  window.addEventListener('error', ({ message, error, filename, lineno, colno }) => {
+    void reportWindowError(message, error?.stack, `${filename}:${lineno}:${colno}`);
   });
   window.addEventListener('unhandledrejection', ({ reason }) => {
     void reportWindowError(reason?.message || reason, reason?.stack, 'promise');

@@ -5,15 +5,11 @@ import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
-import { destinations, isDialogOpen } from '../../ground/layout/index.ts';
+import { isDialogOpen } from '../../ground/layout/index.ts';
 import { stillHere } from '../../ground/place/index.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
 import { loadSidebar } from './roster.ts';
-
-export function startCreateAgent() {
-  destinations.offer('btn-new-agent', openCreateAgent);
-}
 
 /** With `managerId` the new agent reports to that one. Resolves when the dialog has closed. */
 export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {

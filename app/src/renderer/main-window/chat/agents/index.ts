@@ -1,28 +1,36 @@
 // The agents of the open business: the sidebar's list of them, and who is open in the chat.
 import './agents.css';
+import { late } from '../../../shared/late.ts';
+import { destinations } from '../../ground/layout/index.ts';
 import { nameAgentsBy } from '../../ground/place/index.ts';
 import { agentById } from './agent-names.ts';
 import { startAgentArchive } from './archived-agents.ts';
-import { startAgentCard } from './card/agent-card.ts';
 import { startChatHead } from './chat-head.ts';
-import { startCreateAgent } from './create-agent.ts';
 import { readWithRoster, startRoster } from './roster.ts';
 import { startSidebar } from './sidebar.ts';
 import { refreshWaMap, startWhatsapp } from './whatsapp.ts';
 
 export { agentById, currentAgent, managerDisplayName, roleLabel } from './agent-names.ts';
-export { openCreateAgent } from './create-agent.ts';
 export { openVerifyModal } from './phone-check.ts';
 export { firstAgentId, loadSidebar, readWithRoster } from './roster.ts';
 export { renderSidebar } from './sidebar.ts';
+
+const card = late(
+  () => import('./card/agent-card.ts'),
+  (it) => it.startAgentCard(),
+);
+const newAgent = late(() => import('./create-agent.ts'));
+
+export const openCreateAgent = (options?: { managerId?: string }) =>
+  newAgent.open((it) => it.openCreateAgent(options));
 
 export function startAgents() {
   nameAgentsBy((agentId) => agentById(agentId)?.name ?? '');
   startSidebar();
   startChatHead();
   startRoster();
-  startAgentCard();
-  startCreateAgent();
+  destinations.offer('btn-agent-card', () => card.open((it) => it.toggleAgentDrawer()));
+  destinations.offer('btn-new-agent', () => openCreateAgent());
   startAgentArchive();
   startWhatsapp();
   readWithRoster(refreshWaMap);

@@ -1,4 +1,5 @@
 // One picture a second of what the agent sees, and an honest word on how current it is.
+import './live-view.css';
 import type { MediaResult } from '../../../../shared/records/media.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';

@@ -1,14 +1,15 @@
 // The transcript of the open conversation, and the places where other features add to it.
 import './transcript.css';
 import type { RunSettled } from '../../../../shared/run-events.ts';
+import { appInfo } from '../../../shared/app-info.ts';
 import { $, el } from '../../../shared/element.ts';
 import { knowPlatformOrigin } from '../../../shared/markdown/media-address.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { t } from '../../../words/lookup.ts';
 import { agentName, onPlace, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { userTextOf } from './attachments.ts';
 import { actionButton, copyButton } from './message-actions.ts';
 import { rowActions, type TranscriptPlace } from './message-row.ts';
@@ -61,7 +62,7 @@ export function startTranscript(neighbours: Neighbours) {
       paintTail: (tail) => turnTail.run({ tail }),
     }),
   };
-  void qv2.appInfo().then(({ platform_origin }) => knowPlatformOrigin(platform_origin));
+  whenSignedIn(async () => knowPlatformOrigin((await appInfo()).platform_origin), { wait: false });
 
   onPlace('entered', () => transcript().clear());
   whenOpened.fill('messages', (answer) => {

@@ -1,4 +1,5 @@
 // Every file that the conversation changed, beside it.
+import './changed-files.css';
 import type { WorkChanges } from '../../../../shared/records/work.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { el } from '../../../shared/element.ts';

@@ -1,17 +1,23 @@
 // Where the open conversation works on this computer, what it changed there, and the commands that run.
-import './changed-files.css';
 import './work-place.css';
-import { startChangedFilesPane } from './changed-files-pane.ts';
+import { $ } from '../../../shared/element.ts';
+import { late } from '../../../shared/late.ts';
+import { sidePane } from '../../ground/layout/index.ts';
 import { startCommandStrip } from './command-strip.ts';
 import { startCommandsPane } from './commands-pane.ts';
 import { startCommands } from './commands.ts';
 import { startPlaceChips } from './place-chips.ts';
 import { startPlace } from './place.ts';
+import { startSurroundings } from './surroundings.ts';
 import { startViewedPage } from './viewed-page.ts';
-import { startWholeWorkPane } from './whole-work-pane.ts';
 
-export { openChanges } from './changed-files-pane.ts';
+export { openChanges } from './open-changes.ts';
 export { openPlaceMenu } from './place-menu.ts';
+
+const wholeWork = late(
+  () => import('./whole-work-pane.ts'),
+  (it) => it.startWholeWorkPane(),
+);
 
 export function startWorkPlace() {
   startPlace();
@@ -19,7 +25,9 @@ export function startWorkPlace() {
   startViewedPage();
   startPlaceChips();
   startCommandStrip();
-  startChangedFilesPane();
   startCommandsPane();
-  startWholeWorkPane();
+  startSurroundings();
+  $('btn-work').onclick = () =>
+    wholeWork.open((it) => (sidePane.shows('work') ? sidePane.hide() : it.openWork()));
+  sidePane.onChange(() => ($('btn-work').ariaExpanded = String(sidePane.shows('work'))));
 }

@@ -8,7 +8,7 @@ import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
-import { openChanges } from './changed-files-pane.ts';
+import { openChanges } from './open-changes.ts';
 import { openCommands } from './commands-pane.ts';
 import { backgroundCommands, onCommandsChanged } from './commands.ts';
 import { openPlaceMenu } from './place-menu.ts';

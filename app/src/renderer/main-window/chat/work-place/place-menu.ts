@@ -7,7 +7,7 @@ import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { state } from '../../ground/window-state.ts';
 import { toggleComposerMenu, type PopItem } from '../composer/index.ts';
 import { activityText, sayAside, setActivity } from '../run/index.ts';
-import { openChanges } from './changed-files-pane.ts';
+import { openChanges } from './open-changes.ts';
 import { askOfPlace, refresh, showInFolder, workView } from './place.ts';
 
 /** Closes it when it is open. */

@@ -5,21 +5,21 @@ import type { RunSummary } from '../../../../shared/run-events.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { $, button, el, type Words } from '../../../shared/element.ts';
+import { button, el, type Words } from '../../../shared/element.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
-import { destinations, openInBrowser, sidePane } from '../../ground/layout/index.ts';
+import { destinations, openInBrowser } from '../../ground/layout/index.ts';
 import { agentName, place } from '../../ground/place/index.ts';
 import { onPolicyChanged, permissionMode } from '../../ground/policy/index.ts';
 import { openConversation } from '../conversations/index.ts';
 import { isPage, openArtifacts } from '../made/index.ts';
-import { openChanges } from './changed-files-pane.ts';
+import { openChanges } from './open-changes.ts';
 import { endedWords, openCommands, stopButton } from './commands-pane.ts';
 import { backgroundCommands, hasFailed, onCommandsChanged, type Command } from './commands.ts';
 import { leave, openPlaceMenu } from './place-menu.ts';
 import { onWorkChanged, refresh, showInFolder, workChanges, workView } from './place.ts';
-import { onSurroundings, startSurroundings, surroundings } from './surroundings.ts';
+import { onSurroundings, surroundings } from './surroundings.ts';
 import { paintTabBy, showTab } from './work-tabs.ts';
 import { changedFilesWords, lineCounts } from './work-words.ts';
 
@@ -39,16 +39,13 @@ interface Row {
 const mostMade = 4;
 
 export function startWholeWorkPane() {
-  $('btn-work').onclick = () => (sidePane.shows('work') ? sidePane.hide() : openWork());
-  sidePane.onChange(() => ($('btn-work').ariaExpanded = String(sidePane.shows('work'))));
-  startSurroundings();
   const repaint = paintTabBy('work', (body) =>
     replaceRows(body, [...where(), ...connections(), ...made(), ...changes(), ...background()], 'key'),
   );
   for (const on of [onWorkChanged, onSurroundings, onCommandsChanged, onPolicyChanged]) on(repaint);
 }
 
-function openWork() {
+export function openWork() {
   showTab('work');
   void refresh();
 }

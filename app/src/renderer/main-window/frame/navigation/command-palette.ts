@@ -1,9 +1,10 @@
 // Quick actions: the conversations, agents, businesses and commands in one searched list.
+import './command-palette.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { makeAvatar } from '../../../controls/avatar.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
-import { $, button, el } from '../../../shared/element.ts';
+import { button, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -24,13 +25,7 @@ const listedConversations = 8;
 /** More than its height can show. */
 const firstSight = 14;
 
-export function startCommandPalette() {
-  destinations.offer('btn-commands', openCommandPalette);
-  localize($('btn-commands'), () => t('commands_title'), 'ariaLabel');
-  localize($('btn-commands'), () => `${t('commands_title')} · Ctrl+K`, 'tip');
-}
-
-function openCommandPalette() {
+export function openCommandPalette() {
   if (isDialogOpen()) return;
   const entries = gatherEntries();
   const { dialog, closeButton } = listDialog('commands_title', 'command-palette');

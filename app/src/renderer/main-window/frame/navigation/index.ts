@@ -2,8 +2,11 @@
 // only lead somewhere or prepare the composer; none sends a message.
 import './navigation.css';
 import './sidebar-head.css';
+import { $ } from '../../../shared/element.ts';
+import { late, loadAtIdle } from '../../../shared/late.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { t } from '../../../words/lookup.ts';
 import { destinations } from '../../ground/layout/index.ts';
-import { startCommandPalette } from './command-palette.ts';
 import { startComposerTools } from './composer-tools.ts';
 import { startDestinationsMenu } from './destinations-menu.ts';
 import { openShortcuts } from './shortcut-sheet.ts';
@@ -15,6 +18,8 @@ export { runChoice } from './run-choice.ts';
 export { textSizeControl } from './text-size.ts';
 export { showWaitingCount } from './waiting-count.ts';
 
+const palette = late(() => import('./command-palette.ts'));
+
 export function startNavigation() {
   startSideLinks();
   startDestinationsMenu();
@@ -22,4 +27,11 @@ export function startNavigation() {
   startComposerTools();
   startShortcuts();
   destinations.offer('btn-shortcuts', openShortcuts);
+}
+
+function startCommandPalette() {
+  destinations.offer('btn-commands', () => palette.open((it) => it.openCommandPalette()));
+  localize($('btn-commands'), () => t('commands_title'), 'ariaLabel');
+  localize($('btn-commands'), () => `${t('commands_title')} · Ctrl+K`, 'tip');
+  loadAtIdle(palette);
 }

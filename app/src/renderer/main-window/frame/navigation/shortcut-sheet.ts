@@ -1,4 +1,5 @@
 // The sheet of every shortcut that works.
+import './shortcut-sheet.css';
 import { showDialog } from '../../../controls/dialogs.ts';
 import { el } from '../../../shared/element.ts';
 import { t } from '../../../words/lookup.ts';

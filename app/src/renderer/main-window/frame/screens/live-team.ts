@@ -1,10 +1,12 @@
 // The team canvas as a screen: a page of its own, kept on the pane's rectangle.
 import type { Screen } from '../../../screens/registry.ts';
+import { appInfo } from '../../../shared/app-info.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { agentById, renderSidebar } from '../../chat/agents/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
 import { placedPage } from '../../ground/layout/index.ts';
 import { stillHere } from '../../ground/place/index.ts';
+import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { embedFailed, screens } from './screen-pane.ts';
 
@@ -25,9 +27,9 @@ const canvas: Screen = {
 export const stepCanvasAside = page.stepAside;
 
 export function startLiveTeam() {
-  void qv2
-    .appInfo()
-    .then(({ has_team_canvas }) => has_team_canvas && screens.offer('team', async () => canvas));
+  whenSignedIn(async () => (await appInfo()).has_team_canvas && screens.offer('team', async () => canvas), {
+    wait: false,
+  });
   qv2.onEmbedReplace(page.sendAgain);
   qv2.onTeamOpenAgent((agentId, conversationId) => void openFromCanvas(agentId, conversationId));
 }

@@ -1,18 +1,19 @@
 // One window for every setting. Each change is saved on its own, where the setting lives.
-import './settings.css';
-import { themePicker } from '../../../controls/theme-choice.ts';
 import { $ } from '../../../shared/element.ts';
+import { late, loadAtIdle } from '../../../shared/late.ts';
 import { prepareSheet } from '../../../controls/sheets.ts';
 import { destinations } from '../../ground/layout/index.ts';
 import { closeSettings } from './leave.ts';
-import { openSettings } from './settings-window.ts';
+import type { SectionName } from './sections/index.ts';
 
-export { openSettings };
+const settings = late(() => import('./settings-window.ts'));
+
+export const openSettings = (section?: SectionName) => settings.open((it) => it.openSettings(section));
 
 export function startSettings() {
   const close = $('btn-close-settings');
   close.onclick = closeSettings;
   prepareSheet($('modal-settings'), close);
-  $('lang-select').after(themePicker());
   destinations.offer('btn-settings', () => openSettings());
+  loadAtIdle(settings);
 }

@@ -1,5 +1,6 @@
 // The sections on one side, the rows of one on the other, and a search through all of them.
 // Its first frame holds only what is in sight; the other sections and all reads follow that frame.
+import './settings.css';
 import { iconLabel } from '../../../controls/icon-label.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';

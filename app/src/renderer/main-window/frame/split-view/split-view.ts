@@ -1,16 +1,16 @@
 // Which conversation stands beside the open one: opening, closing, and the two changing places.
+import './split-view.css';
 import type { ConversationSummary } from '../../../../shared/records/chat.ts';
 import type { Followed } from '../../../../shared/run-events.ts';
 import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { t } from '../../../words/lookup.ts';
 import { drafts, type SecondBox } from '../../chat/composer/index.ts';
-import { addToConversationMenu, openConversation, selectAgent } from '../../chat/conversations/index.ts';
+import { openConversation, selectAgent } from '../../chat/conversations/index.ts';
 import { makeTranscript } from '../../chat/transcript/index.ts';
 import { markNewestAnswer, offerTurnActions, type ChatView } from '../../chat/turns/index.ts';
-import { destinations, giveMainArea, mainArea, returnFocus, sidePane } from '../../ground/layout/index.ts';
+import { giveMainArea, mainArea, returnFocus, sidePane } from '../../ground/layout/index.ts';
 import { agentName, isOpen, onPlace, place } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -33,12 +33,7 @@ const ROOM_FOR_BOTH = 340 + 320;
 let built: { pane: SplitPane; view: ChatView } | undefined;
 let split: Split | undefined;
 
-export function startSplitView() {
-  destinations.offer('btn-split', toggleSplit);
-  addToConversationMenu(
-    (conv, agentId) =>
-      !isOpen(agentId, conv.id) && { label: t('split_open'), run: () => openSplit(agentId, conv) },
-  );
+export function followSplit() {
   sidePane.shareRoomWith(() => (split && mainArea() === 'chat' ? ROOM_FOR_BOTH : 0));
   qv2.onRunEvent((told) => visitOf(told)?.hearEvent(told.event));
   qv2.onRunSettled((told) => visitOf(told)?.settle(told));
@@ -52,14 +47,14 @@ export function startSplitView() {
 }
 
 /** A screen or panel gives the chat its place back. Resolves once the conversation is painted or its failure shown. */
-async function openSplit(agentId: string, conversation: Named): Promise<void> {
+export async function openSplit(agentId: string, conversation: Named): Promise<void> {
   if (!agentId || !conversation.id || isOpen(agentId, conversation.id)) return;
   const reading = load(agentId, conversation);
   bringForward();
   await reading;
 }
 
-function toggleSplit() {
+export function toggleSplit() {
   if (split) return build().pane.element.checkVisibility() ? closeSplit() : bringForward();
   const other = state.openAgent.conversations.find(({ id }) => id !== place.conversationId);
   return other && openSplit(place.agentId, other);

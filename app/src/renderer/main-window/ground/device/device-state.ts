@@ -2,6 +2,7 @@
 // it one again.
 import type { BuildView } from '../../../../shared/records/basics.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { readAppInfo } from '../../../shared/app-info.ts';
 import { button, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -33,7 +34,7 @@ export function startDeviceState() {
 
 /** It doesn't ask the platform. After a failure all stays as it was. */
 export async function refreshAppInfo(): Promise<void> {
-  const info = await qv2.appInfo();
+  const info = await readAppInfo();
   build = info;
   take({ id: info.device_id, name: info.device_name, revoked: info.device_revoked });
 }

@@ -1,4 +1,5 @@
 // How the app stands, for the owner to hand to support. It is read once for each opening.
+import './diagnostics.css';
 import type { DiagnosticsRecord } from '../../../../shared/records/problem.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { button, el } from '../../../shared/element.ts';

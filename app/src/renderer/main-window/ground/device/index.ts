@@ -1,8 +1,7 @@
 // What this build and this computer are, and what the owner can do when something is wrong with them.
-import './diagnostics.css';
+import { late } from '../../../shared/late.ts';
 import { VIEW_REFRESH, destinations } from '../layout/index.ts';
 import { startDeviceState } from './device-state.ts';
-import { openDiagnostics } from './diagnostics.ts';
 
 export {
   device,
@@ -13,8 +12,10 @@ export {
   versionText,
 } from './device-state.ts';
 
+const diagnostics = late(() => import('./diagnostics.ts'));
+
 export function startDevice({ unknownEvents }: { unknownEvents: readonly object[] }) {
   startDeviceState();
-  VIEW_REFRESH.diagnostics = () => openDiagnostics(unknownEvents);
+  VIEW_REFRESH.diagnostics = () => diagnostics.open((it) => it.openDiagnostics(unknownEvents));
   destinations.offer('btn-diagnostics', VIEW_REFRESH.diagnostics);
 }

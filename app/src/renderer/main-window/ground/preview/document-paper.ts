@@ -1,4 +1,5 @@
 // Blocks become paper. Every text goes in as text, so nothing in a document can run.
+import './paper.css';
 import { cut } from '../../../../shared/cut.ts';
 import type { Block, DocumentContent, Run } from '../../../../shared/document-blocks.ts';
 import { el } from '../../../shared/element.ts';

@@ -1,12 +1,14 @@
 // A document by its address: the loading light first, then its paper or its card.
 import type { DocumentBlocks } from '../../../../shared/document-blocks.ts';
 import { el } from '../../../shared/element.ts';
+import { late } from '../../../shared/late.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { documentPaper } from './document-paper.ts';
 import { fileCard } from './file-card.ts';
 import { loader } from './loading-light.ts';
 
 const MOST_KEPT = 40;
+
+const paper = late(() => import('./document-paper.ts'));
 
 /** By address, the oldest first. Nothing stands for a call that failed. */
 const readings = new Map<string, Promise<DocumentBlocks | undefined>>();
@@ -15,9 +17,10 @@ const readings = new Map<string, Promise<DocumentBlocks | undefined>>();
 export function docView(url: string, { title = '', small = false } = {}): HTMLElement {
   const box = el('div', small ? 'doc-view loading small' : 'doc-view loading');
   box.append(loader());
-  void read(url, title).then((answer) => {
+  void read(url, title).then(async (answer) => {
+    const drawn = answer?.ok && (await paper.use((it) => it.documentPaper(answer, small)).catch(reportError));
     box.classList.remove('loading');
-    box.replaceChildren(answer?.ok ? documentPaper(answer, small) : fileCard(url, title, small));
+    box.replaceChildren(drawn || fileCard(url, title, small));
   });
   return box;
 }

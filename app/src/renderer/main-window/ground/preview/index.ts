@@ -1,6 +1,6 @@
 // Links and documents beside the conversation.
 import './preview.css';
-import './paper.css';
+import './document-view.css';
 
 import { isDoc } from '../../../../shared/document-blocks.ts';
 import { previewLinksWith } from '../layout/index.ts';

@@ -11,9 +11,11 @@ import { hideUnreachable, showUnreachable } from './unreachable.ts';
 /** Finds out who is signed in and opens the view that follows. Runs again while the platform can't be reached. */
 export async function boot() {
   hideUnreachable();
+  const asked = qv2.sessionState();
+  asked.catch(() => {}); // told below, once there are words for it
   await speakOwnersLanguage();
   try {
-    const session = await qv2.sessionState();
+    const session = await asked;
     if (session.connected) return await openMainView(session.user);
     if (session.unreachable) return showUnreachable(boot);
     showCard();

@@ -1,4 +1,5 @@
 // The panel: restore points, then the log. It follows agents at work without moving a row under the owner's hands.
+import './local-activity.css';
 import type { ListedActivity } from '../../../../shared/records/activity.ts';
 import type { CheckpointSummary } from '../../../../shared/records/restore.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';

@@ -1,14 +1,17 @@
 // What this computer allows its agents.
-import './permissions.css';
+import { late, loadAtIdle } from '../../../shared/late.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { VIEW_REFRESH, destinations } from '../../ground/layout/index.ts';
-import { followCapabilities, openPermissions } from './permissions-panel.ts';
 
 export { capabilityNames, capabilitySwitches } from './capabilities.ts';
 
+const panel = late(() => import('./permissions-panel.ts'));
+
 export function startPermissions() {
+  const openPermissions = () => panel.open((it) => it.openPermissions());
   destinations.offer('btn-permissions', openPermissions);
   VIEW_REFRESH.permissions_title = openPermissions;
   // also told for a switch in the settings, which leaves the policy itself as it is
-  qv2.onPermissionsChanged(followCapabilities);
+  qv2.onPermissionsChanged(() => void panel.tell((it) => it.followCapabilities()));
+  loadAtIdle(panel);
 }

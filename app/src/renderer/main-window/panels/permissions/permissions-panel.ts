@@ -1,4 +1,5 @@
 // The panel: every section stands right after the frame, fills when it is read and follows each change in place.
+import './permissions.css';
 import { failedNote } from '../../../controls/load-notes.ts';
 import { onOff } from '../../../controls/on-off.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';

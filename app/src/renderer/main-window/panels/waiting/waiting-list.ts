@@ -1,4 +1,5 @@
 // The list of all that waits. Its items are kept by id while it is open: an update moves nothing that it needn't.
+import './waiting.css';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -11,7 +12,7 @@ import { openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { localWaiting } from '../../ground/notices/index.ts';
 import { requestGroupCard } from './access-card.ts';
 import { groupRequests, isStale } from './access-groups.ts';
-import { resumeSignIns } from './access-steps.ts';
+import { forgetUnaskedServices, resumeSignIns } from './access-steps.ts';
 import { approvalItem, localItem, questionItem } from './waiting-items.ts';
 import { whenDifferent, type Item } from './waiting-row.ts';
 import { dropSettled, isAllRead, onWaiting, readWhatWaits, tellWaiting, whatWaits } from './what-waits.ts';
@@ -20,6 +21,10 @@ import { dropSettled, isAllRead, onWaiting, readWhatWaits, tellWaiting, whatWait
 const FIRST_ROWS = 10;
 
 let showStaleRequests = false;
+
+export function startWaitingList() {
+  onWaiting(forgetUnaskedServices);
+}
 
 export async function openWaiting() {
   const list = openPanel('waiting_title').appendChild(el('div', 'waiting-list'));

@@ -7,13 +7,7 @@ import { loadingNote } from '../../../../controls/load-notes.ts';
 import { $, el } from '../../../../shared/element.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { t } from '../../../../words/lookup.ts';
-import {
-  destinations,
-  isChatShown,
-  isOverlayOpen,
-  onMainArea,
-  showChat,
-} from '../../../ground/layout/index.ts';
+import { isChatShown, isOverlayOpen, onMainArea, showChat } from '../../../ground/layout/index.ts';
 import { onPlace, place, stillHere } from '../../../ground/place/index.ts';
 import { hideConversationPanel } from '../../conversations/index.ts';
 import { currentAgent } from '../agent-names.ts';
@@ -26,7 +20,6 @@ import { profileSection } from './profile.ts';
 let shown: { drawer: HTMLElement; here: () => boolean } | undefined;
 
 export function startAgentCard() {
-  destinations.offer('btn-agent-card', () => (shown ? closeAgentDrawer() : openAgentDrawer()));
   onPlace('entered', () => shown && !shown.here() && closeAgentDrawer());
   onMainArea(() => isChatShown() || closeAgentDrawer());
   document.addEventListener('keydown', (event) => {
@@ -36,8 +29,10 @@ export function startAgentCard() {
   });
 }
 
+export const toggleAgentDrawer = () => (shown ? closeAgentDrawer() : openAgentDrawer());
+
 /** Drawn from fresh answers each time. A reading that fails leaves its section out. */
-export async function openAgentDrawer() {
+async function openAgentDrawer() {
   const { agentId } = place;
   if (!agentId) return;
   const body = showDrawer();

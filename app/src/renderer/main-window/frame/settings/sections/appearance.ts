@@ -1,3 +1,4 @@
+import { themePicker } from '../../../../controls/theme-choice.ts';
 import { $ } from '../../../../shared/element.ts';
 import { localize } from '../../../../words/bound-texts.ts';
 import { t } from '../../../../words/lookup.ts';
@@ -5,7 +6,7 @@ import { onThisSystem } from '../../../../words/system-words.ts';
 import { textSizeControl } from '../../navigation/index.ts';
 import { row, type Row } from '../row.ts';
 
-/** The pickers of language and theme stand in the page from its start, and move into their rows. */
+/** The picker of the language stands in the page from its start, and moves into its row. */
 export function appearanceRows(): Row[] {
   return [
     row({
@@ -17,7 +18,7 @@ export function appearanceRows(): Row[] {
       label: 'theme_label',
       about: onThisSystem('theme_desc'),
       search: ['theme_search'],
-      fill: ({ slot }) => slot.append($('theme-picker')),
+      fill: ({ slot }) => slot.append(themePicker()),
     }),
     row({
       label: 'text_size',

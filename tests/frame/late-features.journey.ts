@@ -1,0 +1,44 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { openApp, type Journey } from '../support/journey.ts';
+
+const hasRule = ({ page }: Journey, selector: string) =>
+  page.evaluate(
+    (selector) =>
+      [...document.styleSheets].some((sheet) =>
+        [...sheet.cssRules].some((rule) => rule.cssText.includes(selector)),
+      ),
+    selector,
+  );
+
+test('keys pressed before the palette and the settings have loaded reach them, and they come with their styles', async () => {
+  // nothing is loaded at idle before the agents are there
+  const platform = await startPracticePlatform();
+  onTestFinished(() => platform.stop());
+  platform.answer('GET /api/agents/operations', { never: true });
+  const app = await openApp({ platform });
+  const { page } = app;
+  await page.locator('#agent-search').focus();
+  expect([await hasRule(app, '.palette-rows'), await hasRule(app, '#settings-pane')]).toEqual([false, false]);
+
+  // all at once: none waits for the one before it
+  const tools = await app.context.newCDPSession(page);
+  const keys = [
+    { key: 'k', code: 'KeyK', modifiers: 2 },
+    ...[...'settx'].map((key) => ({ key, text: key })),
+    { key: 'Backspace', windowsVirtualKeyCode: 8 },
+    { key: 'Enter', windowsVirtualKeyCode: 13 },
+    ...[...'theme'].map((key) => ({ key, text: key })),
+  ];
+  await Promise.all(keys.map((key) => tools.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key })));
+
+  await expect.poll(() => page.locator('#settings-search').inputValue()).toBe('theme');
+  expect(await page.locator('#agent-search').inputValue()).toBe('');
+  expect([await hasRule(app, '.palette-rows'), await hasRule(app, '#settings-pane')]).toEqual([true, true]);
+});
+
+test('only what must open at once is loaded at idle', async () => {
+  const app = await openApp();
+  await expect.poll(() => hasRule(app, '.activity-bar')).toBe(true);
+  expect([await hasRule(app, '#settings-pane'), await hasRule(app, '#split-input')]).toEqual([true, false]);
+});

@@ -1,0 +1,8 @@
+// The main window's page as journeys and pictures get it: with a door to ask what is offered and to stand in for what
+// isn't. The product's page has none.
+import '../../app/src/renderer/main-window/start.ts';
+import { desktopTheme } from '../../app/src/renderer/controls/theme-choice.ts';
+import { screens } from '../../app/src/renderer/main-window/frame/screens/index.ts';
+import { destinations } from '../../app/src/renderer/main-window/ground/layout/index.ts';
+
+Object.assign(window, { destinations, screens, desktopTheme });

@@ -1,0 +1,65 @@
+// Builds one page: one script and one sheet for its start, and a file for each thing that it imports late.
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join, relative } from 'node:path';
+import { build as bundle } from 'esbuild';
+
+/** `entry` is the page's first module, `markup` its index.html; `common` are the options of every bundle. */
+export async function buildPage({ entry, markup, outdir }, common) {
+  const options = { ...common, entryPoints: { start: entry }, outdir, format: 'esm', metafile: true };
+  const named = (path) => relative(common.absWorkingDir, path);
+  const early = await bundle({ ...options, write: false, plugins: [withoutLateImports] });
+  const isLate = (path) => !(named(path) in early.metafile.inputs);
+
+  const { metafile } = await bundle({
+    ...options,
+    splitting: true,
+    minify: true,
+    charset: 'utf8',
+    sourcemap: 'external', // for the crash log
+    sourcesContent: false,
+    plugins: [lateModules(entry, isLate), lateSheets(isLate, common)],
+  });
+  // the bundler repeats the start's sheet for every late file
+  for (const name of readdirSync(outdir)) if (/(?<!^start)\.css/.test(name)) rmSync(join(outdir, name));
+  // once late files share it, "start.js" only leads to the file with the code: the page goes there at once
+  const [script] = Object.entries(metafile.outputs).find(
+    ([file, { inputs }]) => file.endsWith('.js') && named(entry) in inputs,
+  );
+  const html = readFileSync(markup, 'utf8').replace('"start.js"', `"${basename(script)}"`);
+  writeFileSync(join(outdir, 'index.html'), html);
+}
+
+const withoutLateImports = {
+  name: 'without late imports',
+  setup(build) {
+    build.onResolve({ filter: /./ }, ({ kind }) => (kind === 'dynamic-import' ? { external: true } : null));
+  },
+};
+
+/**
+ * The bundler makes a file for each set of users that some code has, which would cut the start into dozens. When every
+ * late module uses all of the start, that stays one file.
+ */
+const lateModules = (entry, isLate) => ({
+  name: 'late modules',
+  setup(build) {
+    build.onLoad({ filter: /\.ts$/ }, ({ path }) => {
+      if (!isLate(path)) return null;
+      return { contents: `${readFileSync(path, 'utf8')}\nimport ${JSON.stringify(entry)};`, loader: 'ts' };
+    });
+  },
+});
+
+/** A sheet that only late code imports travels inside that code, and is in the page before the code runs. */
+const lateSheets = (isLate, { target, logLevel }) => ({
+  name: 'late sheets',
+  setup(build) {
+    build.onLoad({ filter: /\.css$/ }, async ({ path }) => {
+      if (!isLate(path)) return null;
+      const options = { entryPoints: [path], bundle: true, minify: true, write: false, target, logLevel };
+      const sheet = JSON.stringify((await bundle(options)).outputFiles[0].text);
+      const contents = `document.head.appendChild(document.createElement('style')).textContent = ${sheet};`;
+      return { contents, loader: 'js' };
+    });
+  },
+});
