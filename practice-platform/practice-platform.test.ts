@@ -221,6 +221,14 @@ test('a sign-in code gives a session once the owner approves it, on a page of th
   });
 });
 
+test('every area opens, within the paths of its row and with routes of its own, and is new after a reset', async () => {
+  (await platform.area('time-clock')).switchTo(false);
+  expect(await call('GET', '/api/time-clock/access')).toEqual({ enabled: false });
+  expect(await (await send('GET', '/')).text()).toContain('It is off.');
+  platform.reset();
+  expect(await call('GET', '/api/time-clock/access')).toEqual({ enabled: true });
+});
+
 test('the control page shows what others wrote as text', async () => {
   await startRun('agent-iris', '<img src=x>');
   const page = await (await send('GET', '/')).text();

@@ -1,6 +1,6 @@
 // The part of the platform's own page that changes what an owner's settings show. It acts on the first practice owner.
-import type { Plan } from '../panels/spending.ts';
-import type { Phones } from '../panels/whatsapp.ts';
+import type { Plan } from '../spending/plan.ts';
+import type { Phones } from '../whatsapp/phones.ts';
 import { html, onPress } from '../server/page.ts';
 import { timeIn, type Routes } from '../server/routes.ts';
 import { practiceAccounts } from './accounts.ts';

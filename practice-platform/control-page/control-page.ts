@@ -1,27 +1,18 @@
 // What a test can ask of the practice platform, as buttons on a page at its own address.
 import type { AccountControls } from '../accounts/account-controls.ts';
-import type { Accounts } from '../accounts/accounts.ts';
-import type { Connections } from '../connections/connections.ts';
-import type { Conversations } from '../conversations/conversations.ts';
+import type { Ground } from '../ground.ts';
 import { computerControls } from '../local-actions/computer-controls.ts';
-import type { LocalActions } from '../local-actions/local-actions.ts';
-import { html, onPress, page } from '../server/page.ts';
+import { html, onPress, page, type Markup } from '../server/page.ts';
 import type { Routes } from '../server/routes.ts';
-import type { Server } from '../server/server.ts';
-import { timeClock } from '../time-clock/time-clock.ts';
 
 const shownRequests = 30;
 
 export function controlPage(
-  server: Server,
-  accounts: Accounts,
-  localActions: LocalActions,
-  conversations: Conversations,
-  connections: Connections,
+  { server, accounts, localActions, conversations, connections }: Ground,
   account: AccountControls,
+  sectionsOfAreas: () => Markup[],
 ): Routes {
   const computer = computerControls(server.address, localActions);
-  const clock = timeClock(accounts);
   return {
     'GET /': () =>
       page(
@@ -29,7 +20,7 @@ export function controlPage(
         html`
           <p>It stands in for the hosted platform. Everything in it starts anew with the next launch.</p>
           ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${account.section()}
-          ${clock.section()} ${answers()} ${requests()}
+          ${sectionsOfAreas()} ${answers()} ${requests()}
         `,
       ),
     'POST /control/expire-code': onPress(({ code = '' }) => accounts.expireCode(code)),
@@ -37,7 +28,6 @@ export function controlPage(
     'POST /control/restore-session': onPress(() => accounts.restoreSession()),
     'POST /control/forget-device': onPress(() => localActions.forgetDevice()),
     ...computer.routes,
-    ...clock.routes,
     ...account.routes,
     'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
     'POST /control/add-account': onPress(({ provider = '', label }) => {

@@ -1,7 +1,7 @@
 // How the practice platform's own pages are written, and who may press their buttons.
 import { Refusal, type Call, type Reply } from './routes.ts';
 
-class Markup {
+export class Markup {
   readonly text: string;
 
   constructor(text: string) {

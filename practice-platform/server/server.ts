@@ -6,16 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { makeCertificate } from './certificate.ts';
-import {
-  businessOf,
-  inMatchingOrder,
-  matchRoute,
-  Refusal,
-  sessionOf,
-  type Call,
-  type Reply,
-  type Routes,
-} from './routes.ts';
+import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
 
 export interface ReceivedRequest {
   method: string;
@@ -49,6 +40,9 @@ export interface PlayedAnswer {
   times?: number;
 }
 
+/** The routes among which that of a path is found, in matching order. */
+type RoutesFor = (path: string) => Promise<[route: string, reply: Routes[string]][]>;
+
 /** A request whose answer has not ended. */
 interface Exchange {
   record: ReceivedRequest;
@@ -65,11 +59,11 @@ export async function startServer(port: number) {
   await once(server, 'listening');
 
   let received: ReceivedRequest[] = [];
-  const unknownRoutes: string[] = [];
+  let unknownRoutes: string[] = [];
   const played = new Set<PlayedAnswer & { route: string }>();
   const outages = new Set<object>();
   const unanswered = new Set<Exchange>();
-  let routes = inMatchingOrder({});
+  let routesFor: RoutesFor = async () => [];
 
   function playedFor(method: string, path: string) {
     const answer = [...played].findLast(({ route }) => matchRoute(route, method, path));
@@ -79,11 +73,12 @@ export async function startServer(port: number) {
 
   async function ordinaryReply(call: Omit<Call, 'ids'>): Promise<Reply> {
     const { method, path } = call;
-    for (const [route, reply] of routes) {
+    const unknown = unknownRoutes; // a reset may come while the routes are loaded
+    for (const [route, reply] of await routesFor(path)) {
       const ids = matchRoute(route, method, path);
       if (ids) return reply({ ...call, ids });
     }
-    unknownRoutes.push(`${method} ${path}`);
+    unknown.push(`${method} ${path}`);
     console.warn(`The practice platform has no ${method} ${path}`);
     return { status: 404 };
   }
@@ -158,8 +153,8 @@ export async function startServer(port: number) {
       await once(secure.listen(0, '127.0.0.1'), 'listening');
       return { address: `https://127.0.0.1:${(secure.address() as AddressInfo).port}`, cert, keyDigest };
     },
-    useRoutes(all: Routes) {
-      routes = inMatchingOrder(all);
+    useRoutes(source: RoutesFor) {
+      routesFor = source;
     },
     /** Plays another answer on a route such as "GET /api/agents/{agent}"; the newest wins. Returns what takes it back. */
     answer(route: string, answer: PlayedAnswer) {
@@ -186,7 +181,7 @@ export async function startServer(port: number) {
     /** Forgets what was asked and played, and breaks off every answer. Those on the routes `carriedOver` are made anew. */
     reset(carriedOver: string[]) {
       received = [];
-      unknownRoutes.length = 0;
+      unknownRoutes = [];
       played.clear();
       outages.clear();
       for (const { record, response, takeAnew } of unanswered) {

@@ -4,7 +4,7 @@ import type { AgentCapabilities, AgentProposal } from '../../app/src/shared/reco
 import { fewSentences } from '../agents/few-sentences.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
-import { mailAddressOf } from './mailbox.ts';
+import { mailAddressOf } from '../mailbox/mailbox.ts';
 
 const capabilities: AgentCapabilities['capabilities'] = [
   {

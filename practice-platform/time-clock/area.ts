@@ -1,17 +1,20 @@
 // Whether the owner's plan has the time clock. The platform's own page switches it.
-import type { Accounts } from '../accounts/accounts.ts';
+import type { Ground } from '../ground.ts';
+import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import type { Routes } from '../server/routes.ts';
 
-export function timeClock({ accountOf }: Accounts) {
+export function open({ accounts: { accountOf } }: Ground) {
   let enabled = true;
+
+  const controls = { switchTo: (on: boolean) => void (enabled = on) };
 
   const routes: Routes = {
     'GET /api/time-clock/access': (call) => {
       accountOf(call);
       return { body: { enabled } };
     },
-    'POST /control/switch-time-clock': onPress(() => void (enabled = !enabled)),
+    'POST /control/switch-time-clock': onPress(() => controls.switchTo(!enabled)),
   };
 
   const section = () => html`
@@ -22,5 +25,5 @@ export function timeClock({ accountOf }: Accounts) {
     </form>
   `;
 
-  return { routes, section };
+  return { routes, controls, section } satisfies Area;
 }

@@ -4,15 +4,7 @@ import type { Accounts } from '../accounts/accounts.ts';
 import type { Businesses } from '../businesses/businesses.ts';
 import { staff } from '../businesses/collection.ts';
 import { asText, Refusal, timeAt, timeIn, type Call, type Routes } from '../server/routes.ts';
-
-export type Plan = ReturnType<typeof planAtStart>;
-
-export const planAtStart = () => ({
-  balance: 3480,
-  included: 5000,
-  renews: timeIn(18 * 24),
-  attention: false,
-});
+import type { Plan } from './plan.ts';
 
 /** Every agent has made these runs. */
 const runsOfEach = [

@@ -3,9 +3,7 @@ import type { WhatsAppLink } from '../../app/src/shared/records/agent.ts';
 import type { Accounts } from '../accounts/accounts.ts';
 import type { Businesses } from '../businesses/businesses.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
-
-/** By owner. */
-export type Phones = Map<string, { phone: string; verified: boolean }>;
+import type { Phones } from './phones.ts';
 
 export function whatsAppRoutes(
   { accountOf }: Accounts,

@@ -1,0 +1,77 @@
+// The one list of apps, for every area that shows or changes them: `shared(openAppStore)`.
+import type { AppRecord } from '../../app/src/shared/records/panel.ts';
+import { timeIn } from '../server/routes.ts';
+
+const bakeryApps = (owner_id: string): AppRecord[] => [
+  {
+    id: 'app-orders',
+    name: 'Order ahead',
+    tagline: 'Customers order today and collect tomorrow.',
+    subdomain: 'order-ahead',
+    published: true,
+    published_date: timeIn(-200),
+    published_url: 'https://order-ahead.practice.example',
+    access_role: 'owner',
+    owner_id,
+    thumbnail: '/api/apps/app-orders/thumbnail.png',
+    updated_date: timeIn(-30),
+  },
+  {
+    id: 'app-shifts',
+    name: 'Shift plan',
+    tagline: 'Who works when.',
+    published: false,
+    access_role: 'owner',
+    owner_id,
+    updated_date: timeIn(-4),
+  },
+  {
+    id: 'app-market',
+    name: 'Street market',
+    description: 'The stalls and dates of the Friday market.',
+    published: false,
+    access_role: 'shared',
+    owner_id: 'owner-market',
+    shared_by_name: 'Rina Adler',
+    shared_by_email: 'rina@market.example',
+    updated_date: timeIn(-700),
+  },
+];
+
+const gardenApps = (owner_id: string): AppRecord[] =>
+  [
+    'Planting plan',
+    'Quote',
+    'Watering log',
+    'יומן גינה',
+    'Before and after, a gallery for the customer',
+  ].flatMap((kind, row) =>
+    Array.from({ length: 12 }, (_, index) => ({
+      id: `app-garden-${row * 12 + index + 1}`,
+      name: `${kind} ${index + 1}`,
+      tagline: `For garden number ${index + 1}.`,
+      published: index % 3 === 0,
+      access_role: 'owner',
+      owner_id,
+      updated_date: timeIn(-24 * (index * 5 + row + 1)),
+    })),
+  );
+
+export type AppStore = ReturnType<typeof openAppStore>;
+
+/** The bakery begins with three apps, the garden with sixty, every other business with none. */
+export function openAppStore() {
+  const lists = new Map([
+    ['owner-dana business-bakery', bakeryApps('owner-dana')],
+    ['owner-dana business-garden', gardenApps('owner-dana')],
+  ]);
+  return {
+    /** The list itself: what is changed in it stays. */
+    appsOf(ownerId: string, businessId = ''): AppRecord[] {
+      const key = `${ownerId} ${['', 'default'].includes(businessId) ? 'business-bakery' : businessId}`;
+      const list = lists.get(key) ?? [];
+      lists.set(key, list);
+      return list;
+    },
+  };
+}

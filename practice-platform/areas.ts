@@ -1,0 +1,85 @@
+// The areas of the practice platform. Each is a folder of its name whose `area.ts` exports `open(ground)`, and one row
+// here, in the order of the alphabet. It is loaded at the first request to one of its paths.
+import type { Ground } from './ground.ts';
+import type { AreaRow } from './server/area.ts';
+
+export const areas = {
+  'agent-card': { paths: ['/api/agents'], load: () => import('./agent-card/area.ts') },
+  apps: { paths: ['/api/apps', '/apps'], load: () => import('./apps/area.ts') },
+  composer: {
+    paths: [
+      '/api/agents/{agent}/model-choice',
+      '/api/agents/{agent}/notebooks',
+      '/api/agents/{agent}/common-actions',
+      '/api/agents/connections-overview',
+      '/api/desktop/composer-suggest',
+      '/api/kb/notebooks',
+      '/api/audience/contacts',
+    ],
+    load: () => import('./composer/area.ts'),
+  },
+  documents: { paths: ['/api/agents/files/documents'], load: () => import('./documents/area.ts') },
+  doors: {
+    paths: ['/api/practice', '/api/contracts/echo', '/api/audience/echo', '/api/generate/practice-events'],
+    load: () => import('./doors/area.ts'),
+  },
+  mailbox: {
+    paths: ['/api/agents/mailbox', '/api/agents/{agent}/mailbox'],
+    load: () => import('./mailbox/area.ts'),
+  },
+  media: {
+    paths: [
+      '/api/uploads',
+      '/api/agent-media',
+      '/api/agent-artifacts',
+      '/api/agents/files',
+      '/api/agents/core',
+      '/api/voice',
+      '/v1/realtime',
+      '/practice/files',
+    ],
+    load: () => import('./media/area.ts'),
+  },
+  pages: {
+    paths: [
+      '/practice/pages',
+      '/practice/website',
+      '/apps/{app}/editor',
+      '/credit-usage',
+      '/agents-live',
+      '/avatar',
+    ],
+    load: () => import('./pages/area.ts'),
+  },
+  secrets: { paths: ['/api/connections/secrets'], load: () => import('./secrets/area.ts') },
+  spending: {
+    paths: [
+      '/api/agents/spend-log',
+      '/api/agents/credits',
+      '/api/agents/budgets',
+      '/api/auth/billing',
+      '/api/referral',
+    ],
+    load: () => import('./spending/area.ts'),
+  },
+  'standing-work': {
+    paths: [
+      '/api/agents/{agent}/triggers',
+      '/api/agents/org-goals',
+      '/api/agents/{agent}/goals',
+      '/api/agents/skills',
+      '/api/agents/flows',
+      '/api/agents/{agent}/flows',
+    ],
+    load: () => import('./standing-work/area.ts'),
+  },
+  tasks: {
+    paths: ['/api/agents/tasks', '/api/agents/{agent}/tasks', '/api/agent-screens'],
+    load: () => import('./tasks/area.ts'),
+  },
+  'time-clock': { paths: ['/api/time-clock'], load: () => import('./time-clock/area.ts') },
+  whatsapp: {
+    paths: ['/api/agents/whatsapp', '/api/agents/whatsapp-routed-map', '/api/agents/{agent}/whatsapp'],
+    load: () => import('./whatsapp/area.ts'),
+  },
+} satisfies Record<string, AreaRow<Ground>>;

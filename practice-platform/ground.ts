@@ -1,0 +1,110 @@
+// What nearly every launch and test needs, and so is always there. The areas stand on it.
+import { accessRequests } from './waiting/access-requests.ts';
+import { accountControls } from './accounts/account-controls.ts';
+import { openAccounts, practiceAccounts } from './accounts/accounts.ts';
+import { approvalPage } from './accounts/approval-page.ts';
+import { arrangementRoutes } from './businesses/arrangement.ts';
+import { attachments } from './conversations/attachments.ts';
+import { openBusinesses } from './businesses/businesses.ts';
+import { openConnections } from './connections/connections.ts';
+import { conversationGroupRoutes, groupedConversationsAtStart } from './conversations/conversation-groups.ts';
+import { conversationHistory } from './conversations/conversation-history.ts';
+import { openConversationStore } from './conversations/conversation-store.ts';
+import { openConversations } from './conversations/conversations.ts';
+import { crashReports } from './accounts/crash-reports.ts';
+import { delegationRoutes } from './conversations/delegations.ts';
+import { makeLargeBusiness } from './businesses/large-business.ts';
+import { livePictures } from './conversations/live-pictures.ts';
+import { openLocalActions, type Devices } from './local-actions/local-actions.ts';
+import { openNeeds } from './waiting/needs.ts';
+import { openOwnerSettings } from './accounts/owner-settings.ts';
+import { planAtStart } from './spending/plan.ts';
+import { phonesAtStart } from './whatsapp/phones.ts';
+import { conversationsAtStart } from './conversations/ready-conversations.ts';
+import { addReadyWaiting } from './waiting/ready-waiting.ts';
+import type { Server } from './server/server.ts';
+import { openWaiting } from './waiting/waiting.ts';
+
+/** What an area is opened with. */
+export type Ground = ReturnType<typeof openGround>['ground'];
+
+export function openGround(server: Server, folder: string, devices: Devices) {
+  const shared = sharedStores();
+  const accounts = openAccounts(server.address, (): void => localActions.wakePolls());
+  const businesses = openBusinesses(accounts);
+  const waiting = openWaiting(businesses);
+  const connections = openConnections(accounts);
+  const localActions = openLocalActions(accounts, devices);
+  const store = openConversationStore(folder, () => [
+    ...conversationsAtStart(),
+    ...groupedConversationsAtStart(),
+  ]);
+  const settings = openOwnerSettings(accounts, businesses);
+  const account = accountControls(shared(planAtStart), shared(phonesAtStart), settings);
+  const needs = openNeeds(store, waiting, connections, settings.isAlwaysApproved);
+  const conversations = openConversations(store, businesses, localActions, needs, server.goAway);
+  const routes = {
+    ...accounts.routes,
+    ...settings.routes,
+    ...businesses.routes,
+    ...waiting.routes,
+    ...connections.routes,
+    ...accessRequests(businesses, waiting, connections),
+    ...localActions.routes,
+    ...crashReports(accounts),
+    ...attachments(accounts),
+    ...livePictures(businesses),
+    ...conversations.routes,
+    ...arrangementRoutes(businesses),
+    ...delegationRoutes(store, businesses, conversations),
+    ...conversationGroupRoutes(businesses),
+    ...conversationHistory(store, businesses, conversations),
+    ...approvalPage(server.address, accounts),
+  };
+
+  const { sessionToken, expireSession, approveCode, refuseCode, expireCode } = accounts;
+  const controls = {
+    sessionToken,
+    expireSession,
+    restoreSession: accounts.restoreSession,
+    approveCode,
+    refuseCode,
+    expireCode,
+    ...account.changes,
+    addWaiting: waiting.addWaiting,
+    addReadyWaiting: () => store.saveOnce(() => addReadyWaiting(store, waiting, needs)),
+    endWaiting: waiting.endWaiting,
+    addAccount: connections.addAccount,
+    forgetDevice: localActions.forgetDevice,
+    queueAction: localActions.queueAction,
+    addConversation: store.add,
+    /** The first practice owner gets a third business. */
+    addLargeBusiness: () =>
+      businesses.add(store.saveOnce(() => makeLargeBusiness(practiceAccounts[0]!.id, store))),
+    withdrawActions: localActions.withdraw,
+    endRun: conversations.endRun,
+  };
+  const ground = {
+    server,
+    accounts,
+    ownerSettings: settings,
+    businesses,
+    waiting,
+    needs,
+    connections,
+    localActions,
+    conversationStore: store,
+    conversations,
+    shared,
+  };
+  return { ground, routes, controls, account, end: conversations.endAllRuns };
+}
+
+/** `shared(openAppStore)` gives every area the same store, made when the first one asks and anew after a reset. */
+function sharedStores() {
+  const stores = new Map<unknown, unknown>();
+  return <Store>(open: () => Store): Store => {
+    if (!stores.has(open)) stores.set(open, open());
+    return stores.get(open) as Store;
+  };
+}

@@ -1,0 +1,7 @@
+import type { Ground } from '../ground.ts';
+import type { Area } from '../server/area.ts';
+import { pageRoutes } from './index.ts';
+import { smallWebsiteRoutes } from './small-website.ts';
+
+export const open = ({ accounts }: Ground) =>
+  ({ routes: { ...pageRoutes(accounts), ...smallWebsiteRoutes } }) satisfies Area;

@@ -1,0 +1,5 @@
+import type { Ground } from '../ground.ts';
+import type { Area } from '../server/area.ts';
+import { taskRoutes } from './tasks.ts';
+
+export const open = ({ businesses }: Ground) => ({ routes: taskRoutes(businesses) }) satisfies Area;
