@@ -1,4 +1,7 @@
 import { defineConfig } from 'vitest/config';
+import { testWorkers } from './tools/workers.mjs';
+
+const maxWorkers = testWorkers();
 
 export default defineConfig({
   test: {
@@ -6,7 +9,8 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
-          include: ['app/src/**/*.test.ts', 'practice-platform/**/*.test.ts'],
+          include: ['{app/src,practice-platform,tools}/**/*.test.{ts,tsx}'],
+          maxWorkers,
           testTimeout: 30_000, // many talk to a practice platform, also on a busy machine
           expect: { poll: { timeout: 10_000, interval: 10 } },
         },
@@ -16,7 +20,7 @@ export default defineConfig({
           name: 'journeys',
           include: ['tests/*/*.journey.ts'],
           globalSetup: 'tools/build-before-journeys.mjs',
-          maxWorkers: 3, // each one runs a whole browser
+          maxWorkers,
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 10_000, interval: 25 } },

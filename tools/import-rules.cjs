@@ -21,7 +21,7 @@ const renderer = ['shared', 'words|look', 'controls', '(?!shared/|words/|look/|c
 const wings = ['ground', 'chat', 'panels', 'frame'];
 
 const app = '^app/src';
-const unitTest = '[.]test[.]ts$';
+const unitTest = '[.]test[.]tsx?$';
 
 const upwards = (folder, rooms) =>
   rooms.slice(0, -1).map((room, index) => ({
@@ -115,6 +115,7 @@ module.exports = {
   options: {
     doNotFollow: { path: 'node_modules' },
     tsPreCompilationDeps: true, // types count too
+    skipAnalysisNotInRules: true,
     tsConfig: { fileName: 'tsconfig.json' },
   },
 };

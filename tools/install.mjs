@@ -1,6 +1,6 @@
 // What every command does first: packages and browser are there, or get installed. It may run before any package
 // exists, so it uses Node's own modules only.
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { findBrowser } from '../app/src/shell/browser/find-browser.mjs';
 import { root, run } from './run.mjs';
@@ -20,13 +20,20 @@ async function installPackages() {
   const lock = changedAt('package-lock.json');
   // npm writes this file last, so an install that was cut short counts as none.
   const installed = changedAt('node_modules/.package-lock.json');
-  if (installed && installed >= lock) return;
+  if (installed && installed >= lock && hasEveryPackage()) return;
   console.log('Installing the packages …');
   await mustRun(
     'npm',
     [lock ? 'ci' : 'install', '--include=dev', '--loglevel=error'],
     'The packages could not be installed.',
   );
+}
+
+/** The times of files say nothing of packages that were copied from another checkout. */
+function hasEveryPackage() {
+  const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const names = Object.keys({ ...dependencies, ...devDependencies });
+  return names.every((name) => existsSync(join(root, 'node_modules', name)));
 }
 
 async function installBrowser() {
@@ -58,8 +65,11 @@ export async function installPracticeDesktop() {
 const canInstall = () => process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
 
 async function installFromSystem(packages, failure) {
-  await mustRun('apt-get', ['update'], failure); // a fresh system image has no package lists
-  await mustRun('apt-get', ['install', '--yes', ...packages], failure);
+  // Another checkout may be installing too, and apt fails where it finds its lists locked: they take turns.
+  const apt = (...args) =>
+    mustRun('flock', ['/etc/apt', 'apt-get', '-o', 'DPkg::Lock::Timeout=300', ...args], failure);
+  await apt('update'); // a fresh system image has no package lists
+  await apt('install', '--yes', ...packages);
 }
 
 const changedAt = (file) => statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0;

@@ -1,20 +1,21 @@
-// Tells tools/test.mjs what came of a test run: numbers, for each failure its place and what was expected, and what a
+// Tells tools/test.mjs what came of a test run: each test's state, for each failure its place and what was expected, and what a
 // test has put into `task.meta.told` for the summary.
 import { stripVTControlCharacters } from 'node:util';
 
 export default class {
   onTestRunEnd(modules, unhandledErrors) {
-    const result = { passed: 0, skipped: 0, failures: [], told: [] };
+    const result = { tests: [], failures: [], told: [] };
     for (const module of modules) {
-      const fail = (errors, title) =>
-        result.failures.push(...errors.map((error) => describe(error, module, title)));
+      const file = module.relativeModuleId;
+      const fail = (errors, name, title) =>
+        result.failures.push(...errors.map((error) => ({ file, title, ...describe(error, module, name) })));
       fail(module.errors());
       for (const suite of module.children.allSuites()) fail(suite.errors(), suite.fullName);
       for (const test of module.children.allTests()) {
         const { state, errors = [] } = test.result();
         if (test.meta().told) result.told.push(test.meta().told);
-        if (state === 'failed') fail(errors, test.fullName);
-        else result[state === 'passed' ? 'passed' : 'skipped']++;
+        if (state === 'failed') fail(errors, test.fullName, test.fullName);
+        result.tests.push({ file, title: test.fullName, state });
       }
     }
     result.failures.push(...unhandledErrors.map((error) => describe(error)));

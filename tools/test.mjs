@@ -1,10 +1,13 @@
 // `npm test`: everything that can be checked, side by side, with one short summary and one exit code.
-// `node tools/test.mjs unit` runs one step, `node tools/test.mjs sign-in` the tests in files so named.
+// `node tools/test.mjs unit` runs one step, `node tools/test.mjs sign-in` the tests in files so named,
+// `node tools/test.mjs changed` the cheap steps and the tests that this branch's changes touch.
 import { readdirSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
+import { changedFiles, isJourney, testsTouchedBy } from './changed-tests.mjs';
 import { installMissing, installPracticeDesktop } from './install.mjs';
 import { root, run } from './run.mjs';
+import { withSecondRun } from './second-run.mjs';
 
 const steps = {
   types: checkTypes,
@@ -16,14 +19,28 @@ const steps = {
 const folders = ['app', 'practice-platform', 'tests', 'tools'];
 const mostShown = 20;
 
+const cheapSteps = ['types', 'imports', 'styles'];
+const testSteps = ['unit', 'journeys'];
+
 const asked = process.argv.slice(2);
-const files = asked.filter((word) => !(word in steps));
-const named = asked.filter((word) => word in steps);
-const chosen = named.length ? named : files.length ? ['unit', 'journeys'] : Object.keys(steps);
+const onlyChanged = asked.includes('changed');
+const named = asked.filter((word) => Object.hasOwn(steps, word));
+const words = asked.filter((word) => !named.includes(word) && word !== 'changed');
+const chosen = new Set(asked.length ? named : Object.keys(steps));
+if (onlyChanged) cheapSteps.forEach((step) => chosen.add(step));
+if ((onlyChanged || words.length) && !testSteps.some((step) => chosen.has(step))) {
+  testSteps.forEach((step) => chosen.add(step));
+}
 
 process.env.QV_BROWSER = await installMissing();
-await installPracticeDesktop();
-const results = await Promise.all(chosen.map(runStep));
+if (testSteps.some((step) => chosen.has(step))) await installPracticeDesktop();
+const cruised = chosen.has('imports') && readImports();
+const touched = onlyChanged && touchedTests();
+const firstResults = await Promise.all([...chosen].map(runStep));
+// Only now, when nothing else of this run keeps the machine busy.
+const results = await Promise.all(
+  firstResults.map((result) => (result.name === 'journeys' ? withSecondRun(result, runAlone) : result)),
+);
 
 const failures = results.flatMap((result) => result.failures);
 for (const { where, what } of failures.slice(0, mostShown)) {
@@ -31,32 +48,52 @@ for (const { where, what } of failures.slice(0, mostShown)) {
 }
 if (failures.length > mostShown) console.log(`\n… and ${failures.length - mostShown} more`);
 
-const sum = (name) => results.reduce((total, result) => total + result[name], 0);
-if (files.length && !sum('passed') && !failures.length) {
-  console.log(`\nNo test is in a file named like this: ${files.join(' ')}`);
+const tests = results.flatMap((result) => result.tests ?? []);
+if (words.length && !tests.length && !failures.length) {
+  console.log(`\nNo test is in a file named like this: ${words.join(' ')}`);
   process.exit(1);
 }
 for (const told of results.flatMap((result) => result.told ?? [])) console.log(`\n${told}`);
-const skipped = sum('skipped') ? `, ${sum('skipped')} skipped` : '';
-console.log(`\n${sum('passed')} passed, ${failures.length} failed${skipped}`);
+const count = (...states) => tests.filter(({ state }) => states.includes(state)).length;
+const passed = count('passed') + results.filter((one) => !one.tests && !one.failures.length).length;
+const skipped = count('skipped', 'pending');
+console.log(`\n${passed} passed, ${failures.length} failed${skipped ? `, ${skipped} skipped` : ''}`);
 process.exit(failures.length ? 1 : 0);
 
-/** A step tells its failures, each with its place and what was expected; a check without numbers counts as one. */
+/** A step tells its failures, each with its place and what was expected; a check without tests counts as one. */
 async function runStep(name) {
   const started = Date.now();
-  const { code, output, failures, ...numbers } = await steps[name]();
-  if (code && !failures.length) {
-    const printed = stripVTControlCharacters(output).trim();
-    failures.push({ where: name, what: printed.slice(0, 2000) || 'nothing was found to test' });
-  }
+  const result = withEveryFailure(name, await steps[name]());
   const seconds = ((Date.now() - started) / 1000).toFixed(1);
-  const outcome = failures.length ? `${failures.length} failed` : 'ok';
+  const outcome = result.failures.length ? `${result.failures.length} failed` : 'ok';
   console.log(`${name.padEnd(10)}${outcome.padEnd(12)}${seconds.padStart(5)} s`);
-  return { passed: failures.length ? 0 : 1, skipped: 0, ...numbers, failures };
+  return { name, ...result };
 }
 
+/** A program may fail without a word that its step understands. */
+function withEveryFailure(where, { code = 0, output, ...result }) {
+  if (code === 0 || result.failures.length) return result;
+  const printed = stripVTControlCharacters(output).trim();
+  return { ...result, failures: [{ where, what: printed.slice(0, 2000) || 'nothing was found to test' }] };
+}
+
+async function touchedTests() {
+  const [changed, { modules = [] }] = await Promise.all([changedFiles(), cruised]);
+  // What is loaded when it is wanted is not touched by all who might want it.
+  const importsOf = ({ dependencies }) =>
+    dependencies.filter(({ dynamic }) => !dynamic).map(({ resolved }) => resolved);
+  const files = testsTouchedBy(changed, new Map(modules.map((one) => [one.source, importsOf(one)])));
+  const journeys = files.filter(isJourney).map((file) => file.replace(/^tests\/|\.journey\.ts$/g, ''));
+  const unit = files.length - journeys.length;
+  console.log(
+    `${changed.length} changed files touch ${unit} of unit tests; journeys: ${journeys.join(', ') || 'none'}`,
+  );
+  return files;
+}
+
+/** With the native compiler. The older package `typescript` is there for the check of the imports, which reads with it. */
 async function checkTypes() {
-  const { code, output } = await runPackage('typescript/bin/tsc', ['--pretty', 'false']);
+  const { code, output } = await runPackage('typescript-native/bin/tsc', ['--pretty', 'false']);
   const errors = output.matchAll(/^(.+)\((\d+),\d+\): error (.+(?:\n .+)*)/gm);
   return {
     code,
@@ -66,7 +103,15 @@ async function checkTypes() {
 }
 
 async function checkStyles() {
-  const args = ['**/*.css', '--formatter', 'unix', '--allow-empty-input'];
+  const args = [
+    ...folders.map((folder) => `${folder}/**/*.css`),
+    '--formatter',
+    'unix',
+    '--allow-empty-input',
+    '--cache',
+    '--cache-location',
+    '.local/styles.cache',
+  ];
   const { code, output } = await runPackage('stylelint/bin/stylelint.mjs', args);
   const errors = output.matchAll(/^(.+:\d+):\d+: (.+)/gm);
   return {
@@ -76,11 +121,15 @@ async function checkStyles() {
   };
 }
 
-async function checkImports() {
+async function readImports() {
   const args = [...folders, '--config', 'tools/import-rules.cjs', '--output-type', 'json'];
   const { stdout, output } = await runPackage('dependency-cruiser/bin/dependency-cruise.mjs', args);
-  if (!stdout.startsWith('{')) return { code: 1, output, failures: [] };
-  const { modules, summary } = JSON.parse(stdout);
+  return stdout.startsWith('{') ? JSON.parse(stdout) : { output };
+}
+
+async function checkImports() {
+  const { modules, summary, output } = await cruised;
+  if (!modules) return { code: 1, output, failures: [] };
 
   const found = new Map();
   for (const { from, to, rule, cycle } of summary.violations) {
@@ -100,18 +149,32 @@ function sources() {
   return folders.flatMap((folder) =>
     readdirSync(join(root, folder), { recursive: true })
       .map((file) => join(folder, file).replaceAll('\\', '/'))
-      .filter((file) => /\.[cm]?[jt]s$/.test(file)),
+      .filter((file) => /\.[cm]?[jt]sx?$/.test(file)),
   );
 }
 
 async function runTests(project) {
-  const args = ['run', '--project', project, '--reporter', './tools/test-reporter.mjs', ...files];
-  if (files.length) args.push('--passWithNoTests');
-  let numbers = { passed: 0, failures: [] };
+  const own = ((await touched) || []).filter((file) => isJourney(file) === (project === 'journeys'));
+  const files = [...words, ...own];
+  if (onlyChanged && !files.length) return { tests: [], failures: [], told: [] };
+  return runVitest(project, files.length ? [...files, '--passWithNoTests'] : []);
+}
+
+async function runAlone(file, titles) {
+  console.log(`Once more, alone: ${file}`);
+  // In a pattern only a space stands between a suite and its test.
+  const exactly = (title) => title.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll(' > ', ' (> )?');
+  const pattern = `^(${titles.map(exactly).join('|')})$`;
+  return withEveryFailure(file, await runVitest('journeys', [file, '--testNamePattern', pattern]));
+}
+
+async function runVitest(project, more) {
+  const args = ['run', '--project', project, '--reporter', './tools/test-reporter.mjs', ...more];
+  let result = { tests: [], failures: [], told: [] };
   const { code, output } = await runPackage('vitest/vitest.mjs', args, {
-    onMessage: (told) => (numbers = told),
+    onMessage: (told) => (result = told),
   });
-  return { code, output, ...numbers };
+  return { code, output, ...result };
 }
 
 function runPackage(script, args, options) {

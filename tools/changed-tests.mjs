@@ -1,0 +1,90 @@
+// Which tests a change touches. Unit tests are found by what they import. Journeys go through the built app, so they
+// are found by name: a folder of the code belongs to the folder of tests/, and to the journeys, that are named like it.
+import { run } from './run.mjs';
+
+/** Only for folders whose journeys are named otherwise, or lie elsewhere too. */
+const alsoNamed = {
+  accounts: ['session'],
+  agents: ['sidebar'],
+  'approval-card': ['approval-sheet', 'waiting'],
+  bridge: ['channels'],
+  'control-banner': ['windows'],
+  controls: ['frame'],
+  conversations: ['conversation-panel', 'transcript'],
+  device: ['problems', 'session'],
+  doors: ['screen-doors'],
+  layout: ['frame'],
+  look: ['frame'],
+  markdown: ['transcript'],
+  media: ['files', 'made'],
+  navigation: ['frame'],
+  'owner-files': ['taking-back'],
+  place: ['chat'],
+  plan: ['settings'],
+  platform: ['channels', 'network-away'],
+  policy: ['permissions'],
+  run: ['chat'],
+  runs: ['chat'],
+  scenes: ['chat'],
+  'screen-bridges': ['screen-doors'],
+  shell: ['desktop'],
+  'team-canvas-bridge': ['canvas'],
+  'team-dock': ['canvas'],
+  updates: ['notices'],
+  video: ['made'],
+  windows: ['desktop'],
+};
+
+/** For code that no area is named after: the app starts, and an agent answers. */
+const mainRoad = 'tests/chat/chat.journey.ts';
+
+const isUnitTest = (file) => /\.test\.tsx?$/.test(file);
+export const isJourney = (file) => file.endsWith('.journey.ts');
+
+/** Since this branch left main, committed or not. */
+export async function changedFiles() {
+  const lists = await Promise.all([
+    git('diff', '--name-only', '-z', '--no-renames', '--merge-base', 'main'),
+    git('ls-files', '-z', '--others', '--exclude-standard'),
+  ]);
+  return lists.flatMap((list) => list.split('\0')).filter(Boolean);
+}
+
+async function git(...args) {
+  const { code, stdout, output } = await run('git', args);
+  if (code) throw new Error(`What has changed could not be found: ${output}`);
+  return stdout;
+}
+
+/** `imports` holds every module with those that it imports. */
+export function testsTouchedBy(changed, imports) {
+  const journeys = [...imports.keys()].filter(isJourney);
+  const ofTests = changed.filter((file) => file.startsWith('tests/'));
+  const ofCode = changed.filter((file) => /^(app\/|practice-platform\/|tools\/build|package)/.test(file));
+  const touched = new Set([
+    ...withImporters(changed, imports).filter(isUnitTest),
+    ...withImporters(ofTests, imports).filter(isJourney),
+    ...ofCode.filter((file) => !isUnitTest(file)).flatMap((file) => journeysOf(file, journeys)),
+  ]);
+  return [...touched].filter((file) => imports.has(file)).sort();
+}
+
+function withImporters(files, imports) {
+  const found = new Set(files);
+  for (const file of found) {
+    for (const [importer, imported] of imports) if (imported.includes(file)) found.add(importer);
+  }
+  return [...found];
+}
+
+/** The innermost folder that has any decides. */
+function journeysOf(file, journeys) {
+  for (const folder of file.split('/').slice(1, -1).reverse()) {
+    const names = [folder, ...(alsoNamed[folder] ?? [])];
+    const found = journeys.filter((journey) => names.some((name) => isNamed(journey, name)));
+    if (found.length) return found;
+  }
+  return [mainRoad];
+}
+
+const isNamed = (journey, name) => ['/', '.', '-'].some((after) => journey.includes(`/${name}${after}`));
