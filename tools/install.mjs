@@ -22,9 +22,11 @@ async function installPackages() {
   const installed = changedAt('node_modules/.package-lock.json');
   if (installed && installed >= lock && hasEveryPackage()) return;
   console.log('Installing the packages …');
+  // `ci` begins with an empty folder; where packages stand, only what differs from the lock is fetched.
+  const command = !lock ? ['install'] : installed ? ['install', '--no-save'] : ['ci'];
   await mustRun(
     'npm',
-    [lock ? 'ci' : 'install', '--include=dev', '--loglevel=error'],
+    [...command, '--include=dev', '--loglevel=error'],
     'The packages could not be installed.',
   );
 }
