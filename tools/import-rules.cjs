@@ -16,6 +16,7 @@ const mainProcess = [
   'windows',
   'channels',
   'main.ts',
+  'launch.ts',
 ];
 const renderer = ['shared', 'words|look', 'controls', '(?!shared/|words/|look/|controls/)[^/]+'];
 const wings = ['ground', 'chat', 'panels', 'frame'];
@@ -52,7 +53,7 @@ const rules = [
   },
   {
     name: 'rooms use the shell through shell/index.ts',
-    from: { path: `${app}/(?!shell/|main[.]ts)`, pathNot: unitTest },
+    from: { path: `${app}/(?!shell/|launch[.]ts)`, pathNot: unitTest },
     to: { path: `${app}/shell/(?!index[.]ts)` },
   },
   {

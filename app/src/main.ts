@@ -1,10 +1,12 @@
 // The life of the app: what starts, in which order, and how it ends.
 import { join } from 'node:path';
 import { version } from '../../package.json';
+import { askForFirstView } from './channels/first-view.ts';
 import { registerChannels } from './channels/index.ts';
 import { outsideSignIns } from './connections/outside-sign-ins.ts';
 import { openCrashLog, recordCrash, recordProcessGone } from './foundation/crash-log.ts';
 import { findPageSourcesIn } from './foundation/page-sources.ts';
+import type { SecretStorage } from './foundation/secret-storage.ts';
 import { serveFiles } from './foundation/serve-files.ts';
 import { stopActionService, wakeNow } from './local-actions/action-service.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
@@ -35,9 +37,7 @@ import { loadSessionSecret, openSessionSecret } from './settings/session-secret.
 import { openSettings } from './settings/settings-record.ts';
 import { messageOf } from './shared/error-mark.ts';
 import { ownOrigin, teamOrigin } from './shared/own-origin.ts';
-import { findBrowser } from './shell/browser/find-browser.mjs';
-import { ownPartition, shell, useShell } from './shell/index.ts';
-import { openShell } from './shell/open-shell.ts';
+import { ownPartition, shell } from './shell/index.ts';
 import { openReleaseNotes } from './updates/release-notes.ts';
 import { relayActionEvents } from './windows/action-news.ts';
 import { approvalCorner } from './windows/approval-corner.ts';
@@ -57,67 +57,37 @@ import { followTextSize, stepTextSize } from './windows/text-size.ts';
 import { createTray } from './windows/tray.ts';
 import { startApprovalsWatcher, stopApprovalsWatcher } from './windows/waiting-watcher.ts';
 
-export interface AppOptions {
-  /** Where the built app lies, with its package description two folders above. */
+export { chooseInOwnWindow };
+
+interface Launch {
   buildFolder: string;
-  headless?: boolean;
-  /** Another file than the built app's own. */
   canvasPage?: string;
-  /** Other pages than the built app's own. */
   pagesFolder?: string;
+  /** There long before the browser is. */
+  secrets: Promise<SecretStorage>;
 }
 
-/** Resolves once the windows are there; null when this profile's app runs already. */
-export function startApp(options: AppOptions) {
-  return start(options).catch((failure: unknown) => {
-    // Left to the crash log alone, the process would go on without a window and keep every later launch out.
-    console.error(failure);
-    recordCrash('main_exception', failure, { where: 'starting' });
-    process.exit(1);
-  });
-}
-
-async function start({ buildFolder, headless = hasNoDisplay(), canvasPage, pagesFolder }: AppOptions) {
-  const browserProgram = findBrowser();
-  if (!browserProgram) {
-    console.error(
-      'Zevovozo needs a Chromium-family browser and found none. Install one, or name it in QV_BROWSER.',
-    );
-    process.exit(1);
-  }
-  const opened = openShell({
-    buildFolder,
-    name: 'zevovozo-desktop',
-    title: 'Zevovozo',
-    browserProgram,
-    headless,
-    ownChooser: chooseInOwnWindow,
-  });
-  useShell(opened.shell);
+/** Runs while the browser comes up, which `launch.ts` has started. False when the app ends instead of appearing. */
+export async function start({ buildFolder, canvasPage, pagesFolder, secrets }: Launch): Promise<boolean> {
   const { app } = shell;
-  const movedProfile = process.env['QV_DESKTOP_USERDATA'];
-  if (movedProfile) app.moveProfile(movedProfile);
-  if (!(await app.claimInstance())) {
-    app.exit(0);
-    return null;
-  }
-
   keepCrashLog();
   defaultPlatform(); // a wrong address of this launch ends it here, with its reason
   openProfile(buildFolder);
-  await openPlatformClient();
+  openPlatformClient();
   registerChannels({ brief, adopt });
   registerChooser();
   connectRooms();
   addSessionServices();
   followDesktop();
+  openSessionSecret(app.folder('profile'), await secrets);
+  void askForFirstView();
 
   try {
     await app.ready();
   } catch (failure) {
     console.error(messageOf(failure));
     app.exit(1);
-    return null;
+    return false;
   }
   app.on('process-gone', ({ type }) => {
     if (type !== 'browser') return;
@@ -125,7 +95,7 @@ async function start({ buildFolder, headless = hasNoDisplay(), canvasPage, pages
     app.exit(1);
   });
   appear(pagesFolder ?? join(buildFolder, 'pages'), canvasPage);
-  return opened.browser;
+  return true;
 }
 
 function keepCrashLog() {
@@ -205,7 +175,6 @@ function followDesktop() {
 
 /** One turn, so that no page is answered before all of it stands. */
 function appear(pagesFolder: string, canvasPage = join(pagesFolder, 'team-canvas', 'agents-live.html')) {
-  const { app } = shell;
   const hidden = process.argv.includes('--hidden');
   const pages = shell.partition(ownPartition);
   const steps: [name: string, run: () => void][] = [
@@ -216,7 +185,6 @@ function appear(pagesFolder: string, canvasPage = join(pagesFolder, 'team-canvas
       'permissions',
       () => pages.grant(ownOrigin, ['media', 'clipboard-read', 'clipboard-write', 'notifications']),
     ],
-    ['session secret', () => openSessionSecret(app.folder('profile'), shell.secrets)],
     ['main window', () => createWindow({ hidden })],
     ['tray', createTray],
     ['shortcut', () => shell.desktop.shortcuts.register(launcherKeys, toggleLauncher)],
@@ -231,8 +199,6 @@ function appear(pagesFolder: string, canvasPage = join(pagesFolder, 'team-canvas
     }
   }
 }
-
-const hasNoDisplay = () => process.platform === 'linux' && !process.env['DISPLAY'];
 
 const launcherKeys = {
   modifiers: [process.platform === 'darwin' ? 'Meta' : 'Control', 'Shift'] as (

@@ -1,3 +1,3 @@
-import { startApp } from './main.ts';
+import { startApp } from './launch.ts';
 
 await startApp({ buildFolder: import.meta.dirname });

@@ -3,7 +3,7 @@
 import { unansweredChannels } from '../../app/src/channels/registry.ts';
 import { windowMessages } from '../../app/src/foundation/event-hub.ts';
 import { ask } from '../../app/src/local-actions/approval-sheet.ts';
-import { startApp } from '../../app/src/main.ts';
+import { startApp } from '../../app/src/launch.ts';
 import type { Choice } from '../../app/src/shared/chooser.ts';
 import type { ApprovalView } from '../../app/src/shared/records/approval.ts';
 import { hostOrigin } from '../../app/src/shell/browser/browser.ts';

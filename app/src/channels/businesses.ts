@@ -13,7 +13,7 @@ const all = '/api/agents/businesses';
 const one = (id: string) => `${all}/${segment(id)}`;
 
 export function registerBusinessChannels() {
-  answer('business:list', listBusinesses);
+  answer('business:list', () => listBusinesses());
   answer('business:select', selectBusiness);
   answer('business:overview', readBusinessOverview);
   answer('business:save', (name = '', id) =>

@@ -16,7 +16,7 @@ interface Call<Answer> extends Options<Answer> {
   body?: object;
 }
 
-interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs'> {
+interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'early'> {
   /** The refusals of a platform that lacks the route, and what the page gets instead, marked `unsupported`. */
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
   /** The id of what waits no more once the call has gone through. */
@@ -51,6 +51,9 @@ export function passThrough(rows: Rows) {
 function serve<Channel extends RequestChannel>(channel: Channel, row: Rows[Channel]) {
   if (row) answer(channel, (...values) => make(row(...values)));
 }
+
+/** Makes a row's call before the page asks for it. */
+export const makeEarly = <Answer>(call: Call<Answer>) => make({ ...call, early: true });
 
 async function make<Answer>({
   method,

@@ -1,6 +1,7 @@
 /** The one way from here to the platform: every call carries the session and the business it belongs to. */
 import { dataAddress } from '../foundation/data-address.ts';
 import { apiBase } from './address.ts';
+import { keepEarlyAnswer, takeEarlyAnswer } from './early-answers.ts';
 import type { FormPart } from './request-body.ts';
 import { abortable, request, type Limits } from './request.ts';
 
@@ -9,6 +10,8 @@ export { apiBase };
 export interface CallOptions extends Limits {
   /** Win over the business header: the whole account is asked with `X-Business-Id` empty. */
   headers?: Record<string, string>;
+  /** The next call of the same kind gets this answer too, unless it has limits of its own. */
+  early?: boolean;
 }
 
 /** The platform refused. A call that never got an answer fails with another error, which has no status. */
@@ -30,14 +33,23 @@ export function api<Answer = unknown>(
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE',
   path: string,
   body?: unknown,
-  { headers, ...limits }: CallOptions = {},
+  { headers, early, ...limits }: CallOptions = {},
 ): Promise<Answer> {
-  return abortable(limits, async (signal) => {
-    const answer = await request(path, { method, json: body, headers, signal });
-    const data = await readData(answer);
-    if (!answer.ok) throw new PlatformError(`${method} ${path} -> ${answer.status}`, answer.status, data);
-    return data as Answer;
-  });
+  const ask = () =>
+    abortable(limits, async (signal) => {
+      const answer = await request(path, { method, json: body, headers, signal, early });
+      const data = await readData(answer);
+      if (!answer.ok) throw new PlatformError(`${method} ${path} -> ${answer.status}`, answer.status, data);
+      return data as Answer;
+    });
+  const asked = { method, path, body, headers };
+  if (early) {
+    const answer = ask();
+    keepEarlyAnswer(asked, answer);
+    return answer;
+  }
+  const ahead = limits.signal || limits.timeoutMs ? undefined : takeEarlyAnswer(asked);
+  return ahead ? (ahead as Promise<Answer>).catch(ask) : ask();
 }
 
 export function apiUpload<Answer = unknown>(

@@ -1,8 +1,9 @@
 /** The one request of the client and of every door: who gets the session and the business, and where a redirect may lead. */
-import type { Agent } from 'undici';
+import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package is four times as much to read and to hold
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
+import { noteRequest } from './early-answers.ts';
 import { encodeBody, sendable, type Body, type Content } from './request-body.ts';
 
 export const SESSION_COOKIE = 'qve2_session';
@@ -20,6 +21,8 @@ export interface RequestOptions extends Content {
   follow?: boolean;
   /** There is no limit of time without one: see `abortable`. */
   signal?: AbortSignal;
+  /** Made ahead of the call that will want its answer: see `early-answers.ts`. */
+  early?: boolean;
 }
 
 export interface Limits {
@@ -32,9 +35,8 @@ export interface Limits {
 let dispatcher: Agent | undefined;
 
 /** Node gives up after 300 s of silence; event streams, waiting polls and generations are silent for longer. */
-export async function openPlatformClient() {
-  const { default: undici } = await import('undici'); // large: it is read while the browser starts
-  dispatcher = new undici.Agent({ headersTimeout: 0, bodyTimeout: 0 });
+export function openPlatformClient() {
+  dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
 }
 
 /** A path of the platform, with session and business. Answers whatever the status; the caller reads or cancels the body. */
@@ -45,6 +47,7 @@ export function request(path: string, options: RequestOptions = {}): Promise<Res
 /** A full address: session and business go along only when it lies on the platform. */
 export async function requestAddress(address: string, options: RequestOptions = {}): Promise<Response> {
   if (!isPlatformAddress(address)) return requestOutside(address, options);
+  if (!options.early) noteRequest(options.method ?? 'GET', address);
   const headers = headersOf(options, options.business === false ? {} : businessHeader());
   const secret = loadSessionSecret();
   if (secret) headers.set('Cookie', `${SESSION_COOKIE}=${secret}`);

@@ -27,7 +27,7 @@ export async function startPlatform(answer: RequestListener) {
   openSessionSecret(profile, { available: () => false, encrypt: Buffer.from, decrypt: String });
   saveSessionSecret('s3cret');
   saveConfig({ api_base: `${address}/` });
-  await openPlatformClient();
+  openPlatformClient();
   return address;
 }
 

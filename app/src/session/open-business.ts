@@ -5,6 +5,8 @@ import { api } from '../platform/client.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import type { BusinessList, BusinessOverview } from '../shared/records/basics.ts';
 
+const wholeAccount = { 'X-Business-Id': '' };
+
 /** A call about the whole account, whichever business is open. */
 export function accountApi<Answer = unknown>(
   method: 'GET' | 'POST' | 'PUT' | 'PATCH',
@@ -12,11 +14,17 @@ export function accountApi<Answer = unknown>(
   body?: unknown,
   timeoutMs?: number,
 ): Promise<Answer> {
-  return api<Answer>(method, path, body, { headers: { 'X-Business-Id': '' }, timeoutMs });
+  return api<Answer>(method, path, body, { headers: wholeAccount, timeoutMs });
 }
 
-export async function listBusinesses(): Promise<BusinessList> {
-  const answer = await accountApi<Omit<BusinessList, 'selected'>>('GET', '/api/agents/businesses');
+export async function listBusinesses({ early = false } = {}): Promise<BusinessList> {
+  const options = { headers: wholeAccount, early };
+  const answer = await api<Omit<BusinessList, 'selected'>>(
+    'GET',
+    '/api/agents/businesses',
+    undefined,
+    options,
+  );
   return { ...answer, selected: businessSelection() };
 }
 

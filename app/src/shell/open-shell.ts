@@ -31,7 +31,10 @@ export interface ShellOptions {
   ownChooser(choice: Choice): Promise<string[]>;
 }
 
-/** The browser is there once the shell's app is ready. `stop` ends the shell and leaves this process running. */
+/**
+ * The browser is there once the shell's app is ready; `secrets` doesn't wait for it. `stop` ends the shell and leaves this
+ * process running.
+ */
 export function openShell(options: ShellOptions) {
   const { buildFolder, name, title, browserProgram, headless } = options;
   const exchange = makeExchange();
@@ -51,6 +54,8 @@ export function openShell(options: ShellOptions) {
   let isStopping = false;
   let tellBrowser: (connection: Connection) => void;
   const browser = new Promise<Connection>((resolve) => (tellBrowser = resolve));
+  let tellSecrets: (opening: Promise<SecretStorage>) => void;
+  const earlySecrets = new Promise<SecretStorage>((resolve) => (tellSecrets = resolve));
   const hostApp = join(buildFolder, 'host-app');
   const browserOptions = (): BrowserOptions => ({
     program: browserProgram,
@@ -65,10 +70,11 @@ export function openShell(options: ShellOptions) {
 
   async function start(profile: string) {
     const program = { command: process.execPath, args: process.argv.slice(1, 2) };
+    tellSecrets(openSecrets(profile));
     const [connection, desktop, secrets] = await Promise.all([
       startBrowser(browserOptions()),
       openDesktop({ id: name, title, icon: join(buildFolder, 'assets', 'icon.png'), profile, program }),
-      openSecrets(profile),
+      earlySecrets,
     ]);
     const screens = openScreens(connection, headless ? null : desktop.screens, backRoom);
     const dialogs = openDialogs({
@@ -175,5 +181,5 @@ export function openShell(options: ShellOptions) {
       return made;
     },
   };
-  return { shell, browser, stop };
+  return { shell, browser, secrets: earlySecrets, stop };
 }

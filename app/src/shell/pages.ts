@@ -3,6 +3,7 @@
 import { inTime } from '../foundation/in-time.ts';
 import { ownOrigin, teamOrigin } from '../shared/own-origin.ts';
 import { grant, hostOrigin } from './browser/browser.ts';
+import { emptyPagePath } from './browser/loopback-server.ts';
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
 import { onProcessEnd } from './browser/process-end.ts';
 import type { Exchange } from './channels.ts';
@@ -101,16 +102,18 @@ export function openPage(
   }
 
   async function add({ session: hostSession, onViewEvent }: Host) {
+    // from `about:blank` an own page would have to change its process, which takes as long as making the view
+    const address = `${isOwn ? ownOrigin + emptyPagePath : 'about:blank'}#${id}`;
     const born = connection.browser.next(
       'Target.targetInfoChanged',
-      ({ targetInfo }) => targetInfo.type === 'webview' && targetInfo.url === `about:blank#${id}`,
+      ({ targetInfo }) => targetInfo.type === 'webview' && targetInfo.url === address,
     );
     const { partition, background, muted, mediaFor } = options;
     // a download is let begin, since only then its name is told; the browser itself saves none
     const allow = { media: mediaFor, ...(isOwn ? { clipboardRead: '*' } : { download: '*' }) };
     const [{ targetInfo }] = await Promise.all([
       born,
-      hostSession.call('addView', id, { partition, background, muted, allow }),
+      hostSession.call('addView', id, { address, partition, background, muted, allow }),
     ]);
     return { hostSession, onViewEvent, targetId: targetInfo.targetId };
   }

@@ -309,11 +309,14 @@ export function openWindow(
 
 const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
 
+/** Undefined while the page loads. Closing then asks first; `run` counts as the gesture that this needs. */
+const finishHost = `if (typeof addView === 'function') {
+  addEventListener('beforeunload', (event) => event.preventDefault());
+  'partition' in document.createElement('controlledframe');
+}`;
+
 async function untilReady(session: Session) {
-  const isReady = () => session.run('typeof addView === "function"').catch(() => false);
-  while (!(await isReady())) await pause();
-  const canHoldPages = await session.run(`'partition' in document.createElement('controlledframe')`);
+  let canHoldPages: unknown;
+  while ((canHoldPages = await session.run(finishHost).catch(() => undefined)) === undefined) await pause();
   if (!canHoldPages) throw new UnfitBrowser(String(await session.run('navigator.userAgent')));
-  // closing then asks first; `run` counts as the gesture that this needs
-  await session.run(`addEventListener('beforeunload', (event) => event.preventDefault())`);
 }

@@ -18,11 +18,15 @@ export interface LoopbackServer {
   close(): void;
 }
 
+/** On every origin an empty page, which needs no cookie: a view that starts there is in that origin's process already. */
+export const emptyPagePath = '/.empty';
+
 export function startLoopbackServer(): LoopbackServer {
   const launchCookie = { name: 'qv_launch', value: randomBytes(24).toString('hex') };
   const origins = new Map<string, { answer: AnswerRequest; open: boolean }>();
 
   const server = createServer((request, response) => {
+    if (request.url === emptyPagePath) return answerEmpty(response);
     // an unknown Host header means a plain 127.0.0.1 address or a foreign name that points here
     const origin = origins.get(request.headers.host ?? '');
     if (!origin || !(origin.open || knows(request, launchCookie))) return refuse(response, 403);
@@ -54,6 +58,15 @@ export function startLoopbackServer(): LoopbackServer {
 function knows(request: IncomingMessage, { name, value }: { name: string; value: string }) {
   const given = new RegExp(`(?:^|; )${name}=([0-9a-f]+)`).exec(request.headers.cookie ?? '')?.[1] ?? '';
   return given.length === value.length && timingSafeEqual(Buffer.from(given), Buffer.from(value));
+}
+
+function answerEmpty(response: ServerResponse) {
+  response.writeHead(200, {
+    'content-type': 'text/html',
+    'cache-control': 'no-store',
+    'content-security-policy': "default-src 'none'; img-src data:; frame-ancestors 'none'",
+  });
+  response.end('<!doctype html><link rel="icon" href="data:," />');
 }
 
 function refuse(response: ServerResponse, status: number) {

@@ -31,8 +31,11 @@ void getScreenDetails().then((details) => {
   watchEach();
 });
 
-/** `allow` names, for each permission as the element calls it, the one origin that gets it, or "*". */
-globalThis.addView = (view, { partition, allow, background, muted }) => {
+/**
+ * `allow` names, for each permission as the element calls it, the one origin that gets it, or "*". Resolves once the empty
+ * page at `address` stands, so that nobody takes its load for that of the first real one.
+ */
+globalThis.addView = (view, { address, partition, allow, background, muted }) => {
   const frame = document.createElement('controlledframe');
   frame.partition = partition;
   if (background) {
@@ -58,9 +61,11 @@ globalThis.addView = (view, { partition, allow, background, muted }) => {
     if (muted) frame.setAudioMuted(true);
     if (zooms.has(frame)) void applyZoom(frame);
   });
-  frame.src = `about:blank#${view}`; // the main process recognises the new view by this address
+  frame.src = address; // the main process recognises the new view by this address
   document.body.append(frame);
   views.set(view, frame);
+  if (address.startsWith('about:')) return;
+  return new Promise((resolve) => frame.addEventListener('loadstop', () => resolve(), { once: true }));
 };
 
 /** Left alone, the browser keeps one zoom for each site, and forgets a view's own with each new document. */

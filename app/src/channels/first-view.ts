@@ -1,0 +1,33 @@
+// What the main window's page will ask for its first view, asked while the browser still comes up. For the page these
+// are several round trips in a row.
+import { asFields, asText } from '../foundation/outside-values.ts';
+import { businessSelection, withBusiness } from '../platform/business-scope.ts';
+import { listBusinesses } from '../session/open-business.ts';
+import { readAccount } from '../session/session-state.ts';
+import { loadSessionSecret } from '../settings/session-secret.ts';
+import { agentRows } from './pass-through-rows/agents.ts';
+import { conversationRows } from './pass-through-rows/conversations.ts';
+import { panelRows } from './pass-through-rows/panels.ts';
+import { makeEarly } from './pass-through.ts';
+
+/** Never fails: what wasn't answered, the page asks for itself, and tells what comes of it. */
+export async function askForFirstView() {
+  if (loadSessionSecret()) await withBusiness(businessSelection(), askInTurn).catch(() => {});
+}
+
+async function askInTurn() {
+  const early = true;
+  const [, { businesses, selected }] = await Promise.all([readAccount({ early }), listBusinesses({ early })]);
+  if (!businesses?.some(({ id }) => id === selected)) return; // the page chooses one first
+
+  void Promise.allSettled([
+    makeEarly(agentRows['agents:operations']!()),
+    makeEarly(agentRows['sidebar:get']!(selected)),
+    makeEarly(agentRows['delegations:live']!()),
+    makeEarly(panelRows['wa:routed-map']!()),
+  ]);
+  const manager = await makeEarly(agentRows['agents:manager']!());
+  const agent = asText(asFields(manager)['agent_id']);
+  // not the messages: those of a run that is going are old at once
+  if (agent) await makeEarly(conversationRows['agents:conversations']!(agent));
+}

@@ -1,0 +1,65 @@
+// The app started as its owner starts it, with no test driver attached. A copy of the build has a few lines more in its
+// pages, which tell when the first view was painted; they say it by asking the platform for an agent of that name.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { appendFileSync, cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { practiceAccounts, type PracticePlatform } from '../../practice-platform/index.ts';
+import { memoryOf, settling } from '../support/bare-window.ts';
+import type { PracticeComputer } from '../support/practice-computer.ts';
+import { signInProfile } from '../support/practice-session.ts';
+
+/** Usable is the later of two: the agents and the box stand there, and the largest part of the page is painted. */
+const probe = `;{
+  let largest = 0;
+  const note = (list) => (largest = list.getEntries().at(-1).startTime);
+  new PerformanceObserver(note).observe({ type: 'largest-contentful-paint', buffered: true });
+  const watch = new MutationObserver(() => {
+    if (!document.querySelector('#agent-list [data-agent]') || !document.querySelector('#input:enabled')) return;
+    watch.disconnect();
+    requestAnimationFrame(() => {
+      const usable = performance.now();
+      const tell = () => qv2.agentGet('painted-' + Math.round(performance.timeOrigin + Math.max(usable, largest)));
+      setTimeout(() => tell().catch(() => {}), ${settling});
+    });
+  });
+  watch.observe(document, { subtree: true, childList: true, attributeFilter: ['disabled'] });
+}`;
+
+export function preparePlainStart() {
+  const build = mkdtempSync(join(process.cwd(), '.local', 'probed-')); // as deep as the build, which looks above itself
+  cpSync(join(process.cwd(), '.local', 'build'), build, { recursive: true });
+  appendFileSync(join(build, 'pages', 'theme.js'), probe);
+
+  /** `firstView` is in milliseconds from the start of the process. */
+  async function measure(platform: PracticePlatform, { profile, env }: PracticeComputer) {
+    signInProfile(profile, platform.sessionToken(practiceAccounts[0]!.email));
+    const before = platform.requests().length;
+    const told = () =>
+      platform
+        .requests()
+        .slice(before)
+        .map(({ path }) => Number(/painted-(\d+)/.exec(path)?.[1]))
+        .find(Boolean);
+
+    const started = Date.now();
+    const app = spawn(process.execPath, [join(build, 'main.mjs')], {
+      env: { ...process.env, ...env, QV_DESKTOP_PLATFORM: platform.address, QV_DESKTOP_USERDATA: profile },
+      stdio: ['ignore', 'ignore', 'inherit'],
+    });
+    const ended = once(app, 'exit');
+    try {
+      while (!told()) {
+        if (Date.now() - started > 30_000) throw new Error('The first view never came');
+        await pause(100);
+      }
+      return { firstView: told()! - started, memory: memoryOf(app.pid!) };
+    } finally {
+      app.kill();
+      await ended;
+    }
+  }
+
+  return { measure, remove: () => rmSync(build, { recursive: true, force: true }) };
+}
