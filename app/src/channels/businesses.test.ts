@@ -5,6 +5,7 @@ import { loadConfig, openSettings, saveConfig } from '../settings/settings-recor
 import { makeShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
 import { registerBusinessChannels } from './businesses.ts';
+import { askForFirstView } from './first-view.ts';
 import { registerPassThroughChannels } from './pass-through-rows/index.ts';
 
 const shell = makeShellInMemory();
@@ -76,4 +77,27 @@ test('the overview belongs to the open business and has null for what the platfo
     operations: { agents: expect.any(Array) },
   });
   expect(platform.requests('GET /api/agents').at(-1)?.businessId).toBe('business-bakery');
+});
+
+test('what was asked ahead for the first view is not asked again by the page', async () => {
+  const before = platform.requests().length;
+  await askForFirstView();
+  await expect.poll(() => platform.requests().length - before).toBe(8);
+  await shell.ask('business:list');
+  const { agent_id = '' } = await shell.ask('agents:manager');
+  await Promise.all([
+    shell.ask('agents:operations'),
+    shell.ask('sidebar:get', 'business-bakery'),
+    shell.ask('delegations:live'),
+    shell.ask('wa:routed-map'),
+    shell.ask('agents:conversations', agent_id),
+  ]);
+  expect(platform.requests().length - before).toBe(8);
+});
+
+test('of a business that is gone nothing is asked ahead', async () => {
+  platform.answer('GET /api/agents/businesses', { body: { businesses: [] }, times: 1 });
+  const before = platform.requests().length;
+  await askForFirstView();
+  expect(platform.requests().slice(before)).toHaveLength(2);
 });
