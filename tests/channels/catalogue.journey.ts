@@ -5,7 +5,7 @@ import { requests, type Qv2 } from '../../app/src/shared/channels.ts';
 import { readyConversations } from '../../practice-platform/index.ts';
 import { withTestCanvas } from '../support/canvas.ts';
 import { openHands } from '../support/hands.ts';
-import { openApp } from '../support/journey.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
 import { callTheOthers, callThosePassedOn, signIn } from '../support/plausible-calls.ts';
 import { bridgeOf, callMember } from '../support/practice-app.ts';
 
@@ -84,8 +84,7 @@ test('every answered member can be called, and each that is passed on makes one 
 });
 
 test('an older platform leaves the lists empty, and what is really gone still fails', async () => {
-  const { qv2, platform, mainView } = await openApp();
-  await mainView();
+  const { qv2, platform } = await sharedApp();
   const { agentId, conversationId } = readyConversations.of120;
   await expect(qv2.rewindConversation(agentId, conversationId, 'gone')).rejects.toThrow(
     'Message not found [qv:404:]',
@@ -108,8 +107,7 @@ test('an older platform leaves the lists empty, and what is really gone still fa
 });
 
 test('apps stay listed without their pictures and in the business they were asked in; only links and shares open', async () => {
-  const { qv2, platform, computer, mainView } = await openApp();
-  await mainView();
+  const { qv2, platform, computer } = await sharedApp();
 
   // the list is asked for only after its token, and by then another business is open
   const token = 'GET /api/auth/session-token';

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Qv2 } from '../../app/src/shared/channels.ts';
 import { saveAs } from '../support/chooser.ts';
-import { openApp } from '../support/journey.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
 
 declare const qv2: Qv2;
 
 test('private pictures show or say why not, a long clip plays, and another site learns nothing', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const statusOf = async (name: string) => (await app.qv2.mediaFetch(`/api/agent-media/${name}.png`)).status;
   expect(await Promise.all(['403', '404', '410', 'empty', '13mib'].map(statusOf))).toEqual([
     'forbidden',
@@ -40,6 +40,7 @@ test('private pictures show or say why not, a long clip plays, and another site 
 
 test('a saved file takes the place of an older one whole or not at all', async () => {
   const app = await openApp();
+  await app.mainView();
   const folder = join(app.computer.home, 'Papers');
   const path = join(folder, 'report.pdf');
   mkdirSync(folder);
@@ -68,7 +69,7 @@ test('a saved file takes the place of an older one whole or not at all', async (
 });
 
 test('what agents made is saved without overwriting; a document opens, a program is only shown', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const downloads = join(app.computer.home, 'Downloads');
   const url = '/api/agents/files/Price%20list.pdf';
   for (let time = 0; time < 3; time++) await app.qv2.downloadArtifact({ url, save_as: false });

@@ -4,7 +4,7 @@ import type { Qv2 } from '../../app/src/shared/channels.ts';
 import type { ScreenStreamEvent } from '../../app/src/shared/records/screen.ts';
 import { practiceAccounts } from '../../practice-platform/index.ts';
 import { gate } from '../support/gate.ts';
-import { openSettledApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 
 declare const qv2: Qv2;
 
@@ -24,7 +24,7 @@ async function keptByPage({ page, context }: Journey) {
 }
 
 test('every member answers, in the business it was asked in, and the page never holds the session', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { platform, computer } = app;
   const { screen, create } = app.qv2;
   computer.changeSettings({ realtime_origin: platform.secondAddress });
@@ -105,7 +105,7 @@ test('every member answers, in the business it was asked in, and the page never 
 });
 
 test('no door lets a path climb, and ten calls share one token', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { platform, qv2: page } = app;
   const climbing = ['/api/contracts/%2e%2e/agents', '/api/agent-media/..%2f..%2fauth/me'];
   const malformed = ['/api/uploads/%2E%2e/x', '/api/uploads/..%5cx', '/api/uploads/a\\b', '/api/uploads/a b'];
@@ -131,7 +131,7 @@ test('no door lets a path climb, and ten calls share one token', async () => {
 });
 
 test('a stream arrives in order, ends once, and ends with its page', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const heard = await page.evaluate(async () => {
     const events: ScreenStreamEvent[] = [];

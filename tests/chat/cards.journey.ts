@@ -3,7 +3,7 @@ import { readyConversations } from '../../practice-platform/index.ts';
 import { order, press, programSignIn } from '../support/cards.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { speak } from '../support/frame.ts';
-import { openApp, openSettledApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { longLetter, sampleCards } from '../support/sample-cards.ts';
 
@@ -46,7 +46,7 @@ async function settle(app: Journey) {
 }
 
 test('a question is answered by a choice, in words or from the composer, and keeps what was typed', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const card = app.page.locator('.input-card:not(.resolved)');
   const box = card.locator('textarea');
 
@@ -90,7 +90,7 @@ test('a question is answered by a choice, in words or from the composer, and kee
 });
 
 test('old events of a run that is picked up leave no card, and do not close the question that waits', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   await order(app, ben, '#ask');
   const conversationId = await openConversationId(app);
   const stored = await app.qv2.listMessages(ben, conversationId);
@@ -118,7 +118,7 @@ test('old events of a run that is picked up leave no card, and do not close the 
 });
 
 test('an approval shows all of it; a rule is saved only after the decision, and spares the next card', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const card = app.page.locator('.platform-approval');
   await order(app, ben, '#approval');
   expect(await card.innerText()).not.toContain('Yours, Dana');
@@ -146,7 +146,7 @@ test('an approval shows all of it; a rule is saved only after the decision, and 
 });
 
 test('a click meant for one approval never decides another, and none is offered twice', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const cards = page.locator('.platform-approval');
   await order(app, ben, '#approval');
@@ -166,7 +166,7 @@ test('a click meant for one approval never decides another, and none is offered 
 });
 
 test('an account is shared by a click or after its own sign-in, always with the agent that asked', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const cardOf = (label: string) => app.page.locator('.request-card', { hasText: label });
   const grants = () => app.platform.requests(GRANT).map(({ path, body }) => [path.split('/')[3], body]);
   const goesOn = (label: string) => reply(app, `${label} is open to us now`).then(() => answered(app));
@@ -201,7 +201,7 @@ test('an account is shared by a click or after its own sign-in, always with the 
 });
 
 test('a sign-in that began elsewhere shares nothing; a question for an account leads to its request', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const requestId = 'request';
   const { id: conversationId } = app.platform.addConversation(ben, 'Notes', [
     {
@@ -236,7 +236,7 @@ test('a sign-in that began elsewhere shares nothing; a question for an account l
 });
 
 test('a card of this computer stands in its conversation, and waits there until the owner comes', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const card = app.page.locator('.local-card');
   await openAgent(app, 'agent-noa');
   const allow = atFirstSight(app, '.local-card .ask-allow');
@@ -285,7 +285,7 @@ test.skipIf(!hasPracticeDesktop)(
 );
 
 test('“Continue” after a late sign-in stays until its message was taken', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const card = app.page.locator('.signin-card');
   app.tellWindow('local-signin:update', programSignIn('late'));
   await openAgent(app, ben);

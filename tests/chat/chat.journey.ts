@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { answered, openAgent, pieces, write } from '../support/chat.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 
 const rows = '#messages .msg .body';
@@ -11,8 +11,8 @@ const steer = 'POST /api/agents/{agent}/runs/{run}/steer';
 const boxOf = ({ page }: Journey) => expect.poll(() => page.locator('#input').inputValue());
 
 /** Ben has no conversation yet. */
-async function talkToBen(options?: Parameters<typeof openApp>[0]) {
-  const app = await openApp(options);
+async function talkToBen(opening = sharedApp()) {
+  const app = await opening;
   await openAgent(app, 'agent-ben');
   return app;
 }
@@ -77,7 +77,7 @@ test('runs that pause, hand over, send strange events or fail end with each word
 });
 
 test('a reader who scrolled up stays there while the reply grows and when it ends', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   await openAgent(app, 'agent-omar');
   await write(app, '#long');
@@ -169,7 +169,7 @@ test('a first message that is still on its way when the owner comes back shows w
 });
 
 test('what is typed while an agent still opens stays in the box; without a keyring it lasts for this session', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   await app.page.locator('#messages :is(.msg, .start)').first().waitFor();
   app.platform.answer('GET /api/agents/{agent}/conversations', { delay: 1000, times: 1 });
   await app.page.locator('[data-agent=agent-omar]').click();
@@ -195,7 +195,7 @@ test('"undo" brings nothing from another conversation into the box', async () =>
 describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
   test('an answer arrives in a closed window; conversation and draft outlive the app', async () => {
     const desktop = await startPracticeDesktop();
-    const app = await talkToBen({ env: desktop.env });
+    const app = await talkToBen(openApp({ env: desktop.env }));
     await write(app, '#slow 3');
     await app.page.locator('#input').fill('Half a thought');
 
@@ -209,7 +209,9 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     await app.page.locator('#input').pressSequentially(', and its end');
     await app.quit();
     expect(app.output()).toBe('');
-    const again = await talkToBen({ env: desktop.env, platform: app.platform, computer: app.computer });
+    const again = await talkToBen(
+      openApp({ env: desktop.env, platform: app.platform, computer: app.computer }),
+    );
     await again.texts(rows).toEqual(['#slow 3', pieces(3)]);
     await boxOf(again).toBe('Half a thought, and its end');
   });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openAgent, write } from '../support/chat.ts';
 import { gate } from '../support/gate.ts';
-import { openSettledApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 
 const pictures = 'GET /api/agent-media/live/{name}';
 const takeovers = 'POST /api/agents/{agent}/browser/takeover';
@@ -10,7 +10,7 @@ const inputs = 'POST /api/agents/{agent}/browser/input';
 const bodies = (app: Journey, route: string) => app.platform.requests(route).map(({ body }) => body);
 
 async function watchBen(message: string) {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   await openAgent(app, 'agent-ben');
   await write(app, message);
   await app.text('#live-status').toBe('Watching live');

@@ -4,14 +4,14 @@ import { expect, test } from 'vitest';
 import { chartPicture } from '../../practice-platform/documents/chart-picture.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { cancelChooser, saveAs } from '../support/chooser.ts';
-import { openApp, openSettledApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 import { openWritten } from '../support/written-conversation.ts';
 
 const asked = (app: Journey, pattern: RegExp) =>
   app.platform.requests().flatMap(({ path }) => (pattern.test(path) ? path : []));
 
 async function talk(message: string) {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   await openAgent(app, 'agent-ben');
   await write(app, message);
   await answered(app);
@@ -96,7 +96,7 @@ test('what can’t be shown, saved or listed says so, and a path that climbs is 
 });
 
 test('a picture or a clip that the network lost is tried again, in a reply and in the gallery', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   const mend = app.platform.answer('GET /api/agent-media/{name}', { cut: true });
   await openAgent(app, 'agent-ben');
@@ -119,7 +119,7 @@ test('a picture or a clip that the network lost is tried again, in a reply and i
 });
 
 test('clips are fetched when they come near, one at a time, and let go with their rows', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   await openWritten(app, [
     '/api/uploads/stalled.mp4 /api/uploads/behind.webm',

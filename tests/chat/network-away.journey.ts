@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { answered, openAgent, pieces, write } from '../support/chat.ts';
-import { openApp } from '../support/journey.ts';
+import { sharedApp } from '../support/journey.ts';
 
 const rows = '#messages .msg .body';
 
 test('a reply goes on after the network was away, with no gap and nothing twice', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   await openAgent(app, 'agent-ben');
   await write(app, '#cut 4');
 
@@ -18,7 +18,7 @@ test('a reply goes on after the network was away, with no gap and nothing twice'
 });
 
 test('a message sent without a network comes back into the box, and goes once the network is back', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   await openAgent(app, 'agent-ben');
   const comeBack = platform.goAway();
@@ -36,7 +36,7 @@ test('a message sent without a network comes back into the box, and goes once th
 });
 
 test('a notice waits behind an older one, and shows once that is dealt with', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   await openAgent(app, 'agent-ben');
   await expect.poll(() => app.platform.requests('GET /api/desktop/actions/pending')).not.toEqual([]);
   app.platform.forgetDevice();
@@ -50,7 +50,7 @@ test('a notice waits behind an older one, and shows once that is dealt with', as
 });
 
 test('when the conversation can’t be read after the run, the reply stays and the owner hears why', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   await openAgent(app, 'agent-ben');
   app.platform.answer('GET /api/agents/{agent}/conversations/{id}/messages', { status: 503 });
   await write(app, '#slow 1');

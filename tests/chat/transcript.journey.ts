@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import { openAgent, write } from '../support/chat.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 import { openWritten } from '../support/written-conversation.ts';
 
 const storedRows = '#messages [data-message-id]';
@@ -14,7 +14,7 @@ const distanceFromEnd = ({ page }: Journey) =>
   page.locator('#messages').evaluate((pane) => pane.scrollHeight - pane.scrollTop - pane.clientHeight);
 
 test('a long conversation opens on its end and grows upwards under a line that stands still', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const earlier = page.locator('.earlier-control');
   await openAgent(app, of600.agentId);
@@ -45,7 +45,7 @@ test('a long conversation opens on its end and grows upwards under a line that s
 });
 
 test('a superseded note is not shown and does not hide the way to earlier messages', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   await openAgent(app, superseded.agentId);
   await page.locator('#btn-conversations').click();
@@ -58,7 +58,7 @@ test('a superseded note is not shown and does not hide the way to earlier messag
 });
 
 test('a reader is left alone while a reply grows and settles, and finds the way back', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   await openAgent(app, of120.agentId);
   await rowCount(app).toBe(120);
@@ -83,7 +83,7 @@ test('a reader is left alone while a reply grows and settles, and finds the way 
 });
 
 test('replies show what they say, run nothing, and open links outside the window', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   const address = page.url();
   const fetched: { url: string; referrer?: string }[] = [];
@@ -118,7 +118,7 @@ test('replies show what they say, run nothing, and open links outside the window
 });
 
 test('a link that cannot open says so, and the notice does not move the text', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const filler = 'A line.\n'.repeat(60);
   await openWritten(app, [`${filler}[broken](https://[none)\n${filler}`]);
   const link = app.page.getByRole('link', { name: 'broken' });
@@ -132,7 +132,7 @@ test('a link that cannot open says so, and the notice does not move the text', a
 });
 
 test('a Hebrew reply reads line by line, with its code left to right', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   await openWritten(app, [
     'מריצים `npm run the weekly report now` בתיקייה של הפרויקט.\n```\nls -l\n```\nThe result is in shekels.\nDana Levi\nReport מוכן לשליחה ללקוח',
@@ -149,7 +149,7 @@ test('a Hebrew reply reads line by line, with its code left to right', async () 
 });
 
 test('a start card and "edit and send again" fill the box and send nothing', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const box = page.locator('#input');
   await openAgent(app, of120.agentId);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { gate } from '../support/gate.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 import { openWritten } from '../support/written-conversation.ts';
 
 const conversation = '/api/agents/{agent}/conversations/{id}';
@@ -28,7 +28,7 @@ async function press({ page }: Journey, words: string, button: string) {
 }
 
 test('steps stand folded above their reply, stay as they were over a settle, and are there again after reopening', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   await openAgent(app, 'agent-ben');
   await write(app, '#steps');
@@ -61,7 +61,7 @@ test('steps stand folded above their reply, stay as they were over a settle, and
 });
 
 test('a run that the platform starts by itself is picked up, and its steps stay when it is stopped', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   await openAgent(app, 'agent-ben');
   await write(app, '#later 2');
@@ -74,7 +74,7 @@ test('a run that the platform starts by itself is picked up, and its steps stay 
 });
 
 test('a turn is branched, taken back, brought back and run again from its messages', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const lastRow = () => app.text('#messages .msg:last-child .body');
   const noticeButton = page.locator('#notice-bar .primary');
@@ -126,7 +126,7 @@ test('a turn is branched, taken back, brought back and run again from its messag
 });
 
 test('what was taken back can be brought back, whatever the owner did while it took its time', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const rewind = `POST ${conversation}/rewind`;
   const slow = gate();
   app.platform.answer(rewind, { until: slow.opened });
@@ -143,7 +143,7 @@ test('what was taken back can be brought back, whatever the owner did while it t
 });
 
 test('a closed turn ticks off its plan and offers the next step, also when the close comes late', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   await openAgent(app, 'agent-ben');
   await write(app, 'Easter #chapters 2');
@@ -162,7 +162,7 @@ test('a closed turn ticks off its plan and offers the next step, also when the c
 });
 
 test('the table of contents follows the reader, leads to a chapter, and goes with its conversation', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   const turns = ['', 'Flour', 'Prices'].flatMap((topic) => [
     { role: 'user', content: 'And now?' },

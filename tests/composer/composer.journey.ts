@@ -5,7 +5,7 @@ import { spokenWords } from '../../practice-platform/conversations/attachments.t
 import { answered, openAgent, write } from '../support/chat.ts';
 import { carried, drop, paste, withMicrophone } from '../support/composer.ts';
 import { holdNext } from '../support/gate.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 
@@ -29,8 +29,8 @@ async function press({ page }: Journey, ...keys: string[]) {
 }
 
 /** Ben has no conversation yet. */
-async function talkToBen(options?: Parameters<typeof openApp>[0]) {
-  const app = await openApp(options);
+async function talkToBen(opening = sharedApp()) {
+  const app = await opening;
   await openAgent(app, 'agent-ben');
   return app;
 }
@@ -111,9 +111,7 @@ test('the 21st message stays in the box; the others outlive the page unsent, but
   await app.texts(waiting).toHaveLength(20);
   expect(sent(app)).toHaveLength(1);
 
-  const reloaded = page.waitForEvent('load');
-  await app.qv2.disconnect();
-  await reloaded;
+  await app.signOut();
   const stored = await page.evaluate(() => JSON.stringify(localStorage));
   expect(stored).not.toContain('Secret');
   expect(stored).toContain('qv.composer.plan.agent-ben');
@@ -221,7 +219,7 @@ test.skipIf(!hasPracticeDesktop)(
     const desktop = await startPracticeDesktop();
     const computer = makePracticeComputer();
     onTestFinished(computer.remove);
-    const app = await talkToBen({ computer, env: { ...desktop.env, ...withMicrophone(computer) } });
+    const app = await talkToBen(openApp({ computer, env: { ...desktop.env, ...withMicrophone(computer) } }));
     const { page, platform } = app;
 
     await page.locator('#input').fill('Hello Ben.');

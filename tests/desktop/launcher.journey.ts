@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openApp, openSettledApp } from '../support/journey.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
 import { bannerAddress, openLauncher } from '../support/notices.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 
@@ -32,7 +32,7 @@ test.skipIf(!hasPracticeDesktop)(
 );
 
 test('a failure leaves the text and says why in a bar that has grown; nothing outlives the account', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { platform } = app;
   const field = () => launcher.locator('#launcher-text');
   const status = () => expect.poll(() => launcher.locator('#launcher-status').innerText());
@@ -67,7 +67,7 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
 });
 
 test('the banner says who and what for in one line, in its language’s direction, and asks for the stop', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const page = await openLauncher(app);
   const goal = 'Fill in the <b>form</b> '.repeat(20).trim();
   for (const [query, dir, sentence, stop] of [

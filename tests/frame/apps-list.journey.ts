@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { holdNext } from '../support/gate.ts';
-import { openSettledApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
 
 const route = 'GET /api/apps';
@@ -12,7 +12,7 @@ async function openBusiness(app: Journey, name: string) {
 }
 
 test('the apps tab lists the newest first, is searched by the one field, and opens a preview signed in', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const tab = page.locator('#btn-apps-home');
 
@@ -37,7 +37,7 @@ test('the apps tab lists the newest first, is searched by the one field, and ope
 });
 
 test('no app of the business that was left is ever seen, held or still on its way', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   await page.locator('#btn-apps-home').click();
   await app.texts(names).toHaveLength(3);

@@ -2,20 +2,20 @@ import { expect, test } from 'vitest';
 import { offerTestScreens } from '../support/test-screens.ts';
 import { openAgent } from '../support/chat.ts';
 import { dragGrip, openBoth, openSidePane, speak, widthOf } from '../support/frame.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 
 const paneGrip = '#side-pane > .grip';
 const width = (app: Journey, selector: string) => expect.poll(() => widthOf(app, selector));
 
-async function openSized(windowWidth: number, options?: Parameters<typeof openApp>[0]) {
-  const app = await openApp(options);
+async function openSized(windowWidth: number, opening = sharedApp()) {
+  const app = await opening;
   await app.page.setViewportSize({ width: windowWidth, height: 700 });
   await openAgent(app, 'agent-omar');
   return app;
 }
 
 test('the side pane follows mouse and keys in both directions, leaves the chat its room and keeps its width', async () => {
-  const app = await openSized(1280);
+  const app = await openSized(1280, openApp());
   const { page } = app;
   await openSidePane(app);
   await width(app, '#side-pane').toBe(440);
@@ -47,7 +47,7 @@ test('the side pane follows mouse and keys in both directions, leaves the chat i
   await width(app, '#side-pane').toBe(524);
 
   await app.quit();
-  const again = await openSized(1280, { platform: app.platform, computer: app.computer });
+  const again = await openSized(1280, openApp({ platform: app.platform, computer: app.computer }));
   await openSidePane(again);
   await width(again, '#side-pane').toBe(524);
 });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { unofferedScreens } from '../support/test-screens.ts';
 import { openAgent } from '../support/chat.ts';
 import { gate } from '../support/gate.ts';
-import { openApp, openSettledApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { standInForUnoffered, unoffered } from './destinations.ts';
 
 const focus = ({ page }: Journey) =>
@@ -25,7 +25,7 @@ async function pressInHebrew({ context, page }: Journey, key: string, code: stri
 }
 
 test('the palette leads to an agent, a conversation, a command and a business, and gives the focus back', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   const box = page.locator('#input');
 
@@ -85,7 +85,7 @@ test('the palette leads to an agent, a conversation, a command and a business, a
 });
 
 test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest while a dialog is open', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, context } = app;
   const goneTo = await standInForUnoffered(app);
   await openAgent(app, 'agent-omar');
@@ -145,7 +145,7 @@ test('on the sign-in view only the sheet opens', async ({ task }) => {
 });
 
 test('the menu names what works and is not in the sidebar, finds by description and fits a narrow window', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const menu = page.locator('#nav-menu');
   const row = (id: string) => menu.locator(`[data-row=${id}]`);
@@ -198,7 +198,7 @@ test('the menu names what works and is not in the sidebar, finds by description 
 });
 
 test('the tools open at the plus button, and long text grows the composer to 45 % of the window', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   const box = page.locator('#input');
   await page.setViewportSize({ width: 1000, height: 800 });

@@ -5,7 +5,7 @@ import { practiceAccounts, startPracticePlatform } from '../../practice-platform
 import { order } from '../support/cards.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { openHands } from '../support/hands.ts';
-import { openApp, openSettledApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { videoEvents } from '../support/notices.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { sampleCards } from '../support/sample-cards.ts';
@@ -86,7 +86,7 @@ test('a click before the agents are there waits for them; one about another busi
 });
 
 test('after an expired session the same owner finds everything again, and another one nothing of it', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const signInAs = async ({ email, password }: (typeof practiceAccounts)[number]) => {
     platform.expireSession();
@@ -117,7 +117,7 @@ test('after an expired session the same owner finds everything again, and anothe
 });
 
 test('a removed computer is authorized by the owner alone; diagnostics tell, copy and send without a secret', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform, qv2 } = app;
   const register = 'POST /api/desktop/devices/register';
   await isRegistered(app);
@@ -156,7 +156,7 @@ test('a removed computer is authorized by the owner alone; diagnostics tell, cop
 });
 
 test('the bar tells of cards that wait here, also after a reload, and of an agent at the controls', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   for (const card of [sampleCards.edit, sampleCards.command])
     app.showCard({ ...card, agent_id: ben, agent_name: 'Ben' });
@@ -204,7 +204,7 @@ test('the pill shows the mode in force, whoever chose it, and the end of a bypas
 });
 
 test('renders show their bars, and the last finished one its players, which play on meanwhile', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   const video = videoEvents(app);
   const tab = page.locator('.side-tab[data-tab=video]');

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { speak } from '../support/frame.ts';
 import { gate } from '../support/gate.ts';
-import { openApp, openSettledApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { openSection } from '../support/settings.ts';
 import { standInForUnoffered } from './destinations.ts';
 
@@ -23,7 +23,8 @@ async function enter({ page }: Journey, field: string, text: string) {
 }
 
 test('every change is saved once, and is still there after a restart, at the section last used', async () => {
-  const app = await openSettledApp();
+  const app = await openApp();
+  await app.mainView();
   const { page, platform, computer } = app;
   await openSection(app, 'account');
   await enter(app, '#settings-name', '  ');
@@ -79,7 +80,7 @@ test('every change is saved once, and is still there after a restart, at the sec
 });
 
 test('the keyboard walks and searches, English words find Hebrew rows, and no row leads nowhere', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   const labels = '#settings-pane .set-label:visible';
   await page.locator('#btn-settings').click();
@@ -115,7 +116,7 @@ test('the keyboard walks and searches, English words find Hebrew rows, and no ro
 });
 
 test('with the platform away nothing can be changed by guessing, and one retry fills all rows', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   await page.locator('#plan-card').waitFor();
   const comeBack = platform.goAway();
@@ -135,7 +136,7 @@ test('with the platform away nothing can be changed by guessing, and one retry f
 });
 
 test('of three switches flipped at once, the refused one goes back and no later save carries it', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   platform.setWhatsAppVerified(true);
   platform.setTelegramChat(true);
@@ -153,7 +154,7 @@ test('of three switches flipped at once, the refused one goes back and no later 
 });
 
 test('switches of this computer show what is in force, and restore points go only by a second click', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, computer } = app;
   const config = join(computer.home, '.config');
   mkdirSync(config, { recursive: true });
@@ -193,7 +194,7 @@ test('switches of this computer show what is in force, and restore points go onl
 });
 
 test('a closed plan card is back while credits are low; "copied" is said only of a link that was', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const card = page.locator('#plan-card');
   await app.text('#plan-card .plan-credits').toBe('3,480 credits left');

@@ -4,7 +4,7 @@ import { practiceAccounts } from '../../practice-platform/index.ts';
 import { answered, openAgent, pieces, write } from '../support/chat.ts';
 import { openBoth } from '../support/frame.ts';
 import { gate } from '../support/gate.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
 
 const { of120: newer, superseded: older } = readyConversations;
@@ -18,7 +18,7 @@ async function writeBeside({ page }: Journey, text: string) {
 }
 
 test('two conversations stream side by side and change places in mid-sentence', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   await openBoth(app);
   await app.text('#split-who').toBe(`Omar · ${older.title}`);
@@ -60,7 +60,7 @@ test('two conversations stream side by side and change places in mid-sentence', 
 });
 
 test('a message that fails comes back in front of what was typed, wherever its conversation is by then', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const failLate = () => {
     const late = gate();
@@ -88,7 +88,7 @@ test('a message that fails comes back in front of what was typed, wherever its c
 });
 
 test('a reply is followed anew after a new sign-in; after a lost contact the line keeps saying what to do', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   await openBoth(app);
   await writeBeside(app, '#slow 8');
@@ -111,7 +111,7 @@ test('a reply is followed anew after a new sign-in; after a lost contact the lin
 });
 
 test('the menu opens any other conversation; a failed reading tries again; it is never open twice', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const row = (id: string) => page.locator(`#conv-list [data-conversation-id=${id}]`);
   const entry = page.getByRole('menuitem', { name: 'Open side by side' });

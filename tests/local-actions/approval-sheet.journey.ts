@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { speak } from '../support/frame.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { bridgeOf } from '../support/practice-app.ts';
 import { longLetter, sampleCards } from '../support/sample-cards.ts';
@@ -13,8 +13,7 @@ const askToOpen = ({ platform }: Journey, url: string) =>
 const textOf = (sheet: Page, selector: string) => expect.poll(() => sheet.locator(selector).allInnerTexts());
 
 test('a card takes no answer at first; then each answer reaches the agent as what it was', async () => {
-  const app = await openApp();
-  await app.mainView();
+  const app = await sharedApp();
   const first = app.platform.queueAction({ ...maya, kind: 'clipboard_write', payload: { text: 'Hello' } });
   const sheet = await app.pageOf('approval-sheet');
   await textOf(sheet, '#sheet-name, #sheet-verb, #sheet-subject').toEqual([
@@ -51,8 +50,7 @@ test('a card takes no answer at first; then each answer reaches the agent as wha
 });
 
 test('a long text is there whole, and keeps its place through a second card and a change of language', async () => {
-  const app = await openApp();
-  await app.mainView();
+  const app = await sharedApp();
   const text = `<b>${longLetter}</b>`;
   app.platform.queueAction({ ...maya, kind: 'clipboard_write', payload: { text } });
   const sheet = await app.pageOf('approval-sheet');

@@ -50,7 +50,7 @@ test('output reaches the window while a command runs; a time-out, a stop and a s
   await late.gone();
 
   const [behind, inFront] = [await app.startSleepers({ background: true }), await app.startSleepers()];
-  await app.qv2.disconnect();
+  await app.signOut();
   expect(await inFront.outcome).toMatchObject({
     status: 'cancelled',
     error: 'the desktop app stopped its local actions (sign-out or quit)',

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { practiceAccounts } from '../../practice-platform/index.ts';
 import { openHands } from '../support/hands.ts';
-import type { Journey } from '../support/journey.ts';
+import { openApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 
 const polls = 'GET /api/desktop/actions/pending';
@@ -18,7 +18,7 @@ test.skipIf(!hasPracticeDesktop)(
   'a card opens no window of its own; what the owner allows happens once',
   async () => {
     const desktop = await startPracticeDesktop();
-    const app = await openHands({ env: desktop.env });
+    const app = await openHands(openApp({ env: desktop.env }));
     await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
     const text = 'Order 1042: קמח שיפון';
 
@@ -82,7 +82,7 @@ test('standing answers hold for their site only, and no mode opens protected pla
 });
 
 test('killed under an effect and under a card, the app says so once and runs neither again', async () => {
-  const first = await openHands();
+  const first = await openHands(openApp());
   const { platform, computer } = first;
   const asked = first.ask('clipboard_write', { text: 'still open' });
   await first.card('still open');
@@ -94,7 +94,7 @@ test('killed under an effect and under a card, the app says so once and runs nei
   await expect.poll(computer.opened).toHaveLength(1);
   await first.kill();
 
-  const again = await openHands({ platform, computer });
+  const again = await openHands(openApp({ platform, computer }));
   await expect.poll(() => journalOf(again)).toEqual([]);
   expect(asked.reports()).toMatchObject([{ status: 'cancelled', result: { code: 'not_started' } }]);
   expect(running.reports()).toMatchObject([{ status: 'failed', result: { code: 'outcome_unknown' } }]);
@@ -135,9 +135,8 @@ test('signing out closes the card and finishes its report before the session end
   const { sheet } = await app.card('open.example');
   platform.answer('POST /api/desktop/actions/{id}/complete', { delay: 300 });
 
-  const reloaded = app.page.waitForEvent('load');
-  await app.qv2.disconnect();
-  await Promise.all([reloaded, sheet.waitFor({ state: 'hidden' })]);
+  await app.signOut();
+  await sheet.waitFor({ state: 'hidden' });
   expect(await action.outcome).toMatchObject({ status: 'cancelled', result: { code: 'not_started' } });
   const afterwards = app.ask('notify', {});
   await app.qv2.sessionState();

@@ -1,11 +1,10 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { openApp } from '../support/journey.ts';
+import { sharedApp } from '../support/journey.ts';
 
 test('a change of the policy reaches the window and the platform, and signing out ends a bypass', async () => {
-  const app = await openApp();
-  await app.mainView();
+  const app = await sharedApp();
   const heard = await app.listen('onPermissionsChanged');
   const heartbeats = () => app.platform.requests('POST /api/desktop/devices/{id}/heartbeat');
   await expect.poll(() => app.platform.requests('POST /api/desktop/devices/register')).not.toEqual([]);
@@ -19,16 +18,13 @@ test('a change of the policy reaches the window and the platform, and signing ou
     .toMatchObject({ capabilities: { permission_mode: 'bypass', bypass_until: bypass.bypass_until } });
 
   const { rules } = await app.qv2.permissionsAddRule({ effect: 'deny', kind: 'screenshot' });
-  const reloaded = app.page.waitForEvent('load');
-  await app.qv2.disconnect();
-  await reloaded;
+  await app.signOut();
   expect(await app.qv2.permissionsGet()).toMatchObject({ effective_mode: 'ask', rules });
   expect((await app.qv2.permissionsRemoveRule(rules[0]?.id ?? '')).rules).toEqual([]);
 });
 
 test('in bypass the profile stays closed, also through a link, and a key still asks', async () => {
-  const app = await openApp();
-  await app.mainView();
+  const app = await sharedApp();
   await app.qv2.permissionsSetMode('bypass');
   const { home, profile } = app.computer;
   const open = (path: string) => app.platform.queueAction({ kind: 'open_path', payload: { path } }).outcome;

@@ -3,12 +3,11 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RestoreResult } from '../../app/src/shared/records/restore.ts';
 import { fillFolder, readFolder, type FolderMap } from '../support/folders.ts';
-import { openApp } from '../support/journey.ts';
+import { sharedApp } from '../support/journey.ts';
 import { openWorkFolder } from '../support/work-folder.ts';
 
 async function openWork(files: FolderMap) {
-  const app = await openApp();
-  await app.mainView();
+  const app = await sharedApp();
   const { folder, ask } = await openWorkFolder(app);
   fillFolder(folder, files);
   const rows = async () => (await app.qv2.activityList()).entries;

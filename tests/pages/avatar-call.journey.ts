@@ -54,7 +54,7 @@ test('the avatar page gets camera and microphone in its call window; nothing els
   await expect(qv2.create.avatarLive('/avatar/away')).rejects.toThrow('ERR_ABORTED');
   expect(platform.requests('GET /practice/pages/devices').filter(({ second }) => !second)).toEqual([]);
 
-  await Promise.all([app.page.waitForEvent('load'), qv2.disconnect()]);
+  await app.signOut();
   await expect.poll(() => pagesAt(app, address)).toEqual([]);
   await qv2.previewOpen(address);
   await devicesIn(await pageAt(app, address)).toEqual(refused);

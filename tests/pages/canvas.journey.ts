@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Qv2 } from '../../app/src/shared/channels.ts';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
 import { canvasOf, handOverFeed, withTestCanvas } from '../support/canvas.ts';
-import { openApp } from '../support/journey.ts';
+import { sharedApp } from '../support/journey.ts';
 import { placedPages, resizeWindow } from '../support/placed-pages.ts';
 import { signIn } from '../support/plausible-calls.ts';
 import { pageAt } from './linked-pages.ts';
@@ -10,8 +10,7 @@ import { pageAt } from './linked-pages.ts';
 const rect = { x: 300, y: 40, width: 800, height: 600 };
 
 async function openWithCanvas() {
-  const app = await openApp({ env: withTestCanvas() });
-  await app.mainView();
+  const app = await sharedApp({ env: withTestCanvas() });
   expect(await app.qv2.teamFeedOpen('early')).toBe(false);
   const feeds = await app.listen('onTeamFeed');
   expect(await app.qv2.embedShow('team', rect)).toBe(true);
@@ -133,7 +132,7 @@ test('the canvas keeps its place and its life until the language changes or the 
   expect(await team.evaluate('typeof qvDesktop')).toBe('undefined');
   expect(app.platform.requests('GET /agents-live')).toMatchObject([{ cookie: true }]);
 
-  await Promise.all([app.page.waitForEvent('load'), qv2.disconnect()]);
+  await app.signOut();
   await expect.poll(() => [inHebrew.isClosed(), team.isClosed()]).toEqual([true, true]);
   for (const asked of [
     () => qv2.embedShow('team', rect),

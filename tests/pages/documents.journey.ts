@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { expect, test } from 'vitest';
 import { documentNames, documentPath } from '../../practice-platform/documents/index.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 import { documentLinks, follow, followToDocument, offerLinks } from './preview.ts';
 
 async function openWithDocuments() {
-  const app = await openApp();
+  const app = await sharedApp();
   await offerLinks(app, documentLinks(documentNames));
   return app;
 }

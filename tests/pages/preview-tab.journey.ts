@@ -1,7 +1,7 @@
 // The tab "Preview" with a page in it, as the owner uses it.
 import { expect, test } from 'vitest';
 import { speak } from '../support/frame.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 import { liesOn, placedPages, resizeWindow } from '../support/placed-pages.ts';
 import { elsewhere, onPlatform, pageAt, pagesAt } from './linked-pages.ts';
 import { follow, offerLinks } from './preview.ts';
@@ -12,7 +12,7 @@ const barButton = ({ page }: Journey, name: string) =>
   page.locator('.preview-bar').getByRole('button', { name });
 
 test('a link opens beside the conversation, and the bar leads through its pages', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const [hello, second] = [onPlatform(app, 'hello'), onPlatform(app, 'second')];
   const shows = (url: string) => app.text('.preview-address:not(.loading)').toBe(url.replace('http://', ''));
   await offerLinks(app, { Hello: hello, Program: onPlatform(app, 'program') });
@@ -57,7 +57,7 @@ test('a link opens beside the conversation, and the bar leads through its pages'
 });
 
 test('the page shows once it has content, keeps its place, and steps aside for what lies over it', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page } = app;
   const white = elsewhere(app, 'white');
   await offerLinks(app, { White: white });

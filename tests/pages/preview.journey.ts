@@ -2,15 +2,14 @@
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
-import { openApp } from '../support/journey.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
-import type { PracticeOptions } from '../support/practice-app.ts';
 import { elsewhere, onPlatform, pageAt, pagesAt } from './linked-pages.ts';
 
 const rect = { x: 600, y: 100, width: 480, height: 600 };
 
-async function openWithPreview(options?: PracticeOptions) {
-  const app = await openApp(options);
+async function openWithPreview(opening = sharedApp()) {
+  const app = await opening;
   await app.mainView();
   let states = await app.listen('onPreviewState');
   const listenAgain = async () => void (states = await app.listen('onPreviewState'));
@@ -183,7 +182,7 @@ test('signing out ends the pages and leaves nothing in their partitions', async 
   await app.qv2.openAuthed('/credit-usage');
   const viewer = await pageAt(app, `${app.platform.address}/credit-usage`);
 
-  await Promise.all([app.page.waitForEvent('load'), app.qv2.disconnect()]);
+  await app.signOut();
   await expect.poll(() => [viewer.isClosed(), pagesAt(app, addresses[1]!)]).toEqual([true, []]);
   await expect(app.qv2.openAuthed('/credit-usage')).rejects.toThrow('Sign in again to open this page');
   await app.listenAgain();
@@ -218,7 +217,7 @@ test.skipIf(!hasPracticeDesktop)(
   'F6 leads to the page and back; the text size follows its keys everywhere and outlives the launch',
   async () => {
     const desktop = await startPracticeDesktop();
-    const app = await openWithPreview({ env: desktop.env });
+    const app = await openWithPreview(openApp({ env: desktop.env }));
     await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
     await app.open(elsewhere(app, 'hello'));
     const page = await app.shows(elsewhere(app, 'hello'));

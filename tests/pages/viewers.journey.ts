@@ -37,7 +37,7 @@ test.skipIf(!hasPracticeDesktop)(
     app.platform.answer('GET /credit-usage', { cut: true });
     await expect(app.qv2.openAuthed('/credit-usage')).rejects.toThrow(/ERR_/);
     await titles().toEqual(['App editor', 'Zevovozo']);
-    await app.qv2.disconnect();
+    await app.signOut();
     await titles().toEqual(['Zevovozo']);
   },
 );

@@ -4,12 +4,12 @@ import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openAgent } from '../support/chat.ts';
 import { fillFolder, readFolder, type FolderMap } from '../support/folders.ts';
-import { openSettledApp } from '../support/journey.ts';
+import { sharedApp } from '../support/journey.ts';
 import { openWorkFolder } from '../support/work-folder.ts';
 import { goToPanel, logFile, writeLog } from './local-panels.ts';
 
 async function openWork(files: FolderMap) {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { folder, ask } = await openWorkFolder(app);
   fillFolder(folder, files);
   const write = (name: string, content: string) =>

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { chooseFolder } from '../support/chooser.ts';
 import { fillFolder } from '../support/folders.ts';
 import { openHands } from '../support/hands.ts';
-import { openSettledApp } from '../support/journey.ts';
+import { sharedApp } from '../support/journey.ts';
 import { openSection } from '../support/settings.ts';
 import { openWorkFolder } from '../support/work-folder.ts';
 import { goToPanel } from './local-panels.ts';
@@ -69,7 +69,7 @@ test('modes are chosen by keyboard, a bypass only by its length, and a removed r
 });
 
 test('when the policy can’t be written, the clicked control goes back and says so', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { folder, ask } = await openWorkFolder(app);
   await goToPanel(app, 'btn-permissions');
   const file = join(app.computer.profile, 'permissions.json');
@@ -95,7 +95,7 @@ test('when the policy can’t be written, the clicked control goes back and says
 });
 
 test('restore points go at the second click only, which the first announces; the settings show the same', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { folder, ask } = await openWorkFolder(app);
   await ask('write_file', { path: join(folder, 'a'), content: 'x' });
   await app.page.locator('#btn-mode').click();

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { press } from '../support/cards.ts';
 import { gate, holdNext } from '../support/gate.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { reloadPage, switchTo } from '../support/sidebar.ts';
 import { beats, openFullList, openList, quickBeats } from '../support/waiting.ts';
 
@@ -33,7 +33,7 @@ async function showsConversation(app: Journey, task: string) {
 }
 
 test('all that waits is counted and listed without a beat, and each row leads to its place', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   await openFullList(app);
   await app.text('#inbox-count').toBe('8');
@@ -183,7 +183,7 @@ test('one sign-in serves all who asked: it outlasts beats and a reload, and only
 });
 
 test('after a decline that partly failed the next try holds only what is still open', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const { calendar } = await openFullList(app);
   const card = page.locator('.access-card');
@@ -200,7 +200,7 @@ test('after a decline that partly failed the next try holds only what is still o
 });
 
 test('a sign-in that runs out or never opens says so and frees its card', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   await openFullList(app);
   for (const status of ['timeout', 'open_failed'] as const) {
     await press(app.page.locator('.access-card'), /^Connect/);

@@ -5,13 +5,13 @@ import { canvasOf, handOverFeed, withTestCanvas } from '../support/canvas.ts';
 import { openAgent } from '../support/chat.ts';
 import { makeFolder } from '../support/folders.ts';
 import { dragGrip, holdGrip, speak, widthOf } from '../support/frame.ts';
-import { openApp, openSettledApp } from '../support/journey.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
 import { liesOn, placedPages, resizeWindow } from '../support/placed-pages.ts';
 import { switchTo } from '../support/sidebar.ts';
 import { offerTestScreens, standingScreens } from '../support/test-screens.ts';
 
 test('a screen beside the chat opens the agent that fits and names itself in a task', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   await offerTestScreens(app);
   expect(await page.locator('#btn-team-live').isVisible()).toBe(false);
@@ -50,7 +50,7 @@ test('a screen beside the chat opens the agent that fits and names itself in a t
 });
 
 test('a screen of the whole area is built anew until an agent is chosen; one that fails tries again', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   await offerTestScreens(app);
   await page.locator('#btn-core').click();
@@ -74,7 +74,7 @@ test('a screen of the whole area is built anew until an agent is chosen; one tha
 });
 
 test('the canvas keeps to its place and steps aside, and its feed leads to the agents', async () => {
-  const app = await openApp({ env: withTestCanvas() });
+  const app = await sharedApp({ env: withTestCanvas() });
   const { page } = app;
   const onItsPlace = () => expect.poll(() => liesOn(app, '#embed-host')).toBe(true);
   const aside = () => expect.poll(() => placedPages(app)).toEqual([]);

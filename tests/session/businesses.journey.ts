@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
-import { openApp } from '../support/journey.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
 
 const agentNames = '#agent-list [data-agent] .name';
 
 test('another business shows its own agents, and is still open after a restart', async () => {
   const app = await openApp();
+  await app.mainView();
   await app.texts(agentNames).toContain('Ben');
 
   await switchTo(app, 'Levi Garden Design');
@@ -18,9 +19,8 @@ test('another business shows its own agents, and is still open after a restart',
 });
 
 test('a call that still waits when the owner switches is answered for the business it was asked in', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { platform } = app;
-  await app.mainView();
   const route = 'GET /api/agents/operations';
   const asked = platform.requests(route).length;
   platform.answer(route, { delay: 1500, times: 1 });
@@ -37,9 +37,8 @@ test('a call that still waits when the owner switches is answered for the busine
 });
 
 test('businesses that could not be read offer another try, never the sign-in form', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
-  await app.mainView();
   platform.answer('GET /api/agents/businesses', { status: 503, times: 1 });
   await page.evaluate(() => location.reload());
 

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { gate } from '../support/gate.ts';
-import { openSettledApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 
 const READ = 'GET /api/connections/instances';
 /** A little longer than from one look at the accounts to the next. */
@@ -15,7 +15,7 @@ async function finishSignIn({ platform }: Journey, provider: string, label: stri
 }
 
 test('only a new account proves a sign-in; it is shared with the agent that asked; a sign-out ends the next one', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { platform, computer, qv2 } = app;
   const states = await app.listen('onOAuthState');
   const place = { agentId: 'agent-ben', conversationId: 'talk' };
@@ -56,7 +56,7 @@ test('only a new account proves a sign-in; it is shared with the agent that aske
 });
 
 test('the catalogue outlives its sources, and two quick settings both stand', async () => {
-  const { platform, qv2 } = await openSettledApp();
+  const { platform, qv2 } = await sharedApp();
   const switchOff = (source: string) =>
     platform.answer(`GET /api/connections/${source}`, { status: 503, body: { detail: `No ${source} now` } });
   const whole = await qv2.listConnectors();
@@ -81,7 +81,7 @@ test('the catalogue outlives its sources, and two quick settings both stand', as
 });
 
 test('every member answers with the session, in the business it was asked in', async () => {
-  const { platform, qv2 } = await openSettledApp();
+  const { platform, qv2 } = await sharedApp();
   const [granted = '', dismissed = ''] = ['Calendar', 'Drive'].map((text) =>
     platform.addWaiting({ type: 'access', agentId: 'agent-ben', text }),
   );

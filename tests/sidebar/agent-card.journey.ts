@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openAgent } from '../support/chat.ts';
 import { holdNext } from '../support/gate.ts';
-import { openSettledApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 
 const update = 'PUT /api/agents/{agent}';
 const move = 'PUT /api/agents/{agent}/manager';
@@ -13,7 +13,7 @@ const lastSent = ({ platform }: Journey, route: string) =>
   expect.poll(() => platform.requests(route).at(-1)?.body);
 
 test('the card sends only what changed, and a refused change goes back to what was last accepted', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform, qv2 } = app;
   const card = page.locator('#agent-drawer');
 
@@ -71,7 +71,7 @@ test('the card sends only what changed, and a refused change goes back to what w
 });
 
 test('an agent is made, archived, and comes back paused', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const row = page.locator('#agent-list [data-agent]', { hasText: 'Nina' });
   await page.locator('#btn-new-agent').click();
@@ -112,7 +112,7 @@ test('an agent is made, archived, and comes back paused', async () => {
 });
 
 test('a conversation goes on in WhatsApp once the phone is proved, and the note stays with it', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform, computer } = app;
   const control = page.locator('#btn-continue-wa');
   const { id } = platform.addConversation('agent-maya', 'Orders', [{ role: 'user', content: 'Hello' }]);

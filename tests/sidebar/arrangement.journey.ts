@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { answered, openAgent, write } from '../support/chat.ts';
-import { openApp, openSettledApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { agentRow, reloadPage, switchTo, takeClock } from '../support/sidebar.ts';
 
 const read = 'GET /api/agents/sidebar-layout';
@@ -39,7 +39,8 @@ async function type({ page }: Journey, name: string) {
 }
 
 test('agents are arranged with the mouse, the menus and the keys, and stand so after a restart', async () => {
-  const app = await openSettledApp();
+  const app = await openApp();
+  await app.mainView();
   const { page } = app;
   await page.locator('#btn-new-section').click();
   await type(app, ' Front   shop ');
@@ -89,7 +90,7 @@ test('agents are arranged with the mouse, the menus and the keys, and stand so a
 });
 
 test('a pin made while the arrangement cannot be read is added to it, and wipes nothing', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   await app.qv2.sidebarSave(office);
   const recover = app.platform.answer(read, { status: 503 });
   const refresh = await takeClock(app);
@@ -104,7 +105,7 @@ test('a pin made while the arrangement cannot be read is added to it, and wipes 
 });
 
 test('a move made just before a switch of business is saved for its own business', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   await app.qv2.sidebarSave(office);
   await takeClock(app);
@@ -123,7 +124,7 @@ test('a move made just before a switch of business is saved for its own business
 });
 
 test('a name being typed, a menu and a drag outlive a refresh, whose news show afterwards', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   const refresh = await takeClock(app);
   const ben = agentRow(app, 'agent-ben');
@@ -166,7 +167,7 @@ test('a name being typed, a menu and a drag outlive a refresh, whose news show a
 });
 
 test('work that was handed on shows under its agent, opens with a click and is followed to its end', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   await takeClock(app);
   await openAgent(app, 'agent-omar');
@@ -189,7 +190,7 @@ test('work that was handed on shows under its agent, opens with a click and is f
 });
 
 test('picked agents are paused together, a refusal is told, and picks end with their business', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   async function pick(agentId: string) {
     await agentRow(app, agentId).hover();
@@ -221,7 +222,7 @@ test('picked agents are paused together, a refusal is told, and picks end with t
 });
 
 test('the links above the agents are reordered, hidden and brought back', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   // whichever places are offered, these three links are the ones that show
   await page.locator('.side-link').evaluateAll((all: HTMLElement[]) => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { readyConversations, readyGroups } from '../../practice-platform/index.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { gate, holdNext } from '../support/gate.ts';
-import { openSettledApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
 import { gardenRow, openManyConversations } from './many-conversations.ts';
 
@@ -21,7 +21,7 @@ async function choose({ page }: Journey, row: string, name: string) {
 }
 
 test('rows show their state; pin, rename, move, archive and undo work by mouse and keys, and a refusal goes back', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   await page.clock.install();
   await openManyConversations(app);
@@ -94,7 +94,7 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
 });
 
 test('a group made while the groups cannot be read joins them once they can', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform, qv2 } = app;
   await page.clock.install();
   const recover = platform.answer(readGroups, { status: 503 });
@@ -136,7 +136,7 @@ test('a group made while the groups cannot be read joins them once they can', as
 });
 
 test('archiving the open conversation while it works leaves a new one; a reply that was watched is read', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform, qv2 } = app;
   await openAgent(app, 'agent-iris');
   await page.locator('#btn-conversations').click();
@@ -156,7 +156,7 @@ test('archiving the open conversation while it works leaves a new one; a reply t
 });
 
 test('search finds words of one agent or of all, and only the newest search and the newest click count', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page, platform, qv2 } = app;
   const { of120, of600, hebrew, superseded } = readyConversations;
   const ofOne = 'GET /api/agents/{agent}/messages/search';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { readyConversations } from '../../practice-platform/index.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
 
 const { of120, of600, superseded } = readyConversations;
@@ -16,7 +16,7 @@ const newestMessage = ({ page }: Journey) =>
 const focused = ({ page }: Journey) => page.locator(':focus');
 
 test('the manager opens first, an agent on its newest conversation, and the list leads to an older one', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
   await app.texts(names).toEqual(['Maya · Olive Street Bakery', 'נועה', 'Omar', 'Clara', 'Ben', 'Iris']);
   await page.locator('#messages .start').waitFor();
@@ -62,7 +62,7 @@ test('the manager opens first, an agent on its newest conversation, and the list
 });
 
 test('an opening that is slow or fails never paints over a later one, and can be tried again', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform, qv2 } = app;
   await page.locator('#messages .start').waitFor();
 
@@ -104,9 +104,8 @@ test('an opening that is slow or fails never paints over a later one, and can be
 });
 
 test('the roster comes back by itself, counts the work going on, and is searched from the keyboard', async () => {
-  const app = await openApp();
+  const app = await sharedApp();
   const { page, platform } = app;
-  await app.mainView();
   await page.clock.install();
   const reloadRoster = () => page.clock.fastForward(30_000);
   platform.answer(operations, { status: 503, times: 1 });

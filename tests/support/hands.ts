@@ -1,10 +1,10 @@
 import { expect } from 'vitest';
 import type { Outcome } from '../../app/src/local-actions/outbox-action.ts';
-import { openApp } from './journey.ts';
+import { sharedApp } from './journey.ts';
 
-/** The signed-in app, and an agent that asks things of it. */
-export async function openHands(options?: Parameters<typeof openApp>[0]) {
-  const app = await openApp(options);
+/** The signed-in app, and an agent that asks things of it. `openHands(openApp(…))` where the app must be the test's own. */
+export async function openHands(opening = sharedApp()) {
+  const app = await opening;
   await app.mainView();
   const { platform } = app;
 

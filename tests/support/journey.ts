@@ -49,13 +49,6 @@ export async function openApp(options: PracticeOptions & { pageMayFail?: boolean
   return asJourney(app);
 }
 
-/** With a business open. */
-export async function openSettledApp() {
-  const app = await openApp();
-  await app.mainView();
-  return app;
-}
-
 function asJourney(app: PracticeApp) {
   return {
     ...app,

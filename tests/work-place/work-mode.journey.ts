@@ -5,13 +5,13 @@ import { practiceFiles } from '../../practice-platform/index.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { chooseFiles } from '../support/chooser.ts';
 import { fillFolder, makeFolder, readFolder } from '../support/folders.ts';
-import { openApp, openSettledApp } from '../support/journey.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
 import { fileRow, giveBenAFolder, pickFromPlaceMenu, remarkOn } from './work-mode.ts';
 
 const starts = 'POST /api/agents/{agent}/chat/start';
 
 test('changes show line by line, remarks leave as one message, a file is undone, and a lost folder is missed', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   const folder = await giveBenAFolder(app);
   await write(app, '#work 0.25');
@@ -106,7 +106,7 @@ test('a private copy is worked in and brought back; what changed in both places 
 });
 
 test('a command prints into the strip of its own conversation until it is stopped; one in the background has a pane', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   const folder = await giveBenAFolder(app);
   await write(app, '#work 200');
@@ -165,7 +165,7 @@ test('a command prints into the strip of its own conversation until it is stoppe
 });
 
 test('picked files are named and dropped, a checked page shows until its run ends, and remarks steer a live run', async () => {
-  const app = await openSettledApp();
+  const app = await sharedApp();
   const { page } = app;
   const folder = await giveBenAFolder(app);
   await pickFromPlaceMenu(app, 'Choose files');

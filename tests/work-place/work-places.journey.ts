@@ -5,7 +5,7 @@ import type { WorkAnswer } from '../../app/src/shared/records/work.ts';
 import { cancelChooser, chooseFiles, chooseFolder } from '../support/chooser.ts';
 import { fillFolder, makeFolder, readFolder } from '../support/folders.ts';
 import { fillGitFolder, git } from '../support/git-folder.ts';
-import { openApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 
 const ben = 'agent-ben';
 
@@ -42,8 +42,7 @@ async function benAsks(
 }
 
 test('a conversation reads in its folder without cards, asks outside, and its messages carry a look at it', async () => {
-  const app = await openApp();
-  await app.mainView();
+  const app = await sharedApp();
   const home = fillFolder(app.computer.home, { 'diary.txt': 'private words', 'rates.txt': 'rates' });
   const diary = join(home, 'diary.txt');
   const folder = fillFolder(join(home, 'Bakery'), {
