@@ -40,7 +40,7 @@ test('a test leaves all it can behind', { timeout: 120_000 }, async () => {
   const { page, qv2 } = app;
   first = { pid: app.process.pid, state: await stateOf(app) };
 
-  await write(app, '#cut 4');
+  await write(app, '#slow 30');
   await page.locator('#messages .msg.agent').last().waitFor();
   await page.locator('#input').fill('A draft');
   await page.evaluate(() => {
@@ -53,12 +53,12 @@ test('a test leaves all it can behind', { timeout: 120_000 }, async () => {
   await qv2.embedShow('team', { x: 0, y: 0, width: 400, height: 400 });
   await qv2.zoom('in');
   await resizeWindow(app, 900, 600);
+  await openLauncher(app);
   await page.setViewportSize({ width: 950, height: 650 });
   await page.addInitScript('window.left = true');
   await page.route('**/theme.js*', (route) => route.continue({ url: `${route.request().url()}x` }));
   await page.clock.install({ time: new Date('2600-01-01') });
   writeFileSync(join(app.computer.home, 'left.txt'), 'behind');
-  await openLauncher(app);
 });
 
 test('the next has the same process, and finds nothing of it', async () => {
