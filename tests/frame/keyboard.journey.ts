@@ -129,6 +129,29 @@ test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest w
   expect(context.pages()).toHaveLength(pages);
 });
 
+test('nothing of the window lies over Settings or the palette, however high it is stacked', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await page.locator('#btn-conversations').click();
+  await page.locator('#conv-panel').evaluate((panel) => (panel.style.zIndex = '2147483647'));
+  const isPanelOnTop = () =>
+    page.locator('#conv-panel').evaluate((panel) => {
+      const { x, y, width, height } = panel.getBoundingClientRect();
+      return panel.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+  for (const [keys, opened] of [
+    ['Control+,', '#modal-settings'],
+    ['Control+k', '.command-palette'],
+  ] as const) {
+    await expect.poll(isPanelOnTop).toBe(true);
+    await page.keyboard.press(keys);
+    await page.locator(opened).waitFor();
+    expect(await isPanelOnTop(), opened).toBe(false);
+    await page.keyboard.press('Escape');
+    await page.locator(opened).waitFor({ state: 'hidden' });
+  }
+});
+
 test('on the sign-in view only the sheet opens', async ({ task }) => {
   const app = await openApp({ signedOut: true });
   const { page } = app;

@@ -17,25 +17,35 @@ export function confirmDialog({
 }: Message & { confirm: Words; danger?: boolean }) {
   const dialog = makeDialog(message);
   const yes = button(danger ? 'danger' : 'primary', confirm, () => dialog.close('yes'));
-  const cancel = button(
-    '',
-    () => t('cancel'),
-    () => dialog.close(),
-  );
+  const { actions, cancel } = dialogActions(dialog, yes);
   (danger ? cancel : yes).autofocus = true;
-  return showWith(dialog, [yes, cancel]).then(() => dialog.returnValue === 'yes');
+  dialog.append(actions);
+  return showDialog(dialog).then(() => dialog.returnValue === 'yes');
 }
 
 export function alertDialog(message: Message): Promise<void> {
   const dialog = makeDialog(message);
   dialog.role = 'alertdialog';
-  return showWith(dialog, [
+  dialog.appendChild(el('div', 'modal-actions')).append(
     button(
       'primary',
       () => t('ok'),
       () => dialog.close(),
     ),
-  ]);
+  );
+  return showDialog(dialog);
+}
+
+/** The buttons at the foot of a dialog, in the app's one order: "Cancel" first, the main action last. */
+export function dialogActions(dialog: HTMLDialogElement, ...deeds: HTMLElement[]) {
+  const cancel = button(
+    '',
+    () => t('cancel'),
+    () => dialog.close(),
+  );
+  const actions = el('div', 'modal-actions');
+  actions.append(cancel, ...deeds);
+  return { actions, cancel };
 }
 
 /** Shows any dialog until it is closed, then takes it out of the page. */
@@ -58,9 +68,4 @@ export function makeDialog({ title, body }: Message, className = 'confirm-dialog
   dialog.setAttribute('aria-labelledby', heading.id);
   if (body) dialog.append(el('p', 'muted', body));
   return dialog;
-}
-
-function showWith(dialog: HTMLDialogElement, buttons: HTMLElement[]) {
-  dialog.appendChild(el('div', 'modal-actions')).append(...buttons);
-  return showDialog(dialog);
 }

@@ -1,6 +1,7 @@
 // The modal sheets of the page. A sheet is open while it lacks the class "hidden"; all else follows from that.
 
 import { listeners } from '../shared/listeners.ts';
+import { FLOATING, lowerCover, raiseCover } from './top-layer.ts';
 
 const fields = 'input, textarea, select';
 const controls = `button, ${fields}, [tabindex="0"]`;
@@ -29,9 +30,11 @@ export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
     toggled.tell({ sheet, open });
     if (open) {
       before = document.activeElement;
+      raiseCover(sheet);
       (usable(content, fields)[0] ?? closeButton).focus();
-    } else if (before?.isConnected && !topSheet()) {
-      (before as HTMLElement).focus();
+    } else {
+      lowerCover(sheet);
+      if (before?.isConnected && !topSheet()) (before as HTMLElement).focus();
     }
   }).observe(sheet, { attributeFilter: ['class'] });
 }
@@ -53,7 +56,7 @@ export function startSheets() {
     (event) => {
       const sheet = topSheet();
       // a dialog or a menu above the sheets looks after its own keys
-      if (!sheet || document.querySelector('dialog:modal, :popover-open:not([role=tooltip])')) return;
+      if (!sheet || document.querySelector(`dialog:modal, ${FLOATING}:popover-open`)) return;
       if (event.key === 'Escape') closeByKey(event, sheet);
       if (event.key === 'Tab') keepFocusWithin(event, sheet);
     },

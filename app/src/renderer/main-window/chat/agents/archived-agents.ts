@@ -41,7 +41,7 @@ export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name
     },
   );
   confirm.dataset.confirmArchive = id;
-  actions.prepend(confirm);
+  actions.append(confirm);
   cancel.autofocus = true;
   await showDialog(dialog);
 }

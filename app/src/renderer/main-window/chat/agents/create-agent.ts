@@ -31,7 +31,7 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     ),
   );
   const go = action('primary', () => t('create_agent_go'), create);
-  actions.prepend(go);
+  actions.append(go);
   enterPresses(name, go);
 
   async function create() {

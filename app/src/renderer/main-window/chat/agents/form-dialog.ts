@@ -1,25 +1,18 @@
 // What the dialogs about agents share: a form with one line that says how it went, and a way to cancel.
 import './dialogs.css';
 import { whileBusy } from '../../../controls/busy-button.ts';
-import { makeDialog } from '../../../controls/dialogs.ts';
+import { dialogActions, makeDialog } from '../../../controls/dialogs.ts';
 import { button, el, type Words } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { t } from '../../../words/lookup.ts';
 
 export function formDialog(message: { title: Words; body?: Words }, className: string) {
   const dialog = makeDialog(message, `form-dialog ${className}`);
   const fields = el('div');
   const line = el('p', 'form-line');
   line.role = 'alert';
-  const cancel = button(
-    '',
-    () => t('cancel'),
-    () => dialog.close(),
-  );
-  const actions = el('div', 'modal-actions');
-  actions.append(cancel);
+  const { actions, cancel } = dialogActions(dialog);
   dialog.append(fields, line, actions);
 
   function say(words: () => string, tone: 'failure' | 'muted' = 'failure') {

@@ -1,5 +1,6 @@
 // A dialog that holds pointer and focus without making the page inert. `showModal()` has the style of every element
 // worked out anew, at the opening and again at the closing: with a long conversation that is most of what either costs.
+import { raiseCover } from '../../../controls/top-layer.ts';
 import { el } from '../../../shared/element.ts';
 
 /** Shows it until it is closed, then takes it out of the page. Tab goes round its `stops`; the first has the focus. */
@@ -23,5 +24,6 @@ export function showShaded(dialog: HTMLDialogElement, stops: HTMLElement[]) {
     shade.remove();
   });
   document.body.appendChild(shade).append(dialog);
+  raiseCover(shade);
   dialog.show();
 }

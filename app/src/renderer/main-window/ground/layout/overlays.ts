@@ -2,6 +2,7 @@
 // dialog, a prepared sheet, a popover), so none has to announce itself. Close one before taking it out of the page.
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { onSheet } from '../../../controls/sheets.ts';
+import { FLOATING } from '../../../controls/top-layer.ts';
 import { listeners } from '../../../shared/listeners.ts';
 
 const changed = listeners();
@@ -16,7 +17,7 @@ export const topOverlay = (): HTMLElement | undefined => standing().at(-1);
 export const isOverlayOpen = () => standing().length > 0;
 
 /** A dialog or a sheet; menus don't count. */
-export const isDialogOpen = () => standing().some((overlay) => !overlay.popover);
+export const isDialogOpen = () => standing().some((overlay) => !overlay.matches(FLOATING));
 
 /**
  * The owner is led elsewhere from outside the window: what lies over it closes as by Escape, but for a form they are
@@ -27,7 +28,7 @@ export async function clearOverlays(): Promise<void> {
   if (!covering.length) return;
   closeMenu();
   for (const overlay of covering.filter(({ isConnected }) => isConnected)) {
-    if (overlay.popover) overlay.hidePopover();
+    if (overlay.matches(FLOATING)) overlay.hidePopover();
     else if (!(overlay instanceof HTMLDialogElement))
       overlay.querySelector<HTMLElement>('[data-modal-close]')?.click();
     else if (!overlay.querySelector('form')) overlay.requestClose();
@@ -40,7 +41,8 @@ export function startOverlays() {
   document.addEventListener(
     'beforetoggle',
     ({ target, newState }) => {
-      if (target instanceof HTMLElement && target.role !== 'tooltip') note(target, newState === 'open');
+      if (target instanceof HTMLElement && target.matches(`dialog, ${FLOATING}`))
+        note(target, newState === 'open');
     },
     { capture: true },
   );

@@ -1,5 +1,5 @@
 // A picture of the screen, of which the owner attaches the part they drag over.
-import { alertDialog, makeDialog, showDialog } from '../../../../controls/dialogs.ts';
+import { dialogActions, alertDialog, makeDialog, showDialog } from '../../../../controls/dialogs.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
@@ -53,17 +53,11 @@ async function askForPart(picture: HTMLImageElement): Promise<Rectangle | undefi
       dialog.close();
     },
   );
-  const cancel = button(
-    '',
-    () => t('cancel'),
-    () => dialog.close(),
-  );
-  const actions = el('div', 'modal-actions');
+  const { actions, cancel } = dialogActions(dialog, attach);
 
   dialog.id = 'modal-region';
   Object.assign(attach, { id: 'btn-region-attach', autofocus: true });
   cancel.id = 'btn-region-cancel';
-  actions.append(attach, cancel);
   dialog.append(sheet.element, actions);
   await showDialog(dialog);
   return part;
