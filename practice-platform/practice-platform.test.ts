@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { startReceiver } from '../tests/support/webhook-receiver.ts';
 import { practiceAccounts, startPracticePlatform, type PracticePlatform } from './index.ts';
 
 let platform: PracticePlatform;
@@ -234,4 +235,43 @@ test('the control page shows what others wrote as text', async () => {
   const page = await (await send('GET', '/')).text();
   expect(page).toContain('&#60;img src=x&#62;');
   expect(page).not.toContain('<img');
+});
+
+test.each([
+  ['bytes=8-9', 206, 'bytes 8-9/15', 'a.'],
+  ['bytes=10-', 206, 'bytes 10-14/15', 'txt.\n'],
+  ['bytes=-2', 206, 'bytes 13-14/15', '.\n'],
+  ['bytes=15-', 416, 'bytes */15', expect.any(String)],
+  ['lines=1-2', 200, null, 'This is a.txt.\n'],
+])('a file is asked for with the range %s', async (range, ...expected) => {
+  const answer = await send('GET', '/api/uploads/a.txt', undefined, { range });
+  expect([answer.status, answer.headers.get('content-range'), await answer.text()]).toEqual(expected);
+});
+
+test('a webhook hears only what it asked for, is tried again, and is given up in the end', async () => {
+  (await platform.area('webhooks')).retryAfter(1);
+  const receiver = await startReceiver([500, 503]);
+  const { subscription } = await call('POST', '/api/agent-webhooks/subscriptions', {
+    target_url: receiver.address,
+    agent_id: 'agent-ben',
+    event_types: ['message.completed'],
+  });
+  const log = async () =>
+    (await call('GET', `/api/agent-webhooks/deliveries?subscription_id=${subscription.id}`)).deliveries;
+  const reply = (agent: string) =>
+    platform.addConversation(agent, 'Flour', [{ role: 'assistant', content: 'Ordered.' }]);
+
+  reply('agent-omar');
+  reply('agent-ben');
+  await expect
+    .poll(log)
+    .toMatchObject([{ status: 'delivered', attempts: 3, response_status: 200, last_error: '' }]);
+  expect(receiver.arrived.map((one) => one.isSignedWith(subscription.secret))).toEqual([true, true, true]);
+
+  receiver.stop();
+  reply('agent-ben');
+  await expect.poll(log).toMatchObject([{ status: 'dead', attempts: 4, response_status: 0 }, {}]);
+  await call('PATCH', `/api/agent-webhooks/subscriptions/${subscription.id}`, { status: 'paused' });
+  reply('agent-ben');
+  expect(await log()).toHaveLength(2);
 });

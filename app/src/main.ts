@@ -209,6 +209,6 @@ const launcherKeys = {
 
 /** An own page runs and loads only what the app itself serves. */
 const pageHeaders = {
-  'content-security-policy': `default-src 'self'; img-src 'self' data: blob: https: ${teamOrigin}; media-src 'self' data: blob: ${teamOrigin}; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
+  'content-security-policy': `default-src 'self'; img-src 'self' data: blob: https: ${teamOrigin}; media-src 'self' data: blob: https: ${teamOrigin}; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
   'x-content-type-options': 'nosniff',
 };

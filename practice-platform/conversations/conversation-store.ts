@@ -45,6 +45,8 @@ export interface Conversation {
   updated_at: string;
 }
 
+type Reader = (conversation: Conversation, written: Message[], isNew: boolean) => void;
+
 export type ConversationStore = ReturnType<typeof openConversationStore>;
 
 export function openConversationStore(folder: string, atStart: () => Conversation[]) {
@@ -53,6 +55,7 @@ export function openConversationStore(folder: string, atStart: () => Conversatio
   /** Newest first. */
   let all: Conversation[] = Array.isArray(kept) ? kept : atStart();
   let savesLater = false;
+  const readers: Reader[] = [];
 
   function save() {
     if (file && !savesLater) keep(file, all);
@@ -72,18 +75,21 @@ export function openConversationStore(folder: string, atStart: () => Conversatio
       created_at: now,
       ...one,
     }));
+    const isNew = !all.includes(conversation);
     all = [conversation, ...all.filter((other) => other !== conversation)];
     change(conversation, {
       messages: [...conversation.messages, ...messages],
       unread: messages.at(-1)?.role === 'assistant',
       updated_at: now,
     });
+    for (const reader of readers) reader(conversation, messages, isNew);
   }
 
   return {
     of: (agentId: string) => all.filter(({ agent_id }) => agent_id === agentId),
     change,
     write,
+    onWritten: (reader: Reader) => void readers.push(reader),
     /** Each change writes the whole file; those that `work` makes are written once, at its end. */
     saveOnce<Result>(work: () => Result): Result {
       savesLater = true;

@@ -32,12 +32,14 @@ export interface Reply {
 /** "GET /api/agents/{agent}" and who answers it. The method "*" is any; a last place `{name*}` takes the rest of the path. */
 export type Routes = Record<string, (call: Call) => Reply | Promise<Reply>>;
 
-/** Thrown where a call cannot go on; the caller gets it as `{detail}`. */
+/** Thrown where a call cannot go on; the caller gets it as `{detail}`, a sentence or a record such as `{code, message}`. */
 export class Refusal extends Error {
   readonly status: number;
+  readonly detail: string | Record<string, unknown>;
 
-  constructor(status: number, detail: string) {
-    super(detail);
+  constructor(status: number, detail: Refusal['detail']) {
+    super(typeof detail === 'string' ? detail : JSON.stringify(detail));
+    this.detail = detail;
     this.status = status;
   }
 }

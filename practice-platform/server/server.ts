@@ -5,6 +5,7 @@ import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
+import { withinRange } from './byte-range.ts';
 import { makeCertificate } from './certificate.ts';
 import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
 
@@ -113,7 +114,7 @@ export async function startServer(port: number) {
       if (answer && (answer.status ?? answer.body) !== undefined) return send(response, answer);
       const call = { method, path, query, headers, bytes, body: Object(record.body), gone };
       const ordinary = await ordinaryReply(call);
-      if (!isDropped()) await send(response, ordinary);
+      if (!isDropped()) await send(response, withinRange(call, ordinary));
     }
 
     let attempt: AbortController | undefined;
@@ -220,8 +221,9 @@ function sendFailure(response: ServerResponse, failure: unknown) {
   if (response.destroyed) return;
   if (!(failure instanceof Refusal)) console.error(failure);
   if (response.headersSent) return void response.destroy();
-  const status = failure instanceof Refusal ? failure.status : 500;
-  void send(response, { status, body: { detail: String(Object(failure).message) } });
+  const { status, detail } =
+    failure instanceof Refusal ? failure : new Refusal(500, String(Object(failure).message));
+  void send(response, { status, body: { detail } });
 }
 
 async function send(response: ServerResponse, reply: Reply) {

@@ -254,6 +254,10 @@ async function doors(qv2: Qv2, app: PracticeApp) {
     qv2.create.saveFile('/api/uploads/photo.png', 'photo.png'),
     saveAs(app, join(app.computer.home, 'photo.png')),
   ]);
+  await Promise.all([
+    qv2.screen.saveBytes('order.txt', bytes),
+    saveAs(app, join(app.computer.home, 'order.txt')),
+  ]);
 }
 
 async function localHands(qv2: Qv2, app: PracticeApp) {

@@ -33,6 +33,13 @@ describe('app screens', () => {
   const api = async (doors: Awaited<ReturnType<typeof openDoors>>, path: string, method: Method = 'GET') =>
     doors.ask('screen:api', { method, path, body: undefined, headers: undefined });
 
+  test('saving bytes suggests a name without a folder, and tells when the owner cancelled', async () => {
+    const { ask, shell } = await openDoors();
+    expect(await ask('screen:save-bytes', '../../a:b.csv', bytes('a'))).toEqual({ saved: false });
+    await expect(ask('screen:save-bytes', 'a.csv', {} as never)).rejects.toThrow('bad data');
+    expect(shell.desktop.dialogs.suggested).toEqual([expect.stringMatching(/downloads.a_b\.csv$/)]);
+  });
+
   test('a call passes four headers, and no body with a reading', async () => {
     const doors = await openDoors();
     const headers = { 'x-BUSINESS-id': 'other', Accept: 'a'.repeat(300), Authorization: 'x', Cookie: 'x=1' };

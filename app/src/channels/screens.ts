@@ -6,6 +6,7 @@ import { apiBase } from '../platform/client.ts';
 import {
   openWeb,
   putChunk,
+  saveBytes,
   screenApi,
   screenUpload,
   startScreenStream,
@@ -35,6 +36,7 @@ export function registerScreenChannels() {
   });
   answer('screen:media-ready', mediaOrigin);
   answer('screen:open-web', openWeb);
+  answer('screen:save-bytes', saveBytes);
   answer('screen:realtime-sdp', realtimeSdp);
   answer('screen:meeting-tts', meetingTts);
   answer('screen:core-speak', coreSpeak);

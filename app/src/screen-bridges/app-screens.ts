@@ -10,12 +10,14 @@ import type {
   ChunkAnswer,
   ChunkRequest,
   HeaderValues,
+  SaveOutcome,
   ScreenApiRequest,
   ScreenUploadRequest,
 } from '../shared/records/screen.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
 import { headersNamed, methodName, METHODS, refusal, textEntries } from './door-rules.ts';
 import { relayedStreams } from './relayed-streams.ts';
+import { askWhereToSave, safeFileName, saveAt } from './saved-files.ts';
 import { retriedWithBearer } from './session-bearer.ts';
 
 const HEADERS = ['x-app-id', 'x-business-id', 'accept', 'x-requested-with'];
@@ -94,6 +96,13 @@ export async function openWeb(given: string) {
   const address = /^\/(?!\/)/.test(path) && URL.canParse(path, base) ? new URL(path, base).href : '';
   if (!isPlatformAddress(address)) throw new Error('bad path');
   await shell.desktop.openAddress(address);
+}
+
+/** A file that a page made, at a place that the owner chooses. The page only suggests its name. */
+export async function saveBytes(name: string, given: Uint8Array): Promise<SaveOutcome> {
+  const bytes = safeBytes(given);
+  const place = await askWhereToSave(safeFileName(name, 'download'));
+  return place ? { saved: true, path: await saveAt(place, bytes) } : { saved: false };
 }
 
 function safePath(given: unknown): string {

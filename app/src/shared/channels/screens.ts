@@ -7,6 +7,7 @@ import type {
   HeaderValues,
   Method,
   PickedFile,
+  SaveOutcome,
   ScreenStreamEvent,
   ScreenUploadFile,
   SpokenAudio,
@@ -46,6 +47,7 @@ export const requests = {
     streamStop: asks<[id: string], boolean>().on('screen:stream-stop'),
     mediaReady: asks<[], string>().on('screen:media-ready'),
     openWeb: asks<[path: string], void>().on('screen:open-web'),
+    saveBytes: asks<[name: string, bytes: Uint8Array], SaveOutcome>().on('screen:save-bytes'),
     realtimeSdp: asks<[model: string, sdp: string, ephemeral: string], string>().on('screen:realtime-sdp', {
       send: (model, sdp, ephemeral) => [{ model, sdp, ephemeral }],
     }),

@@ -78,6 +78,9 @@ export interface FileAnswer {
   headers: HeaderValues;
 }
 
+/** Not saved means that the owner cancelled. A write that fails is an error. */
+export type SaveOutcome = { saved: true; path: string } | { saved: false };
+
 /** `plain`: the platform answered at once, with `data`, in place of a stream. */
 export type StreamOutcome = { ok: true; plain?: true; data?: unknown } | { ok: false; cancelled: true };
 

@@ -1,6 +1,8 @@
 // How files reach the composer: picked, dropped on the window or pasted. A long pasted text becomes a chip too.
+import { isNearDropZone } from '../../../../controls/drop-zone.ts';
 import { iconLabel } from '../../../../controls/icon-label.ts';
 import { el } from '../../../../shared/element.ts';
+import { chooseFiles } from '../../../../shared/page-files.ts';
 import { t } from '../../../../words/lookup.ts';
 import { destinations, isChatShown, isDialogOpen } from '../../../ground/layout/index.ts';
 import { place, stillHere } from '../../../ground/place/index.ts';
@@ -21,18 +23,17 @@ export function startWaysIn() {
 export function pickFiles() {
   if (!place.agentId) return;
   const here = stillHere('agent');
-  const picker = Object.assign(el('input'), { type: 'file', multiple: true });
-  picker.onchange = () => here() && addFiles(picker.files ?? []);
-  picker.click();
+  void chooseFiles({ multiple: true }).then((files) => files.length && here() && addFiles(files));
   box().focus();
 }
 
-/** Nothing is attached to a message that the owner doesn't see. */
-const takesFiles = () => place.agentId !== '' && isChatShown() && !isDialogOpen();
+/** Nothing is attached to a message that the owner doesn't see, nor taken from a screen that wants files itself. */
+const takesFilesAt = (target: EventTarget | null) =>
+  place.agentId !== '' && isChatShown() && !isDialogOpen() && !isNearDropZone(target);
 
 /** A view that has its own use for files has prevented the event's default by now. */
 function takeFiles(event: Event, carried: DataTransfer | null) {
-  if (!carried?.files.length || event.defaultPrevented || !takesFiles()) return;
+  if (!carried?.files.length || event.defaultPrevented || !takesFilesAt(event.target)) return;
   addFiles(carried.files);
   box().focus();
 }
@@ -49,6 +50,7 @@ function foldLongPaste(event: ClipboardEvent) {
 function takeDroppedFiles() {
   /** Entering a child comes before leaving its parent, so only the count tells when the window is left. */
   let entered = 0;
+  let enteredLast: EventTarget | null = null;
   /** A picture of the page is dragged as a file, too. */
   let begunHere = false;
 
@@ -61,17 +63,20 @@ function takeDroppedFiles() {
     });
   const count = (now: number) => {
     entered = Math.max(now, 0);
-    showOverlay(entered > 0 && takesFiles());
+    showOverlay(entered > 0 && takesFilesAt(enteredLast));
   };
 
   window.addEventListener('dragstart', (event) => (begunHere = !event.defaultPrevented));
   // a dragged element that is drawn anew meanwhile never says that its drag ended; the pointer is back only then
   for (const name of ['dragend', 'pointerover']) window.addEventListener(name, () => (begunHere = false));
 
-  onFileDrag('dragenter', () => count(entered + 1));
+  onFileDrag('dragenter', ({ target }) => {
+    enteredLast = target;
+    count(entered + 1);
+  });
   onFileDrag('dragleave', () => count(entered - 1));
   // what is not accepted here, the shell refuses
-  onFileDrag('dragover', (event) => takesFiles() && event.preventDefault());
+  onFileDrag('dragover', (event) => takesFilesAt(event.target) && event.preventDefault());
   onFileDrag('drop', (event) => {
     count(0);
     takeFiles(event, event.dataTransfer);

@@ -1,0 +1,83 @@
+// A text of the platform as nodes, never as markup. It loads nothing: no pictures, and links only on a click.
+import './md.css';
+
+import { button, el } from '../element.ts';
+import { countWords, lineDirection, textDirection } from '../markdown/text-direction.ts';
+import { blocksOf, formsOf, type Block, type Form } from './grammar.ts';
+
+export { REF } from './grammar.ts';
+
+export interface MdOptions {
+  /** Makes source markers buttons. `label` is "S1" for [S1]. */
+  onRef?(label: string, marker: HTMLButtonElement): unknown;
+}
+
+const headings = ['h3', 'h4', 'h5', 'h6'] as const;
+
+export function md(markdown: string | null | undefined, options: MdOptions = {}): HTMLElement {
+  const root = el('div', 'ns-md markdown');
+  root.dir = textDirection(markdown ?? '') || 'auto';
+  for (const block of blocksOf(markdown ?? '')) {
+    const node = root.appendChild(drawBlock(block, options));
+    const direction = block.kind === 'code' ? 'ltr' : lineDirection(countWords(node.textContent));
+    if (direction) node.dir = direction;
+  }
+  return root;
+}
+
+function drawBlock(block: Block, options: MdOptions): HTMLElement {
+  const filled = (node: HTMLElement, line: string) => {
+    for (const form of formsOf(line)) node.append(drawForm(form, options));
+    return node;
+  };
+  switch (block.kind) {
+    case 'code':
+      return el('pre', '', block.code);
+    case 'heading':
+      return filled(el(headings[block.level - 1] ?? 'h6'), block.text);
+    case 'list': {
+      const list = block.start === undefined ? el('ul') : Object.assign(el('ol'), { start: block.start });
+      for (const item of block.items) list.append(filled(el('li'), item));
+      return list;
+    }
+    case 'paragraph': {
+      const paragraph = el('p');
+      for (const [at, line] of block.lines.entries()) {
+        if (at) paragraph.append(el('br'));
+        filled(paragraph, line);
+      }
+      return paragraph;
+    }
+    case 'table': {
+      const box = el('div', 'ns-md-table md-table');
+      const table = box.appendChild(el('table'));
+      const addRow = (part: HTMLElement, tag: 'th' | 'td', cells: string[]) =>
+        part.appendChild(el('tr')).append(...cells.map((cell) => filled(el(tag), cell)));
+      addRow(table.createTHead(), 'th', block.head);
+      const body = table.createTBody();
+      for (const cells of block.rows) addRow(body, 'td', cells);
+      return box;
+    }
+  }
+}
+
+function drawForm(form: Form, { onRef }: MdOptions): HTMLElement | string {
+  switch (form.kind) {
+    case 'text':
+      return form.text;
+    case 'link': {
+      // the window follows no link itself: it hands this one to the owner's browser, and says so if that fails
+      const link = Object.assign(el('a', '', form.text), { href: form.address, rel: 'external' });
+      link.draggable = false;
+      link.dataset.tip = form.address; // a label can say anything
+      return link;
+    }
+    case 'ref': {
+      if (!onRef) return `[${form.text}]`;
+      const marker: HTMLButtonElement = button('ns-ref', form.text, () => onRef(form.text, marker));
+      return marker;
+    }
+    default:
+      return el(form.kind, '', form.text);
+  }
+}

@@ -1,0 +1,91 @@
+// The wall clock of a time zone, which need not be the computer's, and the instant at which it shows a given time.
+// A zone that the system doesn't know and an instant that is none throw a RangeError: see `zoneOrUtc`.
+
+export interface WallClock {
+  y: number;
+  /** 1 to 12. */
+  m: number;
+  d: number;
+  h: number;
+  mi: number;
+  s: number;
+  /** 0 is Sunday. */
+  weekday: number;
+}
+
+/** Making one costs far more than using it. */
+const readers = new Map<string, Intl.DateTimeFormat>();
+
+function readerOf(timeZone: string) {
+  const reader =
+    readers.get(timeZone) ??
+    new Intl.DateTimeFormat('en-US', {
+      timeZone,
+      hourCycle: 'h23',
+      year: 'numeric',
+      month: 'numeric',
+      day: 'numeric',
+      hour: 'numeric',
+      minute: 'numeric',
+      second: 'numeric',
+    });
+  readers.set(timeZone, reader);
+  return reader;
+}
+
+export function partsInZone(instant: Date | number, zone: string): WallClock {
+  const parts = readerOf(zone).formatToParts(instant);
+  const part = (wanted: string) => Number(parts.find(({ type }) => type === wanted)?.value);
+  const [y, m, d] = [part('year'), part('month'), part('day')];
+  const weekday = new Date(Date.UTC(y, m - 1, d)).getUTCDay();
+  return { y, m, d, h: part('hour'), mi: part('minute'), s: part('second'), weekday };
+}
+
+/** In milliseconds, positive east of UTC. */
+export function zoneOffsetAt(ms: number, zone: string): number {
+  const { y, m, d, h, mi, s } = partsInZone(ms, zone);
+  return Date.UTC(y, m - 1, d, h, mi, s) - Math.floor(ms / 1000) * 1000;
+}
+
+/**
+ * A time that the clock shows twice gives the later instant east of UTC and the earlier one west of it. One that the
+ * clock skips moves by the jump, in the same direction.
+ */
+export function zonedToDate(y: number, m: number, d: number, h: number, mi: number, zone: string): Date {
+  const asUtc = Date.UTC(y, m - 1, d, h, mi);
+  const near = asUtc - zoneOffsetAt(asUtc, zone);
+  return new Date(asUtc - zoneOffsetAt(near, zone));
+}
+
+const twoDigits = (value: number) => String(value).padStart(2, '0');
+
+/** 2026-03-05 */
+export const dayKey = ({ y, m, d }: Pick<WallClock, 'y' | 'm' | 'd'>) =>
+  `${y}-${twoDigits(m)}-${twoDigits(d)}`;
+
+/** 09:05 */
+export const hhmm = ({ h, mi }: Pick<WallClock, 'h' | 'mi'>) => `${twoDigits(h)}:${twoDigits(mi)}`;
+
+/** The value of a date-and-time field: 2026-03-05T09:05 */
+export function toLocalInput(instant: Date | number, zone: string): string {
+  const clock = partsInZone(instant, zone);
+  return `${dayKey(clock)}T${hhmm(clock)}`;
+}
+
+/** Nothing for a field that is empty or half filled. */
+export function fromLocalInput(value: string, zone: string): Date | undefined {
+  const [found, y, m, d, h, mi] = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d)/.exec(value) ?? [];
+  return found ? zonedToDate(Number(y), Number(m), Number(d), Number(h), Number(mi), zone) : undefined;
+}
+
+export const localTimeZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
+
+export function isTimeZone(value: unknown): value is string {
+  try {
+    return typeof value === 'string' && !!readerOf(value);
+  } catch {
+    return false;
+  }
+}
+
+export const zoneOrUtc = (zone: unknown) => (isTimeZone(zone) ? zone : 'UTC');

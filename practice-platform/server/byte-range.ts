@@ -1,0 +1,22 @@
+// A player asks for the part of a clip that it needs, and can only seek where that is answered.
+import type { Call, Reply } from './routes.ts';
+
+/** The part of a file that the call's `Range` names. Every other reply stays as it is. */
+export function withinRange(
+  { method, headers: asked }: Pick<Call, 'method' | 'headers'>,
+  reply: Reply,
+): Reply {
+  const { body, status = 200 } = reply;
+  if (method !== 'GET' || status !== 200 || !(body instanceof Uint8Array)) return reply;
+  const headers = { ...reply.headers, 'accept-ranges': 'bytes' };
+  const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(asked.range ?? '') ?? [];
+  if (!from && !to) return { ...reply, headers };
+  const first = from ? Number(from) : Math.max(0, body.length - Number(to));
+  const last = Math.min(from && to ? Number(to) : Infinity, body.length - 1);
+  if (first > last) return { status: 416, headers: { 'content-range': `bytes */${body.length}` } };
+  return {
+    status: 206,
+    headers: { ...headers, 'content-range': `bytes ${first}-${last}/${body.length}` },
+    body: body.subarray(first, last + 1),
+  };
+}

@@ -1,0 +1,85 @@
+// Webhooks, for every area that sends some: signed, really sent, tried again and in the end given up.
+import { createHmac, randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import { timeNow } from './routes.ts';
+
+export interface Delivery {
+  id: string;
+  event_type: string;
+  /** After "failed" comes another attempt, after "dead" none. */
+  status: 'pending' | 'sending' | 'delivered' | 'failed' | 'dead';
+  response_status: number;
+  attempts: number;
+  max_attempts: number;
+  last_error: string;
+  created_at: string;
+}
+
+/** Read anew at each attempt, so that a new secret signs what is still under way. */
+export interface Receiver {
+  target_url: string;
+  secret: string;
+}
+
+export const MAX_ATTEMPTS = 4;
+const ANSWER_WITHIN_MS = 5000;
+
+/** What stands in `X-QVE2-Signature`. */
+export const signatureOf = (secret: string, body: string | Buffer) =>
+  `sha256=${createHmac('sha256', secret).update(body).digest('hex')}`;
+
+export function openDeliveries() {
+  const ended = new AbortController();
+  let firstRetryMs = 2000;
+
+  async function attempt(delivery: Delivery, { target_url, secret }: Receiver, body: string) {
+    if (!['127.0.0.1', 'localhost', '[::1]'].includes(new URL(target_url).hostname))
+      throw new Error('The practice platform delivers only to addresses on this computer');
+    const answer = await fetch(target_url, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', 'x-qve2-signature': signatureOf(secret, body) },
+      body,
+      redirect: 'manual',
+      signal: AbortSignal.any([ended.signal, AbortSignal.timeout(ANSWER_WITHIN_MS)]),
+    });
+    await answer.body?.cancel();
+    delivery.response_status = answer.status;
+    if (!answer.ok) throw new Error(`The address answered ${answer.status} ${answer.statusText}`);
+  }
+
+  async function keepTrying(delivery: Delivery, receiver: Receiver, body: string, isWanted: () => boolean) {
+    while (!ended.signal.aborted && isWanted()) {
+      Object.assign(delivery, { status: 'sending', response_status: 0, attempts: delivery.attempts + 1 });
+      try {
+        await attempt(delivery, receiver, body);
+        return void Object.assign(delivery, { status: 'delivered', last_error: '' });
+      } catch (failure) {
+        const { cause, message } = failure as Error;
+        Object.assign(delivery, { status: 'failed', last_error: Object(cause).message || message });
+      }
+      if (delivery.attempts === MAX_ATTEMPTS) break;
+      await pause(firstRetryMs * delivery.attempts, undefined, { ref: false });
+    }
+    delivery.status = 'dead';
+  }
+
+  return {
+    /** Answers at once; the record then follows how it goes. */
+    deliver(receiver: Receiver, event_type: string, data: object, isWanted = () => true): Delivery {
+      const event = { id: randomUUID(), event_type, created_at: timeNow() };
+      const delivery: Delivery = {
+        ...event,
+        status: 'pending',
+        response_status: 0,
+        attempts: 0,
+        max_attempts: MAX_ATTEMPTS,
+        last_error: '',
+      };
+      void keepTrying(delivery, receiver, JSON.stringify({ ...event, data }), isWanted);
+      return delivery;
+    },
+    /** The first wait; the second is twice as long, and so on. */
+    retryAfter: (ms: number) => void (firstRetryMs = ms),
+    end: () => ended.abort(),
+  };
+}
