@@ -5,7 +5,8 @@ import type { AreaRow } from './server/area.ts';
 
 export const areas = {
   'agent-card': { paths: ['/api/agents'], load: () => import('./agent-card/area.ts') },
-  apps: { paths: ['/api/apps', '/apps'], load: () => import('./apps/area.ts') },
+  'app-hub': { paths: ['/api/apphub'], load: () => import('./app-hub/area.ts') },
+  apps: { paths: ['/api/apps', '/apps', '/gallery'], load: () => import('./apps/area.ts') },
   composer: {
     paths: [
       '/api/agents/{agent}/model-choice',
@@ -23,6 +24,8 @@ export const areas = {
     paths: ['/api/practice', '/api/contracts/echo', '/api/audience/echo', '/api/generate/practice-events'],
     load: () => import('./doors/area.ts'),
   },
+  ideas: { paths: ['/api/ideas'], load: () => import('./ideas/area.ts') },
+  libraries: { paths: [], load: () => import('./libraries/area.ts') },
   mailbox: {
     paths: ['/api/agents/mailbox', '/api/agents/{agent}/mailbox'],
     load: () => import('./mailbox/area.ts'),

@@ -27,6 +27,7 @@ export function openAccounts(address: string, whenExpired: () => void) {
   const signedIn = new Set(practiceAccounts);
   const codes: SignInCode[] = [];
   const changedNames = new Map<Account, string>();
+  const languages = new Map<Account, string>();
 
   const nameOf = (account: Account) => changedNames.get(account) ?? account.name;
   const userRecord = (account: Account) => ({
@@ -80,7 +81,7 @@ export function openAccounts(address: string, whenExpired: () => void) {
       return {};
     },
     'POST /api/auth/language': (call) => {
-      accountOf(call);
+      languages.set(accountOf(call), asText(call.body.lang));
       return {};
     },
 
@@ -113,6 +114,7 @@ export function openAccounts(address: string, whenExpired: () => void) {
     accountOf,
     bearerAccountOf,
     nameOf,
+    languageOf: (account: Account) => languages.get(account) ?? 'en',
     rename: (account: Account, name: string) => void changedNames.set(account, name),
     waitingCodes: () => codes.filter(({ status }) => status === 'pending').map(({ code }) => code),
     approveCode(code: string, email = practiceAccounts[0]!.email) {

@@ -1,8 +1,18 @@
 // The one list of apps, for every area that shows or changes them: `shared(openAppStore)`.
 import type { AppRecord } from '../../app/src/shared/records/panel.ts';
 import { timeIn } from '../server/routes.ts';
+import type { AppLook } from './app-pictures.ts';
 
-const bakeryApps = (owner_id: string): AppRecord[] => [
+export interface App extends AppRecord {
+  preview_url?: string;
+  /** What its pictures are painted from. */
+  look?: AppLook;
+}
+
+/** An app as the platform tells it. */
+export const recordOf = <Kind extends App>(app: Kind) => ({ ...app, look: undefined });
+
+const bakeryApps = (owner_id: string): App[] => [
   {
     id: 'app-orders',
     name: 'Order ahead',
@@ -14,6 +24,7 @@ const bakeryApps = (owner_id: string): AppRecord[] => [
     access_role: 'owner',
     owner_id,
     thumbnail: '/api/apps/app-orders/thumbnail.png',
+    look: { page: 'shop', color: 0xb0702a },
     updated_date: timeIn(-30),
   },
   {
@@ -38,7 +49,7 @@ const bakeryApps = (owner_id: string): AppRecord[] => [
   },
 ];
 
-const gardenApps = (owner_id: string): AppRecord[] =>
+const gardenApps = (owner_id: string): App[] =>
   [
     'Planting plan',
     'Quote',
@@ -67,11 +78,13 @@ export function openAppStore() {
   ]);
   return {
     /** The list itself: what is changed in it stays. */
-    appsOf(ownerId: string, businessId = ''): AppRecord[] {
+    appsOf(ownerId: string, businessId = ''): App[] {
       const key = `${ownerId} ${['', 'default'].includes(businessId) ? 'business-bakery' : businessId}`;
       const list = lists.get(key) ?? [];
       lists.set(key, list);
       return list;
     },
+    /** Of every owner and business. */
+    allApps: () => [...lists.values()].flat(),
   };
 }

@@ -1,35 +1,56 @@
-// An owner's apps. The list takes the short-lived token, the pictures take the session.
+// An owner's apps, and the pictures of all apps. The whole list takes the short-lived token, the rest takes the session.
 import type { Accounts } from '../accounts/accounts.ts';
 import { sampleFile } from '../media/sample-files.ts';
 import { html, page } from '../server/page.ts';
-import { businessOf, Refusal, type Call, type Routes } from '../server/routes.ts';
-import type { AppStore } from './app-store.ts';
+import { businessOf, Refusal, type Call, type Reply, type Routes } from '../server/routes.ts';
+import { logo, screenshot } from './app-pictures.ts';
+import { recordOf, type App, type AppStore } from './app-store.ts';
 
-/** An app's id says how its picture is served, as a sample file's name does ("4mib", "elsewhere", "stalled"); "drawing" is an SVG. */
 export function appRoutes(
   { accountOf, bearerAccountOf }: Accounts,
-  { appsOf }: AppStore,
+  { appsOf, allApps }: AppStore,
+  publicApps: App[],
   elsewhere: string,
 ): Routes {
+  const appOf = ({ ids }: Call) => [...allApps(), ...publicApps].find(({ id }) => id === ids.app);
+
   function preview(call: Call) {
-    const { id: ownerId } = accountOf(call);
-    const app = [...appsOf(ownerId), ...appsOf(ownerId, 'business-garden')].find(
-      ({ id }) => id === call.ids.app,
-    );
+    const app = appOf(call);
     if (!app) throw new Refusal(404, 'App not found');
+    if (!publicApps.includes(app)) {
+      const { id: ownerId } = accountOf(call);
+      const isTheirs = app.owner_id === ownerId || appsOf(ownerId).includes(app);
+      if (!isTheirs) throw new Refusal(404, 'App not found');
+    }
     return page(app.name ?? app.id, html`<p>${app.tagline ?? app.description ?? ''}</p>`);
   }
 
-  return {
-    'GET /api/apps': (call) => ({ body: appsOf(bearerAccountOf(call).id, businessOf(call.headers)) }),
-    'GET /apps/{app}/preview': preview,
-    'GET /api/apps/{app}/thumbnail.png': (call) => {
+  /** An id that no app has says how the picture is served, as a sample file's name does ("4mib", "elsewhere", "stalled"); "drawing" is an SVG. */
+  const picture =
+    (paint: typeof screenshot) =>
+    (call: Call): Reply => {
       accountOf(call);
+      const app = appOf(call);
+      if (app?.look) return { headers: { 'content-type': 'image/png' }, body: paint(app.look) };
+      if (app) throw new Refusal(404, 'The app has no such picture');
       if (call.ids.app !== 'drawing') return sampleFile(`${call.ids.app}.png`, elsewhere);
       return {
         headers: { 'content-type': 'image/svg+xml' },
         body: '<svg xmlns="http://www.w3.org/2000/svg"/>',
       };
+    };
+
+  return {
+    'GET /api/apps': (call) => ({
+      body: appsOf(bearerAccountOf(call).id, businessOf(call.headers)).map(recordOf),
+    }),
+    'GET /api/apps/my-apps': (call) => {
+      const { id } = accountOf(call);
+      const own = appsOf(id, businessOf(call.headers)).filter(({ owner_id }) => owner_id === id);
+      return { body: { apps: own.map(recordOf) } };
     },
+    'GET /apps/{app}/preview': preview,
+    'GET /api/apps/{app}/thumbnail.png': picture(screenshot),
+    'GET /api/apps/{app}/logo.png': picture(logo),
   };
 }
