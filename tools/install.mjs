@@ -54,14 +54,23 @@ async function installBrowser() {
 }
 
 /** The programs of the practice desktop, with their packages. Where they can't be had, their tests skip themselves. */
-const desktopPrograms = { Xvfb: 'xvfb', openbox: 'openbox', 'dbus-daemon': 'dbus', git: 'git' };
+const desktopPrograms = {
+  Xvfb: 'xvfb',
+  openbox: 'openbox',
+  'dbus-daemon': 'dbus',
+  xdotool: 'xdotool',
+  dunst: 'dunst',
+  git: 'git',
+};
 
+/** Resolves with the packages that are still missing. */
 export async function installPracticeDesktop() {
   const missing = Object.entries(desktopPrograms).filter(([program]) => !existsSync(`/usr/bin/${program}`));
-  if (!missing.length || !canInstall()) return;
   const packages = missing.map(([, name]) => name);
+  if (!packages.length || !canInstall()) return packages;
   console.log(`Installing a desktop for the tests (${packages.join(', ')}) …`);
   await installFromSystem(['--no-install-recommends', ...packages], 'The desktop could not be installed.');
+  return [];
 }
 
 const canInstall = () => process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');

@@ -24,17 +24,18 @@ export function newPainting(width: number, height: number, ground: number) {
     }
   }
 
-  const png = () =>
-    Buffer.concat([
-      Buffer.from('89504e470d0a1a0a', 'hex'),
-      chunk('IHDR', Buffer.concat([number(width), number(height), Buffer.from([8, 2, 0, 0, 0])])),
-      chunk('IDAT', deflateSync(lines)),
-      chunk('IEND', Buffer.alloc(0)),
-    ]);
-
   box(0, 0, width, height, ground);
-  return { box, png };
+  return { box, png: () => pngFile(width, height, lines) };
 }
+
+/** A line is its filter, then red, green and blue of each pixel. */
+export const pngFile = (width: number, height: number, lines: Buffer) =>
+  Buffer.concat([
+    Buffer.from('89504e470d0a1a0a', 'hex'),
+    chunk('IHDR', Buffer.concat([number(width), number(height), Buffer.from([8, 2, 0, 0, 0])])),
+    chunk('IDAT', deflateSync(lines)),
+    chunk('IEND', Buffer.alloc(0)),
+  ]);
 
 /** The color with this share of white in it. */
 export const tint = (color: number, white: number) =>

@@ -5,7 +5,7 @@ import { chromium, type BrowserContext, type Page } from 'playwright-core';
 import { inTime } from '../../app/src/foundation/in-time.ts';
 import { ownPageAddress, type OwnPage } from '../../app/src/shared/own-origin.ts';
 
-const program = join(process.cwd(), '.local', 'build', 'driven-app.mjs');
+const usualBuild = join(process.cwd(), '.local', 'build');
 /** An app that takes longer is ended instead. */
 const restWithinMs = 15_000;
 
@@ -38,12 +38,15 @@ export interface AppOptions {
   platform: string;
   profile: string;
   args?: string[];
+  /** A copy of the build. */
+  build?: string;
   /** Headless unless it names a display. */
   env?: Record<string, string>;
 }
 
-export async function startApp({ platform, profile, args = [], env }: AppOptions): Promise<AppUnderTest> {
-  const child = fork(program, args, {
+export async function startApp(options: AppOptions): Promise<AppUnderTest> {
+  const { platform, profile, args = [], build = usualBuild, env } = options;
+  const child = fork(join(build, 'driven-app.mjs'), args, {
     silent: true,
     execArgv: [],
     env: { ...process.env, QV_DESKTOP_PLATFORM: platform, QV_DESKTOP_USERDATA: profile, DISPLAY: '', ...env },

@@ -72,9 +72,9 @@ export async function startPracticeBus(): Promise<PracticePart | null> {
 }
 
 /** A screen that nobody sees, with a window manager. */
-export async function startPracticeDisplay(): Promise<PracticePart | null> {
+export async function startPracticeDisplay(size = '1280x900'): Promise<PracticePart | null> {
   // else it starts anew whenever its last client leaves, and turns away whoever connects just then
-  const screen = ['-screen', '0', '1280x900x24', '-nolisten', 'tcp', '-noreset'];
+  const screen = ['-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset'];
   const server = await startProgram('Xvfb', ['-displayfd', '3', ...screen], 3);
   if (!server) return null;
   const address = `:${server.address}`;

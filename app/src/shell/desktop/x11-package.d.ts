@@ -45,6 +45,14 @@ declare module 'x11' {
     UnmapWindow(window: number): void;
     QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number }>): void;
     GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void;
+    TranslateCoordinates(
+      from: number,
+      to: number,
+      x: number,
+      y: number,
+      answer: Answer<{ destX: number; destY: number }>,
+    ): void;
+    ChangeKeyboardMapping(firstKey: number, symbolsOfKey: number, symbols: number[]): void;
     GetImage(
       format: number,
       window: number,

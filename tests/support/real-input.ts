@@ -1,0 +1,50 @@
+// Keys and mouse as the X server gets them from a person, and the windows as the window manager has them.
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { ask, readNumbers, readProperty, type Display } from '../../app/src/shell/desktop/x11.ts';
+
+/** On the display that DISPLAY names. */
+export async function xdotool(...words: (string | number)[]): Promise<string> {
+  return (await promisify(execFile)('xdotool', words.map(String))).stdout.trim();
+}
+
+const spareKeys = { first: 200, count: 55 };
+const lentKeys = new Map<string, number>();
+
+/** For what the keyboard lacks, xdotool lends a key so briefly that a busy browser reads another letter. Here it stays lent. */
+export async function typeText({ X, root }: Display, text: string) {
+  for (const [part, ascii] of text.matchAll(/(\p{ASCII}+)|./gsu)) {
+    if (ascii) {
+      await xdotool('type', '--delay', 20, '--', ascii);
+      continue;
+    }
+    if (!lentKeys.has(part)) {
+      if (lentKeys.size === spareKeys.count) lentKeys.clear();
+      const key = spareKeys.first + lentKeys.size;
+      const symbol = 0x1000000 + part.codePointAt(0)!;
+      lentKeys.set(part, key);
+      X.ChangeKeyboardMapping(key, 2, [symbol, symbol]);
+      await ask((answer) => X.GetGeometry(root, answer)); // answered once the key is there
+    }
+    await xdotool('key', lentKeys.get(part)!);
+  }
+}
+
+/** The top one last; hidden ones are not among them. */
+export async function stackedWindows(display: Display) {
+  const { X, root, atoms } = display;
+  const stacking = await ask<number>((answer) => X.InternAtom(false, '_NET_CLIENT_LIST_STACKING', answer));
+  const [focused] = await readNumbers(display, root, atoms._NET_ACTIVE_WINDOW);
+  async function describe(id: number) {
+    const { width, height } = await ask<{ width: number; height: number }>((answer) =>
+      X.GetGeometry(id, answer),
+    );
+    const { destX: x, destY: y } = await ask<{ destX: number; destY: number }>((answer) =>
+      X.TranslateCoordinates(id, root, 0, 0, answer),
+    );
+    const title = (await readProperty(display, id, atoms._NET_WM_NAME)).toString();
+    return { id, title, x, y, width, height, focused: id === focused };
+  }
+  const found = await Promise.allSettled((await readNumbers(display, root, stacking)).map(describe));
+  return found.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : [])); // one may just be closing
+}

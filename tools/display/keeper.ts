@@ -1,0 +1,57 @@
+// Stays in the background, holds a display's stage, and carries out the commands that arrive at its socket.
+import { createServer } from 'node:net';
+import { parseArgs } from 'node:util';
+import { messageOf } from '../../app/src/shared/error-mark.ts';
+import { commandsOn } from './commands.ts';
+import { openStage } from './stage.ts';
+
+const forgottenAfterMs = 20 * 60_000;
+
+const { values: options } = parseArgs({
+  options: {
+    language: { type: 'string' },
+    theme: { type: 'string' },
+    size: { type: 'string' },
+    screen: { type: 'string', default: '1440x900' },
+    'signed-out': { type: 'boolean' },
+    'no-tray': { type: 'boolean' },
+  },
+});
+const { socket, ...paths } = JSON.parse(process.env['DISPLAY_PATHS']!) as Record<
+  'folder' | 'build' | 'socket',
+  string
+>;
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
+
+const stage = await openStage({
+  ...paths,
+  screen: options.screen,
+  signedOut: options['signed-out'] === true,
+  hasTray: !options['no-tray'],
+});
+const commands = commandsOn(stage);
+for (const name of ['language', 'theme', 'size'] as const) {
+  if (options[name]) await commands[name]!(options[name]);
+}
+
+const forgotten = setTimeout(() => void stage.close().finally(() => process.exit()), forgottenAfterMs);
+
+createServer({ allowHalfOpen: true }, (line) => {
+  let asked = '';
+  line.setEncoding('utf8').on('data', (part: string) => (asked += part));
+  line.on('error', () => {}); // whoever asked has not waited
+  line.on('end', async () => {
+    forgotten.refresh();
+    const [name = '', ...words] = JSON.parse(asked) as string[];
+    const answer = await carryOut(name, words).then(
+      (said) => ({ said }),
+      (failure: unknown) => ({ failure: messageOf(failure) }),
+    );
+    line.end(JSON.stringify(answer), () => name === 'stop' && process.exit());
+  });
+}).listen(socket, () => process.send?.('ready'));
+
+async function carryOut(name: string, words: string[]) {
+  if (!Object.hasOwn(commands, name)) throw new Error(`There is no command "${name}"; \`help\` lists them.`);
+  return commands[name]!(...words);
+}

@@ -1,0 +1,89 @@
+// All that runs for one display: screen, window manager, bus, notices, tray, practice platform, and the app.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { connectDisplay } from '../../app/src/shell/desktop/x11.ts';
+import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
+import { startApp } from '../../tests/support/app.ts';
+import { makePracticeComputer } from '../../tests/support/practice-computer.ts';
+import {
+  startPracticeBus,
+  startPracticeDisplay,
+  startPracticeKeyring,
+  startPracticeTray,
+} from '../../tests/support/practice-desktop.ts';
+import { signInProfile } from '../../tests/support/practice-session.ts';
+
+interface StageOptions {
+  folder: string;
+  build: string;
+  screen: string;
+  signedOut: boolean;
+  hasTray: boolean;
+}
+
+export type Stage = Awaited<ReturnType<typeof openStage>>;
+
+const firstView = '#input:enabled, #auth-card, #unreachable-box, .fail-note';
+
+export async function openStage({ folder, build, screen: size, signedOut, hasTray }: StageOptions) {
+  const computer = makePracticeComputer();
+  const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay(size)]);
+  // however this process ends; the app and the notices end with it by themselves
+  process.on('exit', () => {
+    for (const part of [screen, bus]) part?.stop();
+    computer.remove();
+    rmSync(build, { recursive: true, force: true });
+  });
+  if (!bus || !screen) throw new Error('The desktop did not start');
+  const env = { ...computer.env, DISPLAY: screen.address, DBUS_SESSION_BUS_ADDRESS: bus.address };
+  Object.assign(process.env, env);
+
+  spawn('dunst', { stdio: 'ignore' });
+  const [display, tray, platform] = await Promise.all([
+    connectDisplay(),
+    hasTray ? startPracticeTray() : null,
+    startPracticePlatform({ folder: join(folder, 'practice') }),
+    startPracticeKeyring(),
+  ]);
+  if (!display) throw new Error('The display does not answer');
+  platform.addLargeBusiness();
+  platform.addReadyWaiting();
+  if (!signedOut) signInProfile(computer.profile, platform.sessionToken(practiceAccounts[0]!.email));
+
+  /** Runs in the page that holds the main window's views. */
+  async function inHost(script: string, child = app.process): Promise<unknown> {
+    child.send({ inHost: script });
+    for (;;) {
+      const [{ method, params }] = (await once(child, 'message')) as [{ method?: string; params: unknown }];
+      if (method === 'inHost') return params;
+    }
+  }
+
+  async function launch() {
+    const started = await startApp({ platform: platform.address, profile: computer.profile, build, env });
+    await started.page.locator(firstView).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
+    await inHost('0', started.process); // it is found while it is the only one
+    return started;
+  }
+  let app: Awaited<ReturnType<typeof startApp>> = await launch();
+
+  return {
+    folder,
+    computer,
+    display,
+    tray,
+    platform,
+    inHost,
+    app: () => app,
+    async restart() {
+      await app.quit();
+      app = await launch();
+    },
+    async close() {
+      await app.quit();
+      await platform.stop();
+    },
+  };
+}
