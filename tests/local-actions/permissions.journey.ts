@@ -1,6 +1,7 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { openHands } from '../support/hands.ts';
 import { sharedApp } from '../support/journey.ts';
 
 test('a change of the policy reaches the window and the platform, and signing out ends a bypass', async () => {
@@ -37,4 +38,38 @@ test('in bypass the profile stays closed, also through a link, and a key still a
     .poll(async () => (await app.qv2.approvalState()).item)
     .toMatchObject({ protected: 'sensitive', remember: [], allow_bypass: false });
   expect(app.computer.opened()).toEqual([]);
+});
+
+test('"always allow" on a command covers its program and no other, and a card says what stays running', async () => {
+  const app = await openHands();
+  const run = (command: string, more = {}) => app.ask('run_command', { command, ...more }).outcome;
+  const first = run('ls -l');
+  await (await app.card('ls -l')).choose('Always allow');
+  await first;
+  expect(await run('ls -a')).toMatchObject({ status: 'completed' });
+
+  const disguised = run('ls=1 sleep 1', { background: true });
+  const { sheet, press } = await app.card('ls=1 sleep 1');
+  await sheet.getByText('keeps running in the background').waitFor();
+  await press('Deny');
+  expect(await disguised).toMatchObject({ status: 'denied' });
+});
+
+test('while a card waits, Shift+Tab leads from the message box to it and changes no mode', async () => {
+  const app = await openHands();
+  const { page } = app;
+  const asked = app.ask('run_command', { command: 'echo a' }).outcome;
+  const { sheet, press } = await app.card('echo a');
+  await sheet.locator('button:enabled', { hasText: 'Deny' }).waitFor();
+  await page.locator('#input').focus();
+  const inCard = () => sheet.evaluate((card) => card.contains(document.activeElement));
+  for (let presses = 0; presses < 6 && !(await inCard()); presses++) await page.keyboard.press('Shift+Tab');
+  expect(await inCard()).toBe(true);
+  await press('Deny');
+  await asked;
+  await sheet.waitFor({ state: 'detached' });
+  expect((await app.qv2.permissionsGet()).mode).toBe('ask');
+
+  await page.locator('#input').press('Shift+Tab');
+  await expect.poll(async () => (await app.qv2.permissionsGet()).mode).toBe('accept_edits');
 });

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { chooseFolder } from '../support/chooser.ts';
@@ -92,6 +92,18 @@ test('when the policy can’t be written, the clicked control goes back and says
   expect(await ask('read_file', { path: join(folder, 'a') })).toMatchObject({ status: 'denied' });
   await goToPanel(app, 'btn-permissions');
   await app.text('#workspace .fail-note').toContain(sentence);
+});
+
+test('a broken policy file refuses actions, and the panel says why and starts over', async () => {
+  const app = await sharedApp();
+  const { folder, ask } = await openWorkFolder(app);
+  writeFileSync(join(app.computer.profile, 'permissions.json'), '{"mode": "bypass",}');
+  expect(await ask('list_dir', { path: folder })).toMatchObject({ status: 'denied' });
+  await goToPanel(app, 'btn-permissions');
+  await app.text('#workspace [role=alert]').toContain('permissions file is damaged');
+  await app.page.getByRole('button', { name: 'Start over' }).click();
+  await app.text('#workspace [role=radio][aria-checked=true]').toContain('Ask first');
+  expect((await app.qv2.permissionsGet()).folders).toEqual([]);
 });
 
 test('restore points go at the second click only, which the first announces; the settings show the same', async () => {

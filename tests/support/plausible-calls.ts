@@ -264,6 +264,7 @@ async function localHands(qv2: Qv2, app: PracticeApp) {
   const folder = join(app.computer.home, 'Orders');
   mkdirSync(folder);
   await qv2.permissionsGet();
+  await qv2.permissionsBeginAnew();
   await qv2.permissionsSetMode('accept_edits');
   await qv2.permissionsSetConfine(false);
   const [{ folders }] = await Promise.all([qv2.permissionsAddFolder(), chooseFolder(app, folder)]);

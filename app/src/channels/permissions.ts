@@ -8,7 +8,7 @@ import {
   setFolderAccess,
   setMode,
 } from '../permissions/policy-changes.ts';
-import { policyView } from '../permissions/policy-file.ts';
+import { beginAnew, policyView } from '../permissions/policy-file.ts';
 import { shell } from '../shell/index.ts';
 import { answer } from './registry.ts';
 
@@ -31,6 +31,7 @@ export function registerPermissionChannels() {
     'permissions:set-confine',
     thenView((on) => setConfine(on === true)),
   );
+  answer('permissions:begin-anew', thenView(beginAnew));
 
   // A page never names the folder: only the owner does, in the chooser.
   answer('permissions:add-folder', async (opts) => {

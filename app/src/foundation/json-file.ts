@@ -8,12 +8,13 @@ export function readJson(file: string): unknown {
   return readJsonOrFailure(file).value;
 }
 
-/** `failure` says why a file that is there can't be read. A missing or broken one has neither it nor a value. */
-export function readJsonOrFailure(file: string): { value?: unknown; failure?: unknown } {
+/** `failure` says why a file that is there can't be read. One that holds no JSON is `broken`; a missing one has nothing. */
+export function readJsonOrFailure(file: string): { value?: unknown; failure?: unknown; broken?: true } {
   try {
     return { value: JSON.parse(readFileSync(file, 'utf8')) };
   } catch (failure) {
-    return failure instanceof SyntaxError || errorCode(failure) === 'ENOENT' ? {} : { failure };
+    if (failure instanceof SyntaxError) return { broken: true };
+    return errorCode(failure) === 'ENOENT' ? {} : { failure };
   }
 }
 
@@ -39,6 +40,11 @@ export function replaceFile(file: string, data: string | Uint8Array) {
   }
 }
 
+/** Keeps a broken file beside its place, under another name. */
+export function setAside(file: string) {
+  renameSync(file, `${file}.broken-${Date.now()}`);
+}
+
 function currentValue(file: string): unknown {
   let text: string;
   try {
@@ -50,7 +56,7 @@ function currentValue(file: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    renameSync(file, `${file}.broken-${Date.now()}`);
+    setAside(file);
     return undefined;
   }
 }

@@ -1,6 +1,6 @@
 // Where a path really leads, and whether that lies inside a folder.
-import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
-import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
+import { existsSync, lstatSync, readlinkSync, realpathSync } from 'node:fs';
+import { dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { errorCode } from './file-errors.ts';
 
 /** More than any system follows: a path that needs more can't be opened either. */
@@ -45,9 +45,24 @@ export function isRealPath(path: string): boolean {
   }
 }
 
-/** Whether `path` is `folder` or lies below it, once the links of both are followed. */
+/** Whether `path` is `folder` or lies below it, once the links of both are followed. In any letter case: for what closes. */
 export function isInside(path: string, folder: string): boolean {
   return formIsInside(comparedForm(path), comparedForm(folder));
+}
+
+/** As `isInside`, for what opens: "Work" is "work" only where the file system takes it so. */
+export function isReallyInside(path: string, folder: string): boolean {
+  return formIsInside(exactForm(path), exactForm(folder));
+}
+
+/** Whether the file system finds the nearest existing part of a real path in the opposite letter case too. */
+export function ignoresCase(real: string): boolean {
+  let existing = real;
+  while (!existsSync(existing) && dirname(existing) !== existing) existing = dirname(existing);
+  const opposite = existing.replace(/[a-z]/gi, (letter) =>
+    letter < 'a' ? letter.toLowerCase() : letter.toUpperCase(),
+  );
+  return opposite !== existing && ownSpelling(opposite) === existing;
 }
 
 /**
@@ -66,9 +81,16 @@ export function comparedForm(path: string): string {
 
 /** As `comparedForm`, without following links. */
 export function writtenForm(path: string): string {
-  // Only the system's own separator: elsewhere a backslash is a letter of a name.
-  return resolve(path).replaceAll(sep, '/').replace(/\/$/, '').toLowerCase();
+  return slashed(resolve(path)).toLowerCase();
 }
+
+/** As `comparedForm`, in the letter case that the file system itself gives the place. */
+export function exactForm(path: string): string {
+  return slashed(realPath(path));
+}
+
+/** Only the system's own separator: elsewhere a backslash is a letter of a name. */
+const slashed = (path: string) => path.replaceAll(sep, '/').replace(/\/$/, '');
 
 /** `isInside` for forms that were worked out before. */
 export function formIsInside(form: string, folderForm: string): boolean {

@@ -3,11 +3,16 @@
 export const holdsWildcard = (text: string) => /[*?]/.test(text);
 
 /**
- * Whether the whole text fits, whatever its letter case. "?" is any one character, "**" any run of characters, and "*"
+ * Whether the whole text fits, in any letter case unless `caseCounts`. "?" is any one character, "**" any run of characters, and "*"
  * any run without `starStopsAt`. The work is at most the pattern's length times the text's.
  */
-export function fitsWildcards(pattern: string, text: string, { starStopsAt = '' } = {}): boolean {
-  const pieces = pattern.toLowerCase().match(/\*+|./gsu) ?? [];
+export function fitsWildcards(
+  pattern: string,
+  text: string,
+  { starStopsAt = '', caseCounts = false } = {},
+): boolean {
+  const compared = (letters: string) => (caseCounts ? letters : letters.toLowerCase());
+  const pieces = compared(pattern).match(/\*+|./gsu) ?? [];
   const isRun = pieces.map((piece) => piece.startsWith('*'));
 
   // reached[n]: the text read so far can lead up to piece n.
@@ -19,7 +24,7 @@ export function fitsWildcards(pattern: string, text: string, { starStopsAt = '' 
   };
 
   reach(reached, 0);
-  for (const character of text.toLowerCase()) {
+  for (const character of compared(text)) {
     next.fill(0);
     for (let place = 0; place < pieces.length; place++) {
       if (!reached[place]) continue;

@@ -8,6 +8,7 @@ import {
   remember,
   rememberOptions,
 } from '../permissions/remember-offers.ts';
+import { groupClosedBy } from '../permissions/rule-matching.ts';
 import type { ApprovalAnswer, ApprovalView, OwnerAnswer } from '../shared/records/approval.ts';
 import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/records/permission.ts';
 import { ask } from './approval-sheet.ts';
@@ -22,6 +23,7 @@ export function subjectOf(row: KindRow, asked: Asked): string {
 export async function cardOf(row: KindRow, asked: Asked, verdict: PolicyVerdict): Promise<ApprovalView> {
   const { agent_id, agent_name, kind, conversation_id } = asked.action;
   const mayStopAsking = !alwaysAsks(asked.request, verdict);
+  const deny_pattern = refusalPattern(asked.request);
   return {
     ...(await row.card?.(asked)),
     agent_id,
@@ -34,7 +36,8 @@ export async function cardOf(row: KindRow, asked: Asked, verdict: PolicyVerdict)
     risk: asked.request.risk ?? [],
     remember: mayStopAsking ? rememberOptions(asked.request) : [],
     allow_bypass: mayStopAsking,
-    deny_pattern: refusalPattern(asked.request),
+    deny_pattern,
+    deny_kind: groupClosedBy({ effect: 'deny', kind, pattern: deny_pattern })?.name,
   };
 }
 

@@ -17,8 +17,9 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
       // "git rm" removes only what git can bring back; a line that ends in "git" excuses nothing on the next.
       inOneCommand(
         /(?<!\bgit[ \t])\b(rm|rmdir|rd|del|erase)\b/,
-        /\s(-[a-qs-z]*r[a-z]*f|-[a-eg-z]*f[a-z]*r|-r\b|--recursive|\/s\b)/,
+        /\s(-[a-qs-z]*r[a-z]*f|-[a-eg-z]*f[a-z]*r|-[dfivx]*r[dfirvx]*\b|--re?\b|--recursive|\/s\b)/,
       ),
+      inOneCommand(/\bfind\b/, /\s-(delete|(exec|ok)(dir)?\s+([\w/]*\/)?(rm|rmdir|unlink|shred))\b/),
       inOneStage(/\b(Remove-Item|ri|rm|del|erase|rd|rmdir)\b/, /-Rec[a-z]*\b/),
       anywhere(/\|\s*(&\s*)?(Remove-Item|ri|rm|del|erase|rd|rmdir|Remove-ItemProperty|Remove-CimInstance)\b/),
       onOneLine(/\|\s*(&\s*)?xargs\b/, /\b(rm|rmdir)\b/),
@@ -54,7 +55,7 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
   },
   git_destroy: {
     danger: [
-      inOneCommand(git, /\bpush\b/, /(--force|-f)\b/),
+      inOneCommand(git, /\bpush\b/, /(--force|-f)\b|\s(\+\S|-[nquv]*f[nquv]*\b)/),
       inOneCommand(git, /\bclean\b/, /-[a-z]*f/),
       inOneCommand(git, /\b(reset\s+--hard|branch\s+-D|filter-branch|reflog\s+expire)\b/),
       inOneCommand(git, /\bcheckout\s+--\s+\./),

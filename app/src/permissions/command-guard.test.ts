@@ -10,6 +10,13 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
     danger: [
       'rm -rf build',
       'rm -v build -vfR',
+      'rm -rv v',
+      'rm -Rv v',
+      'rm -vr v',
+      "r''m -rf v",
+      'r\\m "-r" v',
+      'find v -delete',
+      'find v -exec /bin/rm {} +',
       'rd /s /q build',
       'echo git\nrm -r build',
       'git rm a; rm --recursive b',
@@ -31,6 +38,8 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
     danger: [
       'git -C a push -f',
       'git push --force-with-lease',
+      'git push origin +main',
+      'git push -fu origin a',
       'git reset --hard',
       'git clean -xdf',
       'git branch -d a',
@@ -62,7 +71,15 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
   elevate: { danger: ['sudo ls', 'Start-Process a -Verb RunAs'] },
   send_out: { caution: ['curl a -d @b', 'scp a b:', 'nc a 80 < b'] },
   install_software: { caution: ['npm i -g a', 'pip3 install a'] },
-  obfuscated: { danger: ['^'.repeat(6), '`'.repeat(6), '%a:~0,1%%b:~1,1%', 'chr(65) + b'] },
+  obfuscated: {
+    danger: [
+      '^'.repeat(6),
+      '`'.repeat(6),
+      '%a:~0,1%%b:~1,1%',
+      'chr(65) + b',
+      `${' '.repeat(20_000)}rm -rf build`,
+    ],
+  },
 };
 
 test.each(Object.entries(examples))('%s', (id, bySeverity) => {
@@ -88,7 +105,10 @@ test('everyday commands and pieces that stand too far apart have no finding', ()
     'shutdown /a',
     'npm install',
     '^'.repeat(5),
-    `${' '.repeat(20_000)}rm -rf build`,
+    'rm -v a',
+    'find . -name deleted',
+    'git push -u origin c++',
+    ' '.repeat(20_000),
   ];
   expect(harmless.filter((text) => inspect(text).length)).toEqual([]);
 });
@@ -115,6 +135,9 @@ test('a hostile text of 20,000 characters is judged in under 100 ms', () => {
   const runs = [
     ['rm -', 'r'],
     ['rm -', 'f'],
+    ['rm -', 'v'],
+    ['find -exec ', '/'],
+    ['git push -', 'u'],
     ['|', ' '],
     ['nc ', '1'],
     ['net user ', 'a'],

@@ -9,6 +9,8 @@ import { shapesIn } from './command-shapes.ts';
 const MOST_CHARACTERS = 20_000;
 const MOST_SCRIPTS = 5;
 const LARGEST_SCRIPT = 512 * 1024;
+/** What a shell drops before it looks at a word: r''m and r\m are rm. */
+const QUOTING = /\\\r?\n|\$?['"]|[\\^]/g;
 const SCRIPT_EXT = /\.(ps1|psm1|bat|cmd|sh|bash|zsh|py|js|mjs|cjs|rb|pl|vbs|wsf)$/i;
 
 /** The findings of a command line and of the scripts it names; none while the owner has the guard switched off. */
@@ -20,17 +22,25 @@ export function inspectCommand(command: string, cwd = ''): Finding[] {
   return gravest([...inspect(command), ...inScripts]);
 }
 
-/** One finding for each harm whose shape occurs in the text, the dangers first. */
+/** One finding for each harm whose shape occurs in the text, the dangers first. What is too long to read may hide any. */
 export function inspect(whole: string): Finding[] {
   const text = whole.slice(0, MOST_CHARACTERS);
-  const occurs = shapesIn(text);
-  const findings = RISK_IDS.flatMap((id) =>
-    (['danger', 'caution'] as const)
-      .filter((severity) => RULES[id][severity]?.some(occurs))
-      .map((severity): Finding => ({ id, severity })),
-  );
-  const hardToRead = HARD_TO_READ.some(([mark, least]) => (text.match(mark)?.length ?? 0) >= least);
+  const unquoted = text.replace(QUOTING, '');
+  const findings = [
+    ...findingsIn(text, ['danger', 'caution']),
+    ...(unquoted === text ? [] : findingsIn(unquoted, ['danger'])),
+  ];
+  const hardToRead =
+    whole.length > text.length ||
+    HARD_TO_READ.some(([mark, least]) => (text.match(mark)?.length ?? 0) >= least);
   return gravest(hardToRead ? [...findings, { id: 'obfuscated', severity: 'danger' }] : findings);
+}
+
+function findingsIn(text: string, severities: Finding['severity'][]): Finding[] {
+  const occurs = shapesIn(text);
+  return RISK_IDS.flatMap((id) =>
+    severities.filter((severity) => RULES[id][severity]?.some(occurs)).map((severity) => ({ id, severity })),
+  );
 }
 
 /** The first scripts that a command line names, as written. */
@@ -64,7 +74,7 @@ function scriptText(script: string, cwd: string): string {
     // Should it have become a pipe meanwhile, waiting for it would hold the whole app.
     opened = openSync(file, constants.O_RDONLY | constants.O_NONBLOCK);
     const bytes = Buffer.alloc(Math.min(details.size, MOST_CHARACTERS * 4));
-    return bytes.toString('utf8', 0, readSync(opened, bytes));
+    return bytes.toString('utf8', 0, readSync(opened, bytes)).slice(0, MOST_CHARACTERS);
   } catch {
     return '';
   } finally {

@@ -1,5 +1,5 @@
 // How far an agent's work folders reach, and what is refused outside them.
-import { comparedForm, formIsInside, isInside, realPath } from '../foundation/real-path.ts';
+import { exactForm, formIsInside, isReallyInside, realPath } from '../foundation/real-path.ts';
 import type { FolderAccess, PermissionPolicy, PolicyRequest } from '../shared/records/permission.ts';
 import { CONFINED_KINDS, RUNNING_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { holdsFor, loadPolicy } from './policy-file.ts';
@@ -11,8 +11,8 @@ export function folderAccess(
   path: string | undefined,
 ): FolderAccess | '' {
   if (!path) return '';
-  const form = comparedForm(path);
-  const holdsIt = (folder: string) => Boolean(folder) && formIsInside(form, comparedForm(folder));
+  const form = exactForm(path);
+  const holdsIt = (folder: string) => Boolean(folder) && formIsInside(form, exactForm(folder));
   if (place.some(holdsIt)) return 'write';
   const holding = foldersFor(policy, agent_id).filter((folder) => holdsIt(folder.path));
   if (!holding.length) return '';
@@ -46,7 +46,7 @@ export function outsideWorkFolders(policy: PermissionPolicy, request: PolicyRequ
 export function workFolderFor(path: string, picked: readonly string[] = []): string {
   if (!path) return '';
   const places = [...picked, ...loadPolicy().folders.map((folder) => folder.path)];
-  const holding = places.find((place) => place && isInside(path, place));
+  const holding = places.find((place) => place && isReallyInside(path, place));
   return holding ? realPath(holding) : '';
 }
 

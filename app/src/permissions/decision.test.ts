@@ -129,6 +129,26 @@ test('confinement begins with the first folder and holds against bypass and rule
   expect(decision('view_page', { url: 'http://localhost/' })).toBe('allow');
 });
 
+test.runIf(process.platform === 'linux')(
+  'another letter case is another folder to what allows, not to what denies',
+  () => {
+    addFolder(computer.folder('work'));
+    computer.folder('Work');
+    const read = (name: string) => decision('read_file', { path: at(name), place: [at('picked')] });
+    expect(['work/a', 'Work/a', 'WORK/a', 'Picked/a'].map(read)).toEqual(['allow', 'deny', 'deny', 'deny']);
+
+    setConfine(false);
+    addRule({ effect: 'allow', kind: 'read_file', pattern: at('notes') });
+    addRule({ effect: 'allow', kind: 'read_file', pattern: at('Logs/*') });
+    expect(['notes/a', 'Notes/a', 'Logs/a', 'logs/a'].map(read)).toEqual(['allow', 'ask', 'allow', 'ask']);
+
+    expect(addFolder(at('Work')).folders).toHaveLength(2);
+    addRule({ effect: 'deny', kind: 'read_file', pattern: at('WORK/pay') });
+    addRule({ effect: 'deny', kind: 'read_file', pattern: '**.KEY' });
+    expect(['Work/a', 'work/Pay/a', 'work/a.key'].map(read)).toEqual(['allow', 'deny', 'deny']);
+  },
+);
+
 test('of several files the strictest verdict counts, and sources need only be readable', () => {
   addWorkFolders();
   setConfine(false);

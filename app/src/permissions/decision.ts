@@ -68,6 +68,7 @@ function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRe
   if (protections.includes('sensitive'))
     return { ...ask('a protected location always asks'), protected: 'sensitive' };
   if (dangerous(request.risk)) return { ...ask('this command can destroy things'), risk: request.risk };
+  if (request.no_undo && mode !== 'bypass') return ask('replacing a file over 50 MB cannot be undone');
   const askRule = firstRule('ask');
   if (askRule) return { ...ask('an ask rule matches'), rule: askRule };
 

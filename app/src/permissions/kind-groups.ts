@@ -2,15 +2,9 @@
 
 const group = (...kinds: string[]): ReadonlySet<string> => new Set(kinds);
 
-export const READ_KINDS = group(
-  'read_file',
-  'list_dir',
-  'find_files',
-  'read_document',
-  'video_probe',
-  'search_text',
-  'view_page',
-);
+/** They read what is in a file; the other reading kinds see only names. */
+const CONTENT_KINDS = group('read_file', 'read_document', 'video_probe', 'search_text', 'view_page');
+export const READ_KINDS = group(...CONTENT_KINDS, 'list_dir', 'find_files');
 export const WRITE_KINDS = group('write_file', 'edit_file', 'download_file', 'video_render');
 export const PATH_KINDS = group(...READ_KINDS, ...WRITE_KINDS, 'open_path');
 export const URL_KINDS = group('open_url', 'download_file');
@@ -29,7 +23,16 @@ export const CHANGES_MACHINE = group(
   'mcp_call',
 );
 
-/** A rule of the second kind also covers a request of the first, never the reverse. */
+/**
+ * What a rule closes one way is closed every way: one that denies or asks for a kind of `ruledBy` covers all of
+ * `covers`. A new kind that gives a file's content away, or writes files, joins here.
+ */
+export const FILE_GROUPS = [
+  { name: 'read_file', ruledBy: CONTENT_KINDS, covers: group(...CONTENT_KINDS, 'edit_file', 'agent_run') },
+  { name: 'write_file', ruledBy: WRITE_KINDS, covers: group(...WRITE_KINDS, 'agent_run') },
+] as const;
+
+/** A rule of the second kind also covers a request of the first, never the reverse. All that widens an allow rule. */
 export const SAME_AS: ReadonlyMap<string, string> = new Map([
   ['edit_file', 'write_file'],
   ['search_text', 'read_file'],

@@ -1,8 +1,9 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
 import { workFolderFor } from './confinement.ts';
+import { decide } from './decision.ts';
 import { addFolder, addRule, endBypass, setConfine, setMode } from './policy-changes.ts';
-import { effectiveMode, loadPolicy, policyView, publicView } from './policy-file.ts';
+import { beginAnew, effectiveMode, loadPolicy, policyView, publicView } from './policy-file.ts';
 import { makeComputer, type TestComputer } from './test-computer.ts';
 
 let computer: TestComputer;
@@ -11,13 +12,33 @@ beforeEach(() => void (computer = makeComputer()));
 const store = (policy: unknown) => computer.file('profile/permissions.json', JSON.stringify(policy));
 const inHours = (hours: number) => Date.now() + hours * 3_600_000;
 
-test('a new profile asks and is confined, as is one whose file is broken', () => {
+test('a new profile asks and is confined', () => {
   const blank = { mode: 'ask', effective_mode: 'ask', confine: true, folders: [], rules: [] };
   expect(policyView()).toMatchObject(blank);
   expect(publicView().confined_to_work_folders).toBe(false);
-  computer.file('profile/permissions.json', '{"mode": "bypass"');
-  expect(policyView()).toMatchObject(blank);
 });
+
+test.each(['{"mode": "read_only",}', '', '[]', 'null'])(
+  'the broken file %j refuses all until the owner begins anew',
+  (text) => {
+    const file = computer.file('profile/permissions.json', text);
+    const decision = () => decide({ kind: 'screenshot', agent_id: 'maya' }).decision;
+    expect(decision()).toBe('deny');
+    expect(() => policyView()).toThrow('damaged');
+    expect(() => setMode('bypass')).toThrow('damaged');
+    expect(readFileSync(file, 'utf8')).toBe(text);
+
+    beginAnew();
+    expect(decision()).toBe('ask');
+    expect(policyView().confine).toBe(true);
+    const kept = readdirSync(computer.at('profile')).filter((name) => name.includes('.broken-'));
+    expect(kept.map((name) => readFileSync(computer.at(`profile/${name}`), 'utf8'))).toEqual([text]);
+
+    addRule({ effect: 'deny', kind: 'screenshot' });
+    beginAnew();
+    expect(decision()).toBe('deny');
+  },
+);
 
 test('what makes no sense in the file is dropped, what is only unknown survives a change', () => {
   const file = store({

@@ -1,7 +1,7 @@
 // Every way in which the policy changes. A refused change fails with its sentence and writes nothing.
 import { randomUUID } from 'node:crypto';
 import { isFolder } from '../foundation/file-errors.ts';
-import { comparedForm, realPath } from '../foundation/real-path.ts';
+import { realPath } from '../foundation/real-path.ts';
 import type { FolderAccess, NewRule, PolicyRule, WorkFolder } from '../shared/records/permission.ts';
 import { changePolicy, effectiveMode, EVERY_AGENT, isMode, loadPolicy } from './policy-file.ts';
 import { protectionOf } from './protected-places.ts';
@@ -45,9 +45,8 @@ export function addFolder(folder: string, options: { access?: FolderAccess; agen
   if (protectionOf(path)) throw new Error('this location is protected and cannot be a work folder');
   const access = knownAccess(options.access);
   const agent_id = options.agentId || EVERY_AGENT;
-  const form = comparedForm(path);
   return changePolicy(({ folders }) => {
-    const known = folders.find((other) => other.agent_id === agent_id && comparedForm(other.path) === form);
+    const known = folders.find((other) => other.agent_id === agent_id && realPath(other.path) === path);
     if (!known) {
       const added: WorkFolder = {
         id: newId('fld'),

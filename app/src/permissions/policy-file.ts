@@ -1,10 +1,12 @@
 // The owner's policy on disk. Nothing is kept in memory, so the very next decision sees a change.
 import { join } from 'node:path';
 import { policyChanged } from '../foundation/event-hub.ts';
-import { changeJson, readJsonOrFailure } from '../foundation/json-file.ts';
+import { errorCode } from '../foundation/file-errors.ts';
+import { changeJson, readJsonOrFailure, setAside } from '../foundation/json-file.ts';
 import { asFields, asRecords, type Fields } from '../foundation/outside-values.ts';
 import {
   MODES,
+  POLICY_BROKEN,
   type PermissionMode,
   type PermissionPolicy,
   type PolicyRule,
@@ -27,9 +29,13 @@ export function openPolicy(profileFolder: string) {
 /** Never fails: without a usable file it is the blank policy. Whoever allows by it takes `readPolicy`. */
 export const loadPolicy = (): PermissionPolicy => readPolicy().policy;
 
-/** With a `failure` the file is there but can't be read, so the policy beside it is not the owner's. */
+/** With a `failure` the file is there but can't be read or is broken, so the policy beside it is not the owner's. */
 export function readPolicy(): { policy: PermissionPolicy; failure?: unknown } {
-  const { value, failure } = readJsonOrFailure(file);
+  const { value, failure, broken } = readJsonOrFailure(file);
+  if (broken || (value !== undefined && !isRecord(value))) {
+    const damage = Object.assign(new Error('permissions.json is damaged'), { code: POLICY_BROKEN });
+    return { policy: asPolicy(undefined), failure: damage };
+  }
   return { policy: asPolicy(value), failure };
 }
 
@@ -37,12 +43,21 @@ export function readPolicy(): { policy: PermissionPolicy; failure?: unknown } {
 export function changePolicy(
   change: (policy: PermissionPolicy) => Partial<PermissionPolicy>,
 ): PermissionPolicy {
+  // A change must not put a blank policy in the place of rules that only have a comma too many.
+  const { failure } = readPolicy();
+  if (failure) throw failure;
   const changed = changeJson(file, (stored) => {
     const policy = asPolicy(stored);
     return { ...policy, ...change(policy) };
   });
   policyChanged.tell();
   return changed;
+}
+
+/** The owner gives a broken file up: it is kept under another name, and the blank policy holds. A sound one stays. */
+export function beginAnew() {
+  if (errorCode(readPolicy().failure) === POLICY_BROKEN) setAside(file);
+  changePolicy(() => ({}));
 }
 
 /** The mode in force for an agent, or without one for all that have none of their own. */
@@ -97,6 +112,8 @@ function asPolicy(stored: unknown): PermissionPolicy {
     agents: asFields(fields.agents) as PermissionPolicy['agents'],
   };
 }
+
+const isRecord = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function asFolder(fields: Fields): WorkFolder {
   const access = fields.access === 'write' ? 'write' : 'read';

@@ -19,6 +19,11 @@ test.each<[string, Fields, string[]]>([
   ['run_command', { command: 'ls *.txt' }, ['command ls*']],
   ['run_command', { command: 'node' }, ['command node*']],
   ['run_command', { command: 'cargo test & del x' }, []],
+  ['run_command', { command: 'CI=1 npm test -w a' }, ['command CI=1 npm test*']],
+  ['run_command', { command: 'CI=1' }, []],
+  ['run_command', { command: 'A="b c" ls' }, []],
+  ['run_command', { command: '"/opt/my tools/a" b' }, []],
+  ['run_command', { command: 'node src/' }, []],
   ['run_command', { command: 'git *' }, []],
   ['run_command', { command: '? x' }, []],
   ['run_command', { command: ' ' }, []],
@@ -49,6 +54,13 @@ test('a grant holds for the agent that asked, at the place it was shown', () => 
     expect(decide(asked).decision).toBe('allow');
     expect(decide({ ...asked, agent_id: 'ruth' }).decision).toBe('ask');
   }
+});
+
+test('allowing the pages of this computer for good opens no file', () => {
+  const asked = request('view_page', { url: 'http://localhost:3000/' });
+  for (const offer of rememberOptions(asked)) remember(offer, asked);
+  expect(decide(request('view_page', { url: 'http://localhost:4000/a' })).decision).toBe('allow');
+  expect(decide(request('view_page', { path: computer.file('private/a.html') })).decision).toBe('ask');
 });
 
 test('a folder that became a link while the card was open is not granted', () => {

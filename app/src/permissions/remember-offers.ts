@@ -1,19 +1,15 @@
 // The standing answers a card offers ("allow, and stop asking for this site"), and what choosing one writes.
 import { dirname } from 'node:path';
-import { comparedForm, realPath, writtenForm } from '../foundation/real-path.ts';
+import { realPath } from '../foundation/real-path.ts';
 import { holdsWildcard } from '../foundation/wildcards.ts';
 import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/records/permission.ts';
 import { dangerous } from './command-guard.ts';
+import { commandPrefix } from './command-patterns.ts';
 import { isPageAtAddress } from './confinement.ts';
 import { PATH_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { addFolder, addRule } from './policy-changes.ts';
 import { protectionOf } from './protected-places.ts';
-import { holdsChain } from './rule-matching.ts';
 
-/** Programs that do very different things by their second word. */
-const MULTIPLEXERS = new Set(
-  'npm pnpm yarn npx git python python3 py pip node docker cargo dotnet go make gh kubectl'.split(' '),
-);
 /** Their path is the folder itself. */
 const FOLDER_KINDS = new Set(['list_dir', 'find_files', 'search_text']);
 /** They name nothing that a narrower rule could hold on to. */
@@ -48,7 +44,7 @@ export function rememberOptions(request: PolicyRequest): RememberOption[] {
 export function remember(option: RememberOption, { agent_id }: Pick<PolicyRequest, 'agent_id'>) {
   if (option.type === 'rule') return addRule({ ...option.rule, agent_id });
   // It was a real path when the card showed it. A link put there since would grant a folder the owner never saw.
-  if (comparedForm(option.folder) !== writtenForm(option.folder)) throw new Error('not a folder');
+  if (realPath(option.folder) !== option.folder) throw new Error('not a folder');
   return addFolder(option.folder, { access: option.access, agentId: agent_id });
 }
 
@@ -68,14 +64,6 @@ function folderOffer(kind: string, path: string): RememberOption[] {
   const folder = FOLDER_KINDS.has(kind) ? realPath(path) : dirname(realPath(path));
   if (protectionOf(folder) || holdsWildcard(folder)) return [];
   return [{ id: 'folder', type: 'folder', folder, access: WRITE_KINDS.has(kind) ? 'write' : 'read' }];
-}
-
-/** Empty for a chain. */
-function commandPrefix(command: string): string {
-  if (holdsChain(command.trim())) return '';
-  const [first = '', second] = command.trim().split(/\s+/, 2);
-  const program = first.toLowerCase().replace(/\.(exe|cmd|bat)$/, '');
-  return second && MULTIPLEXERS.has(program) ? `${first} ${second}` : first;
 }
 
 function siteOf(address: string): string {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Decision, PolicyRequest } from '../shared/records/permission.ts';
+import { PATH_KINDS } from './kind-groups.ts';
 import { matchesRule } from './rule-matching.ts';
 
 type Fields = Partial<PolicyRequest>;
@@ -11,12 +12,12 @@ const covers = (kind: string, pattern: string, fields: Fields, effect: Decision 
   );
 
 test.each<[string, string, Fields, boolean]>([
-  ['run_command', 'cargo test*', { command: ' Cargo test -- a/b\n' }, true],
+  ['run_command', 'cargo test*', { command: ' cargo test -- a/b\n' }, true],
   ['run_command', 'cargo test*', { command: 'echo cargo test' }, false],
   ['run_command', 'make && make test', { command: 'make && make test' }, true],
   ['write_file', '/work', { kind: 'edit_file', path: '/work/a/b' }, true],
   ['edit_file', '/work', { kind: 'write_file', path: '/work/a/b' }, false],
-  ['read_file', '\\Work\\', { path: '/work/a' }, true],
+  ['read_file', '\\work\\', { path: '/work/a' }, true],
   ['read_file', '/work', { path: '/workshop/a' }, false],
   ['read_file', '/', { path: '/work/a' }, true],
   ['read_file', '/work/*/', { path: '/work/a' }, true],
@@ -32,6 +33,58 @@ test.each<[string, string, Fields, boolean]>([
   ['screenshot', '*', {}, false],
 ])('%s(%s) and %j: %s', (kind, pattern, fields, covered) => {
   expect(covers(kind, pattern, fields)).toBe(covered);
+});
+
+test.each<[pattern: string, command: string, allowed: boolean, denied: boolean]>([
+  ['ls*', 'ls', true, true],
+  ['ls*', 'ls -a', true, true],
+  ['ls*', 'ls\t-a', true, true],
+  ['ls*', 'lsof', false, true],
+  ['ls**', 'lsof', false, true],
+  ['ls*', 'ls/../evil', false, true],
+  ['ls*', "ls''of", false, true],
+  ['ls*', 'ls\\ x', false, true],
+  ['ls*', 'ls\u00a0x', false, true],
+  ['ls*', 'ls=1 cp a b', false, true],
+  ['./make.sh*', '\u00a0./make.sh', false, true],
+  ['./make.sh*', './Make.sh', process.platform === 'win32', true],
+  ['g++*', 'g++-evil', false, true],
+  ['cat /work/*', 'cat /work/a', true, true],
+  ['*', 'PATH+=:. ls', false, true],
+  ['* test', 'A=1 make test', false, true],
+  ['CI=1 make*', 'CI=1 make all', true, true],
+  ['git push*', 'A=1 git  push', false, true],
+  ['git push*', 'cd a && git push', false, true],
+  ['git push*', 'echo git push', false, false],
+])('%s and %j: allowed %s, denied %s', (pattern, command, ...expected) => {
+  const effects = ['allow', 'deny'] as const;
+  expect(effects.map((effect) => covers('run_command', pattern, { command }, effect))).toEqual(expected);
+});
+
+test('what denies or asks for reading or writing covers its whole group; what allows does not widen', () => {
+  const path = '/work/a';
+  const requests: Record<string, Fields> = {
+    ...Object.fromEntries([...PATH_KINDS].map((kind) => [kind, { kind, path }])),
+    reading_job: { kind: 'agent_run', access: 'read', cwd: '/other', dirs: [path] },
+    writing_job: { kind: 'agent_run', access: 'edit', cwd: path },
+  };
+  const covered = (effect: Decision, kind: string, pattern = '/work') =>
+    Object.keys(requests)
+      .filter((name) => covers(kind, pattern, requests[name]!, effect))
+      .join(' ');
+  const reading =
+    'read_file read_document video_probe search_text view_page edit_file reading_job writing_job';
+  const writing = 'write_file edit_file download_file video_render writing_job';
+  for (const effect of ['deny', 'ask'] as const) {
+    for (const kind of ['read_file', 'read_document']) expect(covered(effect, kind)).toBe(reading);
+    for (const kind of ['write_file', 'edit_file', 'download_file'])
+      expect(covered(effect, kind)).toBe(writing);
+    expect(covered(effect, 'read_file', '')).toBe(reading);
+    expect(covered(effect, 'read_file', '/elsewhere')).toBe('');
+    expect(covered(effect, 'view_page', '')).toBe('view_page');
+  }
+  expect(covered('allow', 'read_file')).toBe('read_file search_text view_page');
+  expect(covered('allow', 'write_file')).toBe('write_file edit_file');
 });
 
 test.each(['& x', '&& x', '| x', '; x', '`x`', '$(x)', '> x', '< x', '\nx', '\rx'])(

@@ -1,48 +1,65 @@
 // Whether one of the owner's rules speaks of a request.
-import { comparedForm, isInside } from '../foundation/real-path.ts';
+import { exactForm, ignoresCase, isInside, isReallyInside, realPath } from '../foundation/real-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
-import type { PolicyRequest, PolicyRule } from '../shared/records/permission.ts';
-import { PATH_KINDS, SAME_AS, TARGET_KINDS, URL_KINDS } from './kind-groups.ts';
+import type { NewRule, PolicyRequest, PolicyRule } from '../shared/records/permission.ts';
+import { allowsCommand, closesCommand } from './command-patterns.ts';
+import { FILE_GROUPS, PATH_KINDS, SAME_AS, TARGET_KINDS, URL_KINDS } from './kind-groups.ts';
 import { holdsFor } from './policy-file.ts';
 import { originalOf } from './private-copies.ts';
 
-/** Anything by which a shell runs a second command or touches a file beside the first one. */
-const SHELL_CHAIN = /[&;|`<>\r\n]|\$\(/;
-
-export const holdsChain = (command: string) => SHELL_CHAIN.test(command);
-
+/** What allows is read narrowly, what denies or asks widely. */
 export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
-  const { kind, path, url } = request;
-  const { pattern } = rule;
-  if (!['*', kind, SAME_AS.get(kind) ?? kind].includes(rule.kind)) return false;
   if (!holdsFor(rule, request.agent_id)) return false;
+  const { kind, path, cwd, dirs = [], url, command = '' } = request;
+  const { pattern } = rule;
+  const allows = rule.effect === 'allow';
+  const namesKind = ['*', kind, SAME_AS.get(kind) ?? kind].includes(rule.kind);
 
-  if (!pattern) return true;
+  if (closesGroupOf(rule, request)) {
+    if (!pattern || [path, cwd, ...dirs].some((place) => place && closesPath(rule, place))) return true;
+    if (path) return false;
+  }
+  if (!namesKind) return false;
+
+  // Allowing all pages is offered for a page at an address. For files it would open the whole disk.
+  if (!pattern) return !(allows && rule.kind === 'view_page' && !url);
   if (kind === 'control_session') return pattern === request.session_mode;
   if (TARGET_KINDS.has(kind)) return fitsWildcards(pattern, request.target ?? '', { starStopsAt: '/' });
-  if (kind === 'run_command') return coversCommand(rule, (request.command ?? '').trim());
-  if (PATH_KINDS.has(kind) && path) return coversPath(pattern, path) || closesOriginal(rule, path);
+  if (kind === 'run_command') return (allows ? allowsCommand : closesCommand)(pattern, command);
+  if (PATH_KINDS.has(kind) && path) return (allows ? coversPath : closesPath)(rule, path);
   if (URL_KINDS.has(kind) && url) return coversAddress(pattern, url);
   return false;
 }
 
-/** Allowing a command doesn't allow what is chained to it, unless the owner wrote a chain themselves. */
-function coversCommand({ effect, pattern }: PolicyRule, command: string): boolean {
-  if (effect === 'allow' && holdsChain(command) && !holdsChain(pattern)) return false;
-  return fitsWildcards(pattern, command);
+/** The group of kinds that a rule closes beside its own. A rule for all pages is about pages, not about files. */
+export function groupClosedBy({ effect, kind, pattern }: NewRule) {
+  if (effect === 'allow' || (kind === 'view_page' && !pattern)) return undefined;
+  return FILE_GROUPS.find(({ ruledBy }) => ruledBy.has(kind));
 }
 
-/** Without a wildcard the pattern is a place, with all that lies below it. */
-function coversPath(pattern: string, path: string): boolean {
-  const slashed = pattern.replaceAll('\\', '/');
-  if (!holdsWildcard(slashed)) return isInside(path, slashed);
-  return fitsWildcards(slashed.replace(/(?<!\/)\/+$/, ''), comparedForm(path), { starStopsAt: '/' });
+function closesGroupOf(rule: PolicyRule, { kind, access }: PolicyRequest): boolean {
+  const closed = rule.kind === '*' && rule.effect !== 'allow' ? FILE_GROUPS : [groupClosedBy(rule)];
+  return closed.some(
+    (group) => group?.covers.has(kind) && !(group.name === 'write_file' && access === 'read'),
+  );
 }
 
 /** Rules that ask or refuse follow their files into a private copy. */
-function closesOriginal({ effect, pattern }: PolicyRule, path: string): boolean {
-  const original = effect === 'allow' ? undefined : originalOf(path);
-  return original !== undefined && coversPath(pattern, original);
+function closesPath(rule: PolicyRule, path: string): boolean {
+  if (coversPath(rule, path)) return true;
+  const original = originalOf(path);
+  return original !== undefined && coversPath(rule, original);
+}
+
+/** Without a wildcard the pattern is a place, with all that lies below it. */
+function coversPath({ effect, pattern }: PolicyRule, path: string): boolean {
+  const allows = effect === 'allow';
+  const slashed = pattern.replaceAll('\\', '/');
+  if (!holdsWildcard(slashed)) return (allows ? isReallyInside : isInside)(path, slashed);
+  return fitsWildcards(slashed.replace(/(?<!\/)\/+$/, ''), exactForm(path), {
+    starStopsAt: '/',
+    caseCounts: allows && !ignoresCase(realPath(path)),
+  });
 }
 
 /** Also as a browser reads it: a missing "/", the usual port or a user name don't make it another site. */

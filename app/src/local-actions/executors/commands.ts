@@ -29,9 +29,12 @@ export const runCommand: KindRow = {
 
   subject: ({ request: { command = '', cwd } }) => (cwd ? `${command}\n(cwd: ${cwd})` : command),
 
-  async card() {
+  async card({ action }) {
     if (protectedRuns.wanted()) await protectedRuns.probe(); // the promise rests on the machine's answer
-    return { protected_run: protectedRuns.wanted() };
+    return {
+      protected_run: protectedRuns.wanted(),
+      ...(inBackground(action) && { note_keys: ['perm_background_note'] }),
+    };
   },
 
   changedFolder: ({ request }) => request.cwd,

@@ -5,17 +5,23 @@ import { asText } from '../../foundation/outside-values.ts';
 import { requestOutside } from '../../platform/request.ts';
 import { isWebAddress } from '../../shared/web-address.ts';
 import type { Asked, KindRow } from '../kind-row.ts';
+import type { OutboxAction } from '../outbox-action.ts';
 import { downloadTarget } from './file-targets.ts';
-import { checkTarget, MAX_WRITE_BYTES, save, wantsOverwrite, writingTo } from './saving.ts';
+import { checkTarget, MAX_WRITE_BYTES, replacingNote, save, wantsOverwrite, writingTo } from './saving.ts';
+
+const writing = writingTo(downloadTarget);
+/** Their cards named no file to be replaced, so the owner's answer covers none. */
+const shownAsNew = new WeakSet<OutboxAction>();
 
 export const downloadFile: KindRow = {
-  ...writingTo(downloadTarget),
-  request: ({ payload }) => ({ path: downloadTarget(payload), url: asText(payload.url) }),
+  ...writing,
+  request: async (action) => ({ ...(await writing.request(action)), url: asText(action.payload.url) }),
   subject: ({ request }) => `${request.url}\n→ ${request.path}`,
 
   async card(asked) {
-    await checkDownload(asked); // the owner is not asked in vain
-    return {};
+    const replaces = await checkDownload(asked); // the owner is not asked in vain
+    if (!replaces) shownAsNew.add(asked.action);
+    return { note_keys: replaces ? [replacingNote(asked)] : [] };
   },
 
   async execute(allowed) {
@@ -35,9 +41,19 @@ export const downloadFile: KindRow = {
   },
 };
 
+/** True when it would replace a file. */
 async function checkDownload(asked: Asked) {
   if (!isWebAddress(asked.request.url ?? '')) throw new Error('only http(s) URLs can be downloaded');
-  await checkTarget(asked, 'pass overwrite:true to replace that file, or give another file name');
+  const replaces = await checkTarget(
+    asked,
+    'pass overwrite:true to replace that file, or give another file name',
+  );
+  if (replaces && shownAsNew.has(asked.action)) {
+    throw new Error(
+      `${asked.request.path} appeared after the owner was asked. Nothing was written. Ask again.`,
+    );
+  }
+  return replaces;
 }
 
 /** Every other write waits for a download, so a server that never begins its answer counts as stalled too. */

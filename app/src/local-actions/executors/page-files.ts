@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { contentTypeOf } from '../../foundation/content-type.ts';
-import { isInside, realPath } from '../../foundation/real-path.ts';
+import { isReallyInside, realPath } from '../../foundation/real-path.ts';
 import { decide, requiresSeparateApproval } from '../../permissions/decision.ts';
 import { placeToOpen, type Asked } from '../kind-row.ts';
 
@@ -25,7 +25,7 @@ export function readRule(asked: Asked): ReadRule {
     if (verdict.decision === 'deny' || verdict.protected) return false;
     if (verdict.decision === 'allow') return true;
     if (frame || !ownFolder) return false;
-    return isInside(path, ownFolder) && !requiresSeparateApproval(reading, approved);
+    return isReallyInside(path, ownFolder) && !requiresSeparateApproval(reading, approved);
   };
 }
 

@@ -2,7 +2,9 @@
 import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { unlessMissing } from '../../foundation/file-errors.ts';
+import { LARGEST_BACKUP } from '../../owner-files/backups.ts';
 import { writeUndoably } from '../../owner-files/undoable-write.ts';
+import { decide } from '../../permissions/decision.ts';
 import type { LineDiff } from '../../shared/line-diff.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
@@ -14,10 +16,22 @@ export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
 export function writingTo(targetOf: (payload: OutboxAction['payload']) => string) {
   return {
     keys: ({ payload }) => [fileKey(targetOf(payload)), 'fs:writes'],
-    request: ({ payload }) => ({ path: targetOf(payload) }),
+    async request({ payload }) {
+      const path = targetOf(payload);
+      return payload.overwrite === true && (await isTooLargeToKeep(path))
+        ? { path, no_undo: true }
+        : { path };
+    },
     changedFolder: ({ judgedPlace }) => judgedPlace && dirname(judgedPlace),
   } satisfies Partial<KindRow>;
 }
+
+/** Why a place can't be looked at is told only once it has been judged. */
+const isTooLargeToKeep = (path: string) =>
+  stat(path).then(
+    ({ size }) => size > LARGEST_BACKUP,
+    () => false,
+  );
 
 export function checkSize(bytes: number) {
   if (bytes > MAX_WRITE_BYTES) throw new Error('content larger than 50MB');
@@ -25,18 +39,24 @@ export function checkSize(bytes: number) {
 
 export const wantsOverwrite = ({ action }: Asked) => action.payload.overwrite === true;
 
-/** Fails unless the place is free, or holds a plain file that the agent asked to replace. */
+/** Fails unless the place is free, or holds a plain file that the agent asked to replace. True for such a file. */
 export async function checkTarget(asked: Asked, howToReplace: string) {
   const { path } = asked.request;
   const found = await unlessMissing(stat(placeToOpen(asked)));
-  if (!found) return;
+  if (!found) return false;
   if (found.isDirectory()) throw new Error(`${path} is a folder — give a file name inside it`);
   if (!found.isFile()) throw new Error('not a file');
   if (!wantsOverwrite(asked)) throw new Error(`${path} already exists — ${howToReplace}`);
+  return true;
 }
+
+/** What a card says of a file that would be replaced. */
+export const replacingNote = ({ request }: Asked) =>
+  request.no_undo ? 'perm_no_undo_note' : 'perm_replaces_note';
 
 /** Writes at the real place that was judged. Answers what every writing kind reports. */
 export async function save(asked: Asked, data: string | Uint8Array, { overwrite }: { overwrite: boolean }) {
+  if (overwrite) await checkStillUndoable(asked);
   const written = await writeUndoably(placeToOpen(asked), data, { overwrite });
   const saved_path = asked.request.path;
   return {
@@ -44,6 +64,16 @@ export async function save(asked: Asked, data: string | Uint8Array, { overwrite 
     previous_version_kept: Boolean(written.backup_path),
     _local: { ...written, saved_path },
   };
+}
+
+/** The file may have grown since it was judged, while a card waited or a download ran. */
+async function checkStillUndoable(asked: Asked) {
+  const { request } = asked;
+  if (request.no_undo || !(await isTooLargeToKeep(placeToOpen(asked)))) return;
+  if (decide({ ...request, no_undo: true }).decision === 'allow') return;
+  throw new Error(
+    `${request.path} has grown over 50MB, so no copy can be kept. Nothing was written. Ask again.`,
+  );
 }
 
 const shownChanges = new WeakMap<OutboxAction, string>();

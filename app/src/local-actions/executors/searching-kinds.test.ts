@@ -151,6 +151,13 @@ test('a search stays out of what the owner keeps closed below its folder', async
   }
 });
 
+test('a search leaves out what a rule closes for another way of reading', async () => {
+  const { ask, at, folder } = await openFiles({ 'open.txt': 'word', 'pay/a.txt': 'word', 'b.csv': 'word' });
+  addRule({ effect: 'deny', kind: 'read_document', pattern: at('pay') });
+  addRule({ effect: 'ask', kind: 'read_document', pattern: '**.csv' });
+  expect(namesIn((await ask('search_text', { root: folder, query: 'word' })).result)).toEqual(['open.txt']);
+});
+
 test('a rule added during a search counts at once, and a folder that became a link is judged by its target', async () => {
   const { at, folder } = await openFiles({ 'sub/a.txt': '', 'profile/session': '' });
   protectProfile(at('profile'));

@@ -9,6 +9,7 @@ import {
   checkSize,
   checkTarget,
   hadCard,
+  replacingNote,
   save,
   showChange,
   wantsOverwrite,
@@ -19,14 +20,14 @@ export const writeFile: KindRow = {
   ...writingTo(targetPath),
 
   async card(asked) {
-    const content = await contentToWrite(asked);
+    const { content, replaces } = await plan(asked);
     const change = await changeOf(asked, content);
     showChange(asked, change);
-    return change ? { change } : { detail: content };
+    return change ? { change } : { detail: content, note_keys: replaces ? [replacingNote(asked)] : [] };
   },
 
   async execute(allowed) {
-    const content = await contentToWrite(allowed);
+    const { content } = await plan(allowed);
     if (hadCard(allowed)) checkChangeWasShown(allowed, await changeOf(allowed, content));
     const saved = await save(allowed, content, { overwrite: wantsOverwrite(allowed) });
     const { sha256_after, created_new } = saved._local;
@@ -43,11 +44,10 @@ export const writeFile: KindRow = {
 };
 
 /** Fails where the write would, so that the owner is not asked in vain. */
-async function contentToWrite(asked: Asked): Promise<string> {
+async function plan(asked: Asked) {
   const content = asText(asked.action.payload.content);
   checkSize(Buffer.byteLength(content));
-  await checkTarget(asked, 'pass overwrite:true to replace it');
-  return content;
+  return { content, replaces: await checkTarget(asked, 'pass overwrite:true to replace it') };
 }
 
 /** Undefined where there is no text to compare with. */

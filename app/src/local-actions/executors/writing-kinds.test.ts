@@ -1,10 +1,10 @@
-import { readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { readFolder } from '../../../../tests/support/folders.ts';
 import { openFiles } from '../../../../tests/support/practice-files.ts';
 import { list, undo } from '../../owner-files/activity-log.ts';
-import { addFolder } from '../../permissions/policy-changes.ts';
+import { addFolder, addRule, setMode } from '../../permissions/policy-changes.ts';
 import { fetchWhole } from './download.ts';
 import { nameFromUrl, safeName } from './file-targets.ts';
 
@@ -53,6 +53,51 @@ test('a write replaces a file only when told to, and says truly what was kept', 
   expect(await over('old.txt')).toMatchObject({ replaced_existing: true, previous_version_kept: true });
   await undo((await list())[0]!.id);
   expect(readFolder(folder)).toEqual({ 'old.txt': 'old', 'huge.bin': '', 'new/deep.txt': '' });
+});
+
+test('outside bypass a file too large for a copy is replaced only by an answer that was told so', async () => {
+  const { ask, card, answer, at, folder, platform } = await openFiles(
+    { huge: '', grows: '', kept: '' },
+    'ask',
+  );
+  const tooLarge = 50 * 1024 * 1024 + 1;
+  const url = `${platform.address}/practice/files/elsewhere.txt`;
+  const over = (kind: string, name: string) => ask(kind, { path: at(name), url, overwrite: true });
+
+  const grown = over('download_file', 'grows');
+  await card();
+  truncateSync(at('grows'), tooLarge);
+  await answer(allow);
+  expect((await grown).error).toContain('no copy can be kept');
+  expect(statSync(at('grows')).size).toBe(tooLarge);
+
+  addFolder(folder, { access: 'write' });
+  addRule({ effect: 'allow', kind: '*' });
+  setMode('accept_edits');
+  expect((await over('write_file', 'kept')).status).toBe('completed');
+  for (const kind of ['write_file', 'download_file']) {
+    truncateSync(at('huge'), tooLarge);
+    const report = over(kind, 'huge');
+    expect((await answer(allow)).note_keys).toEqual(['perm_no_undo_note']);
+    expect((await report).result).toMatchObject({ previous_version_kept: false });
+  }
+});
+
+test('a download replaces a file only when its card said so', async () => {
+  const { ask, card, answer, at, platform } = await openFiles({}, 'ask');
+  const url = `${platform.address}/practice/files/elsewhere.txt`;
+  const download = () => ask('download_file', { url, path: at('a.txt'), overwrite: true });
+
+  const first = download();
+  expect(await card()).toMatchObject({ note_keys: [], deny_kind: 'write_file' });
+  writeFileSync(at('a.txt'), 'own');
+  await answer(allow);
+  expect((await first).error).toContain('appeared after the owner was asked');
+  expect(readFileSync(at('a.txt'), 'utf8')).toBe('own');
+
+  const second = download();
+  expect((await answer(allow)).note_keys).toEqual(['perm_replaces_note']);
+  expect((await second).result).toMatchObject({ replaced_existing: true });
 });
 
 test('an edit keeps the mark and the line ends of its file', async () => {

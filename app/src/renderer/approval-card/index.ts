@@ -4,7 +4,7 @@ import './approval-card.css';
 export { answerControls, type AnswerControls } from './answer-controls.ts';
 export { changedLines } from './changed-lines.ts';
 export { offersOf, rememberLabel } from './offers.ts';
-export { noteKeys, noteLines, riskLines } from './risk-lines.ts';
+export { isWarning, noteKeys, noteLines, riskLines } from './risk-lines.ts';
 export { withUnseenSpelled } from './shown-text.ts';
 export { detailBlock, subjectBlock } from './text-blocks.ts';
 export { agentName, kindPhrase, runSentence, sentence, wish } from './wording.ts';

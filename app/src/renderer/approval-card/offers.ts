@@ -49,6 +49,8 @@ export function rememberLabel(option: RememberOption): OfferLabel {
       return { words: () => tf('perm_remember_command', { pattern: codePlace }), code: pattern };
     case 'open_url':
       return { words: () => tf('perm_remember_site', { pattern: codePlace }), code: pattern };
+    case 'view_page':
+      return { words: () => t('perm_remember_local_pages') };
     case 'control_session':
       return { words: () => t('perm_remember_browser_sessions') };
     default:
@@ -57,7 +59,7 @@ export function rememberLabel(option: RememberOption): OfferLabel {
 }
 
 /** Without a pattern the refusal holds for the whole kind, which the owner must be able to see. */
-function neverLabel({ kind, deny_pattern }: ApprovalView): OfferLabel {
-  const words = () => tf('perm_deny_always', { kind: kindPhrase(kind) });
+function neverLabel({ kind, deny_kind = kind, deny_pattern }: ApprovalView): OfferLabel {
+  const words = () => tf('perm_deny_always', { kind: kindPhrase(deny_kind) });
   return deny_pattern ? { words: () => `${words()}: ${codePlace}`, code: deny_pattern } : { words };
 }

@@ -7,6 +7,16 @@ import { t } from '../words/lookup.ts';
 import { codeNodes } from './text-blocks.ts';
 import { wordIfAny } from './wording.ts';
 
+/** The notes that change what the answer means, with their icons. */
+const WARNINGS: Partial<Record<string, string>> = {
+  perm_protected_note: 'lock',
+  perm_no_undo_note: 'warning',
+  perm_replaces_note: 'warning',
+  perm_background_note: 'clock',
+};
+
+export const isWarning = (noteKey: string) => noteKey in WARNINGS;
+
 /** Every finding; one danger among them makes the whole block red. */
 export function riskLines(findings: Finding[] = []): HTMLElement | undefined {
   if (!findings.length) return undefined;
@@ -40,8 +50,8 @@ export function noteLines(keys: string[]): HTMLElement | undefined {
   const list = el('ul', 'ask-notes');
   for (const key of keys) {
     const words = el('span', '', () => wordIfAny(key) || key);
-    if (key === 'perm_protected_note')
-      list.appendChild(el('li', 'caution')).append(iconEl('lock', 15), words);
+    const icon = WARNINGS[key];
+    if (icon) list.appendChild(el('li', 'caution')).append(iconEl(icon, 15), words);
     else list.appendChild(el('li', 'ask-note')).append(words);
   }
   return list;

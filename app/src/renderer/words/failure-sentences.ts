@@ -1,4 +1,5 @@
 import { MARK } from '../../shared/error-mark.ts';
+import { POLICY_BROKEN } from '../../shared/records/permission.ts';
 import { lookupLanguage, t, type WordKey } from './lookup.ts';
 
 interface Failure {
@@ -26,6 +27,7 @@ export const SYSTEM_CODE = /^(E[A-Z]{2,}): /;
 
 /** The first that fits names the sentence. */
 const kinds: [WordKey, (failure: Failure) => boolean][] = [
+  ['err_policy_broken', ({ code }) => code === POLICY_BROKEN],
   [
     'err_signed_out',
     ({ status, words }) =>

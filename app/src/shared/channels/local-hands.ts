@@ -57,6 +57,7 @@ export const requests = {
   permissionsAddRule: asks<[rule: NewRule], PolicyView>().on('permissions:add-rule'),
   permissionsRemoveRule: asks<[id: string], PolicyView>().on('permissions:remove-rule'),
   permissionsSetConfine: asks<[on: boolean], PolicyView>().on('permissions:set-confine'),
+  permissionsBeginAnew: asks<[], PolicyView>().on('permissions:begin-anew'),
 
   approvalState: asks<[], ApprovalState>().on('approval:state'),
   // Who may answer depends on where the card is shown, so the handler decides.

@@ -24,6 +24,8 @@ export interface ApprovalView {
   allow_bypass: boolean;
   /** The folder or pattern that "never allow" would refuse; empty for every request of this kind. */
   deny_pattern?: string;
+  /** The kind that names all that this refusal would cover, where that is more than the request's own. */
+  deny_kind?: string;
   risk?: Finding[];
   /** The command will run protected; the owner may let it run normally this once. */
   protected_run?: boolean;

@@ -49,6 +49,9 @@ export interface PermissionPolicy {
   agents: Record<string, { mode: PermissionMode }>;
 }
 
+/** The code of the failure when the policy's file is there but makes no sense. */
+export const POLICY_BROKEN = 'policy_broken';
+
 /** What the main window sees. */
 export interface PolicyView extends PermissionPolicy {
   effective_mode: PermissionMode;
@@ -108,6 +111,8 @@ export interface PolicyRequest {
   path?: string;
   /** Further files that the action reads. Each is judged, and the strictest verdict counts. */
   sources?: readonly string[];
+  /** It replaces a file that is too large for a copy to be kept. */
+  no_undo?: true;
   url?: string;
   command?: string;
   /** The working folder of a command or of another AI program. */

@@ -6,6 +6,7 @@ import {
   answerControls,
   changedLines,
   detailBlock,
+  isWarning,
   noteKeys,
   noteLines,
   offersOf,
@@ -76,7 +77,6 @@ function draw(asked: ApprovalCard) {
   // the sentence about another program's work names its folder already
   const [inSight, folded] = asked.run ? [undefined, subject] : [subject, undefined];
   // a warning is never folded away
-  const isWarning = (key: string) => key === 'perm_protected_note';
   const notes = noteKeys(asked);
   const details = present(folded, noteLines(notes.filter((key) => !isWarning(key))), content);
   card.append(...present(inSight, riskLines(asked.risk), noteLines(notes.filter(isWarning))));

@@ -12,6 +12,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 import { destinations, openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { onPolicyChanged, policy, refreshPolicy } from '../../ground/policy/index.ts';
+import { brokenNote, saysBroken } from './broken-policy.ts';
 import { capabilitySwitches } from './capabilities.ts';
 import { modeSection } from './modes.ts';
 import { rulesSection } from './rules.ts';
@@ -45,7 +46,9 @@ export async function openPermissions() {
   try {
     await refreshPolicy();
   } catch (failure) {
-    body.replaceChildren(failedNote(failure, openPermissions));
+    body.replaceChildren(
+      saysBroken(failure) ? brokenNote(openPermissions) : failedNote(failure, openPermissions),
+    );
   }
 }
 

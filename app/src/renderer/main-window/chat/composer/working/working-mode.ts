@@ -6,6 +6,7 @@ import { t } from '../../../../words/lookup.ts';
 import { onPlace, place } from '../../../ground/place/index.ts';
 import { onPolicyChanged, permissionMode, setPermissionMode } from '../../../ground/policy/index.ts';
 import { sayAside } from '../../run/index.ts';
+import { transcript } from '../../transcript/index.ts';
 import { onBoxEdited } from '../box.ts';
 import { addToSend } from '../send-text.ts';
 
@@ -67,6 +68,8 @@ export function chooseMode(mode: WorkingMode) {
 /** True when it took the key. */
 export function handleModeKey({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   if (key !== 'Tab' || !shiftKey || ctrlKey || altKey || metaKey) return false;
+  // The owner is on the way to the card above the box, and must not switch asking off by that.
+  if (transcript().hasWaitingCard()) return false;
   const shown = shownMode();
   const mode = MODES[MODES.findIndex((one) => one === shown) + 1] ?? MODES[0];
   walkedFrom ??= permissionMode();
