@@ -22,6 +22,7 @@ const renderer = ['shared', 'words|look', 'controls', '(?!shared/|words/|look/|c
 const wings = ['ground', 'chat', 'panels', 'frame'];
 
 const app = '^app/src';
+const screens = `${app}/renderer/screens`;
 const unitTest = '[.]test[.]tsx?$';
 
 const upwards = (folder, rooms) =>
@@ -88,6 +89,26 @@ const rules = [
     name: 'no other page, and no screen, uses the main window',
     from: { path: `${app}/renderer/(?!main-window/)` },
     to: { path: `${app}/renderer/main-window/` },
+  },
+  {
+    name: 'the host of the screens knows no kit, no screen and not the registry',
+    from: { path: `${screens}/host/` },
+    to: { path: `${screens}/(?!host/|names[.]ts)` },
+  },
+  {
+    name: 'a kit knows only itself and the host',
+    from: { path: `${screens}/kits/([^/]+)/` },
+    to: { path: `${screens}/(?!host/|names[.]ts)`, pathNot: `${screens}/kits/$1/` },
+  },
+  {
+    name: 'a screen imports no other: what two need is a folder of kits/',
+    from: { path: `${screens}/(?!host/|kits/)([^/]+)/` },
+    to: { path: `${screens}/(?!host/|kits/|names[.]ts)`, pathNot: `${screens}/$1/` },
+  },
+  {
+    name: 'the window reaches a screen only through its row in the registry',
+    from: { path: `${app}/renderer/main-window/` },
+    to: { path: `${screens}/(?!host/|registry[.]ts|names[.]ts)` },
   },
   {
     name: 'the practice platform knows only the shared tables of the app',

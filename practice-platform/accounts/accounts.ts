@@ -26,6 +26,8 @@ const bearerOf = (account: Account) => `practice-bearer-${account.id}`;
 export function openAccounts(address: string, whenExpired: () => void) {
   const signedIn = new Set(practiceAccounts);
   const codes: SignInCode[] = [];
+  /** The API keys in force, by their full text. */
+  const apiKeys = new Map<string, Account>();
   const changedNames = new Map<Account, string>();
   const languages = new Map<Account, string>();
 
@@ -39,6 +41,8 @@ export function openAccounts(address: string, whenExpired: () => void) {
   });
 
   function accountOf({ headers }: Call) {
+    const byKey = apiKeys.get(headers.authorization?.replace(/^Bearer /, '') ?? '');
+    if (byKey) return byKey;
     const token = sessionOf(headers);
     const account = practiceAccounts.find((one) => tokenOf(one) === token);
     if (!account || !signedIn.has(account)) throw new Refusal(401, 'Not signed in');
@@ -113,6 +117,7 @@ export function openAccounts(address: string, whenExpired: () => void) {
     routes,
     accountOf,
     bearerAccountOf,
+    apiKeys,
     nameOf,
     languageOf: (account: Account) => languages.get(account) ?? 'en',
     rename: (account: Account, name: string) => void changedNames.set(account, name),

@@ -2,7 +2,7 @@
 // isn't. The product's page has none.
 import '../../app/src/renderer/main-window/start.ts';
 import { desktopTheme } from '../../app/src/renderer/controls/theme-choice.ts';
-import { screens } from '../../app/src/renderer/main-window/frame/screens/index.ts';
+import { closeEmbed, openEmbed, screens } from '../../app/src/renderer/main-window/frame/screens/index.ts';
 import { destinations } from '../../app/src/renderer/main-window/ground/layout/index.ts';
 
-Object.assign(window, { destinations, screens, desktopTheme });
+Object.assign(window, { destinations, screens, openEmbed, closeEmbed, desktopTheme });

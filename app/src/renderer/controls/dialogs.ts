@@ -1,5 +1,6 @@
 // Questions and messages that the owner must answer before anything else.
-import { button, el, type Words } from '../shared/element.ts';
+import { button, el, textOf, type Words } from '../shared/element.ts';
+import { localize } from '../shared/localized-nodes.ts';
 import { t } from '../words/lookup.ts';
 
 interface Message {
@@ -9,18 +10,25 @@ interface Message {
 
 let made = 0;
 
+interface Question extends Message {
+  /** What the owner is to look at, or to fill in, before answering. */
+  content?: Node[];
+  confirm: Words;
+  cancel?: Words;
+  danger?: boolean;
+  /** Takes the question back. */
+  signal?: AbortSignal;
+}
+
 /** True only by the confirming button. A question about something that ends opens with the focus on "cancel". */
-export function confirmDialog({
-  confirm,
-  danger,
-  ...message
-}: Message & { confirm: Words; danger?: boolean }) {
+export function confirmDialog({ content = [], confirm, cancel: back, danger, signal, ...message }: Question) {
   const dialog = makeDialog(message);
   const yes = button(danger ? 'danger' : 'primary', confirm, () => dialog.close('yes'));
   const { actions, cancel } = dialogActions(dialog, yes);
+  if (back) localize(cancel, () => textOf(back));
   (danger ? cancel : yes).autofocus = true;
-  dialog.append(actions);
-  return showDialog(dialog).then(() => dialog.returnValue === 'yes');
+  dialog.append(...content, actions);
+  return showDialog(dialog, signal).then(() => dialog.returnValue === 'yes' && !signal?.aborted);
 }
 
 export function alertDialog(message: Message): Promise<void> {
@@ -48,12 +56,16 @@ export function dialogActions(dialog: HTMLDialogElement, ...deeds: HTMLElement[]
   return { actions, cancel };
 }
 
-/** Shows any dialog until it is closed, then takes it out of the page. */
-export function showDialog(dialog: HTMLDialogElement): Promise<void> {
+/** Shows any dialog until it is closed or `signal` fires, then takes it out of the page. */
+export function showDialog(dialog: HTMLDialogElement, signal?: AbortSignal): Promise<void> {
+  if (signal?.aborted) return Promise.resolve();
+  const close = () => dialog.close();
+  signal?.addEventListener('abort', close);
   document.body.append(dialog);
   dialog.showModal();
   return new Promise((resolve) => {
     dialog.addEventListener('close', () => {
+      signal?.removeEventListener('abort', close);
       dialog.remove();
       resolve();
     });

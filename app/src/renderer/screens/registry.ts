@@ -3,6 +3,12 @@
 // is opened.
 import type { DestinationId } from '../shared/destination-ids.ts';
 import type { WordKey } from '../words/lookup.ts';
+import type { Screen } from './host/context.ts';
+import type { ScreenName } from './names.ts';
+
+export type { Screen } from './host/context.ts';
+export type { MountedScreen } from './host/screen.ts';
+export { screenNames, type ScreenName } from './names.ts';
 
 export type Department = 'marketing' | 'sales' | 'finance' | 'support' | 'operations';
 
@@ -17,26 +23,14 @@ export interface ScreenRow {
   chatWith?: Department[];
   /** Rather than the manager, the marketing agent is made on first use. */
   makesMarketing?: true;
+  /** The only calls that may still start once it has left, such as a last write: "PUT /api/notes/{note}". */
+  outlives?: string[];
   load?: LoadScreen;
 }
 
 export type LoadScreen = () => Promise<Screen>;
 
-export interface Screen {
-  /** Builds into an empty element of its own and answers at once; its data comes afterwards. */
-  mount(root: HTMLElement): MountedScreen | void;
-}
-
-export interface MountedScreen {
-  /** Stops what it started outside its element. */
-  destroy?(): void;
-  /** Loads its data again. Without it the screen is built anew. */
-  refresh?(): unknown;
-  /** Where the owner is inside it, in a few words for an agent. */
-  placeOf?(): string | Promise<string>;
-}
-
-const rows = {
+export const SCREENS: Record<ScreenName, ScreenRow> = {
   core: { title: 'core_title', button: 'btn-core' },
   /** A page of its own, which the main process lays over the pane. */
   team: { title: 'team_live_title', button: 'btn-team-live' },
@@ -64,7 +58,11 @@ const rows = {
   channels: { title: 'page_channels', button: 'btn-page-channels', chatWith: [] },
   agent_perms: { title: 'page_agent_perms', button: 'btn-page-agent-perms', chatWith: [] },
   webhooks: { title: 'page_webhooks', button: 'btn-page-webhooks', chatWith: [] },
-  api_keys: { title: 'page_api_keys', button: 'btn-page-api-keys' },
+  api_keys: {
+    title: 'page_api_keys',
+    button: 'btn-page-api-keys',
+    load: () => import('./api-keys/index.ts'),
+  },
   mcp: { title: 'page_mcp', button: 'btn-page-mcp' },
   workspace: { title: 'page_workspace', button: 'btn-page-workspace' },
   profile: { title: 'page_profile', button: 'btn-page-profile' },
@@ -75,10 +73,4 @@ const rows = {
   voice_talk: { title: 'page_voice_talk', button: 'btn-page-voice-talk' },
   help: { title: 'page_help', button: 'btn-page-help' },
   feature_request: { title: 'page_feature_request', button: 'btn-page-feature-request' },
-} satisfies Record<string, ScreenRow>;
-
-export type ScreenName = keyof typeof rows;
-
-export const SCREENS: Record<ScreenName, ScreenRow> = rows;
-
-export const screenNames = Object.keys(rows) as ScreenName[];
+};

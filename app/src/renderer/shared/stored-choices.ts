@@ -1,5 +1,8 @@
 // The owner's small choices that outlive the page. Storage may be full or refused; the window then works without it.
 
+/** Before the keys of the screens' remembered answers, which can all be read again. */
+export const ANSWERS_PREFIX = 'ns:';
+
 export function storedChoice(key: string): string | null {
   try {
     return localStorage.getItem(key);
@@ -16,8 +19,17 @@ export function forgetChoices(prefix: string) {
 export function storeChoice(key: string, value: string | null) {
   try {
     if (value === null) localStorage.removeItem(key);
-    else localStorage.setItem(key, value);
+    else storeWithRoomMade(key, value);
   } catch {
     // the choice holds until the page closes
+  }
+}
+
+function storeWithRoomMade(key: string, value: string) {
+  try {
+    localStorage.setItem(key, value);
+  } catch {
+    forgetChoices(ANSWERS_PREFIX);
+    localStorage.setItem(key, value);
   }
 }

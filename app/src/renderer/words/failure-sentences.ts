@@ -68,6 +68,21 @@ const kinds: [WordKey, (failure: Failure) => boolean][] = [
 
 /** Any failure as one sentence for the owner, in the window's language and without anything technical. */
 export function friendlyError(err: unknown, fallbackKey: WordKey = 'err_generic'): string {
+  const { status, code, message, sentence } = readFailure(err);
+
+  // a firewall refuses a connection with the same codes
+  const fileCode = status || message.includes('fetch failed') ? '' : (SYSTEM_CODE.exec(message)?.[1] ?? code);
+  const ofFile = fileFailures.find(([, codes]) => codes.includes(fileCode));
+  if (ofFile) return t(ofFile[0]);
+
+  const words = message.toLowerCase();
+  const kind = kinds.find(([, fits]) => fits({ status, code, words }));
+  if (kind) return t(kind[0]);
+  return sentence || t(fallbackKey);
+}
+
+/** `status` is 0 when no answer came. `sentence` is the message if the owner can be shown it, else empty. */
+export function readFailure(err: unknown) {
   const { message: given, status: givenStatus, code: givenCode } = Object(err) as Record<string, unknown>;
   let message = String(given ?? err ?? '')
     .trim()
@@ -83,16 +98,7 @@ export function friendlyError(err: unknown, fallbackKey: WordKey = 'err_generic'
     message = message.replace(MARK, '').trim();
   }
   status ||= Number(/->\s*(\d{3})(?![a-z\d])/i.exec(message)?.[1] ?? 0);
-
-  // a firewall refuses a connection with the same codes
-  const fileCode = status || message.includes('fetch failed') ? '' : (SYSTEM_CODE.exec(message)?.[1] ?? code);
-  const ofFile = fileFailures.find(([, codes]) => codes.includes(fileCode));
-  if (ofFile) return t(ofFile[0]);
-
-  const words = message.toLowerCase();
-  const kind = kinds.find(([, fits]) => fits({ status, code, words }));
-  if (kind) return t(kind[0]);
-  return isPlain(message) && isReadable(message) ? message : t(fallbackKey);
+  return { status, code, message, sentence: isPlain(message) && isReadable(message) ? message : '' };
 }
 
 function isPlain(message: string) {

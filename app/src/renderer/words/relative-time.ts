@@ -30,15 +30,34 @@ export function messageTime(ms: number, now = new Date()): string {
 
 /** Day, short month and year; a day without a time is that day wherever the owner is. Empty for what is no time. */
 export function shortDate(value: string): string {
-  const date = /^\d{4}-\d\d-\d\d$/.test(value) ? new Date(`${value}T12:00`) : serverDate(value);
+  const date = isDay(value) ? new Date(`${value}T12:00`) : serverDate(value);
   return Number.isNaN(date.getTime()) ? '' : format('dayAndYear').format(date);
 }
 
+/** A platform time in the window's language. A day without a time shows none; what is no time stays as it came. */
+export function fmtDate(value: PlatformTime, options?: Intl.DateTimeFormatOptions): string {
+  if (!value) return '';
+  const date = serverDate(value);
+  if (Number.isNaN(date.getTime())) return String(value);
+  const style: Intl.DateTimeFormatOptions = isDay(value)
+    ? { ...(options ?? { dateStyle: 'medium' }), timeStyle: undefined, timeZone: 'UTC' }
+    : (options ?? { dateStyle: 'medium', timeStyle: 'short' });
+  try {
+    return formatOf(JSON.stringify(style), style).format(date);
+  } catch {
+    return date.toLocaleString(); // such as a zone that this system doesn't know
+  }
+}
+
+const isDay = (value: PlatformTime) => typeof value === 'string' && /^\d{4}-\d\d-\d\d$/.test(value);
+
 export const fullTime = (ms: number) => format('full').format(ms);
 
-function format(style: keyof typeof styles) {
-  const key = `${lookupLanguage()} ${style}`;
-  const known = formats.get(key) ?? new Intl.DateTimeFormat(lookupLanguage(), styles[style]);
+const format = (style: keyof typeof styles) => formatOf(style, styles[style]);
+
+function formatOf(name: string, options: Intl.DateTimeFormatOptions) {
+  const key = `${lookupLanguage()} ${name}`;
+  const known = formats.get(key) ?? new Intl.DateTimeFormat(lookupLanguage(), options);
   formats.set(key, known);
   return known;
 }

@@ -138,7 +138,7 @@ export interface AppInfo extends BuildView {
   device_name: string;
   device_revoked: boolean;
   server_protocol_version: number;
-  /** Where the platform serves what a page may show without a session, such as agents' pictures. */
+  /** The platform's public origin: for what a page may show without a session, and for addresses that are handed out. */
   platform_origin: string;
   /** This build holds the page of the live team. */
   has_team_canvas: boolean;

@@ -1,9 +1,13 @@
 // Which screen is open, and its life: loaded, built, built anew, gone when something else takes the main area.
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { SCREENS, type LoadScreen, type MountedScreen, type ScreenName } from '../../../screens/registry.ts';
+import { onAccountEnd } from '../../../shared/account.ts';
+import { appInfo } from '../../../shared/app-info.ts';
 import { button } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
+import { ANSWERS_PREFIX, forgetChoices } from '../../../shared/stored-choices.ts';
 import { t } from '../../../words/lookup.ts';
+import { businesses } from '../../ground/businesses/index.ts';
 import {
   destinations,
   giveMainArea,
@@ -14,13 +18,17 @@ import {
   type MainArea,
 } from '../../ground/layout/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
 import { openAgentBeside } from './agent-beside.ts';
 import { buildScreenFrame, type ScreenFrame } from './screen-frame.ts';
+import { screenWindow } from './screen-window.ts';
 import { handEmbedTask } from './task-for-agent.ts';
 
 /** One for each opening; whatever waited compares it with the open one. */
 interface Opening {
   name: ScreenName;
+  /** Until the screen has got it. */
+  argument?: unknown;
   mounted?: MountedScreen;
   /** Of the newest try to build it. */
   host?: HTMLElement;
@@ -57,13 +65,17 @@ export function startScreenPane() {
   window.addEventListener('desktop-language-change', () => afterwards(mount));
   // the canvas is loaded again by the main process
   onPlace('business', () => open?.name !== 'team' && afterwards(({ name }) => show(name)));
+  onAccountEnd(() => {
+    if (open) unmount(open); // or an answer on its way would be stored again
+    forgetChoices(ANSWERS_PREFIX);
+  });
 }
 
 /** Replaces the open screen. Resolves once it is built or its failure shown; one that isn't offered changes nothing. */
-export async function openEmbed(name: ScreenName): Promise<void> {
+export async function openEmbed(name: ScreenName, argument?: unknown): Promise<void> {
   if (!loaders.has(name)) return;
   if (!open) cameFrom = document.activeElement;
-  const shown = show(name);
+  const shown = show(name, argument);
   sidePane.giveWay();
   frame().title.focus();
   await shown;
@@ -79,7 +91,7 @@ export function embedFailed(name: ScreenName, failure: unknown) {
   if (opening?.name !== name) return;
   console.error(`The screen "${name}" did not open`, failure);
   unmount(opening);
-  const note = failedNote(failure, () => openEmbed(name));
+  const note = failedNote(failure, () => openEmbed(name, opening.argument));
   note.append(button('ghost', () => t('back_to_chat'), closeEmbed));
   frame().newHost(note);
 }
@@ -90,10 +102,10 @@ function goTo(name: ScreenName) {
   return leadsBack ? closeEmbed() : openEmbed(name);
 }
 
-function show(name: ScreenName) {
+function show(name: ScreenName, argument?: unknown) {
   const screen = SCREENS[name];
   if (open) unmount(open);
-  const opening: Opening = (open = { name });
+  const opening: Opening = (open = { name, argument });
   localize(frame().title, () => t(screen.title));
   giveMainArea(areaOf(name));
   markWays();
@@ -111,11 +123,28 @@ async function mount(opening: Opening) {
   unmount(opening);
   const host = (opening.host = frame().newHost(loadingNote(SCREENS[name].title)));
   try {
-    const screen = await loaders.get(name)?.();
+    const [screen, { loadWordsOf, mountScreen }, { platform_origin }] = await Promise.all([
+      loaders.get(name)!(),
+      import('../../../screens/host/mount.ts'),
+      appInfo(),
+    ]);
+    await loadWordsOf(screen);
     if (opening.host !== host) return;
     host.replaceChildren();
     host.dataset.screen = name;
-    opening.mounted = screen?.mount(host) ?? {};
+    const mounted = mountScreen(screen, host, {
+      name,
+      owner: state.user?.id ?? state.user?.email ?? '',
+      business: businesses.selected || 'default',
+      argument: opening.argument,
+      outlives: SCREENS[name].outlives ?? [],
+      webBase: platform_origin,
+      window: screenWindow({ openScreen: openEmbed, hasScreen: screens.has }),
+    });
+    opening.argument = undefined;
+    // it may have led elsewhere at once
+    if (opening.host === host) opening.mounted = mounted;
+    else mounted.destroy?.();
   } catch (failure) {
     if (opening.host === host) embedFailed(name, failure);
   }

@@ -1,0 +1,9 @@
+// What the window lends to its screens, which import nothing of it.
+import type { ScreenWindow } from '../../../screens/host/screen.ts';
+import { boxDraft, editBox } from '../../chat/composer/index.ts';
+import { destinations } from '../../ground/layout/index.ts';
+import { ensureChatAgent } from './agent-beside.ts';
+
+export function screenWindow(pane: Pick<ScreenWindow, 'openScreen' | 'hasScreen'>): ScreenWindow {
+  return { ...pane, wayTo: destinations.wayTo, ensureChatAgent, boxDraft, editBox };
+}

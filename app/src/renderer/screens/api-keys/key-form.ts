@@ -1,0 +1,69 @@
+// Makes a key. The form keeps its label until a key was made with it.
+import { whileBusy } from '../../controls/busy-button.ts';
+import { button } from '../../shared/element.ts';
+import { fill, h, readFailure, type ScreenContext } from '../host/index.ts';
+import { field, status, statusLine } from '../kits/account/index.ts';
+import { createKey } from './routes.ts';
+import { t } from './words.ts';
+
+interface Around {
+  showKey(key: string): void;
+  reloadList(): unknown;
+  onCancel(): void;
+}
+
+export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: Around) {
+  const label = h('input', { dir: 'auto', maxLength: 100, placeholder: t('apiKeysPage.labelPlaceholder') });
+  const submit = h('button.primary', { type: 'submit' }, t('apiKeysPage.generate'));
+  const line = statusLine();
+  const node = h(
+    'form.ns-card.ns-stack',
+    { hidden: true, onsubmit },
+    h('h2', t('apiKeysPage.createTitle')),
+    field(t('api_keys_label'), label),
+    line,
+    h('.ns-row.ns-end', button('', t('common.cancel'), cancel), submit),
+  );
+
+  function open() {
+    node.hidden = false;
+    label.focus();
+  }
+
+  function cancel() {
+    node.hidden = true;
+    status(line);
+    onCancel();
+  }
+
+  function onsubmit(event: Event) {
+    event.preventDefault();
+    void whileBusy(submit, generate);
+  }
+
+  async function generate() {
+    status(line);
+    fill(submit, t('apiKeysPage.creating'));
+    try {
+      const key = await createKey(ctx, label.value || 'Default');
+      reloadList();
+      if (!key) return sayFailed(t('api_keys_no_key'));
+      node.hidden = true;
+      label.value = '';
+      showKey(key);
+    } catch (failure) {
+      sayFailed(failure);
+      if (!readFailure(failure).status) reloadList(); // without an answer the key may exist all the same
+    } finally {
+      fill(submit, t('apiKeysPage.generate'));
+    }
+  }
+
+  /** Also when the owner has closed the form meanwhile. */
+  function sayFailed(why: unknown) {
+    node.hidden = false;
+    status(line, why, 'error');
+  }
+
+  return { node, open };
+}

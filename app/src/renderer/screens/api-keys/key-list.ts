@@ -1,0 +1,65 @@
+// The keys by their labels and first characters. A revoked one keeps its row.
+import { busyButton } from '../../controls/busy-button.ts';
+import { literal, panelRow, panelSection } from '../../controls/panel-parts.ts';
+import { iconEl } from '../../look/icons.ts';
+import { badge, emptyNote, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
+import { status, statusLine } from '../kits/account/index.ts';
+import { listKeys, revokeKey, type AccountApiKey } from './routes.ts';
+import { t } from './words.ts';
+
+export function keyList(ctx: ScreenContext) {
+  const line = statusLine();
+  const view = loadedView(ctx, {
+    key: 'keys',
+    load: () => listKeys(ctx),
+    paint: (keys) =>
+      keys.length
+        ? h('ul.panel-rows', keys.map(keyRow))
+        : emptyNote(t('apiKeysPage.empty'), t('apiKeysPage.emptyHint')),
+    failed: t('api_keys_load_failed'),
+  });
+
+  function keyRow(key: AccountApiKey) {
+    const { row, text, actions } = panelRow(iconEl('lock', 16));
+    row.dataset.key = key.id;
+    row.classList.toggle('api-key-off', !key.is_active);
+    const created = t('apiKeysPage.created', { date: fmtDate(key.created_at, { dateStyle: 'medium' }) });
+    text.append(
+      h(
+        '.panel-row-title.ns-row',
+        h('bdi', key.label),
+        !key.is_active && badge(t('apiKeysPage.revoked'), 'bad'),
+      ),
+      h('.panel-row-line.ns-row', literal(key.key_prefix), key.created_at && h('span', created)),
+    );
+    if (key.is_active) actions.append(revokeButton(key));
+    return row;
+  }
+
+  function revokeButton(key: AccountApiKey) {
+    const made = busyButton('', t('apiKeysPage.revoke'), () => revoke(key));
+    made.ariaDescription = key.label;
+    return made;
+  }
+
+  async function revoke({ id }: AccountApiKey) {
+    if (!(await ctx.confirm(t('apiKeysPage.revokeConfirm'), { ok: t('apiKeysPage.revoke'), danger: true })))
+      return;
+    try {
+      await revokeKey(ctx, id);
+      await reload();
+    } catch (failure) {
+      status(line, failure);
+      line.scrollIntoView({ block: 'nearest' });
+    }
+  }
+
+  function reload() {
+    status(line);
+    return view.reload();
+  }
+
+  const node = panelSection(t('apiKeysPage.yourKeys'));
+  node.append(line, view.node);
+  return { node, reload };
+}

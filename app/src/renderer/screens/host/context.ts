@@ -1,0 +1,45 @@
+// All that a mounted screen uses beside its own nodes. Whatever it starts through its context ends when it leaves.
+import { toast } from '../../controls/toast.ts';
+import { lookupLanguage } from '../../words/lookup.ts';
+import { fmtDate } from '../../words/relative-time.ts';
+import { errorText } from './failed-call.ts';
+import { lifeOf } from './life.ts';
+import { platformCalls } from './platform-calls.ts';
+import { rememberedAnswers } from './remembered-answers.ts';
+import type { MountedScreen, ScreenOpening } from './screen.ts';
+import { screenDialogs } from './screen-dialogs.ts';
+import { screenStreams } from './streams.ts';
+
+/** What a screen's `index.ts` exports. */
+export interface Screen {
+  /** Loaded in the owner's language before the mount. */
+  words?: { load(): Promise<void> };
+  /** Builds into an empty element of its own and answers at once; its data comes afterwards. */
+  mount(root: HTMLElement, ctx: ScreenContext): MountedScreen | void;
+}
+
+export type ScreenContext = ReturnType<typeof makeCtx>;
+
+export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
+  const { name, business, argument, webBase, window } = opening;
+  return {
+    name,
+    business,
+    argument,
+    webBase,
+    window,
+    /** Fires when the screen leaves. */
+    signal,
+    // a change of language builds the screen anew
+    lang: lookupLanguage(),
+    rtl: document.dir === 'rtl',
+    toast,
+    fmtDate,
+    errorText,
+    ...lifeOf(signal),
+    ...platformCalls(opening, signal),
+    ...screenStreams(name, signal),
+    ...rememberedAnswers(opening, signal),
+    ...screenDialogs(signal),
+  };
+}

@@ -1,0 +1,14 @@
+import { friendlyError, readFailure } from '../../words/failure-sentences.ts';
+import { t } from '../../words/lookup.ts';
+
+/** With these the platform says what it didn't like, which helps more than any sentence of ours. */
+const REFUSALS = [400, 409, 422];
+
+/** A failed call as one sentence. `fallback`, such as "Couldn't save the secret.", replaces those that name no reason. */
+export function errorText(failure: unknown, fallback?: string): string {
+  const { status, sentence } = readFailure(failure);
+  if (sentence && REFUSALS.includes(status)) return sentence;
+  const general = friendlyError(failure);
+  const namesNoReason = [t('err_generic'), t('err_invalid'), t('err_server')].includes(general);
+  return fallback && namesNoReason ? fallback : general;
+}

@@ -1,0 +1,12 @@
+// What screens and kits import of the host. All else comes in a screen's context.
+export { fill, h, type Child } from '../../shared/h.ts';
+export { readFailure } from '../../words/failure-sentences.ts';
+export { fmtDate } from '../../words/relative-time.ts';
+export type { ScreenName } from '../names.ts';
+export type { Screen, ScreenContext } from './context.ts';
+export { errorText } from './failed-call.ts';
+export { loadedView, type LoadedView } from './loaded-view.ts';
+export { badge, emptyNote } from './marks.ts';
+export { asList, asNumber, asRecord, asText } from './readers.ts';
+export type { MountedScreen, ScreenWindow } from './screen.ts';
+export { wordTable } from './word-table.ts';

@@ -1,0 +1,74 @@
+// A part of a screen that shows one read of the platform, in each of its states: waiting, remembered, fresh, failed.
+import { busyButton } from '../../controls/busy-button.ts';
+import { loadingNote } from '../../controls/load-notes.ts';
+import { iconEl } from '../../look/icons.ts';
+import { fill, h, type Child } from '../../shared/h.ts';
+import type { ScreenContext } from './context.ts';
+import { errorText } from './failed-call.ts';
+import type { Keeping } from './remembered-answers.ts';
+import { hostWords } from './words.ts';
+
+interface Read<Answer> extends Keeping {
+  /** Under which the answer is remembered. Without one it isn't. */
+  key?: string;
+  load(): Promise<Answer>;
+  /** What stands for the answer, also for an empty one. */
+  paint(answer: Answer, remembered: boolean): Child;
+  /** What a failure says when it names no reason: "Couldn't load your secrets." */
+  failed?: string;
+}
+
+export interface LoadedView {
+  node: HTMLElement;
+  /** Forgets the remembered answer and reads again: after a change, and for `refresh`. It never fails. */
+  reload(): Promise<void>;
+}
+
+/** Starts to load at once. A failed read is never shown as empty: what stood there stays, and is called old. */
+export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): LoadedView {
+  const { t } = hostWords;
+  const trouble = h('div');
+  const content = h('div', loadingNote());
+  const node = h('.ns-loaded', { tabIndex: -1 }, trouble, content);
+  const begin = ctx.newest();
+  let isPainted = false;
+
+  /** The button that had the focus may be among what goes. */
+  function change(part: HTMLElement, children: Child) {
+    const hadFocus = part.contains(document.activeElement);
+    fill(part, children);
+    if (hadFocus && !part.contains(document.activeElement)) node.focus({ preventScroll: true });
+  }
+
+  async function load() {
+    const isWanted = begin();
+    function paint(answer: Answer, remembered: boolean) {
+      if (!isWanted()) return;
+      change(content, read.paint(answer, remembered));
+      isPainted = true;
+      if (!remembered) change(trouble, null);
+    }
+    try {
+      if (read.key) await ctx.cached(read.key, read.load, paint, read);
+      else paint(await read.load(), false);
+    } catch (failure) {
+      if (isWanted()) sayFailed(errorText(failure, read.failed));
+    }
+  }
+
+  function sayFailed(why: string) {
+    const retry = busyButton('', t('request_retry'), load);
+    if (!isPainted) return change(content, h('.fail-note', h('p.empty', { role: 'alert' }, why), retry));
+    const sentences = h('p.ns-grow', { role: 'alert' }, h('strong', t('screen_may_be_old')), ' ', why);
+    change(trouble, h('.ns-old', iconEl('warning', 16), sentences, retry));
+  }
+
+  void load();
+  return {
+    node,
+    reload() {
+      if (read.key) ctx.forget(read.key);
+      return load();
+    },
+  };
+}

@@ -1,0 +1,12 @@
+// What the readers of a screen make their records with. Nothing that the platform sends is trusted to have its shape.
+
+export const asRecord = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
+
+export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+/** A number becomes its text, since ids come as both. */
+export const asText = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+
+export const asNumber = (value: unknown): number => Number(asText(value)) || 0;

@@ -1,0 +1,56 @@
+// The last answer of a read, shown at once while the fresh one is on its way. It belongs to one owner and one business.
+// It is for looking: what replaces a whole record, or costs money, waits for the fresh one.
+import type { ScreenOpening } from './screen.ts';
+import { dropAnswer, storeAnswer, storedAnswer } from './stored-answers.ts';
+
+export interface Keeping {
+  /** It never reaches the disk, and so doesn't outlive the window. */
+  memoryOnly?: boolean;
+}
+
+const memory = new Map<string, unknown>();
+
+type Whose = Pick<ScreenOpening, 'owner' | 'business' | 'name'>;
+
+export function rememberedAnswers({ owner, business, name }: Whose, signal: AbortSignal) {
+  const cacheKey = (key: string) => [owner, business, name, key].join('|');
+  /** Of each key, the one load whose answer is still wanted. */
+  const wanted = new Map<string, object>();
+
+  /**
+   * Paints the remembered answer, if there is one, then loads and paints again. `load` answers a reader's record: plain
+   * JSON, and never a secret. An answer that comes after the leave, a newer load or `forget` is neither kept nor painted.
+   */
+  async function cached<Answer>(
+    key: string,
+    load: () => Promise<Answer>,
+    paint: (answer: Answer, remembered: boolean) => void,
+    { memoryOnly }: Keeping = {},
+  ): Promise<Answer> {
+    const at = cacheKey(key);
+    const remembered = memory.get(at) ?? storedAnswer(at);
+    try {
+      if (remembered !== undefined) paint(remembered as Answer, true);
+    } catch (failure) {
+      console.warn('A remembered answer was not painted', failure); // an older version may have stored it
+    }
+
+    const own = {};
+    wanted.set(key, own);
+    const fresh = await load();
+    if (signal.aborted || wanted.get(key) !== own) return fresh;
+    memory.set(at, fresh);
+    if (!memoryOnly) storeAnswer(at, fresh);
+    paint(fresh, false);
+    return fresh;
+  }
+
+  /** After a change, so that the next load paints nothing outdated first. */
+  function forget(key: string) {
+    wanted.delete(key);
+    memory.delete(cacheKey(key));
+    dropAnswer(cacheKey(key));
+  }
+
+  return { cached, forget };
+}

@@ -1,0 +1,43 @@
+// What a screen is to the window, and what the window is to a screen.
+import type { DestinationId } from '../../shared/destination-ids.ts';
+import type { ScreenName } from '../names.ts';
+
+export interface MountedScreen {
+  /** Runs after the signal has fired and before the nodes go. Only for what the signal doesn't end. */
+  destroy?(): void;
+  /** Loads its data again. Without it the screen is built anew. */
+  refresh?(): unknown;
+  /** Where the owner is inside it, in a few words for an agent. */
+  placeOf?(): string | Promise<string>;
+}
+
+/** All that a screen may ask of the window around it. The window hands it over in `screen-window.ts`. */
+export interface ScreenWindow {
+  /** The calling screen leaves. The other one finds `argument` in its context. */
+  openScreen(name: ScreenName, argument?: unknown): Promise<void>;
+  /** A button that leads to a screen which isn't offered is left out. */
+  hasScreen(name: ScreenName): boolean;
+  /** Nothing while nobody offers the destination; its button is left out then. */
+  wayTo(id: DestinationId): (() => unknown) | undefined;
+  /** The id of the agent in the chat, opened if none is. Empty when the owner has no agent. */
+  ensureChatAgent(): Promise<string>;
+  /** What stands in the composer. */
+  boxDraft(): { text: string };
+  /** Puts a text into the composer as if it were typed. Nothing is sent. */
+  editBox(change: { text: string }): void;
+}
+
+/** For whom, and with what, a screen is mounted. */
+export interface ScreenOpening {
+  name: ScreenName;
+  owner: string;
+  /** "default" while none is selected. */
+  business: string;
+  /** What its opener passed. A screen that is built anew, for a language or a business, gets none. */
+  argument: unknown;
+  /** From its row in the registry. */
+  outlives: string[];
+  /** The platform's public origin, for addresses that are shown or handed out. */
+  webBase: string;
+  window: ScreenWindow;
+}

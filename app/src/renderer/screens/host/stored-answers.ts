@@ -1,0 +1,62 @@
+// Remembered answers in the page's storage, which they share with things that matter more, such as queued messages.
+import { ANSWERS_PREFIX, storedChoice } from '../../shared/stored-choices.ts';
+
+/** In characters. */
+const ONE_ANSWER = 400_000;
+const ALL_ANSWERS = 2_000_000;
+
+/** The entries with their sizes, the longest unused first. */
+type Uses = [entry: string, size: number][];
+const USES = `${ANSWERS_PREFIX}uses`;
+
+export function storedAnswer(key: string): unknown {
+  return parsed(ANSWERS_PREFIX + key);
+}
+
+/** What is too large, or finds no room, is not stored; the older answer goes all the same. */
+export function storeAnswer(key: string, answer: unknown) {
+  dropAnswer(key);
+  const text: string | undefined = JSON.stringify(answer);
+  if (text === undefined || text.length >= ONE_ANSWER) return;
+
+  const entry = ANSWERS_PREFIX + key;
+  const size = entry.length + text.length;
+  const uses = readUses();
+  const isWritten = () => write(entry, text) && write(USES, JSON.stringify([...uses, [entry, size]]));
+  while (uses.reduce((sum, [, other]) => sum + other, size) > ALL_ANSWERS || !isWritten()) {
+    const [oldest] = uses.shift() ?? [entry];
+    write(oldest, null);
+    if (oldest === entry) return void write(USES, null);
+  }
+}
+
+export function dropAnswer(key: string) {
+  const entry = ANSWERS_PREFIX + key;
+  if (storedChoice(entry) === null) return;
+  write(entry, null);
+  write(USES, JSON.stringify(readUses().filter(([other]) => other !== entry)));
+}
+
+function readUses(): Uses {
+  const uses = parsed(USES);
+  return Array.isArray(uses) ? uses : [];
+}
+
+function parsed(entry: string): unknown {
+  try {
+    return JSON.parse(storedChoice(entry) ?? '');
+  } catch {
+    return undefined;
+  }
+}
+
+/** False when the storage is full or refused. */
+function write(entry: string, text: string | null) {
+  try {
+    if (text === null) localStorage.removeItem(entry);
+    else localStorage.setItem(entry, text);
+    return true;
+  } catch {
+    return false;
+  }
+}

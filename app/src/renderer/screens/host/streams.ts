@@ -1,0 +1,33 @@
+// The platform's event streams, as the main process relays them.
+import type { ScreenStreamEvent } from '../../../shared/records/screen.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import { lifeOf } from './life.ts';
+
+type Listener = (event: ScreenStreamEvent) => void;
+
+let streamListeners: Map<string, Listener> | undefined;
+
+/** The bridge's subscription can't be ended, so the page has one for all streams. */
+function openStreams() {
+  if (streamListeners) return streamListeners;
+  const listeners = (streamListeners = new Map<string, Listener>());
+  qv2.screen.onStream((event) => listeners.get(event.id)?.(event));
+  return listeners;
+}
+
+export function screenStreams(screen: string, signal: AbortSignal) {
+  /** The last message has `done`, and `error` when the stream failed. After the answer is called, nothing more comes. */
+  function stream(path: string, onEvent: Listener): () => void {
+    if (signal.aborted) return () => {};
+    const id = `${screen}:${Math.random().toString(36).slice(2)}`;
+    const listeners = openStreams().set(id, onEvent);
+    qv2.screen.stream(id, path).catch((failure: unknown) => {
+      listeners.get(id)?.({ id, done: true, error: String(Object(failure).message ?? failure) });
+    });
+    return lifeOf(signal).onLeave(() => {
+      listeners.delete(id);
+      qv2.screen.streamStop(id).catch(() => {}); // nobody listens any more
+    });
+  }
+  return { stream };
+}

@@ -1,0 +1,61 @@
+// The words of a screen or a kit: flat JSON files beside it, one for each language, with keys typed from the English one.
+import { isWordKey, lookupLanguage, t as windowWord, type WordKey, type Words } from '../../words/lookup.ts';
+
+type Values = Record<string, string | number | undefined>;
+
+export interface WordTable<Key extends string> {
+  /** "{name}" and "{{name}}" are filled from `values`; a placeholder without a value stays as written. */
+  t(key: Key, values?: Values): string;
+  /** The same as children for `h`, so that a node can stand in a placeholder. */
+  tNodes(key: Key, values: Record<string, Node | string | number>): (Node | string)[];
+  /** For a key that is put together from what came from outside. */
+  has(key: string): key is Key;
+  /** Reads the window's language once. What can't be read shows in English. */
+  load(): Promise<void>;
+}
+
+const PLACEHOLDER = /(\{\{\w+\}\}|\{\w+\})/;
+
+/**
+ * `read` is always ``(language) => import(`./words/${language}.json`)``, so a new language needs only its file.
+ * A key is looked for here, then in `kit`, then among the window's words; in each first in the owner's language, then in
+ * English. An empty word counts as missing.
+ */
+export function wordTable<Own extends string, Kit extends string = WordKey>(
+  english: Record<Own, string>,
+  read: (language: string) => Promise<{ default: Words }>,
+  kit?: WordTable<Kit>,
+): WordTable<Own | Kit | WordKey> {
+  type Key = Own | Kit | WordKey;
+  const tables = new Map<string, Words>([['en', english]]);
+
+  function word(key: Key): string {
+    const own = tables.get(lookupLanguage())?.[key] || english[key as Own];
+    return own || (kit ? kit.t(key as Kit) : windowWord(key as WordKey));
+  }
+
+  function pieces<Value>(key: Key, values: Record<string, Value | undefined>) {
+    return word(key)
+      .split(PLACEHOLDER)
+      .map((piece, at) => (at % 2 ? (values[piece.replace(/[{}]/g, '')] ?? piece) : piece));
+  }
+
+  async function loadOwn(language: string) {
+    if (tables.has(language)) return;
+    try {
+      tables.set(language, (await read(language)).default);
+    } catch (failure) {
+      // the bundler's answer for a language that has no file yet
+      if (String(failure).includes('not found in bundle')) tables.set(language, {});
+      else console.error(`The words of "${language}" were not loaded`, failure);
+    }
+  }
+
+  return {
+    t: (key, values) => (values ? pieces(key, values).join('') : word(key)),
+    tNodes: (key, values) =>
+      pieces(key, values).map((piece) => (typeof piece === 'object' ? piece : String(piece))),
+    has: (key): key is Key => Object.hasOwn(english, key) || (kit ? kit.has(key) : isWordKey(key)),
+    load: async () => void (await Promise.all([loadOwn(lookupLanguage()), kit?.load()])),
+  };
+}

@@ -1,0 +1,21 @@
+import { labelled } from '../../../controls/fields.ts';
+import { errorText, h } from '../../host/index.ts';
+
+export function field(label: string, input: HTMLElement, hint?: string): HTMLLabelElement {
+  const row = labelled(label, input);
+  if (hint) row.append(h('span.ns-faint', hint));
+  return row;
+}
+
+/** Where a form or a list says how a change went. Hidden until `status` fills it. */
+export const statusLine = () => h('p.acc-status', { role: 'status', hidden: true });
+
+/** Shows a text, or a failure in the owner's words. Nothing hides the line. */
+export function status(line: HTMLElement, value?: unknown, kind: '' | 'ok' | 'error' = '') {
+  const isFailure = typeof value === 'object' && value !== null;
+  const look = isFailure ? 'error' : kind;
+  line.className = `acc-status ns-${look || 'muted'}`;
+  line.role = look === 'error' ? 'alert' : 'status';
+  line.textContent = isFailure ? errorText(value) : String(value || '');
+  line.hidden = !value;
+}

@@ -1,0 +1,62 @@
+// Which agents and apps may use a thing. The picker only changes the sets it is given; saving is the caller's.
+import { tabs } from '../../../controls/tabs.ts';
+import { button } from '../../../shared/element.ts';
+import { badge, fill, h } from '../../host/index.ts';
+import type { Named } from './pools.ts';
+import { t } from './words.ts';
+
+/** Ids that the pool lacks, such as agents of another business, stay chosen until "Clear all". */
+export interface Grants {
+  agents: Set<string>;
+  apps: Set<string>;
+}
+
+/** Build it once the grants and the pools are read. Without `apps` it has no tabs. */
+export function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: Grants): HTMLElement {
+  const agents = choice(pools.agents, chosen.agents, t('secretsCard.noAgents'));
+  if (!pools.apps) return agents.node;
+  const apps = choice(pools.apps, chosen.apps, t('secretsCard.noApps'));
+  const tab = (id: string, name: string, { node, count }: typeof agents) => {
+    return { id, label: [name, count], paint: (panel: HTMLElement) => panel.append(node) };
+  };
+  return tabs([
+    tab('agents', t('secretsCard.tabAgents'), agents),
+    tab('apps', t('secretsCard.tabApps'), apps),
+  ]).node;
+}
+
+/** One check box for each item. Ticks change `selected` in place. */
+export function checks(items: Named[], selected: Set<string>, empty: string): HTMLElement {
+  if (!items.length) return h('p.muted', empty);
+  const rows = items.map(({ id, name }) => {
+    const box = h('input', { type: 'checkbox', checked: selected.has(id) });
+    box.onchange = () => (box.checked ? selected.add(id) : selected.delete(id));
+    return h('label.list-row', box, h('bdi', name || id));
+  });
+  return h('.acc-checks', rows);
+}
+
+/** The check boxes of one pool, under their count and a button for all of them. */
+function choice(pool: Named[], chosen: Set<string>, empty: string) {
+  const count = badge('');
+  const summary = h('span.ns-faint.ns-grow');
+  const list = h('div', { onchange: paintCounts }, checks(pool, chosen, empty));
+  const isAllChosen = () => pool.every(({ id }) => chosen.has(id));
+
+  const bulk = button('ghost tiny-btn', '', () => {
+    if (isAllChosen()) chosen.clear();
+    else for (const { id } of pool) chosen.add(id);
+    fill(list, checks(pool, chosen, empty));
+    paintCounts();
+  });
+
+  function paintCounts() {
+    const selected = pool.filter(({ id }) => chosen.has(id)).length;
+    fill(count, selected).hidden = !selected;
+    fill(summary, t('secretsCard.selectedCount', { selected, total: pool.length }));
+    fill(bulk, t(isAllChosen() ? 'secretsCard.clearAll' : 'secretsCard.selectAll'));
+  }
+
+  paintCounts();
+  return { count, node: h('.acc-choice', pool.length > 0 && h('.ns-row', summary, bulk), list) };
+}

@@ -1,0 +1,10 @@
+// What the account screens share: their common words, a form's pieces, a secret shown once, the choice of who may use a thing.
+import './account.css';
+
+export { tabs } from '../../../controls/tabs.ts';
+export { copyButton, copyText } from './clipboard.ts';
+export { field, status, statusLine } from './form-parts.ts';
+export { checks, grantPicker, type Grants } from './grant-picker.ts';
+export { ownedApps, readAgents, readOwnedApps, type Named } from './pools.ts';
+export { secretPanel } from './secret-panel.ts';
+export { accountWords } from './words.ts';

@@ -1,0 +1,86 @@
+// A tree of elements in one expression: `h('p.muted', { dir: 'auto' }, 'Text', h('b', count))`.
+import { el } from './element.ts';
+import { localize, type LocalizedProperty } from './localized-nodes.ts';
+
+/** Text is never read as markup. A function is a text that follows the window's language. */
+export type Child = Node | string | number | (() => string) | false | null | undefined | readonly Child[];
+
+type Listeners = {
+  [Name in keyof HTMLElementEventMap as `on${Name}`]?: (event: HTMLElementEventMap[Name]) => unknown;
+};
+
+/** Attributes and properties by their names. What is null, undefined or false is left off. */
+export interface Props extends Listeners {
+  /** Added to the classes of the tag. */
+  class?: string | false;
+  style?: Record<string, string>;
+  dataset?: Record<string, string | number | undefined>;
+  [name: string]: unknown;
+}
+
+type TagOf<Spec extends string> = Spec extends `${infer Tag}.${string}` ? Tag : Spec;
+type ElementOf<Spec extends string> =
+  TagOf<Spec> extends keyof HTMLElementTagNameMap ? HTMLElementTagNameMap[TagOf<Spec>] : HTMLElement;
+
+/** `spec` is a tag and its classes, "button.primary"; without a tag it is a div. */
+export function h<Spec extends string>(spec: Spec, first?: Props | Child, ...rest: Child[]): ElementOf<Spec> {
+  const [tag, ...classes] = spec.split('.');
+  const element = document.createElement(tag || 'div');
+  if (classes.length) element.className = classes.join(' ');
+  // children first: a select takes its value only once it has options
+  element.append(...nodesOf([!isProps(first) && (first || null), rest]));
+  if (isProps(first)) for (const [name, value] of Object.entries(first)) setProp(element, name, value);
+  return element as ElementOf<Spec>;
+}
+
+/** Replaces all that `parent` holds. */
+export function fill<Parent extends Element>(parent: Parent, ...children: Child[]): Parent {
+  parent.replaceChildren(...nodesOf(children));
+  return parent;
+}
+
+export function nodesOf(child: Child): Node[] {
+  if (child === null || child === undefined || child === false) return [];
+  if (child instanceof Node) return [child];
+  if (typeof child === 'object') return child.flatMap(nodesOf);
+  return [typeof child === 'function' ? el('span', '', child) : new Text(String(child))];
+}
+
+const isProps = (value: unknown): value is Props =>
+  typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;
+
+/** The props that may be given as a function, and what each binds. */
+const localized: Record<string, LocalizedProperty> = {
+  placeholder: 'placeholder',
+  alt: 'alt',
+  title: 'tip',
+  ariaLabel: 'ariaLabel',
+  'aria-label': 'ariaLabel',
+};
+
+function setProp(element: HTMLElement, name: string, value: unknown) {
+  if (value === null || value === undefined || value === false) return;
+  const bound = localized[name];
+  if (typeof value === 'function' && bound) localize(element, value as () => string, bound);
+  else if (typeof value === 'function' && name.startsWith('on'))
+    element.addEventListener(name.slice(2).toLowerCase(), value as EventListener);
+  else if (name === 'class') element.className = `${element.className} ${value}`.trim();
+  else if (name === 'style') for (const entry of Object.entries(value)) setStyle(element, ...entry);
+  else if (name === 'dataset')
+    Object.assign(element.dataset, Object.fromEntries(Object.entries(value).filter(isGiven)));
+  else if (isProperty(element, name, value)) Object.assign(element, { [name]: value });
+  else element.setAttribute(name, value === true && !name.startsWith('aria-') ? '' : String(value));
+}
+
+const isGiven = ([, value]: [string, unknown]) => value !== undefined;
+
+/** A text goes into an attribute, so that no name, such as "innerHTML", can make markup of it. */
+function isProperty(element: HTMLElement, name: string, value: unknown) {
+  if (!(name in element) || /HTML$/.test(name)) return false;
+  return typeof value !== 'string' || name === 'value' || /^aria[A-Z]/.test(name);
+}
+
+function setStyle({ style }: HTMLElement, name: string, value: string) {
+  if (name.includes('-')) style.setProperty(name, value);
+  else Object.assign(style, { [name]: value });
+}
