@@ -22,7 +22,7 @@ if (options.platform) await checkAddress(options.platform);
 const profile = options.platform ? profileFolder('zevovozo-desktop') : join(localFolder, 'profile');
 const release = await claimInstance(profile, [], () => {});
 if (!release) {
-  console.log('The app runs already; its window comes to the front.');
+  console.log('The app is already running. Bringing its window to the front.');
   process.exit();
 }
 release();
@@ -33,10 +33,10 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => (app ? app.kill() : process.exit(1)));
 }
 const platform = options.platform ?? (await startPractice());
-if (process.getuid?.() === 0) console.log('You are root, so the browser runs without its sandbox.');
+if (process.getuid?.() === 0) console.log('Running as root, so the browser’s sandbox is off.');
 const hasDisplay = process.platform !== 'linux' || process.env.DISPLAY;
 app = hasDisplay ? startInWindow() : await startUnseen();
-console.log('Ctrl+C ends the app.');
+console.log('Press Ctrl+C to quit.');
 const [code] = await once(app, 'exit');
 process.exit(code ?? 1);
 
@@ -58,7 +58,7 @@ function startInWindow() {
 }
 
 async function startUnseen() {
-  console.log('There is no display, so the app runs unseen.');
+  console.log('No display found, so the app is running without a window.');
   const { startApp } = await import('../tests/support/app.ts');
   const { page, process: child } = await startApp({ platform, profile });
   child.stderr.pipe(process.stderr);
@@ -67,7 +67,7 @@ async function startUnseen() {
   await page.waitForTimeout(500); // for the open conversation, which has no mark of being whole
   const picture = join(localFolder, 'window.png');
   await page.screenshot({ path: picture });
-  console.log(`A picture of its window: ${picture}`);
+  console.log(`Screenshot: ${picture}`);
   return child;
 }
 
@@ -106,7 +106,7 @@ async function startPractice() {
     token = await signIn();
   }
   if (!token) {
-    console.error(`Port ${practicePort} is taken by another program; the practice platform needs it.`);
+    console.error(`Port ${practicePort} is in use. Close the program that’s using it and try again.`);
     process.exit(1);
   }
   console.log(`Practice platform: ${address}\nPractice account:  ${email}, password "${password}"`);

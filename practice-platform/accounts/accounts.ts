@@ -73,7 +73,7 @@ export function openAccounts(address: string, whenExpired: () => void) {
       const account = practiceAccounts.find(
         ({ email, password }) => email === asText(body.email).toLowerCase() && password === body.password,
       );
-      if (!account) throw new Refusal(401, 'Wrong e-mail or password');
+      if (!account) throw new Refusal(401, 'Incorrect email or password');
       signedIn.add(account);
       const cookie = `qve2_session=${tokenOf(account)}; Path=/; HttpOnly; SameSite=Strict`;
       return { headers: { 'set-cookie': cookie }, body: { user: userRecord(account) } };

@@ -5,8 +5,8 @@ import type { Account, Accounts } from './accounts.ts';
 
 const toolLabels: Record<string, { en: string; he: string }> = {
   'calendar.add': { en: 'Add an appointment', he: 'הוספת פגישה' },
-  'offers.send': { en: 'Send an offer', he: 'שליחת הצעת מחיר' },
-  'email.send': { en: 'Send an e-mail', he: 'שליחת דוא״ל' },
+  'offers.send': { en: 'Send a quote', he: 'שליחת הצעת מחיר' },
+  'email.send': { en: 'Send an email', he: 'שליחת אימייל' },
 };
 const alwaysAsked = ['payments.charge'];
 const day = 24 * 60 * 60 * 1000;
@@ -112,7 +112,7 @@ export function openOwnerSettings({ accountOf, nameOf, rename }: Accounts, { own
     'PUT /api/agents/identity-settings': (call) => {
       const settings = settingsOf(call);
       const name = asText(call.body.company_name);
-      if (/[^ -~]/.test(name)) throw new Refusal(400, 'The company name has to be written in Latin letters');
+      if (/[^ -~]/.test(name)) throw new Refusal(400, 'The company name must use Latin letters');
       settings.companyName = name;
       return identity(call);
     },

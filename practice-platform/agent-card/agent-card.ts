@@ -9,11 +9,11 @@ import { mailAddressOf } from '../mailbox/mailbox.ts';
 const capabilities: AgentCapabilities['capabilities'] = [
   {
     key: 'mail',
-    label_he: 'דוא״ל',
-    desc_he: 'קריאה ושליחה של דוא״ל בשם העסק',
+    label_he: 'אימייל',
+    desc_he: 'קריאה ושליחה של אימייל בשם העסק',
     risk: 'medium',
     tools: ['mail.read', 'mail.send'],
-    tool_labels: { 'mail.read': 'קריאת דוא״ל', 'mail.send': 'שליחת דוא״ל' },
+    tool_labels: { 'mail.read': 'קריאת אימייל', 'mail.send': 'שליחת אימייל' },
   },
   {
     key: 'web',
@@ -71,7 +71,7 @@ export function agentCardRoutes({
       const wanted = call.body.manager_agent_id;
       const superior = wanted ? agentOf(call, wanted) : null;
       for (let above = superior ?? undefined; above; above = superiorOf(above)) {
-        if (above === agent) throw new Refusal(409, 'An agent cannot report to somebody below it');
+        if (above === agent) throw new Refusal(409, 'An agent can’t report to someone it manages');
       }
       agent.superior = superior;
       return { body: agentRecord(agent) };
@@ -111,9 +111,9 @@ function proposal({ body }: Call): AgentProposal {
   if (!Array.isArray(body.answers) || !body.answers.length) {
     return {
       mode: 'questions',
-      questions: ['Whom will the agent talk to?', 'What must it never do without asking?'],
+      questions: ['Who will the agent talk to?', 'What should it never do without asking?'],
     };
   }
-  const [name, role = 'Helps wherever help is needed.'] = asText(body.prompt).split(': ');
-  return { mode: 'ready', agent: { name, role, description: role, persona: 'Friendly, brief and exact.' } };
+  const [name, role = 'Helps out wherever needed.'] = asText(body.prompt).split(': ');
+  return { mode: 'ready', agent: { name, role, description: role, persona: 'Friendly, brief and precise.' } };
 }

@@ -1,25 +1,24 @@
-import type { Outcome, Script } from './script.ts';
+import { whyNot, type Outcome, type Script } from './script.ts';
 
 const map = 'https://www.openstreetmap.org/';
 
 /** Puts the message on the owner's clipboard, opens the address in it (else a map) and tells what came of each. */
 export const errandOnComputer: Script = async function* ({ message, computer }) {
   if (!computer.can('clipboard_write') || !computer.can('open_url')) {
-    yield { say: 'I would put this on your clipboard, but the app on your computer cannot do that for me.' };
+    yield { say: 'I can’t copy this to your clipboard because the app on your computer doesn’t support it.' };
     return;
   }
-  yield { say: 'I will put this on your clipboard.' };
+  yield { say: 'I’ll copy this to your clipboard.' };
   const copied = await computer.ask('clipboard_write', { text: message });
 
   const url = /https?:\/\/\S+/.exec(message)?.[0] ?? map;
-  yield { say: `${told(copied, 'It is on your clipboard.')} Next I will open ${url} for you.` };
+  yield { say: `${told(copied, 'It’s on your clipboard.')} Next, I’ll open ${url} for you.` };
   const opened = await computer.ask('open_url', { url });
   yield { say: told(opened, 'The page is open in your browser.') };
 };
 
-function told({ status, result, error }: Outcome, success: string): string {
-  if (status !== 'completed')
-    return `That did not work: the request came back as "${status}" (${error ?? 'no answer'}).`;
-  const { reason }: { reason?: string } = Object(result);
-  return reason ? `That did not work: ${reason}.` : success;
+function told(outcome: Outcome, success: string): string {
+  if (outcome.status !== 'completed') return `That didn’t work. ${whyNot(outcome)}`;
+  const { reason }: { reason?: string } = Object(outcome.result);
+  return reason ? `That didn’t work: ${reason}.` : success;
 }

@@ -5,6 +5,6 @@ export const fewSentences: Script = async function* ({ message }) {
   yield {
     say: /\p{Script=Hebrew}/u.test(message)
       ? `ההודעה שהתקבלה: ${quoted(message)}. זו סביבת תרגול, ולכן שום דבר לא השתנה בעסק. אפשר להמשיך לכתוב כאן.`
-      : `You wrote: ${quoted(message)}. I am a practice agent, so nothing in your business has changed. Write to me whenever you like.`,
+      : `You wrote: ${quoted(message)}. I’m a practice agent, so nothing in your business has changed. Message me anytime.`,
   };
 };

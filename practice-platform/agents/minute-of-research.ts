@@ -4,7 +4,7 @@ const suppliers = ['Almond', 'Birch', 'Cedar', 'Dogwood', 'Elm', 'Fir', 'Ginkgo'
 
 /** Takes a minute, so that there is time to stop it. */
 export const minuteOfResearch: Script = async function* ({ pause }) {
-  yield { say: 'I will ask ten suppliers for their prices. This takes a minute.' };
+  yield { say: 'I’ll ask ten suppliers for their prices. This will take a minute.' };
   for (const supplier of suppliers) {
     yield { step: `Asking ${supplier} Supplies` };
     await pause(6000);

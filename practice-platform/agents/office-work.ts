@@ -1,5 +1,5 @@
 import { join, parse } from 'node:path';
-import type { Move, Outcome, OwnersComputer, Script } from './script.ts';
+import { whyNot, type Move, type Outcome, type OwnersComputer, type Script } from './script.ts';
 
 const kinds = ['list_dir', 'read_document', 'write_file', 'run_command'];
 const documentEnding = /\.(pdf|docx|xlsx|pptx|csv|rtf|png|jpe?g|webp)$/i;
@@ -7,40 +7,44 @@ const documentEnding = /\.(pdf|docx|xlsx|pptx|csv|rtf|png|jpe?g|webp)$/i;
 /** Lists the folder in the message, reads a document there, sums it up beside it and runs a command. */
 export const officeWork: Script = async function* ({ message, computer }) {
   if (!kinds.every((kind) => computer.can(kind))) {
-    yield { say: 'I would look through your folder, but the app on your computer cannot do that for me.' };
+    yield { say: 'I can’t look through your folder because the app on your computer doesn’t support it.' };
     return;
   }
   const folder = folderIn(message);
   if (!folder) {
-    yield { say: 'Name a folder on your computer, with its whole path, and I will look through it.' };
+    yield { say: 'Send me the full path of a folder on your computer and I’ll take a look.' };
     return;
   }
-  yield { say: `I will look through \`${folder}\`.` };
+  yield { say: `I’ll look through \`${folder}\`.` };
 
   const listed = await computer.ask('list_dir', { path: folder });
   const { total, entries = [] }: { total?: number; entries?: { name: string }[] } = Object(listed.result);
-  yield told('Listing the folder', listed, `Entries in the folder: ${total}.`);
+  yield told('open the folder', listed, `It has ${total} ${total === 1 ? 'item' : 'items'}.`);
   if (listed.status !== 'completed') return;
 
   const document = entries.find(({ name }) => documentEnding.test(name));
   if (document) yield* sumUp(folder, document.name, computer);
-  else yield { say: ' None of them is a document that I can read.' };
+  else yield { say: ' I don’t see any documents I can read.' };
 
-  const ran = await computer.ask('run_command', { command: 'echo The office work is done', cwd: folder });
+  const ran = await computer.ask('run_command', { command: 'echo All done', cwd: folder });
   const { exit_code, stdout = '' }: { exit_code?: number; stdout?: string } = Object(ran.result);
-  yield told('The command', ran, `My command ended with code ${exit_code} and said "${stdout.trim()}".`);
+  const report =
+    exit_code === 0
+      ? `I ran a quick check, and it printed “${stdout.trim()}”.`
+      : `I ran a quick check, but it failed (exit code ${exit_code}).`;
+  yield told('run the command', ran, report);
 };
 
 async function* sumUp(folder: string, name: string, computer: OwnersComputer): AsyncGenerator<Move> {
   const read = await computer.ask('read_document', { path: join(folder, name) });
   const { text, note }: { text?: string; note?: string } = Object(read.result);
-  yield told(`Reading ${name}`, read, text ? `I read ${name}.` : `I found nothing in ${name}: ${note}`);
+  yield told(`read ${name}`, read, text ? `I read ${name}.` : `I couldn’t find any text in ${name}: ${note}`);
   if (!text) return;
 
   const summary = `${parse(name).name} summary.md`;
   const content = `# Summary of ${name}\n\n${text}\n`;
   const written = await computer.ask('write_file', { path: join(folder, summary), content });
-  yield told('Saving the summary', written, `The summary lies beside it: ${summary}.`);
+  yield told('save the summary', written, `I saved a summary in the same folder: ${summary}.`);
 }
 
 /** A full path; one with blanks in it stands in quotes. */
@@ -49,8 +53,6 @@ function folderIn(message: string): string | undefined {
   return quoted ?? bare?.replace(/[.,!?]+$/, '');
 }
 
-function told(step: string, { status, error }: Outcome, success: string): Move {
-  return {
-    say: status === 'completed' ? success : `${step} came back as "${status}" (${error ?? 'no answer'}).`,
-  };
+function told(act: string, outcome: Outcome, success: string): Move {
+  return { say: outcome.status === 'completed' ? success : `I couldn’t ${act}. ${whyNot(outcome)}` };
 }

@@ -118,3 +118,9 @@ export interface Outcome {
 /** A message as a reply repeats it. A pasted page would take an hour to say again. */
 export const quoted = (message: string) =>
   `"${message.length > 300 ? `${message.slice(0, 300)}…` : message}"`;
+
+const ENDINGS = { failed: 'failed', denied: 'was denied', cancelled: 'was canceled', expired: 'expired' };
+
+/** What an agent tells the owner of a request that wasn't completed. */
+export const whyNot = ({ status, error }: Outcome) =>
+  status === 'completed' ? '' : `The request ${ENDINGS[status]}${error ? ` (${error})` : ''}.`;

@@ -2,9 +2,9 @@ import { quoted, type Script } from './script.ts';
 
 /** Answers at once, with a list and a table. */
 export const weekInNumbers: Script = async function* ({ message }) {
-  yield { step: 'Reading the orders of this week' };
+  yield { step: 'Reading this week’s orders' };
   yield {
-    say: `You wrote: ${quoted(message)}. I am a practice agent, so here is the same week as always.
+    say: `You wrote: ${quoted(message)}. I’m a practice agent, so here’s a sample week.
 
 - Saturday was the best day.
 - Two customers asked for an invoice.

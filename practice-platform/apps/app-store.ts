@@ -16,7 +16,7 @@ const bakeryApps = (owner_id: string): App[] => [
   {
     id: 'app-orders',
     name: 'Order ahead',
-    tagline: 'Customers order today and collect tomorrow.',
+    tagline: 'Customers order today and pick up tomorrow.',
     subdomain: 'order-ahead',
     published: true,
     published_date: timeIn(-200),
@@ -39,7 +39,7 @@ const bakeryApps = (owner_id: string): App[] => [
   {
     id: 'app-market',
     name: 'Street market',
-    description: 'The stalls and dates of the Friday market.',
+    description: 'Stalls and dates for the Friday market.',
     published: false,
     access_role: 'shared',
     owner_id: 'owner-market',

@@ -52,7 +52,7 @@ const atStart = (): Business[] => [
         name: 'Ben',
         role: 'Bookkeeping',
         departments: ['finance'],
-        description: 'Invoices, wages and the weekly numbers.',
+        description: 'Invoices, payroll and the weekly numbers.',
         script: weekInNumbers,
       },
       { id: 'agent-iris', name: 'Iris', role: 'Purchasing', script: minuteOfResearch },
@@ -238,7 +238,7 @@ const describe = ({
   isManager = false,
   status = 'active',
   description = '',
-  persona = 'Friendly, brief and exact.',
+  persona = 'Friendly, brief and precise.',
   departments,
 }: Agent) => ({
   id,

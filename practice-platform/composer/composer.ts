@@ -7,14 +7,10 @@ import { asText, type Call, type Routes } from '../server/routes.ts';
 
 const models = [
   { model: 'practice-balanced', name: 'Balanced', note: 'For everyday work', provider: 'practice' },
-  { model: 'practice-quick', name: 'Quick', note: 'Short answers for few credits', provider: 'practice' },
+  { model: 'practice-quick', name: 'Quick', note: 'Short answers, fewer credits', provider: 'practice' },
   { model: 'practice-thorough', name: 'Thorough', note: 'For hard questions', provider: 'practice' },
 ];
-const sentences = [
-  'How did the week go?',
-  'How many orders are still open?',
-  'Write an offer for Eva Stern.',
-];
+const sentences = ['How did the week go?', 'How many orders are still open?', 'Write a quote for Eva Stern.'];
 const documents = [
   { id: 'document-prices', title: 'Price list' },
   { id: 'document-hours', title: 'Opening hours' },
@@ -27,8 +23,8 @@ const contacts = [
 ];
 const abilities = {
   en: [
-    { label: 'Sum up the week', prompt: 'How did the week go?', icon: 'list' },
-    { label: 'Write an offer', prompt: 'Write an offer for ', icon: 'file' },
+    { label: 'Summarize the week', prompt: 'How did the week go?', icon: 'list' },
+    { label: 'Write a quote', prompt: 'Write a quote for ', icon: 'file' },
   ],
   he: [
     { label: 'סיכום השבוע', prompt: 'איך עבר השבוע?', icon: 'list' },

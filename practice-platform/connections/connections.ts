@@ -34,7 +34,7 @@ const connectors = [
     category: 'sales',
     ...signsIn,
     token_fallback: true,
-    oauth_input: { field: 'shop', label: 'Address of your shop', placeholder: 'my-shop.example' },
+    oauth_input: { field: 'shop', label: 'Your store’s URL', placeholder: 'my-shop.example' },
   },
   { provider: 'invoices', label: 'Invoices', category: 'payments', ...takesToken },
   { provider: 'mcp', label: 'MCP server', category: 'developer', ...takesToken },

@@ -18,7 +18,7 @@ export function controlPage(
       page(
         'Practice platform',
         html`
-          <p>It stands in for the hosted platform. Everything in it starts anew with the next launch.</p>
+          <p>A local stand-in for the hosted platform. Conversations are saved between launches.</p>
           ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${account.section()}
           ${sectionsOfAreas()} ${answers()} ${requests()}
         `,
@@ -91,7 +91,7 @@ export function controlPage(
     );
     return html`
       <h2>Sign-ins at outside services</h2>
-      <p>The address that the app opens leads nowhere. A sign-in is finished here.</p>
+      <p>The link the app opens is a placeholder. Finish signing in here.</p>
       ${open.length ? open : 'None is open.'}
     `;
   }
@@ -112,7 +112,7 @@ export function controlPage(
       </form>
       ${played}
       <form method="post" action="/control/answer-as-always">
-        <button>Answer as always</button>
+        <button>Reset to normal</button>
       </form>
     `;
   }

@@ -72,7 +72,7 @@ export function groupedConversationsAtStart(): Conversation[] {
       group: groups[index % groups.length]?.id,
       outcome: 'done',
       messages: [
-        { ...stored, id: `${id}-1`, role: 'user', content: `Please see to this: ${title}.` },
+        { ...stored, id: `${id}-1`, role: 'user', content: `Please take care of this: ${title}.` },
         {
           ...stored,
           id: `${id}-2`,

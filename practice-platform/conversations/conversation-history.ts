@@ -123,7 +123,7 @@ export function conversationHistory(
     },
     'POST /api/agents/{agent}/conversations/{conversation}/continue-new': (call) => {
       const { agent_id, title, messages } = conversationOf(call);
-      const content = `We go on from "${title}", where ${messages.length} messages were written.`;
+      const content = `Continuing from "${title}" (${messages.length} messages).`;
       return { body: { conversation_id: store.add(agent_id, title, [{ role: 'assistant', content }]).id } };
     },
 

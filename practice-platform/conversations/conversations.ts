@@ -208,7 +208,8 @@ export function openConversations(
       const asked = known && needs.questionIn(known);
       if (question && question !== asked?.id && live?.status() !== 'pending')
         throw new Refusal(409, 'The question no longer waits');
-      if (live?.status() === 'running') throw new Refusal(409, 'The agent still works on the last message');
+      if (live?.status() === 'running')
+        throw new Refusal(409, 'The agent is still working on the last message');
 
       live?.end('run_completed'); // the message is what the paused run waited for
       const conversation = known ?? store.add(agent.id, message.slice(0, 60));

@@ -88,7 +88,7 @@ const turns: [question: string, answer: Omit<NewMessage, 'role'>][] = [
     'Give me a line for the website that shows our hours.',
     {
       content:
-        'Put this where the hours should stand:\n\n```html\n<p class="hours">Open daily, 7:00 to 18:00</p>\n```\n\nThe class `hours` is styled already.',
+        'Paste this where you want the hours to appear:\n\n```html\n<p class="hours">Open daily, 7:00 to 18:00</p>\n```\n\nThe `hours` class is already styled.',
     },
   ],
   [

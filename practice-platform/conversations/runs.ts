@@ -119,7 +119,7 @@ export function startRun({
 
   function takeUpNotes() {
     for (const note of notes.splice(0)) {
-      sayPiece(`${speech ? '\n\n' : ''}You added: "${note}". I will keep to that.\n\n`);
+      sayPiece(`${speech ? '\n\n' : ''}You added: "${note}". I’ll keep that in mind.\n\n`);
     }
   }
 

@@ -8,7 +8,7 @@ export function actionExamples(platformAddress: string): Record<string, object> 
   return {
     clipboard_write: { text: 'Order 1042: 20 kg of rye flour, to be delivered on Monday.' },
     clipboard_read: {},
-    notify: { title: 'The flour has arrived', body: 'Twenty sacks stand at the back door.' },
+    notify: { title: 'The flour has arrived', body: 'Twenty sacks are at the back door.' },
     screenshot: {},
     open_url: { url: platformAddress },
     open_path: { path: folder },
@@ -39,7 +39,7 @@ export function actionExamples(platformAddress: string): Record<string, object> 
     video_probe: { paths: [join(folder, 'clip.mp4')] },
     video_render: { title: 'Fresh bread', filename: 'fresh-bread', seconds: 5 },
     agents_list: {},
-    agent_run: { agent: '', task: 'Sum up the files in this folder.', access: 'read' },
+    agent_run: { agent: '', task: 'Summarize the files in this folder.', access: 'read' },
     agent_output: { job_id: '' },
     agent_stop: { job_id: '' },
     agent_signin: { agent: '' },

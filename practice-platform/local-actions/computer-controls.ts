@@ -44,7 +44,7 @@ export function computerControls(address: string, localActions: LocalActions) {
         <label><input name="again" type="checkbox" /> List it until it is settled</label>
         <textarea name="payload" rows="6" aria-label="Payload">${examples[0]?.payload ?? ''}</textarea>
         <button>Ask</button>
-        <a href="/">See what came of it</a>
+        <a href="/">See the result</a>
       </form>
       ${localActions.askedActions().slice(-shownActions).reverse().map(asked)}
     `;

@@ -51,7 +51,7 @@ export function mailboxRoutes(businesses: Businesses): Routes {
         is_read: true,
         subject: 'Invoice 2041',
         occurred_at: timeIn(-52),
-        text_body: 'Hello,\n\nthe invoice for last month is attached. It is due in 14 days.',
+        text_body: 'Hello,\n\nLast month’s invoice is attached. It’s due in 14 days.',
         attachments: [{ filename: 'Invoice 2041.pdf' }],
       },
       {
@@ -59,7 +59,7 @@ export function mailboxRoutes(businesses: Businesses): Routes {
         ...sent(first, 'Eva Stern <eva@customers.example>'),
         subject: 'Our offer for Saturday',
         occurred_at: timeIn(-26),
-        text_body: 'Dear Ms Stern,\n\nthank you for asking. We can do it on Saturday for 240 in all.',
+        text_body: 'Dear Ms. Stern,\n\nThanks for getting in touch. We can do Saturday for a total of 240.',
       },
       {
         id: 'mail-question',

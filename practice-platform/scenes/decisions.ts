@@ -4,19 +4,19 @@ import { quoted, type AccessNeed, type Script } from '../agents/script.ts';
 const STEP_MS = 400;
 
 export const takeAnswer: Script = async function* ({ message }) {
-  yield { say: `Thank you. I go on with ${quoted(message)}.` };
+  yield { say: `Thanks. I’ll go with ${quoted(message)}.` };
 };
 
 export const question = (): Script =>
   async function* () {
     yield {
       needs: {
-        bottom_line: 'Which mill shall I order the flour from?',
-        question: 'The flour lasts until Thursday. Three mills can deliver 200 kg this week.',
+        bottom_line: 'Which mill should I order the flour from?',
+        question: 'We have enough flour until Thursday. Three mills can deliver 200 kg this week.',
         options: [
-          { label: 'Valley mill', description: 'The usual flour, here on Tuesday.', recommended: true },
-          { label: 'North mill', description: '8% cheaper, here on Thursday morning.' },
-          { label: 'Stone mill', value: 'Stone mill, organic', description: 'Organic, 15% dearer.' },
+          { label: 'Valley mill', description: 'The usual flour, arrives Tuesday.', recommended: true },
+          { label: 'North mill', description: '8% cheaper, arrives Thursday morning.' },
+          { label: 'Stone mill', value: 'Stone mill, organic', description: 'Organic, 15% more expensive.' },
         ],
         then: takeAnswer,
       },
@@ -25,7 +25,7 @@ export const question = (): Script =>
 
 export const ask = (): Script =>
   async function* () {
-    yield { needs: { question: 'What shall the sign in the window say this week?', then: takeAnswer } };
+    yield { needs: { question: 'What should the window sign say this week?', then: takeAnswer } };
   };
 
 const offerLines = Array.from(
@@ -33,7 +33,7 @@ const offerLines = Array.from(
   (_, index) =>
     `Week ${index + 1}: 120 sourdough loaves and 300 rolls, delivered to your kitchen door by six each morning.`,
 );
-const offer = ['Dear Ms Levin,', 'here is our offer for your breakfast room.', ...offerLines, 'Yours, Dana'];
+const offer = ['Dear Ms. Levin,', 'Here’s our offer for your breakfast room.', ...offerLines, 'Best, Dana'];
 
 const sendOffer: Script = async function* ({ pause }) {
   yield { step: 'Sending the offer' };
@@ -41,18 +41,18 @@ const sendOffer: Script = async function* ({ pause }) {
   yield {
     async *followUp({ pause }) {
       await pause(STEP_MS);
-      yield { say: 'The offer has gone out to the Harbour Hotel. I will tell you when they answer.' };
+      yield { say: 'I sent the offer to the Harbor Hotel. I’ll let you know when they reply.' };
     },
   };
 };
 
 export const approval = (): Script =>
   async function* (task) {
-    yield { say: 'I have written the offer for the Harbour Hotel.' };
+    yield { say: 'I’ve written the offer for the Harbor Hotel.' };
     yield {
       needs: {
         tool: 'offers.send',
-        title: 'Send the offer to the Harbour Hotel',
+        title: 'Send the offer to the Harbor Hotel',
         summary: offer.join('\n'),
         then: sendOffer,
       },
@@ -64,7 +64,11 @@ const accessTo = (need: Omit<AccessNeed, 'then'>): AccessNeed => ({
   ...need,
   then: (granted) =>
     async function* () {
-      yield { say: granted ? `${need.label} is open to us now. I go on.` : `I go on without ${need.label}.` };
+      yield {
+        say: granted
+          ? `${need.label} is connected. I’ll keep going.`
+          : `I’ll continue without ${need.label}.`,
+      };
     },
 });
 
@@ -80,12 +84,12 @@ export const access = (): Script =>
         accounts: ['orders@practice.example', 'hello@practice.example'],
       }),
     };
-    yield { needs: accessTo({ target: 'composio:boards', label: 'Boards', reason: 'To put up the plan.' }) };
+    yield { needs: accessTo({ target: 'composio:boards', label: 'Boards', reason: 'To post the plan.' }) };
     yield {
       needs: accessTo({
         target: 'calendar',
         label: 'Calendar',
-        reason: 'To enter the deliveries.',
+        reason: 'To schedule the deliveries.',
         accounts: ['Bakery calendar'],
         colleagueId: 'agent-iris',
       }),

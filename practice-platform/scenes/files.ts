@@ -12,7 +12,7 @@ const sound = '/api/uploads/greeting.wav';
 export const files = (): Script =>
   async function* ({ platform, pause }) {
     const pages = [
-      { kind: 'site', title: 'The prices of the mill', url: otherSiteOf(platform) + pagePath('no-framing') },
+      { kind: 'site', title: 'The mill’s prices', url: otherSiteOf(platform) + pagePath('no-framing') },
       { kind: 'link', title: 'open_page', url: platform + pagePath('hello') },
     ];
     for (const page of pages) {
@@ -28,7 +28,7 @@ export const files = (): Script =>
     yield { made: { kind: 'audio', title: 'A greeting for the phone', url: sound } };
     yield { made: { kind: 'document', title: 'Weekly report', url: documentPath('Weekly report.docx') } };
     yield {
-      say: `Here is the week:\n![Orders by day](${picture})\nAnd the clip for the shop: [The loaf rises](${clip})`,
+      say: `Here’s the week:\n![Orders by day](${picture})\nAnd the clip for the shop: [The loaf rises](${clip})`,
       metadata: { images: [picture], media: [{ url: sound, name: 'A greeting for the phone' }] },
     };
   };

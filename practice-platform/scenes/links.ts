@@ -7,7 +7,7 @@ const onPlatform = {
   'A page that greets you': pagePath('hello'),
   'An app': '/apps/app-orders/preview',
   'White for five seconds': pagePath('late'),
-  'White for ever': pagePath('white'),
+  'White forever': pagePath('white'),
   'Leads to another site': pagePath('away'),
   'Starts a download': pagePath('download'),
   'Wants to hand over a program': pagePath('program'),

@@ -30,7 +30,7 @@ export const numberedPieces = (first: number, last: number) =>
   Array.from({ length: last - first + 1 }, (_, index) => `Piece ${first + index}. `);
 
 export function longReport(): string {
-  const ending = '\n\nThat is the whole report.';
+  const ending = '\n\nThat’s the full report.';
   const room = LONG_CHARACTERS - ending.length;
   let text = '';
   for (let week = 1; text.length + chapter(week).length <= room; week++) text += chapter(week);

@@ -20,10 +20,10 @@ export const deadline = (seconds = 5): Script =>
 
 export const fail = (): Script =>
   async function* ({ pause }) {
-    yield { say: 'I will fetch the price list.' };
+    yield { say: 'I’ll get the price list.' };
     yield { step: 'Fetching the price list', fails: true };
     await pause(300);
-    yield { failure: 'The price list could not be fetched.' };
+    yield { failure: 'Couldn’t get the price list.' };
   };
 
 /** Whoever reads it rightly shows the reply alone, and the step "Sent twice" once. */

@@ -8,7 +8,7 @@ const OWN_RUN_MS = 8000;
 export const thinks = (): Script =>
   async function* ({ pause }) {
     yield { thought: 'Flour costs 8% more.\nThe breads should follow, the cakes can stay.', ms: 4200 };
-    yield { stepNote: 'First I will bring the price list up to date' };
+    yield { stepNote: 'First, I’ll update the price list' };
     yield {
       step: 'Changing prices.csv',
       local: { kind: 'edit_file', subject: 'prices.csv' },
@@ -36,7 +36,7 @@ export const thinks = (): Script =>
       },
     };
     await pause(STEP_MS);
-    yield { say: 'The new bread prices stand in the price list and in the shop.' };
+    yield { say: 'I updated the bread prices in the price list and the shop.' };
   };
 
 /** The message names the chapter. The first prepared answer leads to a turn that is closed only ten seconds after its end. */
@@ -52,13 +52,13 @@ export const chapters = (closedAfterSeconds = 0): Script =>
     });
     yield { plan: planWith('in_progress') };
     yield {
-      say: 'Here is my proposal:\n\n1. Keep what sold best last year.\n2. Try two new things for a month.',
+      say: 'Here’s my proposal:\n\n1. Keep what sold best last year.\n2. Try two new things for a month.',
     };
     yield {
       afterMs: closedAfterSeconds * 1000,
       nextStep: {
         recap: 'The proposal is ready. Nothing has been ordered yet.',
-        question: 'Shall I work out the costs?',
+        question: 'Should I work out the costs?',
         options: [
           { label: 'Work out the costs', message: 'The costs #chapters 10' },
           { label: 'Not now', message: 'Leave the costs for now.' },
@@ -72,13 +72,13 @@ export const chapters = (closedAfterSeconds = 0): Script =>
 
 export const later = (seconds = 10): Script =>
   async function* () {
-    yield { say: 'I have written to the mill, and will tell you when it answers.' };
+    yield { say: 'I wrote to the mill. I’ll let you know when they reply.' };
     yield {
       afterMs: seconds * 1000,
       async *later({ pause }) {
-        yield { step: 'Reading the answer of the mill' };
+        yield { step: 'Reading the mill’s reply' };
         await pause(OWN_RUN_MS);
-        yield { say: 'The mill has answered: the flour comes on Monday.' };
+        yield { say: 'The mill replied: the flour arrives Monday.' };
       },
     };
   };

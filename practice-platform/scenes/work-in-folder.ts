@@ -1,6 +1,6 @@
 // Runs that work on the owner's computer. They touch only files of their own, whose names begin with "practice-".
 import { join } from 'node:path';
-import type { Outcome, OwnersComputer, Script } from '../agents/script.ts';
+import { whyNot, type Outcome, type OwnersComputer, type Script } from '../agents/script.ts';
 
 /** What `#work` finds in the folder, or else puts there. */
 export const practiceFiles = {
@@ -25,7 +25,7 @@ for (let order = 1; order <= orders; order++) {
 export const work = (seconds = 20): Script =>
   async function* ({ computer }) {
     const { folder: cwd } = computer;
-    if (!cwd) return yield { say: 'Choose a folder for this conversation first; then I will work in it.' };
+    if (!cwd) return yield { say: 'Choose a folder for this conversation and I’ll get started.' };
     const write = (name: string, content: string) =>
       computer.ask('write_file', { path: join(cwd, name), content, overwrite: true });
     const run = (command: string) =>
@@ -72,5 +72,4 @@ export const print = (): Script =>
     yield { say: 'That was 10 MB of output.' };
   };
 
-const gaveUp = ({ status, error }: Outcome) =>
-  `I stopped there: a request came back as "${status}" (${error ?? 'no answer'}).`;
+const gaveUp = (outcome: Outcome) => `I had to stop. ${whyNot(outcome)}`;

@@ -5,14 +5,14 @@ const STEP_MS = 500;
 
 export const steps = (): Script =>
   async function* ({ pause }) {
-    yield { say: 'I will look at the **orders** first.', passing: true };
+    yield { say: 'I’ll look at the **orders** first.', passing: true };
     yield { step: 'Reading orders.csv', local: { kind: 'read_file', subject: 'orders.csv' } };
     await pause(STEP_MS);
     yield { step: 'Running the report', local: { kind: 'run_command', subject: 'make report' }, fails: true };
     await pause(STEP_MS);
     yield { step: 'The agent is now running: Adding up the orders.' };
     await pause(STEP_MS);
-    yield { say: 'The report would not run, so I added up the orders myself: there were 67 this week.' };
+    yield { say: 'The report wouldn’t run, so I added up the orders myself. There were 67 this week.' };
   };
 
 export const plan = (): Script =>
@@ -35,18 +35,18 @@ export const plan = (): Script =>
 
 export const pause = (seconds = 10): Script =>
   async function* () {
-    yield { say: 'I have asked the mill for its price and wait for the answer.' };
+    yield { say: 'I asked the mill for a price and I’m waiting to hear back.' };
     yield { pauseFor: seconds * 1000 };
-    yield { say: 'The mill has answered: flour costs the same as last month.' };
+    yield { say: 'The mill replied: flour costs the same as last month.' };
   };
 
 export const followup = (): Script =>
   async function* () {
-    yield { say: 'I have placed the order. My report on it follows.' };
+    yield { say: 'I placed the order. I’ll follow up with a report.' };
     yield {
       async *followUp({ pause }) {
         await pause(STEP_MS);
-        yield { say: 'Here is the report: the order was confirmed and comes on Monday.', every: 80 };
+        yield { say: 'Here’s the report: the order is confirmed and arrives Monday.', every: 80 };
       },
     };
   };

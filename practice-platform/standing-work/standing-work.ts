@@ -65,7 +65,7 @@ export function goalRoutes(businesses: Businesses): Routes {
       {
         id: 'goal-costs',
         title: 'Lower the cost of supplies',
-        objective: 'By five per cent, at the same quality.',
+        objective: 'By 5%, with the same quality.',
         progress: 15,
         status: 'active',
       },
@@ -78,14 +78,14 @@ export function goalRoutes(businesses: Businesses): Routes {
         id: 'goal-answers',
         ...first,
         title: 'Answer every customer within a day',
-        objective: 'Mail and messages alike.',
+        objective: 'Both email and messages.',
         progress: 70,
         status: 'active',
       },
       {
         id: 'goal-prices',
         ...first,
-        title: 'Bring the price list up to date',
+        title: 'Update the price list',
         progress: 100,
         status: 'done',
       },
@@ -100,10 +100,10 @@ export function goalRoutes(businesses: Businesses): Routes {
 
 const toolNames = {
   en: {
-    tool_labels: { 'mail.send': 'Send an e-mail', 'documents.write': 'Write a document' },
+    tool_labels: { 'mail.send': 'Send an email', 'documents.write': 'Write a document' },
     generic_label: 'A tool',
   },
-  he: { tool_labels: { 'mail.send': 'שליחת דוא״ל', 'documents.write': 'כתיבת מסמך' }, generic_label: 'כלי' },
+  he: { tool_labels: { 'mail.send': 'שליחת אימייל', 'documents.write': 'כתיבת מסמך' }, generic_label: 'כלי' },
 };
 
 export function skillRoutes(businesses: Businesses): Routes {
@@ -115,10 +115,10 @@ export function skillRoutes(businesses: Businesses): Routes {
       {
         ...blank,
         id: 'skill-offer',
-        title: 'Write an offer',
-        description: 'An offer from the price list, sent to the customer.',
-        instruction: 'Write an offer for the customer from the current price list and send it.',
-        inputs: [{ name: 'customer', description: 'Who the offer is for' }],
+        title: 'Write a quote',
+        description: 'A quote based on your price list, sent to the customer.',
+        instruction: 'Write a quote for the customer from the current price list and send it.',
+        inputs: [{ name: 'customer', description: 'Who the quote is for' }],
         recipe: [{ tool: 'documents.write' }, { tool: 'mail.send' }],
         usage_count: 12,
         granted_agent_ids: [first.agent_id],
@@ -163,7 +163,7 @@ export function flowRoutes(businesses: Businesses): Routes {
         id: 'flow-welcome',
         ...first,
         title: 'Welcome a new customer',
-        objective: 'Nobody orders once and never hears from us.',
+        objective: 'Follow up with every first-time customer.',
         status: 'active',
         progress: 33,
         steps: numbered([

@@ -12,7 +12,7 @@ export function taskRoutes(businesses: Businesses): Routes {
       {
         id: 'task-summary',
         ...first,
-        title: 'Sum up the week',
+        title: 'Summarize the week',
         status: 'active',
         last_status: 'completed',
         next_run_at: timeIn(20),
@@ -20,7 +20,7 @@ export function taskRoutes(businesses: Businesses): Routes {
       {
         id: 'task-reminders',
         ...first,
-        title: 'Remind customers of open invoices',
+        title: 'Remind customers about unpaid invoices',
         status: 'paused',
         last_status: 'completed',
       },
@@ -31,7 +31,7 @@ export function taskRoutes(businesses: Businesses): Routes {
         status: 'failed',
         last_status: 'failed',
         last_failure_at: timeIn(-5),
-        last_error: 'The review site asked to sign in again.',
+        last_error: 'The review site needs you to sign in again.',
         last_run_id: 'run-reviews',
         dead_lettered: true,
         owner_repair_action: { expected_last_run_id: 'run-reviews', expected_submission_id: 'submission-1' },
@@ -42,8 +42,8 @@ export function taskRoutes(businesses: Businesses): Routes {
     what: 'Screen',
     listed: 'screens',
     atStart: () => [
-      { id: 'screen-orders', slug: 'orders', title: 'Orders of the week', updated_at: timeIn(-2) },
-      { id: 'screen-stock', slug: 'stock', title: 'What is in stock', updated_at: timeIn(-50) },
+      { id: 'screen-orders', slug: 'orders', title: 'This week’s orders', updated_at: timeIn(-2) },
+      { id: 'screen-stock', slug: 'stock', title: 'What’s in stock', updated_at: timeIn(-50) },
     ],
   });
   const withStatus = (status: string) => (call: Call) => ({
@@ -59,7 +59,7 @@ export function taskRoutes(businesses: Businesses): Routes {
     'POST /api/agents/tasks/{id}/reactivate': (call) => {
       const { status, last_run_id } = tasks.one(call);
       if (status !== 'failed' || (call.body.expected_last_run_id ?? last_run_id) !== last_run_id) {
-        throw new Refusal(409, 'The task has changed meanwhile');
+        throw new Refusal(409, 'This task has changed since you opened it');
       }
       tasks.change(call, {
         status: 'active',

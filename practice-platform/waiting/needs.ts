@@ -69,7 +69,7 @@ export function openNeeds(
     questions.set(conversation, { id, then });
     store.write(conversation, {
       role: 'assistant',
-      content: 'I need your answer before I go on.',
+      content: 'I need your answer before I continue.',
       status: 'awaiting_user_input',
       run_id: runId,
       metadata,

@@ -52,7 +52,7 @@ export function addReadyWaiting(store: ConversationStore, waiting: Waiting, need
     calendar: [
       access('agent-noa', 'לקבוע מועדי איסוף', 'Calendar', 1, { reason: 'כדי לקבוע מועדי איסוף ללקוחות.' }),
       access('agent-ben', 'Note when bills are due', 'Calendar', 2, {
-        reason: 'To enter when bills are due.',
+        reason: 'To add due dates for bills.',
       }),
       access('agent-iris', 'Plan the deliveries', 'Calendar', 3, { agent_name: 'agt_3f9a2c71' }),
     ] as const,
@@ -69,17 +69,17 @@ export function addReadyWaiting(store: ConversationStore, waiting: Waiting, need
       longSummary,
     ),
     sign: question('agent-omar', 'Make a sign', {
-      question: 'What shall the sign in the window say this week?',
+      question: 'What should the window sign say this week?',
     }),
     mission: question('agent-maya', 'Prepare the street fair', {
-      bottom_line: 'Which stall shall we book for the street fair?',
-      question: 'Three stalls are still free. The booking closes tomorrow.',
+      bottom_line: 'Which stall should we book for the street fair?',
+      question: 'Three stalls are still available. Booking closes tomorrow.',
       team_mission: true,
       asking_agent_name: 'Clara',
       options: [
-        { label: 'By the fountain', description: 'The most people pass here; twice the price.' },
+        { label: 'By the fountain', description: 'The most foot traffic, at twice the price.' },
         { label: 'At the entrance' },
-        { label: 'Opposite the bakery', description: 'Fresh trays in a minute.', recommended: true },
+        { label: 'Across from the bakery', description: 'Fresh trays in a minute.', recommended: true },
       ],
     }),
   };

@@ -27,14 +27,14 @@ export function whatsAppRoutes(
     'POST /api/agents/{agent}/whatsapp/link-owner': (call) => ({ body: link(call) }),
     'POST /api/agents/whatsapp/verify/start': (call) => {
       const phone = asText(call.body.phone);
-      if (!/^\+?[\d -]{7,}$/.test(phone)) throw new Refusal(400, 'This is not a phone number');
+      if (!/^\+?[\d -]{7,}$/.test(phone)) throw new Refusal(400, 'Enter a valid phone number');
       phones.set(accountOf(call).id, { phone, verified: false });
       return { body: { ok: true } };
     },
     'POST /api/agents/whatsapp/verify/check': (call) => {
       const own = phoneOf(call);
       if (!own.phone || own.phone !== call.body.phone || call.body.code !== '123456') {
-        throw new Refusal(400, 'The code is wrong');
+        throw new Refusal(400, 'Incorrect code');
       }
       own.verified = true;
       return { body: { ok: true } };

@@ -79,7 +79,7 @@ test('every answered member can be called, and each that is passed on makes one 
   for (const [member, channel] of channelOf) {
     if (!app.unanswered.includes(channel)) continue;
     const failure = await callMember(app.page, member, []).catch(friendlyError);
-    expect(failure).toBe('The app needs a restart before it can do this.');
+    expect(failure).toBe('Restart the app, then try again.');
   }
 });
 

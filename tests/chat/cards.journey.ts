@@ -53,9 +53,9 @@ test('a question is answered by a choice, in words or from the composer, and kee
   await order(app, ben, '#question');
   app.platform.answer(START, { status: 503, times: 1 });
   await press(card, /Stone mill/);
-  await app.text('.input-card .card-status.bad').toContain('The answer wasn’t sent.');
+  await app.text('.input-card .card-status.bad').toContain('Couldn’t send your answer.');
   await press(card, /Stone mill/);
-  await reply(app, 'I go on with "Stone mill, organic"');
+  await reply(app, 'I’ll go with "Stone mill, organic"');
   expect(app.platform.requests(START).at(-1)?.body).toMatchObject({
     metadata: { team_mission_input_request_id: expect.any(String) },
   });
@@ -78,14 +78,14 @@ test('a question is answered by a choice, in words or from the composer, and kee
   expect(await box.inputValue()).toBe('Fresh bagels');
 
   await write(app, 'Closed on Monday');
-  await reply(app, 'I go on with "Closed on Monday"');
+  await reply(app, 'I’ll go with "Closed on Monday"');
   await answered(app);
   await app.texts('.input-card').toEqual([]);
 
   await write(app, '#ask');
   app.platform.endWaiting((await card.getAttribute('data-input-request-id')) ?? '');
   await write(app, 'Too late');
-  await app.text('.input-card.resolved .card-status').toBe('This question no longer waits for an answer.');
+  await app.text('.input-card.resolved .card-status').toBe('This question no longer needs an answer.');
   expect(await app.page.locator('#input').inputValue()).toBe('Too late');
 });
 
@@ -114,17 +114,17 @@ test('old events of a run that is picked up leave no card, and do not close the 
   await openAgent(app, 'agent-iris');
   await openAgent(app, ben);
   await app.text('.msg.pending .body').toBe('Caught up.');
-  await app.texts('.approval-card').toEqual([expect.stringContaining('the sign in the window')]);
+  await app.texts('.approval-card').toEqual([expect.stringContaining('the window sign')]);
 });
 
 test('an approval shows all of it; a rule is saved only after the decision, and spares the next card', async () => {
   const app = await sharedApp();
   const card = app.page.locator('.platform-approval');
   await order(app, ben, '#approval');
-  expect(await card.innerText()).not.toContain('Yours, Dana');
+  expect(await card.innerText()).not.toContain('Best, Dana');
   await press(card, 'Show all');
   await settle(app);
-  expect(await card.innerText()).toContain('Yours, Dana');
+  expect(await card.innerText()).toContain('Best, Dana');
 
   // decided elsewhere: a press tells the refusal, and the next paint takes the card away
   app.platform.endWaiting((await card.getAttribute('data-approval-id')) ?? '');
@@ -136,12 +136,12 @@ test('an approval shows all of it; a rule is saved only after the decision, and 
 
   await write(app, '#approval');
   await press(card, 'Always approve');
-  await reply(app, 'The offer has gone out');
+  await reply(app, 'I sent the offer');
   await answered(app);
   expect(app.platform.requests(RULE)).toMatchObject([{ body: { tool: 'offers.send', agent_id: ben } }]);
 
   await write(app, '#approval');
-  await app.texts('.msg.agent[data-message-id]:has-text("The offer has gone out")').toHaveLength(2);
+  await app.texts('.msg.agent[data-message-id]:has-text("I sent the offer")').toHaveLength(2);
   expect([await card.count(), app.platform.requests(DECIDE).length]).toEqual([0, 2]);
 });
 
@@ -162,14 +162,15 @@ test('a click meant for one approval never decides another, and none is offered 
   await cards.last().locator('.primary').click();
   await openAgent(app, 'agent-iris');
   await openAgent(app, ben);
-  await app.texts('.platform-approval').toEqual([expect.stringContaining('Harbour Hotel')]);
+  await app.texts('.platform-approval').toEqual([expect.stringContaining('Harbor Hotel')]);
 });
 
 test('an account is shared by a click or after its own sign-in, always with the agent that asked', async () => {
   const app = await sharedApp();
   const cardOf = (label: string) => app.page.locator('.request-card', { hasText: label });
   const grants = () => app.platform.requests(GRANT).map(({ path, body }) => [path.split('/')[3], body]);
-  const goesOn = (label: string) => reply(app, `${label} is open to us now`).then(() => answered(app));
+  const goesOn = (label: string) =>
+    reply(app, `${label} is connected. I’ll keep going`).then(() => answered(app));
   await order(app, ben, '#access');
 
   expect(await cardOf('Calendar').innerText()).toContain('Bakery calendar');
@@ -190,10 +191,10 @@ test('an account is shared by a click or after its own sign-in, always with the 
   await press(boards, /^Connect/);
   await press(boards, 'Cancel');
   await press(boards, /^Connect/);
-  await boards.getByText('Finish it there').waitFor();
+  await boards.getByText('Finish signing in').waitFor();
   await openAgent(app, 'agent-iris');
   await openAgent(app, ben);
-  await boards.getByText('Finish it there').waitFor();
+  await boards.getByText('Finish signing in').waitFor();
   const account = app.platform.addAccount('composio:boards');
   await goesOn('Boards');
   expect(grants().slice(2)).toEqual([[ben, { instance_id: account }]]);
@@ -228,10 +229,10 @@ test('a sign-in that began elsewhere shares nothing; a question for an account l
   app.platform.addAccount('shop');
   await app.qv2.oauthCheck(attempt_id);
   await card.getByRole('button', { name: 'Share' }).waitFor();
-  await press(card, 'Decline');
+  await press(card, 'Deny');
   await app
     .texts('.approval-card.resolved .card-status')
-    .toEqual(expect.arrayContaining(['Declined.', 'Access request · Done']));
+    .toEqual(expect.arrayContaining(['Request denied.', 'Access request · Done']));
   expect([...app.platform.requests(GRANT), ...app.platform.requests(START)]).toEqual([]);
 });
 
@@ -245,7 +246,7 @@ test('a card of this computer stands in its conversation, and waits there until 
   expect(await card.locator('.ask-subject .ask-scroll').textContent()).toBe(longLetter);
   expect(app.context.pages().filter((page) => page.url().includes('approval-sheet'))).toEqual([]);
 
-  await press(card, 'More choices');
+  await press(card, 'More options');
   app.showCard({ ...sampleCards.edit, agent_id: ben });
   await app.text('.local-card .card-aside').toBe('1 more waiting');
   expect(await card.locator('.ask-menu').isVisible()).toBe(true);

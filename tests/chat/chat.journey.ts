@@ -44,8 +44,8 @@ test('a message shows at once, the line tells the work, and the streamed reply s
   await answered(app);
   expect((await page.locator(rows).allInnerTexts()).slice(2)).toEqual([
     '#steps',
-    'I will look at the orders first.',
-    expect.stringContaining('there were 67'),
+    'I’ll look at the orders first.',
+    expect.stringContaining('There were 67'),
   ]);
 
   await write(app, '#plan');
@@ -62,8 +62,8 @@ test('runs that pause, hand over, send strange events or fail end with each word
     return all.slice(all.lastIndexOf(message) + 1);
   };
   const scenes = {
-    '#pause 1': [/asked the mill/, /mill has answered/],
-    '#followup': [/placed the order/, /comes on Monday/],
+    '#pause 1': [/asked the mill/, /mill replied/],
+    '#followup': [/placed the order/, /arrives Monday/],
     '#strange': [/^Four strange events came before this sentence.$/],
   };
   for (const [message, replies] of Object.entries(scenes)) {
@@ -118,10 +118,10 @@ test('Enter corrects a live run, no refused note is lost, and after "Stop" a new
 
   platform.answer(steer, { body: { steered: false } });
   await write(app, 'From the box');
-  await app.text('#activity').toContain('The message waits');
+  await app.text('#activity').toContain('Message queued');
   await page.locator('.composer-queue-item button', { hasText: 'Edit' }).click();
   await page.waitForTimeout(600); // the draft is saved by now, and the note about that waits its turn
-  await app.text('#activity').toContain('The message waits');
+  await app.text('#activity').toContain('Message queued');
   await page.locator('#steer-input').fill('From the bar');
   await page.keyboard.press('Enter');
   await expect.poll(() => platform.requests(steer)).toHaveLength(3);

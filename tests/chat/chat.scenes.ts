@@ -9,7 +9,7 @@ export const scenes: Scene[] = [
     name: 'conversation-at-rest',
     async prepare(app) {
       await openAgent(app, 'agent-omar');
-      await write(app, 'Sum up the week for me. #plan');
+      await write(app, 'Summarize the week for me. #plan');
       await answered(app);
     },
   },
@@ -18,7 +18,7 @@ export const scenes: Scene[] = [
     async prepare(app) {
       await openAgent(app, 'agent-omar');
       await write(app, 'How did the last weeks go? #backlog 100');
-      await app.page.locator('.msg.pending', { hasText: 'That is the whole report.' }).waitFor();
+      await app.page.locator('.msg.pending', { hasText: 'That’s the full report.' }).waitFor();
     },
   },
   {

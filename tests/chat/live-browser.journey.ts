@@ -27,7 +27,7 @@ test('the owner takes the wheel, clicks and types, and gives it back, also by le
   await page.locator('#btn-takeover').click();
   await page.locator('#live-status.failure').waitFor();
   await page.locator('#btn-takeover').click();
-  await app.text('#live-status').toBe('You are driving');
+  await app.text('#live-status').toBe('You’re in control');
 
   await frame.click();
   await page.keyboard.type('ryee');
@@ -47,7 +47,7 @@ test('the owner takes the wheel, clicks and types, and gives it back, also by le
   await expect.poll(shown).toContain('>ry<');
 
   await page.locator('#btn-takeover').click();
-  await app.text('#btn-takeover').toBe('Take the wheel');
+  await app.text('#btn-takeover').toBe('Take control');
   await page.locator('#btn-takeover').click();
   await page.locator('#live-keys').waitFor();
   app.platform.answer(takeovers, { status: 500, times: 1 });
@@ -77,10 +77,10 @@ test('the view says when its picture is old, refused or the last one, and leaves
   const { page } = app;
   expect(await page.locator('#btn-takeover').isVisible()).toBe(false);
   await page.locator('#live-browse.stale').waitFor({ timeout: 20_000 });
-  await app.text('#live-age').toMatch(/^No new picture for \d+ s$/);
+  await app.text('#live-age').toMatch(/^No updates for \d+s$/);
 
   const allow = app.platform.answer(pictures, { status: 403 });
-  await app.text('#live-note').toBe('This account may not see this picture.');
+  await app.text('#live-note').toBe('You don’t have permission to view this image.');
   expect(await page.locator('#live-frame').isVisible()).toBe(false);
   allow();
   await page.locator('#live-frame').waitFor();
@@ -91,7 +91,7 @@ test('the view says when its picture is old, refused or the last one, and leaves
   await page.locator('#btn-work').click();
   const step = await page.locator('#activity-text').innerText();
   await app.text('#activity-text').not.toBe(step);
-  await app.text('.side-tab.on').toBe('This work');
+  await app.text('.side-tab.on').toBe('This task');
 
   await page.locator('#btn-cancel-run').click();
   await page.locator('.side-tab[data-tab=browser]').click();

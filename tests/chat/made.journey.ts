@@ -32,7 +32,7 @@ test('a reply shows what its turn made; chips and the gallery open it beside the
   await chip('Files').click();
   await app.texts('[data-tab="files"] .art-title').toContain('Weekly report');
   await chip('Browser').click();
-  await page.locator('.turn-page', { hasText: 'The prices of the mill' }).click();
+  await page.locator('.turn-page', { hasText: 'The mill’s prices' }).click();
   await expect.poll(app.computer.opened).toEqual([expect.stringContaining('/no-framing')]);
   await chip('Log').click();
   await app.texts('.turn-log.errors li').toEqual(['Asking the shop for its photos']);
@@ -54,8 +54,8 @@ test('a reply shows what its turn made; chips and the gallery open it beside the
   expect(await card.locator('.after-save').count()).toBe(2);
 
   await openAgent(app, 'agent-iris');
-  await app.text('.side-body[data-tab="made"]').toContain('Nothing has been made yet');
-  await app.texts('.side-tab').toEqual(['Made here', 'Browser']);
+  await app.text('.side-body[data-tab="made"]').toContain('Nothing created yet');
+  await app.texts('.side-tab').toEqual(['Created here', 'Browser']);
   expect(await page.locator('#artifacts-badge').isVisible()).toBe(false);
   await openAgent(app, 'agent-ben');
   await app.texts('.turn-chip').toEqual(['Files · 4', 'Browser · 2', 'Log · 6', 'Files · 4']);
@@ -67,9 +67,9 @@ test('what can’t be shown, saved or listed says so, and a path that climbs is 
   await app
     .texts('.md-image-note')
     .toEqual([
-      'This account may not see this picture.',
-      'This picture isn’t there.',
-      'This picture isn’t there.',
+      'You don’t have permission to view this image.',
+      'Couldn’t find this image.',
+      'Couldn’t find this image.',
     ]);
   const clip = page.locator('.md-media[data-kind="video"]');
   await clip.locator('media-frame').waitFor({ state: 'detached' });
@@ -77,7 +77,7 @@ test('what can’t be shown, saved or listed says so, and a path that climbs is 
   await cancelChooser(app);
   await page.locator('.md-save').first().click();
   await saveAs(app, join(app.computer.home, 'forbidden.png'));
-  await app.text('#activity-text').toBe('The file wasn’t saved. This account isn’t allowed to do that.');
+  await app.text('#activity-text').toBe('Couldn’t save the file. You don’t have permission to do that.');
 
   const mend = app.platform.answer('GET /api/agent-artifacts', { status: 500 });
   await page.setViewportSize({ width: 819, height: 700 });

@@ -25,7 +25,7 @@ test('a message sent without a network comes back into the box, and goes once th
   await write(app, 'Order flour #slow 1');
 
   await app.text('#notice-bar').toContain('Delivery was not confirmed');
-  await app.text('#messages [role=alert]').toContain('Check the internet connection');
+  await app.text('#messages [role=alert]').toContain('Check your internet connection');
   expect(await page.locator('#input').inputValue()).toBe('Order flour #slow 1');
 
   comeBack();
@@ -55,7 +55,7 @@ test('when the conversation can’t be read after the run, the reply stays and t
   app.platform.answer('GET /api/agents/{agent}/conversations/{id}/messages', { status: 503 });
   await write(app, '#slow 1');
 
-  await app.text('#messages [role=alert]').toContain('has a problem right now');
+  await app.text('#messages [role=alert]').toContain('is having trouble right now');
   await app.texts(rows).toEqual(['#slow 1', pieces(1)]);
   expect(await app.page.locator('#btn-send.stop, #steer-bar:visible').count()).toBe(0);
 });

@@ -51,7 +51,7 @@ async function measureOnce(app: PracticeApp) {
 
   await openAgent(app, 'agent-ben');
   await write(app, '#backlog');
-  const whole = page.locator('.msg.pending .body > :last-child', { hasText: 'That is the whole report.' });
+  const whole = page.locator('.msg.pending .body > :last-child', { hasText: 'That’s the full report.' });
   await whole.waitFor();
   await openAgent(app, 'agent-iris');
   const catchUp = await watch(page, async () => {

@@ -23,7 +23,7 @@ test('a long conversation opens on its end and grows upwards under a line that s
 
   platform.answer('GET /api/agents/{agent}/conversations/{id}/messages/page', { status: 500, times: 1 });
   await earlier.click();
-  await app.text('#activity').toContain('has a problem');
+  await app.text('#activity').toContain('is having trouble');
 
   for (const oldest of [481, 421]) {
     await earlier.scrollIntoViewIfNeeded();
@@ -127,7 +127,7 @@ test('a link that cannot open says so, and the notice does not move the text', a
   const before = await topOf(app, 'broken');
 
   await link.click();
-  await app.text('#notice-bar').toContain('didn’t open');
+  await app.text('#notice-bar').toContain('Couldn’t open the link');
   await expect.poll(() => topOf(app, 'broken')).toBe(before);
 });
 
@@ -154,13 +154,13 @@ test('a start card and "edit and send again" fill the box and send nothing', asy
   const box = page.locator('#input');
   await openAgent(app, of120.agentId);
   await page.locator('#btn-new-chat').click();
-  await page.getByRole('button', { name: 'Prepare a meeting' }).click();
+  await page.getByRole('button', { name: 'Prepare for a meeting' }).click();
   expect(await box.inputValue()).toContain('my next meeting');
   expect(platform.requests('POST /api/agents/{agent}/chat/start')).toEqual([]);
 
   await write(app, '#slow');
   await page.locator('.start').waitFor({ state: 'detached' });
   await box.fill('Typed since ');
-  await page.getByRole('button', { name: 'Edit and send again' }).click();
+  await page.getByRole('button', { name: 'Edit and resend' }).click();
   expect(await box.inputValue()).toBe('Typed since\n\n#slow');
 });

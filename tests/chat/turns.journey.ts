@@ -42,7 +42,7 @@ test('steps stand folded above their reply, stay as they were over a settle, and
 
   await write(app, '#thinks');
   await answered(app);
-  const notes = ['First I will bring the price list up to date', 'Now the same prices in the shop'];
+  const notes = ['First, I’ll update the price list', 'Now the same prices in the shop'];
   const settled = ['user', '3 steps', 'agent', 'user', ...notes, 'agent'];
   await outline(app).toEqual(settled);
   expect(await page.locator('.work-steps[open]').count()).toBe(1);
@@ -88,7 +88,7 @@ test('a turn is branched, taken back, brought back and run again from its messag
 
   await page.locator('#input').fill('Half a thought');
   await press(app, 'Question 117', '.msg-rewind');
-  await app.text(notice).toBe('4 messages were taken back.');
+  await app.text(notice).toBe('4 messages hidden.');
   await lastRow().toContain('Answer 116');
   expect(await page.locator('#input').inputValue()).toBe(
     'Question 117: Please draft the newsletter.\n\nHalf a thought',
@@ -102,10 +102,10 @@ test('a turn is branched, taken back, brought back and run again from its messag
   platform.answer('POST /api/agents/{agent}/chat/start', { status: 503, times: 1 });
   platform.answer(`POST ${conversation}/rewind/restore`, { status: 503, times: 1 });
   await press(app, 'Answer 120', '.msg-retry');
-  await app.text(notice).toBe('2 messages were taken back.');
+  await app.text(notice).toBe('2 messages hidden.');
   readAgain();
   await noticeButton.click();
-  await app.text(notice).toContain('has a problem');
+  await app.text(notice).toContain('is having trouble');
   await noticeButton.click();
   await lastRow().toContain('Answer 120');
 
@@ -117,10 +117,10 @@ test('a turn is branched, taken back, brought back and run again from its messag
 
   platform.answer(`POST ${conversation}/branch`, { status: 405 });
   await press(app, 'Question 119', '.msg-branch');
-  await app.text(notice).toContain('doesn’t offer this yet');
+  await app.text(notice).toContain('isn’t available yet');
   await write(app, '#backlog 3');
   await press(app, 'Question 119', '.msg-rewind');
-  await app.text(notice).toBe('Wait until the agent has finished.');
+  await app.text(notice).toBe('Wait for the agent to finish.');
   await page.locator('.notice-close').click();
   await page.locator('#notice-bar').waitFor({ state: 'hidden' });
 });
@@ -135,7 +135,7 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await press(app, 'Question 117', '.msg-rewind');
   await openAgent(app, 'agent-ben');
   slow.open();
-  await app.text(notice).toBe('2 messages were taken back.');
+  await app.text(notice).toBe('2 messages hidden.');
   await openAgent(app, of120.agentId);
   await app.page.locator('#notice-bar .primary').click();
   await app.text('#messages .msg:last-child .body').toContain('Answer 120');

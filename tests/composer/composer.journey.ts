@@ -97,7 +97,7 @@ test('the 21st message stays in the box; the others outlive the page unsent, but
   await write(app, '#slow');
   await queue(app, ...Array.from({ length: 20 }, (_, at) => `Secret ${at + 1}`));
   await write(app, 'One too many');
-  await app.text('#activity').toContain('20 messages are waiting already');
+  await app.text('#activity').toContain('queue up to 20 messages');
   await boxOf(app).toBe('One too many');
 
   // a turn that ends while the box holds text lets nothing go
@@ -123,27 +123,27 @@ test('"/" and "@" list at once what the window knows, and the platform’s rows 
   // from the start: listening takes a moment to reach the browser
   const picker = page.waitForEvent('filechooser', { timeout: 0 });
   await page.keyboard.type('/');
-  await app.texts(listed).toEqual(expect.arrayContaining(['Send an email', 'Stop', 'Sum up the week']));
+  await app.texts(listed).toEqual(expect.arrayContaining(['Send an email', 'Stop', 'Summarize the week']));
   await press(app, 'ArrowUp', 'ArrowDown', 'ArrowDown', 'Tab');
   await boxOf(app).toBe('Build a WhatsApp campaign: ');
 
   await page.locator('#input').fill('/offer');
-  await app.texts(listed).toEqual(['Write an offer']);
+  await app.texts(listed).toEqual(['Write a quote']);
   await press(app, 'Enter');
-  await boxOf(app).toBe('Write an offer for ');
+  await boxOf(app).toBe('Write a quote for ');
 
   const letContactsCome = holdNext(app, 'GET /api/audience/contacts');
   await page.keyboard.type('@');
   await expect.poll(() => platform.requests('GET /api/audience/contacts')).toHaveLength(1);
   await app.texts(listed).toSatisfy((names: string[]) => names.length === 6 && !names.includes('Ben'));
   await page.keyboard.type('pri');
-  await app.texts(listed).toEqual(['A file from this computer', 'Price list', 'Priya Nair']);
+  await app.texts(listed).toEqual(['File from this computer', 'Price list', 'Priya Nair']);
   letContactsCome();
   await page.locator(listed, { hasText: 'Priya' }).click();
   await page.keyboard.type('and @zz');
   await press(app, 'Escape');
   await app.texts(listed).toEqual([]);
-  await boxOf(app).toBe('Write an offer for @Priya Nair and @zz');
+  await boxOf(app).toBe('Write a quote for @Priya Nair and @zz');
 
   await press(app, 'Backspace');
   await press(app, 'Enter');
@@ -156,7 +156,7 @@ test('"/" and "@" list at once what the window knows, and the platform’s rows 
   await answered(app);
   await write(app, 'Second #slow');
   await press(app, 'ArrowUp', 'ArrowUp', 'ArrowUp');
-  await boxOf(app).toBe('Write an offer for @Priya Nair and');
+  await boxOf(app).toBe('Write a quote for @Priya Nair and');
   await press(app, 'ArrowDown');
   await boxOf(app).toBe('Second #slow');
   await press(app, 'ArrowDown');
@@ -176,13 +176,13 @@ test('files and a long text arrive with the message; what fails or hangs can be 
   await paste(app, [{ name: 'loaf.png' }]);
   await paste(app, [], 'rye\n'.repeat(24));
   expect(await overlay.isVisible()).toBe(false);
-  await app.text(chips).toMatch(/film.mov\s+Not attached. It is larger than 25 MB./);
+  await app.text(chips).toMatch(/film.mov\s+Couldn’t attach. The file is larger than 25 MB./);
   await write(app, 'Look');
   await app.text('#activity').toContain('Wait for attachments');
 
   await expect.poll(() => platform.requests(attach)).toMatchObject([{ open: true }]);
   for (const name of ['film.mov', 'hanging.txt']) await page.getByLabel(`Remove: ${name}`).click();
-  await app.texts(chips).toEqual(['orders.csv', 'loaf.png', 'Pasted text · lines: 25']);
+  await app.texts(chips).toEqual(['orders.csv', 'loaf.png', 'Pasted text · 25 lines']);
   await expect.poll(() => platform.requests(attach)[0]?.open).toBe(false);
   await press(app, 'Enter');
   await answered(app);
@@ -312,7 +312,7 @@ test('the walk to plan mode grants nothing, and the composer follows the mode wh
   rmSync(policyFile);
   mkdirSync(policyFile);
   await write(app, '/edits');
-  await app.text('#activity').toContain('The mode wasn’t changed');
+  await app.text('#activity').toContain('Couldn’t save the new mode');
   await app.text(label).toBe('Plan');
 
   // a message doesn't leave in another mode than the one it was sent in
@@ -332,12 +332,12 @@ test('the walk to plan mode grants nothing, and the composer follows the mode wh
   await write(app, '/auto');
   await mode().toBe('bypass');
   await write(app, '/plan');
-  await app.text(label).toBe('Plan · Without asking');
+  await app.text(label).toBe('Plan · Don’t ask');
   await write(app, '/edits');
   await app.text(label).toBe('Accept edits');
 
   await qv2.permissionsSetMode('bypass', { hours: 2 / 3600 });
-  await app.text(label).toBe('Without asking');
+  await app.text(label).toBe('Don’t ask');
   await app.text(label).toBe('Accept edits');
 
   await page.locator('#composer-settings').click();
@@ -350,5 +350,5 @@ test('the walk to plan mode grants nothing, and the composer follows the mode wh
 
   await page.locator('#composer-settings').click();
   await page.locator(listed, { hasText: 'Continue in a new' }).click();
-  await app.texts('#messages .msg .body').toEqual([expect.stringContaining('We go on from')]);
+  await app.texts('#messages .msg .body').toEqual([expect.stringContaining('Continuing from')]);
 });

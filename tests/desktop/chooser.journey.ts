@@ -28,7 +28,7 @@ test('a folder is found, made and chosen by keys alone, in a page that can do no
   await names().toEqual(['2025']);
   await page.keyboard.press('Shift+Tab');
   await page.keyboard.type('\n2025\n');
-  await page.getByText('This name is already in use here.').waitFor();
+  await page.getByText('That name is already taken. Choose another.').waitFor();
   await page.keyboard.press('Backspace');
   await page.keyboard.type('6\n');
   await names().toEqual([]);

@@ -141,7 +141,7 @@ test.skipIf(!hasPracticeDesktop)(
     killPage();
     await expect
       .poll(() => desktop.notices.shown)
-      .toMatchObject([{ body: expect.stringContaining('stopped working') }]);
+      .toMatchObject([{ body: expect.stringContaining('keeps crashing') }]);
     await pageStartsAfter(desktop.notices.shown[0]!.click);
 
     const lines = readFileSync(join(computer.profile, 'crash-log.jsonl'), 'utf8').trim().split('\n');

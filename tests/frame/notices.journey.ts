@@ -90,7 +90,7 @@ test('after an expired session the same owner finds everything again, and anothe
   const { page, platform } = app;
   const signInAs = async ({ email, password }: (typeof practiceAccounts)[number]) => {
     platform.expireSession();
-    await app.text('#notice-bar .notice-title').toBe('Your sign-in has expired');
+    await app.text('#notice-bar .notice-title').toBe('Your session has expired');
     await page.locator('#notice-bar').getByRole('button', { name: 'Sign in again' }).click();
     expect(await page.locator('#login-email').inputValue()).toBe(dana!.email);
     await page.locator('#login-email').fill(email);
@@ -133,8 +133,8 @@ test('a removed computer is authorized by the owner alone; diagnostics tell, cop
 
   const reports = 'POST /api/desktop/crash-reports';
   platform.answer(reports, { status: 500, times: 1 });
-  for (const outcome of [/wasn’t sent/, /was sent/]) {
-    await page.getByRole('button', { name: 'Send a report' }).click();
+  for (const outcome of [/Couldn’t send the report/, /Report sent/]) {
+    await page.getByRole('button', { name: 'Send report' }).click();
     await app.text('.problems-status').toMatch(outcome);
   }
   await page.locator('.diag-copy').click();
@@ -143,13 +143,13 @@ test('a removed computer is authorized by the owner alone; diagnostics tell, cop
   expect(JSON.parse(copied)).toMatchObject({ device: { revoked: true }, unknown_events: [] });
   expect(copied + JSON.stringify(platform.requests(reports).map(({ body }) => body))).not.toContain(token);
   await page.getByRole('button', { name: 'Clear' }).click();
-  await app.text('.diagnostics').toContain('No problems were noted.');
+  await app.text('.diagnostics').toContain('No problems recorded.');
   expect(platform.requests(register)).toHaveLength(registrations);
 
   await page.locator('#btn-workspace-back').click();
   platform.answer(register, { status: 500, times: 1 });
   await page.locator('#notice-bar button').click();
-  await app.text('#notice-bar .failure').toContain('couldn’t be authorized');
+  await app.text('#notice-bar .failure').toContain('Couldn’t authorize');
   await page.locator('#notice-bar button').click();
   await page.locator('#notice-bar').waitFor({ state: 'hidden' });
   expect((await qv2.appInfo()).device_revoked).toBe(false);
@@ -185,8 +185,8 @@ test('the pill shows the mode in force, whoever chose it, and the end of a bypas
   await qv2.permissionsSetMode('accept_edits', { hours: 0 });
   await app.text('#mode-popover [aria-checked=true] .mode-name').toBe('Accept edits');
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
-  await app.text('#btn-mode').toMatch(/^Without asking\s+1:00$/);
-  await app.text('#composer-settings-label').toContain('Without asking');
+  await app.text('#btn-mode').toMatch(/^Don’t ask\s+1:00$/);
+  await app.text('#composer-settings-label').toContain('Don’t ask');
   await page.locator('#btn-mode[data-tone=amber][aria-expanded=false]:focus').waitFor();
 
   await page.locator('#input').press('Shift+Tab');
@@ -194,13 +194,13 @@ test('the pill shows the mode in force, whoever chose it, and the end of a bypas
   await app.text('#btn-mode').toBe('Ask first');
 
   await qv2.permissionsSetMode('bypass', { hours: 2 / 3600 });
-  await app.text('#btn-mode').toContain('Without asking');
+  await app.text('#btn-mode').toContain('Don’t ask');
   await app.text('#btn-mode').toBe('Ask first');
 
   app.open('https://mill.example/');
   await (await app.card('mill.example')).choose('without asking for 1 h');
-  await app.text('#btn-mode').toMatch(/^Without asking\s+1:00$/);
-  await app.text('#composer-settings-label').toContain('Without asking');
+  await app.text('#btn-mode').toMatch(/^Don’t ask\s+1:00$/);
+  await app.text('#composer-settings-label').toContain('Don’t ask');
 });
 
 test('renders show their bars, and the last finished one its players, which play on meanwhile', async () => {

@@ -34,11 +34,11 @@ test('every change is saved once, and is still there after a restart, at the sec
 
   await openSection(app, 'agents');
   await enter(app, '#settings-company', 'זית');
-  await app.text('.write-why').toBe('Write the company name in Latin letters.');
+  await app.text('.write-why').toBe('Use Latin letters (A–Z) for the company name.');
   expect(await page.locator('#settings-company').inputValue()).toBe('Olive Street');
   await enter(app, '#settings-company', 'Fig Lane');
   await app.text('#settings-company-desc').toContain('@figlane.practice.example');
-  for (const left of ['Send an e-mail', 'Nothing runs without asking.']) {
+  for (const left of ['Send an email', 'Nothing runs without asking.']) {
     await page.locator('#settings-auto-approve button').first().click();
     await app.text('#settings-auto-approve li').toContain(left);
   }
@@ -121,7 +121,7 @@ test('with the platform away nothing can be changed by guessing, and one retry f
   await page.locator('#plan-card').waitFor();
   const comeBack = platform.goAway();
   await openSection(app, 'billing');
-  await app.text(rowOf('#settings-credits-desc')).toContain('could not be read');
+  await app.text(rowOf('#settings-credits-desc')).toContain('Couldn’t load this setting');
   expect(await page.locator('#plan-card').isHidden()).toBe(true);
   await openSection(app, 'notifications');
   for (const control of ['#settings-name', '#settings-company', '#settings-export', channel('email')]) {
@@ -147,7 +147,7 @@ test('of three switches flipped at once, the refused one goes back and no later 
   late.open();
 
   await page.locator('#settings-notify-email-row').waitFor({ state: 'hidden' });
-  await app.text(`${rowOf(channel('whatsapp'))} .write-why`).toContain('has a problem');
+  await app.text(`${rowOf(channel('whatsapp'))} .write-why`).toContain('is having trouble');
   await isOn(app, channel('whatsapp')).toBe(false);
   await isOn(app, channel('telegram')).toBe(true);
   expect((await app.qv2.settingsNotify()).channels).toEqual(['telegram']);
@@ -182,7 +182,7 @@ test('switches of this computer show what is in force, and restore points go onl
   const points = '#modal-settings [data-capability=checkpoints] input';
   const warning = page.locator('[data-capability=checkpoints] .write-why');
   await page.locator(points).dblclick();
-  expect(await warning.innerText()).toContain('deletes every restore point');
+  expect(await warning.innerText()).toContain('deletes all restore points');
   await page.keyboard.press('Escape');
   await warning.waitFor({ state: 'detached' });
   await page.locator(points).click();
@@ -212,7 +212,7 @@ test('a closed plan card is back while credits are low; "copied" is said only of
   platform.answer('GET /api/referral/my-code', { status: 503, times: 1 });
   await openSection(app, 'billing');
   await page.locator('#settings-invite').click();
-  await app.text('.invite-status').toContain('has a problem');
+  await app.text('.invite-status').toContain('is having trouble');
   await page.locator('.invite-status button').click();
   await app.text('.invite-figures').toBe('2 joined through you · 450 credits earned');
   // only an https link is passed on, and the practice platform has none

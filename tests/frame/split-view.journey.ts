@@ -29,7 +29,7 @@ test('two conversations stream side by side and change places in mid-sentence', 
   await app.text('#split-messages .pending').toContain('Piece 1.');
   await app.text('#messages .pending').toContain('Piece 1.');
   await writeBeside(app, 'And then?');
-  await app.text('#split-activity.working').toMatch(/Still working|Writing/);
+  await app.text('#split-activity.working').toMatch(/The agent is still working|Writing/);
   await typedIn(app, '#split-input').toBe('And then?');
 
   await page.locator('#split-swap').click();
@@ -52,7 +52,7 @@ test('two conversations stream side by side and change places in mid-sentence', 
   await app.text(newest('#messages')).toBe(pieces(6));
 
   await writeBeside(app, '#question');
-  await app.text('#split-activity').toContain('Needs you');
+  await app.text('#split-activity').toContain('The agent needs you');
   await openAgent(app, 'agent-ben');
   await page.locator('#split-swap').click();
   await app.text('#chat-title').toBe('Omar');
@@ -74,7 +74,7 @@ test('a message that fails comes back in front of what was typed, wherever its c
   await page.keyboard.type('Second');
   fail();
   await typedIn(app, '#split-input').toBe('First\n\nSecond');
-  await app.text('#split-messages [role=alert]').toContain('The message wasn’t sent');
+  await app.text('#split-messages [role=alert]').toContain('Couldn’t send your message');
 
   fail = failLate();
   await page.keyboard.press('Enter');
@@ -104,9 +104,11 @@ test('a reply is followed anew after a new sign-in; after a lost contact the lin
   await writeBeside(app, 'Are you there?');
   const { agentId, conversationId } = older;
   app.tellWindow('run:settled', { agentId, conversationId, runId: 'gone', kind: 'lost' });
-  await app.text('#split-activity').toContain('Contact was lost');
+  await app.text('#split-activity').toContain('Connection lost. The agent may still be working');
   await writeBeside(app, 'Hello?');
-  await app.text('#split-activity:not(.working)').toContain('Contact was lost');
+  await app
+    .text('#split-activity:not(.working)')
+    .toContain('Connection lost. The agent may still be working');
   await typedIn(app, '#split-input').toBe('Hello?');
 });
 

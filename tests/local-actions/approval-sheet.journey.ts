@@ -41,8 +41,8 @@ test('a card takes no answer at first; then each answer reaches the agent as wha
   expect(await app.qv2.approvalAnswer(item?.id ?? '', { choice: 'allow' })).toMatchObject({
     reason: 'not_the_card',
   });
-  await sheet.getByRole('button', { name: 'More choices' }).click();
-  await sheet.getByRole('button', { name: 'Allow this site' }).click();
+  await sheet.getByRole('button', { name: 'More options' }).click();
+  await sheet.getByRole('button', { name: 'Always allow this website' }).click();
   expect(await second).toMatchObject({ status: 'completed' });
   expect(await askToOpen(app, 'https://shop.example/c')).toMatchObject({ status: 'completed' });
   await expect.poll(app.computer.opened).toEqual(['https://shop.example/b', 'https://shop.example/c']);

@@ -56,7 +56,7 @@ test('a refusal, an expiry and a stopped run are three reports, and none has an 
 test('standing answers hold for their site only, and no mode opens protected places', async () => {
   const app = await openHands();
   app.open('https://mill.example/first');
-  await (await app.card('/first')).choose('Allow this site');
+  await (await app.card('/first')).choose('Always allow this website');
   expect((await app.open('https://mill.example/second').report())?.status).toBe('completed');
 
   const other = app.open('https://mill.example.net/');

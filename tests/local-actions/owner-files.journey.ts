@@ -66,7 +66,7 @@ test('office work gets done, and neither a hostile pattern nor an endless downlo
 
   await openAgent(app, 'agent-clara');
   await write(app, `Please look through ${folder}.`);
-  await app.text('#messages .msg.agent[data-message-id]:last-child').toContain('The office work is done');
+  await app.text('#messages .msg.agent[data-message-id]:last-child').toContain('All done');
   await answered(app);
   expect(readFolder(folder)['invoice summary.md']).toContain(
     'The file invoice.pdf (application/pdf, 4 bytes)',

@@ -64,7 +64,7 @@ test('a document is read once, again after a failure, and again when the owner r
   await followToDocument(app, 'Customers.csv');
   await drawn(app, '.doc-ext').toEqual(['CSV']);
   await app.page.locator('.doc-file button').click();
-  await app.text('#notice-bar').toBe('The file couldn’t be downloaded.');
+  await app.text('#notice-bar').toBe('Couldn’t download the file. Try again.');
 
   app.platform.answer(route, { body: '<img src=x>,b\n1,2,3' });
   await followToDocument(app, 'Customers.csv');

@@ -43,7 +43,7 @@ test('a link opens beside the conversation, and the bar leads through its pages'
   // a file that the page makes itself would end with the page
   await page.evaluate(`Object.assign(document.createElement('a'),
     { href: URL.createObjectURL(new Blob(['a,b'])), download: 'Orders.csv' }).click()`);
-  await app.text('#notice-bar').toContain('The file couldn’t be downloaded.');
+  await app.text('#notice-bar').toContain('Couldn’t download the file. Try again.');
   await isOnItsPlace(app);
 
   // neither address tells the kind of its file

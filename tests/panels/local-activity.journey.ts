@@ -26,11 +26,11 @@ test("undo brings the old text back, and warns first where the owner's newer tex
   const { app, folder, write, log } = await openWork({ 'a.md': 'old a', 'b.md': 'old b', 'c.md': 'old c' });
   const { keyboard } = app.page;
   await goToPanel(app, 'btn-activity');
-  await app.text('[data-list=activity] .panel-none').toContain('Nothing yet');
+  await app.text('[data-list=activity] .panel-none').toContain('No activity yet');
   for (const name of ['c.md', 'b.md', 'a.md']) await write(name, 'by Maya');
   await expect.poll(() => log.count()).toBe(3);
   const [a, b, c] = [log.nth(0), log.nth(1), log.nth(2)];
-  await words(a).toContain('Done · Without asking: you had switched asking off');
+  await words(a).toContain('Done · Ran without approval: “Don’t ask” mode was on');
 
   await a.locator('.activity-undo').press('Enter');
   await words(a).toContain('Undone');
@@ -38,7 +38,7 @@ test("undo brings the old text back, and warns first where the owner's newer tex
 
   fillFolder(folder, { 'b.md': 'by the owner' });
   await b.locator('.activity-undo').press('Enter');
-  await words(b).toContain('the newer text is lost');
+  await words(b).toContain('you’ll lose the newer changes');
   await write('d.md', 'meanwhile');
   await app.text('.activity-news').toBe('Show 1 new');
   expect(readFolder(folder)).toMatchObject({ 'a.md': 'old a', 'b.md': 'by the owner' });
@@ -49,7 +49,7 @@ test("undo brings the old text back, and warns first where the owner's newer tex
   const { entries } = await app.qv2.activityList();
   fillFolder('/', { [entries.at(-1)!.backup_path!]: 'damaged' });
   await c.locator('.activity-undo').press('Enter');
-  await words(c).toContain('no longer kept');
+  await words(c).toContain('no longer available');
 
   await app.page.locator('.activity-news').press('Enter');
   await words(log.first()).toContain('d.md');
@@ -67,7 +67,7 @@ test('while another agent works, a restore does what its first click announced, 
   const restore = point.locator('.restore-button');
 
   await restore.dblclick();
-  await words(point).toContain('Files to put back: 1 · Newer files to remove: 1');
+  await words(point).toContain('Files to restore: 1 · Newer files to remove: 1');
   const places = async () => [await restore.boundingBox(), await log.first().boundingBox()];
   const before = await places();
   fillFolder(folder, { 'b.md': 'by the owner' });
@@ -78,16 +78,16 @@ test('while another agent works, a restore does what its first click announced, 
     agent_name: 'Ben',
   });
   await app.text('.activity-news').toBe('Show 1 new');
-  await words(point).toContain('Files to put back: 2');
+  await words(point).toContain('Files to restore: 2');
   expect(await places()).toEqual(before);
   const worked = readFolder(folder);
 
   await restore.click();
-  await words(point).toContain('Files put back: 2 · Removed: 1');
+  await words(point).toContain('Files restored: 2 · Removed: 1');
   expect(readFolder(folder)).toEqual(saved);
   await app.text('.activity-news').toBe('Show 3 new');
   await app.page.locator('.activity-news').click();
-  await words(log.first()).toMatch(/Restore of a folder[^]*Files put back: 2 · Removed: 1/);
+  await words(log.first()).toMatch(/Folder restore[^]*Files restored: 2 · Removed: 1/);
 
   const own = points.filter({ hasText: 'Before your restore' }).locator('.restore-button');
   await own.click();
@@ -107,7 +107,7 @@ test('a restore names what it could not put back, and one of a folder that is go
   await restore.click();
   await words(restore).toBe('Restore now');
   await restore.click();
-  const told = /Files put back: 1 · Removed: 0[^]*Could not be put back \(1\): old\/list\.csv/;
+  const told = /Files restored: 1 · Removed: 0[^]*Couldn’t restore \(1\): old\/list\.csv/;
   await words(point).toMatch(told);
   await app.page.locator('#btn-workspace-refresh').click();
   await words(log.first()).toMatch(told);
@@ -133,7 +133,7 @@ test("the log is one's own and keeps its filter through a failure, while restore
   renameSync(logFile(app), `${logFile(app)}.aside`);
   mkdirSync(logFile(app));
   await app.page.locator('#btn-workspace-refresh').click();
-  await app.text('#workspace .fail-note').toContain('can’t be read');
+  await app.text('#workspace .fail-note').toContain('Couldn’t read or write');
   expect(await points.count()).toBe(1);
   rmSync(logFile(app), { recursive: true });
   renameSync(`${logFile(app)}.aside`, logFile(app));

@@ -17,21 +17,21 @@ async function openPanel() {
   const write = (name: string) => app.ask('write_file', { path: join(folder, name), content: 'x' }).outcome;
   const focused = () => page.evaluate(() => document.activeElement?.textContent);
   app.tellWindow('open-permissions', {});
-  await panel.getByText('Not in force yet').waitFor();
+  await panel.getByText('takes effect when you add').waitFor();
   return { app, page, panel, folder, write, focused };
 }
 
 test('a folder that is added, made writable or taken away judges the very next request', async () => {
   const { app, page, panel, folder, write, focused } = await openPanel();
   await app.qv2.permissionsSetMode('accept_edits');
-  const add = panel.locator('button:not([aria-busy])', { hasText: 'Add a folder to read' });
+  const add = panel.locator('button:not([aria-busy])', { hasText: 'Add read-only folder' });
   await add.click();
   await chooseFolder(app, fillFolder(join(app.computer.home, '.ssh'), {}));
   await app.text('#workspace .write-why').toContain('protected');
   await add.click();
   await chooseFolder(app, folder);
   await app.texts('.work-folders .literal').toEqual([folder]);
-  expect(await panel.getByText('Not in force yet').isVisible()).toBe(false);
+  expect(await panel.getByText('takes effect when you add').isVisible()).toBe(false);
   expect(await write('a')).toMatchObject({ status: 'denied' });
 
   await panel.getByRole('button', { name: 'Read and write' }).press('Enter');
@@ -39,7 +39,7 @@ test('a folder that is added, made writable or taken away judges the very next r
   expect(await write('b')).toMatchObject({ status: 'completed' });
 
   await page.locator('.work-folders').getByRole('button', { name: 'Remove' }).press('Enter');
-  await expect.poll(focused).toContain('Add a folder');
+  await expect.poll(focused).toContain('Add read-only folder');
 
   void write('e');
   await app.card(join(folder, 'e'));
@@ -75,7 +75,7 @@ test('when the policy can’t be written, the clicked control goes back and says
   const file = join(app.computer.profile, 'permissions.json');
   rmSync(file);
   mkdirSync(file);
-  const sentence = 'That didn’t work: a file on this computer can’t be read or written.';
+  const sentence = 'Couldn’t read or write a file on this computer.';
   const panel = app.page.locator('#workspace');
 
   // nothing of the policy can be read either, so what was read last stays
@@ -86,7 +86,7 @@ test('when the policy can’t be written, the clicked control goes back and says
   await panel.locator('#perm-confine').click();
   await app.texts('#workspace .write-why').toEqual([sentence, sentence, sentence]);
   await expect.poll(() => panel.locator('#perm-confine').isChecked()).toBe(true);
-  await app.text('#workspace [role=radio][aria-checked=true]').toContain('Without asking');
+  await app.text('#workspace [role=radio][aria-checked=true]').toContain('Don’t ask');
 
   // rules that can't be read may forbid anything
   expect(await ask('read_file', { path: join(folder, 'a') })).toMatchObject({ status: 'denied' });
@@ -114,7 +114,7 @@ test('restore points go at the second click only, which the first announces; the
   await app.page.locator('.mode-more').click();
   const toggle = app.page.locator('#workspace').getByRole('switch', { name: 'Restore points' });
   await toggle.click();
-  await app.text('#workspace .write-why').toContain('deletes every restore point');
+  await app.text('#workspace .write-why').toContain('deletes all restore points');
 
   // a change from elsewhere leaves the open step alone
   await app.qv2.setFeature('multi_step', false);

@@ -40,7 +40,7 @@ test('all that waits is counted and listed without a beat, and each row leads to
   await app.text('#agent-list [data-agent="agent-ben"]').toContain('Approval needed');
   await app.texts('.waiting-question .waiting-who').toEqual(['Omar', 'Maya · Clara']);
   await app.texts('.access-agents button').toEqual(['נועה', 'Ben', 'Iris']);
-  await app.text('.access-reason').toContain('To enter when bills are due.');
+  await app.text('.access-reason').toContain('To add due dates for bills.');
   await press(page.locator('.waiting-list'), 'Show all');
   await app.text('.waiting-approval:has([aria-expanded])').toContain('Week 37');
   await press(page.locator('.waiting-list'), 'Show older requests (1)');
@@ -80,7 +80,7 @@ test('a slow decision is sent once whatever the watcher says, and an answer goes
 
   platform.answer(decisions, { status: 500, times: 1 });
   await press(item('Valley mill'), 'Approve');
-  await app.text('.waiting-approval .card-status.bad').toContain('has a problem');
+  await app.text('.waiting-approval .card-status.bad').toContain('is having trouble');
 
   const letDecisionEnd = holdNext(app, decisions);
   await item('Valley mill').getByRole('button', { name: 'Approve' }).press('Enter');
@@ -104,10 +104,10 @@ test('a slow decision is sent once whatever the watcher says, and an answer goes
   await expect.poll(() => page.locator('.platform-approval').count()).toBe(0);
 
   await item('street fair').locator('.input-choice').first().press('Enter');
-  await app.text('#messages').toContain('I go on with');
+  await app.text('#messages').toContain('I’ll go with');
   const [sent] = platform.requests('POST /api/agents/agent-maya/chat/start');
   expect(sent?.body).toMatchObject({
-    message: 'Opposite the bakery',
+    message: 'Across from the bakery',
     conversation_id: ready.mission.conversationId,
     metadata: { team_mission_input_request_id: expect.stringMatching(/./) },
   });
@@ -156,10 +156,10 @@ test('one sign-in serves all who asked: it outlasts beats and a reload, and only
 
   await press(card, /^Connect/);
   await press(card, 'Cancel');
-  await app.text('.access-card .card-status').toBe('The sign-in was cancelled.');
+  await app.text('.access-card .card-status').toBe('Sign-in canceled.');
   await card.getByRole('button', { name: /^Connect/ }).press('Enter');
   await expect.poll(app.computer.opened).toHaveLength(2);
-  await app.text('.access-card .card-status').toContain('open in your browser');
+  await app.text('.access-card .card-status').toContain('Finish signing in');
   await beats(app);
   await page.keyboard.press('Tab');
   await app.text(':focus').toBe('Check now');
@@ -188,11 +188,11 @@ test('after a decline that partly failed the next try holds only what is still o
   const { calendar } = await openFullList(app);
   const card = page.locator('.access-card');
   platform.answer(dismissals.replace('{agent}', 'agent-ben'), { status: 500, times: 1 });
-  await press(card, 'Decline all');
-  await app.text('.access-card .card-status.bad').toContain('has a problem');
+  await press(card, 'Deny all');
+  await app.text('.access-card .card-status.bad').toContain('is having trouble');
   await app.texts('.access-agents button').toEqual(['Ben']);
 
-  await card.getByRole('button', { name: 'Decline' }).press('Enter');
+  await card.getByRole('button', { name: 'Deny' }).press('Enter');
   await app.text(':focus').toBe('Show older requests (1)');
   await app.text('#inbox-count').toBe('5');
   const asked = platform.requests(dismissals).map(({ path }) => path.split('/')[5]);

@@ -25,7 +25,7 @@ test('a screen beside the chat opens the agent that fits and names itself in a t
   await page.locator('#btn-embed-task').click();
   await expect
     .poll(() => page.locator('#input:focus').inputValue())
-    .toBe('About the screen “Social hub” (Recipes): post this');
+    .toBe('About the “Social hub” screen (Recipes): post this');
   await page.locator('#btn-embed-reload').click();
   await openAgent(app, 'agent-ben');
   await app.text('#embed-host').toBe('Built 1 in en, refreshed');
@@ -137,7 +137,7 @@ test('a canvas that fails to load leaves its place to the sentence, and comes at
   await app.page.locator('#btn-team-live').waitFor();
   rmSync(file);
   await app.page.keyboard.press('Control+Shift+T');
-  await app.texts('#embed-host button').toEqual(['Try again', 'Back to the conversation']);
+  await app.texts('#embed-host button').toEqual(['Try again', 'Back to conversation']);
   await expect.poll(() => placedPages(app)).toEqual([]);
 
   copyFileSync(withTestCanvas().DRIVEN_CANVAS_PAGE, file);

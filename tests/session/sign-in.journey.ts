@@ -20,12 +20,12 @@ async function askForCode({ page }: Journey) {
 test('each refusal of a password says its own sentence; the right one opens the main view', async () => {
   const app = await openApp({ signedOut: true });
   await signIn(app, { ...dana, password: 'wrong' });
-  await app.text('#login-error').toBe('The email or the password is wrong.');
+  await app.text('#login-error').toBe('Incorrect email or password.');
 
   for (const [answer, sentence] of [
-    [{ status: 200 }, 'asks for a second step'],
+    [{ status: 200 }, 'uses two-step verification'],
     [{ status: 429 }, 'Too many attempts'],
-    [{ status: 403, body: { detail: { code: 'EMAIL_NOT_VERIFIED' } } }, 'isn’t confirmed yet'],
+    [{ status: 403, body: { detail: { code: 'EMAIL_NOT_VERIFIED' } } }, 'isn’t verified yet'],
   ] as const) {
     app.platform.answer('POST /api/auth/login', { ...answer, times: 1 });
     await signIn(app, dana);
@@ -45,10 +45,10 @@ test('a code that is refused, expires or is given up opens nothing; an approved 
   const refused = await askForCode(app);
   expect(app.computer.opened()).toEqual([`${platform.address}/connect?code=${refused}`]);
   platform.refuseCode(refused);
-  await app.text('#connect-status').toBe('The sign-in was refused in the browser.');
+  await app.text('#connect-status').toBe('Sign-in was denied in your browser.');
 
   platform.expireCode(await askForCode(app));
-  await app.text('#connect-status').toContain('wasn’t completed in time');
+  await app.text('#connect-status').toContain('Sign-in timed out');
 
   const outcomes = await app.listen('onConnectDone');
   const givenUp = await askForCode(app);

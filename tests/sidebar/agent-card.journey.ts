@@ -26,7 +26,7 @@ test('the card sends only what changed, and a refused change goes back to what w
   await app.text('#chat-title').toBe('Mira · Olive Street Bakery');
   await app.text('.drawer-name').toBe('Mira');
   await lastSent(app, update).toEqual({ name: 'Mira' });
-  expect((await qv2.agentIdentity('agent-maya')).agent?.persona).toBe('Friendly, brief and exact.');
+  expect((await qv2.agentIdentity('agent-maya')).agent?.persona).toBe('Friendly, brief and precise.');
   expect(await card.locator('[data-archive-agent]').count()).toBe(0);
 
   await qv2.setAgentManager('agent-iris', 'agent-ben');
@@ -40,7 +40,7 @@ test('the card sends only what changed, and a refused change goes back to what w
   await press(app, 'OK', '[role=alertdialog]');
   expect(await manager.inputValue()).toBe('agent-omar');
 
-  await card.getByRole('switch', { name: 'שליחת דוא״ל', exact: true }).click();
+  await card.getByRole('switch', { name: 'שליחת אימייל', exact: true }).click();
   await lastSent(app, update).toEqual({
     capabilities: { mail: true },
     tool_overrides: { 'mail.send': false },
@@ -76,10 +76,10 @@ test('an agent is made, archived, and comes back paused', async () => {
   const row = page.locator('#agent-list [data-agent]', { hasText: 'Nina' });
   await page.locator('#btn-new-agent').click();
   await page.keyboard.type('  \n');
-  await app.text('dialog [role=alert]').toBe('Give the agent a name.');
+  await app.text('dialog [role=alert]').toBe('Enter a name for the agent.');
   platform.answer('POST /api/agents', { status: 500, times: 1 });
   await page.keyboard.type('Nina\n');
-  await app.text('dialog [role=alert]').toContain('has a problem');
+  await app.text('dialog [role=alert]').toContain('is having trouble');
   await press(app, 'Create agent');
   await app.text('#chat-title').toBe('Nina');
 
@@ -128,7 +128,7 @@ test('a conversation goes on in WhatsApp once the phone is proved, and the note 
   await page.locator('dialog .failure').waitFor();
   await page.getByLabel('Code', { exact: true }).fill('123456');
   await page.keyboard.press('Enter');
-  await app.text('#messages .wa-note').toContain('goes on in WhatsApp');
+  await app.text('#messages .wa-note').toContain('continue this conversation in WhatsApp');
   await lastSent(app, link).toEqual({ conversation_id: id });
   expect(await page.locator('.wa-note a').count()).toBe(0);
 

@@ -178,7 +178,7 @@ test('work that was handed on shows under its agent, opens with a click and is f
 
   await work('waiting').click();
   await app.text('.chat-head .meta').toMatch(/^Iris\s+Iris: Write the note/);
-  await app.text('#messages').toContain('Shall it go out today');
+  await app.text('#messages').toContain('Should I send it today');
   await app.texts('#agent-list [aria-current]').toEqual([expect.stringContaining('Write the note')]);
   await page.locator('#btn-new-chat').click();
   await app.text('#chat-sub').toBe('Purchasing');
@@ -201,7 +201,7 @@ test('picked agents are paused together, a refusal is told, and picks end with t
   await app.text('.bulk-count').toBe('3 selected');
   platform.answer('PUT /api/agents/agent-iris', { status: 409 });
   await page.locator('.bulk-bar').getByRole('button', { name: 'Pause' }).click();
-  await app.text('#activity-text').toBe('1 of 3 selected agents could not be paused.');
+  await app.text('#activity-text').toBe('Couldn’t pause 1 of 3 selected agents.');
   await page.locator('#agent-search').fill('');
   await app.texts('.agent-item:has(.agent-status) .name').toEqual(['Omar', 'Ben']);
 

@@ -51,7 +51,7 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
   platform.answer(change, { status: 500, times: 1 });
   await page.keyboard.press('F2');
   await page.keyboard.type('Refused\n');
-  await app.text('#activity-text').toContain('has a problem');
+  await app.text('#activity-text').toContain('is having trouble');
   await app.text(`${gardenRow(1)} .conv-title`).toBe('The Cohens');
 
   await page.locator(gardenRow(1)).dragTo(page.locator(gardenRow(6)));
@@ -102,7 +102,7 @@ test('a group made while the groups cannot be read joins them once they can', as
   await page.locator('#btn-conversations').click();
   await page.getByRole('button', { name: 'New group' }).click();
   await page.keyboard.type('Winter work\n');
-  await app.text('#activity-text').toContain('will be saved');
+  await app.text('#activity-text').toContain('We’ll save this change');
   expect(platform.requests(storeGroups)).toEqual([]);
 
   await page.keyboard.press('Escape');

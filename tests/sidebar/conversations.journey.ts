@@ -85,7 +85,7 @@ test('an opening that is slow or fails never paints over a later one, and can be
   expect(await page.locator('#messages .start').isVisible()).toBe(true);
 
   await rowOf(app, of120.agentId).click();
-  await app.text('#messages [role=alert]').toContain('has a problem');
+  await app.text('#messages [role=alert]').toContain('is having trouble');
   failing();
   await page.locator('#messages').getByRole('button', { name: 'Try again' }).click();
   await newestMessage(app).toBe('conversation-120-120');
@@ -110,7 +110,7 @@ test('the roster comes back by itself, counts the work going on, and is searched
   const reloadRoster = () => page.clock.fastForward(30_000);
   platform.answer(operations, { status: 503, times: 1 });
   await page.evaluate(() => location.reload());
-  await app.text('#messages [role=alert]').toContain('has a problem');
+  await app.text('#messages [role=alert]').toContain('is having trouble');
 
   const row = (name: string, counts: object, metadata = {}) => ({
     agent: { id: `agent-${name.toLowerCase()}`, name, role: ' Sales ', metadata },

@@ -41,7 +41,7 @@ export async function openHands(opening = sharedApp()) {
       sheet,
       press,
       async choose(name: string) {
-        await press('More choices');
+        await press('More options');
         await press(name);
       },
     };

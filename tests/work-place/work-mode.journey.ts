@@ -55,7 +55,7 @@ test('changes show line by line, remarks leave as one message, a file is undone,
   await app.text('.wd-head').toContain('3 files changed');
   fillFolder(folder, { 'practice-prices.csv': 'Dana’s own' });
   await prices.locator('.wd-undo').dblclick();
-  await app.text('#activity-text').toMatch(/^The file changed after/);
+  await app.text('#activity-text').toMatch(/^This file has changed since/);
   expect(readFolder(folder)['practice-prices.csv']).toBe('Dana’s own');
   await prices.getByRole('button', { name: 'Undo anyway' }).click();
   await app.text('.wd-head').toContain('2 files changed');
@@ -155,13 +155,7 @@ test('a command prints into the strip of its own conversation until it is stoppe
   await page.locator('#btn-work').click();
   await app
     .texts('.work-row-label')
-    .toEqual([
-      'Bakery',
-      'Without asking',
-      expect.stringMatching(/^\d+ connected$/),
-      '4 files changed',
-      command,
-    ]);
+    .toEqual(['Bakery', 'Don’t ask', expect.stringMatching(/^\d+ connected$/), '4 files changed', command]);
 });
 
 test('picked files are named and dropped, a checked page shows until its run ends, and remarks steer a live run', async () => {
@@ -193,7 +187,7 @@ test('picked files are named and dropped, a checked page shows until its run end
   await page.locator('.wd-num').first().click();
   await page.keyboard.type('Name the bakery');
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: 'Send the remark' }).click();
+  await page.getByRole('button', { name: 'Send 1 remark' }).click();
   await app.texts('.wd-kept').toEqual([]);
   const [note] = app.platform.requests('POST /api/agents/{agent}/runs/{run}/steer');
   expect(JSON.stringify(note?.body)).toContain('index.html:1');

@@ -86,7 +86,7 @@ test("standing approvals come in the owner's language, those for all agents firs
   expect(await ask('settings:auto-approve')).toEqual([
     { tool: 'calendar.add', label: 'הוספת פגישה', scope: 'all', agentId: '', agentName: '' },
     { tool: 'files.read', label: '', scope: 'agent', agentId: 'agent-maya', agentName: 'Maya' },
-    { tool: 'email.send', label: 'שליחת דוא״ל', scope: 'agent', agentId: 'agent-ben', agentName: 'Ben' },
+    { tool: 'email.send', label: 'שליחת אימייל', scope: 'agent', agentId: 'agent-ben', agentName: 'Ben' },
   ]);
 
   saveConfig({ ui_language: undefined });

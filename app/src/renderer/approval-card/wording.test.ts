@@ -66,9 +66,9 @@ test('every further answer says what it covers, and "never" comes last on any ca
     }),
   ).toEqual([
     'Always allow make*',
-    'Let agents work without asking for 1 h',
-    'Let agents work without asking for 8 h',
-    'Run it without protection, this once',
+    'Let agents work without asking for 1 hr',
+    'Let agents work without asking for 8 hr',
+    'Run once without protection',
     'Never allow this agent to run a command: make*',
   ]);
 });

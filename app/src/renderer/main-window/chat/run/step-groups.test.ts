@@ -83,7 +83,7 @@ test('a run of the log falls into groups at its notes, each with its own time', 
 });
 
 test('thoughts and changes are named by what is known of them', () => {
-  expect([400, 1500].map(thoughtLabel)).toEqual(['Thought briefly', 'Thought for 2 s']);
+  expect([400, 1500].map(thoughtLabel)).toEqual(['Thought briefly', 'Thought for 2s']);
   const changes = [
     { kind: 'records', count: 3 },
     { kind: 'records', count: 1 },

@@ -5,15 +5,15 @@ type Entry = Parameters<typeof statusLine>[0];
 
 test.each<[string, Partial<Entry>]>([
   [
-    'Done · Without asking: inside a work folder',
+    'Done · Ran without approval: inside a work folder',
     { answer: 'automatic', decided_by: 'inside a work folder' },
   ],
   [
-    'Done · Without asking: your rule for echo (a) *',
+    'Done · Ran without approval: your rule for echo (a) *',
     { answer: 'automatic', decided_by: 'an allow rule matches (run_command(echo (a) *))' },
   ],
   [
-    'Refused · By your permissions: one of your rules',
+    'Denied · Based on your permissions: one of your rules',
     {
       status: 'denied',
       answer: 'policy',
@@ -21,9 +21,9 @@ test.each<[string, Partial<Entry>]>([
       error: "this computer's permission policy refused it: a deny rule matches",
     },
   ],
-  ['Refused · You declined', { status: 'denied', answer: 'denied', error: 'the owner declined' }],
+  ['Denied · You denied it', { status: 'denied', answer: 'denied', error: 'the owner declined' }],
   [
-    'Cancelled · You allowed it and made /a (b) a work folder · The agent’s task was stopped',
+    'Cancelled · You allowed it and added /a (b) as a work folder · The agent’s task was stopped',
     {
       status: 'cancelled',
       answer: 'allowed (work folder: /a (b)), then withdrawn (run stopped)',
@@ -38,7 +38,7 @@ test.each<[string, Partial<Entry>]>([
     { status: 'paused' as never, answer: 'by a later version', error: 'odd' },
   ],
   [
-    'Failed · Files put back: 2 · Removed: 1 · Could not be put back (3): a: b.txt, c, …',
+    'Failed · Files restored: 2 · Removed: 1 · Couldn’t restore (3): a: b.txt, c, …',
     {
       status: 'failed',
       answer: 'owner',

@@ -47,7 +47,8 @@ export function addFiles(files: Iterable<File>) {
 }
 
 export function addPastedText(text: string, lines: number) {
-  add({ kind: 'file', filename: tf('composer_paste_text', { lines }), status: 'ready', text, pasted: true });
+  const filename = lines === 1 ? t('composer_paste_text_one') : tf('composer_paste_text', { lines });
+  add({ kind: 'file', filename, status: 'ready', text, pasted: true });
 }
 
 /** Also ends its upload. */
