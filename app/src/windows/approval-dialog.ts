@@ -7,10 +7,14 @@ import { shell } from '../shell/index.ts';
 /** Such a dialog doesn't scroll. */
 const room = { characters: 1200, lines: 24 };
 
+/** The notes that change what the answer means. */
+const WARNINGS = ['perm_background_note', 'perm_replaces_note', 'perm_no_undo_note'] as const;
+
 /** What doesn't fit cannot be allowed here: the owner would allow something unread. */
 export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {
   const changed = view.change?.hunks.flatMap(({ lines }) => lines.map(({ t, text }) => t + text)).join('\n');
-  const text = [view.subject, view.real_place && `→ ${view.real_place}`, changed ?? view.detail]
+  const warnings = WARNINGS.filter((key) => view.note_keys?.includes(key)).map((key) => tm(key));
+  const text = [view.subject, view.real_place && `→ ${view.real_place}`, ...warnings, changed ?? view.detail]
     .filter(Boolean)
     .join('\n\n');
   const shown = cut(text, room.characters).split('\n', room.lines).join('\n');
