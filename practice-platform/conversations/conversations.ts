@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ActivityLogRun, NextStep } from '../../app/src/shared/records/chat.ts';
 import type { Script } from '../agents/script.ts';
+import { workAlone } from '../agents/work-alone.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
 import type { LocalActions } from '../local-actions/local-actions.ts';
 import { sceneFor } from '../scenes/index.ts';
@@ -17,6 +18,14 @@ interface Turn {
   message: string;
   deviceId: string;
   call: Call;
+}
+
+/** A task, a trigger, a goal or a skill that is run. Instructions that name a scene, such as "#slow", play it. */
+interface OwnWork {
+  title: string;
+  instructions?: string;
+  channel?: string;
+  script?: Script;
 }
 
 const outcomes: Record<string, Conversation['outcome']> = { completed: 'done', failed: 'failed' };
@@ -98,6 +107,20 @@ export function openConversations(
     const conversation = store.add(agent.id, goal, [{ role: 'user', content: goal }]);
     store.change(conversation, { handed_on_by: from.agent.id });
     answer({ ...from, agent, conversation, message: goal }, work);
+  }
+
+  /** Work that nobody chats about: it runs in a conversation of its own, ends by itself and costs credits. */
+  function startWork(
+    call: Call,
+    agent: Agent,
+    { title, instructions, channel = 'agent_task', script }: OwnWork,
+  ) {
+    const message = instructions || title;
+    const conversation = store.add(agent.id, title, [{ role: 'user', content: message }]);
+    store.change(conversation, { channel });
+    const turn = { agent, conversation, message, deviceId: '', call };
+    const { id } = answer(turn, script ?? sceneFor(message) ?? workAlone);
+    return { ok: true, run_id: id, conversation_id: conversation.id };
   }
 
   function closeTurn(conversation: Conversation, next_step: NextStep, afterMs = 0) {
@@ -259,6 +282,7 @@ export function openConversations(
 
   return {
     routes,
+    startWork,
     conversationOf,
     summary,
     /** Oldest first, the live one included. */

@@ -3,6 +3,7 @@ import { $ } from '../shared/element.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { storeChoice, storedChoice } from '../shared/stored-choices.ts';
 import { applyI18n, refreshLocalizedNodes } from './bound-texts.ts';
+import { loadLateWords } from './late-words.ts';
 import { loadWords, setLang } from './lookup.ts';
 
 const storageKey = 'qve2_desktop_lang';
@@ -27,7 +28,7 @@ export function systemLanguage(tag: string | undefined): string {
 export async function changeLang(code: string) {
   chosen = code;
   storeChoice(storageKey, code);
-  await loadWords(code);
+  await Promise.all([loadWords(code), loadLateWords(code)]);
   if (chosen !== code) return;
   setLang(code);
   applyI18n();

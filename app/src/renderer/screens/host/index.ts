@@ -9,4 +9,4 @@ export { loadedView, type LoadedView } from './loaded-view.ts';
 export { badge, emptyNote } from './marks.ts';
 export { asList, asNumber, asRecord, asText } from './readers.ts';
 export type { MountedScreen, ScreenWindow } from './screen.ts';
-export { wordTable } from './word-table.ts';
+export { wordTable } from '../../words/word-table.ts';

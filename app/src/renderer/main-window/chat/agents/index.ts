@@ -12,7 +12,7 @@ import { refreshWaMap, startWhatsapp } from './whatsapp.ts';
 
 export { agentById, currentAgent, managerDisplayName, roleLabel } from './agent-names.ts';
 export { openVerifyModal } from './phone-check.ts';
-export { firstAgentId, loadSidebar, readWithRoster } from './roster.ts';
+export { firstAgentId, listAgent, loadSidebar, readWithRoster } from './roster.ts';
 export { renderSidebar } from './sidebar.ts';
 
 const card = late(

@@ -1,4 +1,5 @@
 // Reads the open business's agents into the window's state, and keeps them fresh.
+import type { Agent } from '../../../../shared/records/basics.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { businesses } from '../../ground/businesses/index.ts';
@@ -7,6 +8,7 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { loadIntoChat } from '../conversations/index.ts';
 import { transcript } from '../transcript/index.ts';
+import { agentById } from './agent-names.ts';
 import { loadSidebarLayout, startArrangement } from './arrangement/index.ts';
 import { paintChatHead } from './chat-head.ts';
 import { loadDelegations, startDelegatedWork } from './delegated-work.ts';
@@ -63,6 +65,13 @@ export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   } catch (failure) {
     if (here() && !quiet && !roster.read) showRosterFailure(failure, loadSidebar);
   }
+}
+
+/** For an agent that a panel knows before the roster does, so that it can be opened by name. The next load decides. */
+export function listAgent(agent: Agent) {
+  if (agentById(agent.id) || agent.metadata?.is_agent_manager) return;
+  state.roster.agents.push({ agent });
+  paintRoster();
 }
 
 function paintRoster() {

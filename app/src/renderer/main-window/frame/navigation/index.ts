@@ -15,6 +15,7 @@ import { startSideLinks } from './side-links.ts';
 
 export { prepareCapability } from './composer-tools.ts';
 export { runChoice } from './run-choice.ts';
+export { showLinkCount } from './side-links.ts';
 export { textSizeControl } from './text-size.ts';
 export { showWaitingCount } from './waiting-count.ts';
 

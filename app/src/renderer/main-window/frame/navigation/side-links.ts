@@ -5,6 +5,7 @@ import { t, type WordKey } from '../../../words/lookup.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import { destinations, onPanel, type DestinationId } from '../../ground/layout/index.ts';
 import { runChoice } from './run-choice.ts';
+import { shortCount } from './waiting-count.ts';
 
 interface SideLink {
   to: DestinationId;
@@ -37,6 +38,14 @@ export function startSideLinks() {
 /** The owner sees a link to it right now. */
 export function isOnSidebar(destination: DestinationId): boolean {
   return SIDE_LINKS.some((link) => link.to === destination && elementOf(link).checkVisibility());
+}
+
+/** 0 shows nothing. */
+export function showLinkCount(destination: DestinationId, count: number) {
+  const link = SIDE_LINKS.find(({ to }) => to === destination);
+  if (!link) return;
+  elementOf(link).querySelector('.waiting-count')?.remove();
+  if (count > 0) elementOf(link).append(el('span', 'waiting-count', shortCount(count)));
 }
 
 function makeLink({ to, icon, label, id = to }: SideLink) {

@@ -8,7 +8,7 @@ let waiting = 0;
 
 export function showWaitingCount(count: number) {
   waiting = count;
-  $('inbox-count').textContent = count > mostShown ? `${mostShown}+` : countText();
+  $('inbox-count').textContent = shortCount(count);
   const inMenu = document.getElementById('nav-inbox-count');
   if (inMenu) inMenu.textContent = countText();
 }
@@ -19,4 +19,7 @@ export function menuCount(): HTMLElement {
   return count;
 }
 
-const countText = () => (waiting ? formatNumber(waiting) : '');
+/** For a badge: nothing for 0, and never more than three signs. */
+export const shortCount = (count: number) => (count > mostShown ? `${mostShown}+` : countText(count));
+
+const countText = (count = waiting) => (count ? formatNumber(count) : '');

@@ -23,10 +23,12 @@ export {
   VIEW_REFRESH,
   closeWorkspace,
   currentView,
+  offerPanel,
   onPanel,
   onPanelLeave,
   openPanel,
   refreshPanel,
+  refreshWith,
   untilPanelLeaves,
 } from './workspace-pane.ts';
 

@@ -1,9 +1,11 @@
 // The frame of every panel: a place to stay in beside the agent list, instead of the chat.
+import type { DestinationId } from '../../../shared/destination-ids.ts';
 import { $, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
-import { onPlace } from '../place/index.ts';
+import { onPlace, stillHere } from '../place/index.ts';
+import { destinations } from './destinations.ts';
 import { giveMainArea, mainArea, onMainArea } from './main-area.ts';
 import { returnFocus } from './return-focus.ts';
 
@@ -13,6 +15,7 @@ export const VIEW_REFRESH: Partial<Record<WordKey, () => unknown>> = {};
 const left = listeners();
 const changed = listeners<WordKey | ''>();
 let view: WordKey | '' = '';
+let refreshInPlace: (() => unknown) | undefined;
 let cameFrom: Element | null = null;
 
 /** The key of the panel on screen; empty while there is none. */
@@ -54,7 +57,20 @@ export function closeWorkspace() {
 }
 
 export function refreshPanel() {
-  if (view) void VIEW_REFRESH[view]?.();
+  if (view) void (refreshInPlace ?? VIEW_REFRESH[view])?.();
+}
+
+/** For a panel that has just opened: the refresh button only reads again, so that forms keep what is typed. */
+export function refreshWith(read: () => unknown) {
+  const here = stillHere('agent');
+  refreshInPlace = () => (here() ? read() : view && VIEW_REFRESH[view]?.());
+  untilPanelLeaves(() => (refreshInPlace = undefined));
+}
+
+/** Menu, palette, links and the refresh button lead to the panel from now on. */
+export function offerPanel(id: DestinationId, key: WordKey, open: () => unknown) {
+  VIEW_REFRESH[key] = open;
+  destinations.offer(id, open);
 }
 
 export function startWorkspace() {

@@ -1,5 +1,5 @@
-// The words of a screen or a kit: flat JSON files beside it, one for each language, with keys typed from the English one.
-import { isWordKey, lookupLanguage, t as windowWord, type WordKey, type Words } from '../../words/lookup.ts';
+// The words of a screen, a kit or a panel: flat JSON files beside it, one for each language, with keys typed from the English one.
+import { isWordKey, lookupLanguage, t as windowWord, type WordKey, type Words } from './lookup.ts';
 
 type Values = Record<string, string | number | undefined>;
 
@@ -10,8 +10,8 @@ export interface WordTable<Key extends string> {
   tNodes(key: Key, values: Record<string, Node | string | number>): (Node | string)[];
   /** For a key that is put together from what came from outside. */
   has(key: string): key is Key;
-  /** Reads the window's language once. What can't be read shows in English. */
-  load(): Promise<void>;
+  /** Reads a language once, by default the window's. What can't be read shows in English. */
+  load(language?: string): Promise<void>;
 }
 
 const PLACEHOLDER = /(\{\{\w+\}\}|\{\w+\})/;
@@ -56,6 +56,7 @@ export function wordTable<Own extends string, Kit extends string = WordKey>(
     tNodes: (key, values) =>
       pieces(key, values).map((piece) => (typeof piece === 'object' ? piece : String(piece))),
     has: (key): key is Key => Object.hasOwn(english, key) || (kit ? kit.has(key) : isWordKey(key)),
-    load: async () => void (await Promise.all([loadOwn(lookupLanguage()), kit?.load()])),
+    load: async (language = lookupLanguage()) =>
+      void (await Promise.all([loadOwn(language), kit?.load(language)])),
   };
 }
