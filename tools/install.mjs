@@ -63,11 +63,18 @@ const desktopPrograms = {
   git: 'git',
 };
 
-/** Resolves with the packages that are still missing. */
+/** A bare system draws an emoji as an empty box. */
+const emojiFont = {
+  name: 'fonts-noto-color-emoji',
+  file: '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
+};
+
+/** Resolves with the packages of the programs that are still missing. */
 export async function installPracticeDesktop() {
   const missing = Object.entries(desktopPrograms).filter(([program]) => !existsSync(`/usr/bin/${program}`));
-  const packages = missing.map(([, name]) => name);
-  if (!packages.length || !canInstall()) return packages;
+  const programs = missing.map(([, name]) => name);
+  const packages = existsSync(emojiFont.file) ? programs : [...programs, emojiFont.name];
+  if (!packages.length || !canInstall()) return programs;
   console.log(`Installing a desktop for the tests (${packages.join(', ')}) …`);
   await installFromSystem(['--no-install-recommends', ...packages], 'The desktop could not be installed.');
   return [];

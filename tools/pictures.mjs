@@ -1,8 +1,9 @@
 // `npm run pictures`; `npm run pictures -- sign-in` saves the scenes so named.
 import { join } from 'node:path';
-import { installMissing } from './install.mjs';
+import { installMissing, installPracticeDesktop } from './install.mjs';
 
 process.env.QV_BROWSER = await installMissing();
+await installPracticeDesktop();
 await import('./typescript.mjs');
 const { build, localFolder } = await import('./build.mjs');
 const { savePictures } = await import('./pictures.ts');

@@ -5,7 +5,7 @@ import { chromium, type BrowserContext, type Page } from 'playwright-core';
 import { inTime } from '../../app/src/foundation/in-time.ts';
 import { ownPageAddress, type OwnPage } from '../../app/src/shared/own-origin.ts';
 
-const usualBuild = join(process.cwd(), '.local', 'build');
+export const usualBuild = join(process.cwd(), '.local', 'build');
 /** An app that takes longer is ended instead. */
 const restWithinMs = 15_000;
 

@@ -1,9 +1,15 @@
 // What an owner does around any business screen, for journeys, pictures and the bench.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
-import { practiceAccounts } from '../../practice-platform/index.ts';
+import { SCREENS, screenNames, type ScreenName } from '../../app/src/renderer/screens/registry.ts';
+import { practiceAccounts, type PlayedAnswer } from '../../practice-platform/index.ts';
 import type { PracticeApp } from './practice-app.ts';
+
+/** Every row of the registry that has a `load`; with `QV_SCREENS=api_keys,ideas` only these. */
+export function builtScreens(): ScreenName[] {
+  const wanted = process.env.QV_SCREENS?.split(',') ?? screenNames;
+  return screenNames.filter((name) => SCREENS[name].load && wanted.includes(name));
+}
 
 /** Resolves once it is mounted, with its box. */
 export async function openScreen({ page }: Pick<PracticeApp, 'page'>, name: ScreenName, argument?: unknown) {
@@ -13,15 +19,27 @@ export async function openScreen({ page }: Pick<PracticeApp, 'page'>, name: Scre
 
 export const leaveScreen = ({ page }: Pick<PracticeApp, 'page'>) => page.evaluate('closeEmbed()');
 
+/** Plays one answer to all that a screen can ask; the app's own lifeline stays. Answers what takes it back. */
+export function answerAllCalls({ platform }: Pick<PracticeApp, 'platform'>, answer: PlayedAnswer) {
+  const played = [
+    platform.answer('* /api/{rest*}', answer),
+    ...['* /api/desktop/{rest*}', 'GET /api/auth/session-token'].map((route) => platform.answer(route, {})),
+  ];
+  return () => played.forEach((takeBack) => takeBack());
+}
+
 /** The first owner signs out and the second, who has nothing yet, signs in. */
-export async function becomeSecondOwner({ page, signOut }: Pick<PracticeApp, 'page' | 'signOut'>) {
+export async function becomeSecondOwner({
+  page,
+  signOut,
+  mainView,
+}: Pick<PracticeApp, 'page' | 'signOut' | 'mainView'>) {
   const { email, password } = practiceAccounts[1]!;
   await signOut();
   await page.locator('#login-email').fill(email);
   await page.locator('#login-password').fill(password);
   await page.locator('#login-password').press('Enter');
-  await page.locator('#business-switcher > button').waitFor({ state: 'attached' });
-  await page.locator('#view-main').waitFor();
+  await mainView();
 }
 
 /** The files of the profile folder that hold `text`. Quit the app first: its browser writes late. */

@@ -1,0 +1,49 @@
+// How soon each screen of the registry stands, while the platform is silent.
+import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
+import { median, type Figure } from '../support/figure.ts';
+import { frameMs } from '../support/frames.ts';
+import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
+import { answerAllCalls, builtScreens, leaveScreen } from '../support/screens.ts';
+import { reloadPage } from '../support/sidebar.ts';
+
+export async function measure(): Promise<Figure[]> {
+  const app = await startPracticeApp();
+  const figures: Figure[] = [];
+  try {
+    for (const name of builtScreens()) {
+      await reloadPage(app); // so that each pays for the host too, as the first screen of a day does
+      await app.page.locator('#plan-card').waitFor();
+      await app.page.evaluate(() => new Promise((idle) => requestIdleCallback(idle)));
+      const speakAgain = answerAllCalls(app, { never: true });
+      const openings = [];
+      for (let round = 0; round < 8; round++) openings.push(await framesUntilPainted(app, name));
+      speakAgain();
+      const [first = 0, ...later] = openings;
+      figures.push(
+        {
+          name: `${name}: opened until its frame is painted, the first time`,
+          unit: 'frames',
+          value: first,
+          mark: { atMost: 6 },
+        },
+        { name: `${name}: the same later`, unit: 'frames', value: median(later), mark: { atMost: 2 } },
+      );
+    }
+    return figures;
+  } finally {
+    await app.stop();
+  }
+}
+
+/** From the call that every button and row makes, to the end of the first frame with the mounted screen. */
+async function framesUntilPainted(app: PracticeApp, name: ScreenName) {
+  const ms = await app.page.evaluate(async (name) => {
+    const start = performance.now();
+    await Reflect.get(window, 'openEmbed')(name);
+    await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
+    return performance.now() - start;
+  }, name);
+  await leaveScreen(app);
+  await app.page.waitForTimeout(100);
+  return ms / frameMs;
+}

@@ -1,0 +1,72 @@
+// What a machine can see to be wrong in the open screen and its dialogs.
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+
+/** Given the whole window, axe would report the window's own findings, and take seconds. */
+const SHOWN = '#embed-host, dialog[open]';
+/** A screen's width beside the chat. */
+const NARROW = 480;
+
+export async function prepareLook(page: Page) {
+  await page.evaluate(axe.source);
+  return async (): Promise<string[]> => [
+    ...(await page.evaluate(wrongTexts, { within: SHOWN, families: keyFamilies() })),
+    ...(await page.evaluate(sidewaysScroll, NARROW)),
+    ...(await page.evaluate(barriers, SHOWN)),
+  ];
+}
+
+let families: string[] | undefined;
+
+/** How the keys of all word tables begin: "apiKeysPage.", "acc_". A key that was never written begins so too. */
+function keyFamilies() {
+  const renderer = join(process.cwd(), 'app', 'src', 'renderer');
+  return (families ??= [
+    ...new Set(
+      readdirSync(renderer, { recursive: true, encoding: 'utf8' })
+        .filter((file) => /\ben\.json$/.test(file))
+        .flatMap((file) => Object.keys(JSON.parse(readFileSync(join(renderer, file), 'utf8'))))
+        .flatMap((key) => /^[a-z\d]+[._:]/i.exec(key) ?? []),
+    ),
+  ]);
+}
+
+/** Runs in the page, like the two below. Code, and what people wrote, may look like anything. */
+function wrongTexts({ within, families }: { within: string; families: string[] }) {
+  const texts = [...document.querySelectorAll(`:is(${within}), :is(${within}) *`)].flatMap((element) => {
+    const isLiteral = element.closest('code, pre, textarea, bdi, [dir=auto]');
+    const own = [...element.childNodes].filter((node) => node instanceof Text && !isLiteral);
+    const names = ['aria-label', 'placeholder', 'data-tip', 'title', 'alt'];
+    return [...own.map((node) => node.textContent), ...names.map((name) => element.getAttribute(name))];
+  });
+  return texts.flatMap((found) => {
+    const text = found?.trim() ?? '';
+    if (/^[\w.:]+\w$/.test(text) && families.some((family) => text.startsWith(family)))
+      return `raw key "${text}"`;
+    return /\{\w+\}|\b(undefined|NaN|Invalid Date)\b|\[object /.test(text) ? `unfilled text "${text}"` : [];
+  });
+}
+
+function sidewaysScroll(narrow: number) {
+  const pane = document.getElementById('embed-pane')!;
+  const box = document.getElementById('embed-host')!;
+  return [`flex: none; inline-size: ${narrow}px`, ''].flatMap((style) => {
+    pane.style.cssText = style;
+    const beyond = box.scrollWidth - box.clientWidth;
+    return beyond > 0 ? `scrolls sideways by ${beyond} px at a width of ${pane.offsetWidth}` : [];
+  });
+}
+
+async function barriers(within: string) {
+  // colours on their way would be judged too
+  for (const motion of document.getAnimations()) if (motion instanceof CSSTransition) motion.finish();
+  const { violations } = await (Reflect.get(window, 'axe') as typeof axe).run(within, {
+    resultTypes: ['violations'],
+    preload: false,
+  });
+  return violations.flatMap(({ id, help, nodes }) =>
+    nodes.slice(0, 3).map(({ html }) => `${id}: ${help}: ${html}`),
+  );
+}

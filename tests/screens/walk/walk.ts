@@ -1,0 +1,186 @@
+// The walk through one screen and every tab it has, in four passes: all calls held, all calls failed, full, empty.
+// It answers what it found, each line with the screen, the pass and the cause.
+import { setTimeout as pause } from 'node:timers/promises';
+import { SCREENS, type ScreenName } from '../../../app/src/renderer/screens/registry.ts';
+import { matchRoute } from '../../../practice-platform/server/routes.ts';
+import { speak } from '../../support/frame.ts';
+import type { PracticeApp } from '../../support/practice-app.ts';
+import { answerAllCalls, becomeSecondOwner, leaveScreen, openScreen } from '../../support/screens.ts';
+import { watchLife, type Started } from './life-watch.ts';
+import { prepareLook } from './look.ts';
+
+const SETTLES_WITHIN_MS = 15_000;
+
+export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<string[]> {
+  const first = await startWalk(app, name);
+  // in this order, since an answer that has come is remembered
+  await first.held();
+  await first.failed();
+  await first.answered('full');
+  await app.page.evaluate(`desktopTheme.set('dark')`);
+  await speak(app, 'he');
+  await first.answered('full, Hebrew and dark');
+  await speak(app, 'en');
+
+  (await app.platform.area('libraries')).empty();
+  await becomeSecondOwner(app);
+  const second = await startWalk(app, name);
+  await second.answered('empty');
+  return [...first.findings, ...second.findings];
+}
+
+/** The passes, for as long as the page lives. */
+export async function startWalk(app: PracticeApp, name: ScreenName) {
+  const { page, platform } = app;
+  await page.evaluate(`desktopTheme.set('light')`);
+  const life = await watchLife(page);
+  const look = await prepareLook(page);
+  const box = page.locator('#embed-host');
+  const findings: string[] = [];
+  let at = { pass: '', tab: '', startedBefore: 0 };
+
+  const note = (...causes: string[]) =>
+    findings.push(
+      ...causes.map((cause) => `${name} (${[at.pass, at.tab].filter(Boolean).join(', tab ')}): ${cause}`),
+    );
+  const started = async () => (await life()).slice(at.startedBefore);
+  const calls = async () => (await started()).filter(({ kind }) => kind === 'call');
+  const isWaiting = async () => (await calls()).some((call) => !call.hasEnded && !isStream(call));
+  const painted = () =>
+    page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done))));
+
+  async function comesTrue(holds: () => Promise<boolean>, ms = SETTLES_WITHIN_MS) {
+    for (const end = Date.now() + ms; Date.now() < end; await pause(20)) if (await holds()) return true;
+    return false;
+  }
+
+  async function settle() {
+    const isQuiet = async () => {
+      await painted();
+      return !(await isWaiting()) && !(await box.locator('.load-note:visible').count());
+    };
+    if (!(await comesTrue(isQuiet))) note('never stops loading');
+  }
+
+  /** The tabs inside a panel come before the next tab beside it. */
+  async function eachTab(visit: () => Promise<void>) {
+    const seen = new Set<string>();
+    const tabs = box.locator('[role=tab]:visible:enabled');
+    for (;;) {
+      await visit();
+      const all = await tabs.evaluateAll((found) =>
+        found.map((tab) => ({ id: tab.dataset.tab ?? tab.textContent, isOpen: tab.ariaSelected === 'true' })),
+      );
+      for (const { id, isOpen } of all) if (isOpen) seen.add(id);
+      const next = all.findLastIndex(({ id }) => !seen.has(id));
+      if (next < 0) return;
+      seen.add((at.tab = all[next]!.id));
+      await tabs.nth(next).click();
+    }
+  }
+
+  async function pass(
+    title: string,
+    visit: () => Promise<void>,
+    atLeaving?: { before?(): void; after?(): void },
+  ) {
+    at = { pass: title, tab: '', startedBefore: (await life()).length };
+    const knownBefore = platform.unknownRoutes().length;
+    const hear = (line: { type(): string; text(): string }) => {
+      // a picture that doesn't come is the browser's to tell, and the screen's to bear
+      if (line.type() === 'error' && !line.text().startsWith('Failed to load resource'))
+        note(`console error: ${line.text()}`);
+    };
+    page.on('console', hear);
+    await openScreen(app, name);
+    await eachTab(visit);
+
+    at.tab = '';
+    const callsBefore = (await calls()).length;
+    atLeaving?.before?.();
+    await leaveScreen(app);
+    atLeaving?.after?.();
+    await settle();
+    await noteWhatLives(callsBefore);
+    note(
+      ...platform
+        .unknownRoutes()
+        .slice(knownBefore)
+        .map((route) => `unknown route ${route}`),
+    );
+    page.off('console', hear);
+  }
+
+  async function noteWhatLives(callsBefore: number) {
+    for (const { kind, what, where, hasEnded } of await started())
+      if (kind !== 'call' && !hasEnded)
+        note(`${`${what} ${kind}`.trim()} alive after leaving, from ${where}`);
+    for (const call of (await calls()).slice(callsBefore))
+      if (!isStream(call) && !mayOutlive(name, call))
+        note(`call after leaving, from ${call.where}: ${call.what}`);
+    for (const { what, where } of (await calls()).filter(isStream)) {
+      const hasClosed = async () =>
+        !platform.requests().some(({ open, path }) => open && path === pathOf(what));
+      if (!(await comesTrue(hasClosed, 3000))) note(`stream alive after leaving, from ${where}`);
+    }
+  }
+
+  function held() {
+    let release = () => {};
+    const takeBack = answerAllCalls(app, { until: new Promise<void>((resolve) => (release = resolve)) });
+    async function visit() {
+      await painted();
+      const saysSo = await box.locator(':is(.load-note, .spinner, [aria-busy=true]):visible').count();
+      if ((await isWaiting()) && !at.tab && !saysSo) note('waits without saying so');
+      note(...(await look()));
+    }
+    return pass('held', visit, { before: takeBack, after: release });
+  }
+
+  async function failed() {
+    let takeBack = answerAllCalls(app, { status: 500 });
+    let judged = 0;
+    const sentences = box.locator('[role=alert]:visible', { hasText: /\S/ });
+    const retries = box.getByRole('button', { name: 'Try again' });
+    async function visit() {
+      await settle();
+      note(...(await look()));
+      if ((await calls()).slice(judged).some(({ hasFailed }) => hasFailed)) {
+        if (!(await sentences.count())) note('swallowed failure: no sentence says that a call failed');
+        else if (!(await retries.count())) note('a failure without "Try again"');
+        else await retryAll();
+      }
+      judged = (await calls()).length;
+    }
+    async function retryAll() {
+      takeBack();
+      for (let left = await retries.count(); left && (await retries.count()); left--) {
+        await retries.first().click();
+        await settle();
+      }
+      if (await sentences.count())
+        note(`"Try again" left the failure standing: ${await sentences.first().innerText()}`);
+      takeBack = answerAllCalls(app, { status: 500 });
+    }
+    await pass('failed', visit, { before: () => takeBack() });
+  }
+
+  const answered = (title: string) =>
+    pass(title, async () => {
+      await settle();
+      note(...(await look()));
+      const failures = await box.locator(':is(.fail-note, .ns-old):visible').allInnerTexts();
+      note(...failures.map((text) => `shows a failure: ${text}`));
+    });
+
+  return { findings, held, failed, answered };
+}
+
+const isStream = ({ what }: Started) => /^\S*stream/.test(what);
+
+const pathOf = (call: string) => /"(\/api\/[^"?]*)/.exec(call)?.[1] ?? '';
+
+function mayOutlive(name: ScreenName, { what }: Started) {
+  const method = /"(GET|PUT|PATCH|DELETE)"/.exec(what)?.[1] ?? 'POST';
+  return SCREENS[name].outlives?.some((route) => matchRoute(route, method, pathOf(what)));
+}
