@@ -4,5 +4,6 @@ import '../../app/src/renderer/main-window/start.ts';
 import { desktopTheme } from '../../app/src/renderer/controls/theme-choice.ts';
 import { closeEmbed, openEmbed, screens } from '../../app/src/renderer/main-window/frame/screens/index.ts';
 import { destinations } from '../../app/src/renderer/main-window/ground/layout/index.ts';
+import { SCREENS } from '../../app/src/renderer/screens/registry.ts';
 
-Object.assign(window, { destinations, screens, openEmbed, closeEmbed, desktopTheme });
+Object.assign(window, { destinations, SCREENS, screens, openEmbed, closeEmbed, desktopTheme });

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { serverDate } from '../shared/platform-time.ts';
-import { messageTime, relTime } from './relative-time.ts';
+import { fmtDate, messageTime, relTime } from './relative-time.ts';
 
 // far from UTC, so that a time read as local shows
 beforeAll(() => void vi.stubEnv('TZ', 'Asia/Tokyo'));
@@ -39,4 +39,14 @@ test.each([
   ['2025-12-01T03:00:00Z', /^Dec 1, 2025 12:00\sPM$/],
 ])('a message of %s says no more of its day than is needed', (time, told) => {
   expect(messageTime(Date.parse(time), new Date('2026-12-01T09:00:00+09:00'))).toMatch(told);
+});
+
+test.each<[string, Intl.DateTimeFormatOptions | undefined, string]>([
+  ['2026-12-04T16:38:25', undefined, 'Dec 5, 2026, 1:38 AM'],
+  ['2026-12-04', undefined, 'Dec 4, 2026'],
+  ['2026-12-04', { dateStyle: 'long', timeStyle: 'short', timeZone: 'America/New_York' }, 'December 4, 2026'],
+  ['next week', undefined, 'next week'],
+  ['', undefined, ''],
+])('a screen shows the time "%s"', (value, options, shown) => {
+  expect(fmtDate(value, options).replace(/\s/g, ' ')).toBe(shown);
 });

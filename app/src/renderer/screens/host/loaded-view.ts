@@ -33,11 +33,15 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   const begin = ctx.newest();
   let isPainted = false;
 
-  /** The button that had the focus may be among what goes. */
+  /** The focus stays on the same control when the part looks as before; else the view holds it. */
   function change(part: HTMLElement, children: Child) {
-    const hadFocus = part.contains(document.activeElement);
+    const [before, focused] = [controlsIn(part), document.activeElement];
+    const hadFocus = part.contains(focused);
     fill(part, children);
-    if (hadFocus && !part.contains(document.activeElement)) node.focus({ preventScroll: true });
+    if (!hadFocus || part.contains(document.activeElement)) return;
+    const now = controlsIn(part);
+    const same = now.length === before.length && now[before.findIndex((control) => control === focused)];
+    (same || node).focus({ preventScroll: true });
   }
 
   async function load() {
@@ -72,3 +76,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     },
   };
 }
+
+const controlsIn = (part: HTMLElement) => [
+  ...part.querySelectorAll<HTMLElement>('button, a, input, select, textarea'),
+];

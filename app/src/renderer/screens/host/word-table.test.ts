@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+import { loadWords, setLang, t as windowWord } from '../../words/lookup.ts';
+import { errorText } from './failed-call.ts';
+import { wordTable } from './word-table.ts';
+
+vi.stubGlobal('document', { documentElement: {} });
+
+const inHebrew = (words: Record<string, string>) => async (language: string) => {
+  if (language !== 'he') throw new Error(`Module not found in bundle: ./words/${language}.json`);
+  return { default: words };
+};
+const kit = wordTable({ both: 'kit', kit: 'kit' }, inHebrew({ both: 'ערכה', kit: 'ערכה' }));
+const words = wordTable(
+  { both: 'screen', own: 'own', empty: 'English', filled: '{a} and {{b}}, not {c}' },
+  inHebrew({ own: 'שלי', empty: '' }),
+  kit,
+);
+
+test.each([
+  ['he', ['שלי', 'screen', 'English', 'ערכה']],
+  ['ja', ['own', 'screen', 'English', 'kit']],
+])('in %s a word comes from the screen, else the kit, else the window', async (language, expected) => {
+  setLang(language);
+  await Promise.all([loadWords(language), words.load()]);
+  expect((['own', 'both', 'empty', 'kit'] as const).map((key) => words.t(key))).toEqual(expected);
+  expect(words.t('cancel')).toBe(windowWord('cancel'));
+  expect(['kit', 'cancel', 'toString'].map(words.has)).toEqual([true, true, false]);
+});
+
+test('a value is never filled in again, and a node keeps its place', () => {
+  expect(words.t('filled', { a: '{b} $&', b: 0 })).toBe('{b} $& and 0, not {c}');
+  const node = {} as Node;
+  expect(words.tNodes('filled', { a: node, b: 2 })).toEqual(['', node, ' and ', '2', ', not ', '{c}', '']);
+});
+
+test.each([
+  ['en', 'This name is taken. [qv:409:]', 'This name is taken.'],
+  ['he', 'This name is taken. [qv:422:]', 'Not saved.'],
+  ['en', 'POST /api/things -> 400 [qv:400:]', 'Not saved.'],
+  ['en', 'The database is on fire [qv:500:]', 'Not saved.'],
+  ['en', 'fetch failed', null],
+])('in %s the failure "%s" is told as %s', (language, message, sentence) => {
+  setLang(language);
+  expect(errorText(new Error(message), 'Not saved.')).toBe(sentence ?? windowWord('err_offline'));
+});

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import type { ScreenContext } from '../../app/src/renderer/screens/host/index.ts';
+import { speak } from '../support/frame.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { leaveScreen, openScreen } from '../support/screens.ts';
+
+/** The context of a screen that does nothing by itself. */
+async function openBareScreen(app: Journey, argument?: unknown) {
+  await app.page.evaluate(`screens.offer('core', async () => ({
+    mount(root, ctx) { window.ctx = ctx; root.append(JSON.stringify(ctx.argument ?? null)); }
+  }))`);
+  await openScreen(app, 'core', argument);
+  return app.page.evaluateHandle<ScreenContext>('ctx');
+}
+
+test('an argument is handed over once; after the leave only the calls that the row names go out', async () => {
+  const app = await sharedApp();
+  await app.page.evaluate(`void (SCREENS.core.outlives = ['PUT /api/notes/{note}'])`);
+  app.platform.answer('* /api/notes/{rest*}', { body: {} });
+  const ctx = await openBareScreen(app, { tab: 'log' });
+  await app.text('#embed-host').toBe('{"tab":"log"}');
+  await speak(app, 'he');
+  await app.text('#embed-host').toBe('null');
+
+  await ctx.evaluate((left) => {
+    void left.get('/api/notes/1');
+    void left.api('PUT', '/api/notes/1/title');
+    return left.api('PUT', '/api/notes/1?draft=1');
+  });
+  expect(app.platform.requests('* /api/notes/{rest*}')).toMatchObject([
+    { method: 'PUT', path: '/api/notes/1', businessId: await ctx.evaluate(({ business }) => business) },
+  ]);
+});
+
+test('questions and sheets answer by keyboard and go with their screen; a toast stays and is no menu', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const ctx = await openBareScreen(app);
+  const ask = async (keys: string[]) => {
+    const answer = ctx.evaluate(({ ask }) => ask({ title: 'Rename', value: 'Old' }));
+    await page.locator('dialog[open] input:focus').waitFor();
+    for (const key of keys) await page.keyboard.press(key);
+    return answer;
+  };
+  expect([
+    await ask(['a', ' ', 'Enter']),
+    await ask(['Delete', 'Enter']),
+    await ask(['a', 'Escape']),
+  ]).toEqual(['a ', '', null]);
+
+  await ctx.evaluate(({ sheet }) => void sheet({ title: 'Log', body: '<b>text</b>' }));
+  await app.text('.side-sheet .ns-dialog-body').toBe('<b>text</b>');
+  await page.mouse.click(300, 300);
+  await page.locator('.side-sheet').waitFor({ state: 'detached' });
+
+  const answers = ctx.evaluate(({ sheet, confirm, ask, toast }) => {
+    const all = [sheet({ title: 'Log', body: '' }).closed, ask({ title: 'Name' }), confirm('Delete?')];
+    toast('Not saved', 'error');
+    return Promise.all(all);
+  });
+  await page.locator('.ns-toast').waitFor();
+  await leaveScreen(app);
+  expect(await answers).toEqual([undefined, null, false]);
+  expect(await ctx.evaluate(({ confirm }) => confirm('Too late?'))).toBe(false);
+  await page.keyboard.press('Control+k');
+  await page.locator('.command-palette').waitFor();
+  expect([await page.locator('dialog:is(.ns-dialog, .confirm-dialog)').count()]).toEqual([0]);
+});
