@@ -59,6 +59,40 @@ describe('a word-processing body', () => {
       plain('end'),
     ]);
   });
+
+  test('a text box is shown once, and the paragraph that anchors it keeps its words', () => {
+    const box = `<w:txbxContent>${word.paragraph('box')}</w:txbxContent>`;
+    const anchor = (choice: string) =>
+      word.runs(
+        word.run('A'),
+        `<w:r><mc:AlternateContent><mc:Choice>${choice}</mc:Choice><mc:Fallback>${box}</mc:Fallback></mc:AlternateContent></w:r>`,
+        word.run('B'),
+      );
+    const shown = [plain('box'), { t: 'p', runs: [{ x: 'A' }, { x: 'B' }] }];
+    expect(body([anchor(box), anchor('<w:drawing/>')])).toEqual([...shown, ...shown]);
+  });
+
+  test('cells after a merged one stay in their columns', () => {
+    const cell = (text: string, span = 1) =>
+      `<w:tc><w:tcPr><w:gridSpan w:val="${span}"/></w:tcPr>${word.paragraph(text)}</w:tc>`;
+    const rows = [cell('Total', 2) + cell('9'), `<w:trPr><w:gridBefore w:val="2"/></w:trPr>${cell('7')}`];
+    expect(body([`<w:tbl>${each(rows, (row) => `<w:tr>${row}</w:tr>`)}</w:tbl>`])).toEqual([
+      {
+        t: 'table',
+        rows: [
+          ['Total', '', '9'],
+          ['', '', '7'],
+        ],
+      },
+    ]);
+  });
+});
+
+test('a line break on a slide keeps two words apart', () => {
+  const lines = '<a:p><a:r><a:t>Rye</a:t></a:r><a:br><a:rPr/></a:br><a:r><a:t>Spelt</a:t></a:r></a:p>';
+  expect(parse(zip({ 'ppt/slides/slide1.xml': lines }), 'pptx').blocks).toEqual([
+    { t: 'slide', items: [{ t: 'p', runs: [{ x: 'Rye' }, { x: '\n' }, { x: 'Spelt' }] }] },
+  ]);
 });
 
 test('slides come in the order of their numbers, with titles as headings', () => {

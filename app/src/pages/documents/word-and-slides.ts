@@ -1,8 +1,8 @@
 // The body of a word-processing document and the slides of a presentation: paragraphs, tables and pictures in their order.
 import type { Block, Paragraph, Run } from '../../shared/document-blocks.ts';
-import { MAX_BLOCKS, MAX_ROWS, MAX_SLIDES } from './limits.ts';
+import { MAX_BLOCKS, MAX_COLS, MAX_ROWS, MAX_SLIDES } from './limits.ts';
 import { picturesOf, type Pictures } from './pictures.ts';
-import { readPart, relsOf, type Tag } from './xml-parts.ts';
+import { readPart, relsOf, type PartReader, type Tag } from './xml-parts.ts';
 import type { Archive } from './zip.ts';
 
 export const wordBody = (archive: Archive) => flow(archive, 'word/document.xml', picturesOf(archive));
@@ -26,10 +26,13 @@ function flow(archive: Archive, part: string, pictures: Pictures): Block[] {
   let run: Omit<Run, 'x'> | undefined;
   let inText = false;
   let inTitle = false;
+  /** A text box stands in the middle of the paragraph that anchors it, which goes on afterwards. */
+  const anchors: { paragraph?: Paragraph; run?: typeof run }[] = [];
 
   function open(tag: Tag) {
     const { name, local, attributes } = tag;
-    if (name === 'p:sp') inTitle = false;
+    if (local === 'txbxContent') anchors.push({ paragraph, run });
+    else if (name === 'p:sp') inTitle = false;
     else if (name === 'p:ph') inTitle = /title/i.test(attributes.type ?? '');
     else if (isParagraph(tag)) paragraph = { t: inTitle ? 'h1' : 'p', runs: [] };
     else if (local === 'r') run = {};
@@ -39,7 +42,7 @@ function flow(archive: Archive, part: string, pictures: Pictures): Block[] {
     else if (name === 'w:b' && run) run.b = isOn(tag);
     else if (name === 'w:i' && run) run.i = isOn(tag);
     else if (name === 'a:rPr' && run && attributes.b === '1') run.b = true;
-    else if (local === 'br' && run) paragraph?.runs.push({ x: '\n' });
+    else if (local === 'br' && (run || name === 'a:br')) paragraph?.runs.push({ x: '\n' });
     else if (local === 'tab' && run) paragraph?.runs.push({ x: ' ' });
     else if (local === 'blip') putPicture(targets.get(attributes['r:embed']));
     else table.open(tag);
@@ -47,6 +50,7 @@ function flow(archive: Archive, part: string, pictures: Pictures): Block[] {
 
   function close(tag: Tag) {
     if (isParagraph(tag)) endParagraph();
+    else if (tag.local === 'txbxContent') ({ paragraph, run } = anchors.pop() ?? {});
     else if (tag.local === 'r') run = undefined;
     else if (tag.local === 't') inText = false;
     else table.close(tag);
@@ -66,8 +70,32 @@ function flow(archive: Archive, part: string, pictures: Pictures): Block[] {
     if (src) blocks.push({ t: 'img', src });
   }
 
-  readPart(archive, part, { open, close, text: (x) => inText && paragraph?.runs.push({ x, ...run }) });
+  const text = (x: string) => inText && paragraph?.runs.push({ x, ...run });
+  readPart(archive, part, inOneForm({ open, close, text }));
   return blocks;
+}
+
+/** A text box is written in several forms, for newer and older programs. The first that holds anything is read. */
+function inOneForm(reader: PartReader): PartReader {
+  /** How many texts and pictures were read in all, and when each open set of forms began. */
+  let read = 0;
+  const readBefore: number[] = [];
+  let skippedDepth = 0;
+  return {
+    open(tag) {
+      const isFurtherForm = /^(Choice|Fallback)$/.test(tag.local) && read > (readBefore.at(-1) ?? read);
+      if (skippedDepth || isFurtherForm) return void skippedDepth++;
+      if (tag.local === 'AlternateContent') readBefore.push(read);
+      else if (tag.name === 'w:t' || tag.name === 'a:t' || tag.local === 'blip') read++;
+      reader.open(tag);
+    },
+    close(tag) {
+      if (skippedDepth) return void skippedDepth--;
+      if (tag.local === 'AlternateContent') readBefore.pop();
+      reader.close?.(tag);
+    },
+    text: (text) => skippedDepth || reader.text?.(text),
+  };
 }
 
 /** Only the outermost table has rows and cells; the paragraphs of one inside it are lines of the cell that holds it. */
@@ -75,18 +103,28 @@ function tableReader(put: (rows: string[][]) => void) {
   let depth = 0;
   let rows: string[][] = [];
   let cell: string[] | undefined;
+  /** The columns that the cell covers beyond its own. A slide writes these out as cells; a document leaves them out. */
+  let covered = 0;
+  function leaveEmpty(columns: number) {
+    const row = rows.at(-1) ?? [];
+    for (let left = columns; left > 0 && row.length < MAX_COLS; left--) row.push('');
+  }
   return {
     /** The lines of the cell that is being read. */
     cell: () => cell,
-    open({ local }: Tag) {
+    open({ local, attributes }: Tag) {
       if (local === 'tbl') depth++;
       else if (local === 'tr' && depth === 1) rows.push([]);
       else if (local === 'tc' && depth === 1) cell = [];
+      else if (local === 'gridSpan' && depth === 1) covered = Number(attributes['w:val']) - 1;
+      else if (local === 'gridBefore' && depth === 1) leaveEmpty(Number(attributes['w:val']));
     },
     close({ local }: Tag) {
       if (local === 'tc' && depth === 1 && cell) {
         rows.at(-1)?.push(cell.join('\n'));
+        leaveEmpty(covered);
         cell = undefined;
+        covered = 0;
       } else if (local === 'tbl' && --depth === 0 && rows.length) {
         put(rows.slice(0, MAX_ROWS));
         rows = [];
