@@ -22,5 +22,6 @@ export async function clearWebSessions() {
     pages.removeCookie(origin, SESSION_COOKIE),
     pages.clear(origin),
     clearPartitions(),
+    Promise.resolve().then(shell.forgetHistory),
   ]);
 }

@@ -2,6 +2,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { isWebAddress } from '../shared/web-address.ts';
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
+import { answerByRelay, closeSideRoads, isReachedDirectly } from './hidden-page-relay.ts';
 import type { HiddenPageOptions, LoadOutcome, PageRequest, PageTrouble } from './types.ts';
 
 const mostTroubles = 1000;
@@ -12,7 +13,7 @@ export async function watchHiddenPage(
   connection: Connection,
   page: Session,
   mainFrame: string,
-  { mayRequest = () => true, onTrouble: listener }: HiddenPageOptions,
+  { mayRequest = () => true, relay, onTrouble: listener }: HiddenPageOptions,
 ) {
   /** The requests under way whose failure would be news. */
   const addresses = new Map<string, string>();
@@ -36,8 +37,10 @@ export async function watchHiddenPage(
     if (resourceType === 'Document') kind = frameId === mainFrame ? 'page' : 'frame';
     // the browser's own wish, for a tab that nobody sees
     const isIcon = resourceType === 'Other' && address.endsWith('/favicon.ico');
-    if (!isIcon && (await isAllowed({ address, kind })))
+    if (!isIcon && (await isAllowed({ address, kind }))) {
+      if (relay && !isReachedDirectly(address)) return answerByRelay(session, paused, relay);
       return session.send('Fetch.continueRequest', { requestId });
+    }
     refused.add(networkId);
     if (!isIcon) onTrouble({ kind: 'refused', address });
     // after an abort the page stays as it is
@@ -110,6 +113,12 @@ export async function watchHiddenPage(
       unheard(prepared.finally(() => child.send('Runtime.runIfWaitingForDebugger')));
     });
     return Promise.all([
+      session.send('Page.enable'),
+      relay &&
+        session.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: closeSideRoads,
+          runImmediately: true,
+        }),
       session.send('Runtime.enable'),
       session.send('Log.enable'),
       session.send('Network.enable', { maxTotalBufferSize: 0 }),
@@ -123,7 +132,7 @@ export async function watchHiddenPage(
   page.on('Page.javascriptDialogOpening', () =>
     unheard(page.send('Page.handleJavaScriptDialog', { accept: false })),
   );
-  await Promise.all([watch(page), page.send('Page.enable')]);
+  await watch(page);
 
   return {
     contentType: () => mimeType,

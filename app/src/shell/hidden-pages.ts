@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { LoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { whileUsed } from './browser/while-used.ts';
+import { deadEnd } from './hidden-page-relay.ts';
 import { watchHiddenPage } from './hidden-page-watch.ts';
 import type { Size } from './picture-size.ts';
 import type { HiddenPage, HiddenPageOptions, Shell } from './types.ts';
@@ -23,7 +24,8 @@ export function openHiddenPages(launch: () => Promise<Connection>, server: Loopb
     signal?.throwIfAborted();
     return second.use(async (connection) => {
       const { browser } = connection;
-      const { browserContextId } = await browser.send('Target.createBrowserContext');
+      const network = options.relay ? deadEnd(await server.port) : {};
+      const { browserContextId } = await browser.send('Target.createBrowserContext', network);
       const over = new AbortController();
       const end = () => over.abort(signal?.reason);
       signal?.addEventListener('abort', end);

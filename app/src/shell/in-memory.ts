@@ -78,6 +78,7 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
       pretendPicture({ width: 1920, height: 1080 }, form),
     /** Only a browser can draw one: a test that needs it puts its own here. */
     withHiddenPage: (() => Promise.reject(new Error('there is no browser'))) as Shell['withHiddenPage'],
+    forgetHistory() {},
     askFrom,
     ask: <Channel extends RequestChannel>(channel: Channel, ...values: SentTo<Channel>) =>
       askFrom({}, channel, ...values),

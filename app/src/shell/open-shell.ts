@@ -6,6 +6,7 @@ import type { Choice } from '../shared/chooser.ts';
 import { makeApp } from './app.ts';
 import { openBackRoom } from './back-room.ts';
 import { startBrowser, startHiddenBrowser, UnfitBrowser, type BrowserOptions } from './browser/browser.ts';
+import { forgetHistoryIfWished, wishHistoryGone } from './browser/history.ts';
 import { startLoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { makeExchange } from './channels.ts';
@@ -71,6 +72,7 @@ export function openShell(options: ShellOptions) {
   async function start(profile: string) {
     const program = { command: process.execPath, args: process.argv.slice(1, 2) };
     tellSecrets(openSecrets(profile));
+    forgetHistoryIfWished(profile);
     const [connection, desktop, secrets] = await Promise.all([
       startBrowser(browserOptions()),
       openDesktop({ id: name, title, icon: join(buildFolder, 'assets', 'icon.png'), profile, program }),
@@ -115,6 +117,7 @@ export function openShell(options: ShellOptions) {
     const { connection, desktop } = found;
     await Promise.all(windows.map((window) => window.lastWords()));
     await Promise.all([connection.close(), hiddenPages.stop()]);
+    forgetHistoryIfWished(app.folder('profile'));
     desktop.stop();
     server.close();
   }
@@ -173,6 +176,7 @@ export function openShell(options: ShellOptions) {
     },
     fitPicture: backRoom.fitPicture,
     withHiddenPage: hiddenPages.withHiddenPage,
+    forgetHistory: () => wishHistoryGone(app.folder('profile')),
     partition(partitionName) {
       const made =
         partitions.get(partitionName) ??

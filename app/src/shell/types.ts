@@ -11,6 +11,8 @@ export interface Shell {
   readonly secrets: SecretStorage;
   readonly desktop: Desktop;
   openWindow(options: WindowOptions): ShellWindow;
+  /** The browser's own lists of visits and downloads go when the app ends, or else with its next start. */
+  forgetHistory(): void;
   /** Storage, cookies and permissions shared by all pages of one name. `ownPartition` holds the app's own pages. */
   partition(name: string): Partition;
   /** Scales and encodes a picture of any kind that a browser shows; rejects when the bytes are none. */
@@ -242,7 +244,25 @@ export interface HiddenPageOptions {
   signal?: AbortSignal;
   /** Asked for each request of the page and its frames, redirects included; not for sockets and background workers. */
   mayRequest?(request: PageRequest): boolean | Promise<boolean>;
+  /**
+   * Cuts the page off from the network: what `mayRequest` allows is fetched by this function, and nothing else gets out.
+   * The page then has no sockets, WebRTC or workers. Names that end in ".localhost" are still reached directly.
+   */
+  relay?(address: string, request: RelayedRequest): Promise<RelayedAnswer>;
   onTrouble?(trouble: PageTrouble): void;
+}
+
+export interface RelayedRequest {
+  method: string;
+  headers: Record<string, string>;
+  body?: Buffer<ArrayBuffer>;
+}
+
+/** A redirect is handed to the page, not followed. `body` is no longer compressed. */
+export interface RelayedAnswer {
+  status: number;
+  headers: Headers;
+  body: Buffer;
 }
 
 export interface PageRequest {

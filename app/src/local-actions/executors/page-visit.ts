@@ -10,6 +10,7 @@ import {
   type PageRequest,
   type PageTrouble,
 } from '../../shell/index.ts';
+import { isReadAsData, makeBarrier } from './page-barrier.ts';
 import { readablePlace, serveFile, type ReadRule } from './page-files.ts';
 import { readPage, type PageReading } from './page-reading.ts';
 
@@ -54,18 +55,32 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
   const troubles: PageTrouble[] = [];
   /** Stands for "file://" in this one page. */
   let filesOrigin: string | undefined;
+  /** The files that were asked for as the page itself. */
+  const pages = new Set<string>();
+  const over = new AbortController();
+  const barrier = address.startsWith('file:') ? makeBarrier(over.signal) : undefined;
 
   function mayRequest({ address, kind }: PageRequest): boolean {
-    if (new URL(address).origin === filesOrigin)
+    if (new URL(address).origin === filesOrigin) {
+      if (kind === 'page') pages.add(address);
       return Boolean(readablePlace(address, kind === 'frame', mayRead));
+    }
+    if (barrier?.isClosed()) return false; // a server on this computer too: it may pass things on
     return kind !== 'page' || isLocalAddress(address);
   }
 
-  /** Judged once more: the requests of background workers don't pass `mayRequest`. */
+  /** Judged once more: not every request passes `mayRequest`. */
   async function serve(request: Request): Promise<Response> {
     const answer = await serveFile(request, mayRead);
     if (answer.status === 403) troubles.push({ kind: 'refused', address: request.url });
+    if (answer.ok && givesData(request)) await barrier?.close();
     return answer;
+  }
+
+  function givesData({ url, headers }: Request): boolean {
+    const use = headers.get('sec-fetch-dest') ?? '';
+    if (use === 'document') return !pages.has(url);
+    return isReadAsData(use, readablePlace(url, false, mayRead) ?? '');
   }
 
   async function load(page: HiddenPage): Promise<LoadOutcome> {
@@ -85,25 +100,31 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
   }
 
   const onTrouble = (trouble: PageTrouble) => troubles.push(trouble);
-  return shell.withHiddenPage(
-    { width, height: FIRST_HEIGHT, signal, mayRequest, onTrouble },
-    async (page) => {
-      const reason = failureOf(await inTime(LIMITS.loadMs, load(page)));
-      if (reason) return { report: { opened: false, address, reason, ...listed(troubles, filesOrigin) } };
+  return shell
+    .withHiddenPage(
+      { width, height: FIRST_HEIGHT, signal, mayRequest, relay: barrier?.relay, onTrouble },
+      async (page) => {
+        const reason = failureOf(await inTime(LIMITS.loadMs, load(page)));
+        if (reason) return { report: { opened: false, address, reason, ...listed(troubles, filesOrigin) } };
 
-      await pause(settleMs, undefined, { signal });
-      const reading = await ifPossible(LIMITS.readMs, readPage(page));
-      if (reading && reading.page_height > FIRST_HEIGHT) {
-        const height = Math.min(reading.page_height, FULL_HEIGHT);
-        await Promise.all([
-          ifPossible(LIMITS.resizeMs, page.resize({ width, height })),
-          pause(LIMITS.resizeMs),
-        ]);
-      }
-      const jpeg = await pictureOf(page);
-      return { report: { opened: true, address, width, ...reading, ...listed(troubles, filesOrigin) }, jpeg };
-    },
-  );
+        await barrier?.released();
+        await pause(settleMs, undefined, { signal });
+        const reading = await ifPossible(LIMITS.readMs, readPage(page));
+        if (reading && reading.page_height > FIRST_HEIGHT) {
+          const height = Math.min(reading.page_height, FULL_HEIGHT);
+          await Promise.all([
+            ifPossible(LIMITS.resizeMs, page.resize({ width, height })),
+            pause(LIMITS.resizeMs),
+          ]);
+        }
+        const jpeg = await pictureOf(page);
+        return {
+          report: { opened: true, address, width, ...reading, ...listed(troubles, filesOrigin) },
+          jpeg,
+        };
+      },
+    )
+    .finally(() => over.abort());
 }
 
 async function pictureOf(page: HiddenPage): Promise<Buffer | undefined> {

@@ -72,6 +72,7 @@ export function startHiddenBrowser(options: BrowserOptions): Promise<Connection>
     '--mute-audio',
     '--hide-scrollbars',
     '--disable-auto-reload',
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp', // else a way around the proxy of a page that is cut off
   ]);
 }
 
