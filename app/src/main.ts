@@ -4,14 +4,18 @@ import { version } from '../../package.json';
 import { askForFirstView } from './channels/first-view.ts';
 import { registerChannels } from './channels/index.ts';
 import { outsideSignIns } from './connections/outside-sign-ins.ts';
+import { partFiles } from './foundation/atomic-write.ts';
 import { openCrashLog, recordCrash, recordProcessGone } from './foundation/crash-log.ts';
+import { openLeftovers } from './foundation/leftovers.ts';
 import { findPageSourcesIn } from './foundation/page-sources.ts';
+import { processGroups } from './foundation/process-tree.ts';
 import type { SecretStorage } from './foundation/secret-storage.ts';
 import { serveFiles } from './foundation/serve-files.ts';
 import { stopActionService, wakeNow } from './local-actions/action-service.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
 import { openJournal } from './local-actions/journal.ts';
 import { executedKinds } from './local-actions/kinds.ts';
+import { owedRows } from './local-actions/owed-rows.ts';
 import { openActivityLog, record } from './owner-files/activity-log.ts';
 import { openWorkPlaces } from './owner-files/place-record.ts';
 import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
@@ -22,7 +26,7 @@ import { connectPages } from './pages/surroundings.ts';
 import { serveTeamCanvas } from './pages/team-canvas.ts';
 import { closeViewers } from './pages/viewer-windows.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
-import { defaultPlatform } from './platform/address.ts';
+import { apiBase, defaultPlatform } from './platform/address.ts';
 import { openPlatformClient } from './platform/request.ts';
 import { followedRuns } from './runs/followed-runs.ts';
 import { draftsService } from './session/composer-drafts.ts';
@@ -79,7 +83,7 @@ export async function start({ buildFolder, canvasPage, pagesFolder, secrets }: L
   connectRooms();
   addSessionServices();
   followDesktop();
-  openSessionSecret(app.folder('profile'), await secrets);
+  openSessionSecret(app.folder('profile'), await secrets, apiBase);
   void askForFirstView();
 
   try {
@@ -117,6 +121,7 @@ function openProfile(buildFolder: string) {
   openSettings(profile);
   openPolicy(profile);
   openJournal(profile);
+  openLeftovers(profile);
   openWorkPlaces(profile);
   void clearUnfinishedCopies();
   void openActivityLog(profile);
@@ -189,6 +194,7 @@ function appear(pagesFolder: string, canvasPage = join(pagesFolder, 'team-canvas
     ['tray', createTray],
     ['shortcut', () => shell.desktop.shortcuts.register(launcherKeys, toggleLauncher)],
     ['session services', () => void (loadSessionSecret() && startServices())],
+    ['leftovers', () => [processGroups, partFiles, owedRows].forEach(({ clear }) => void clear())],
   ];
   for (const [name, run] of steps) {
     try {

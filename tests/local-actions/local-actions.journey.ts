@@ -6,6 +6,7 @@ import { practiceAccounts } from '../../practice-platform/index.ts';
 import { openHands } from '../support/hands.ts';
 import { openApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
+import { stillRunning, twoSleepers } from '../support/processes.ts';
 
 const polls = 'GET /api/desktop/actions/pending';
 const registrations = 'POST /api/desktop/devices/register';
@@ -92,13 +93,20 @@ test('killed under an effect and under a card, the app says so once and runs nei
   await first.qv2.permissionsAddRule({ effect: 'allow', kind: 'open_url' });
   const running = first.open('https://slow.example/');
   await expect.poll(computer.opened).toHaveLength(1);
+  await first.qv2.permissionsSetMode('bypass');
+  const job = await first.ask('run_command', { command: twoSleepers, background: true }).report();
   await first.kill();
+  expect(stillRunning(job?.result?.output)).toHaveLength(2);
 
   const again = await openHands(openApp({ platform, computer }));
   await expect.poll(() => journalOf(again)).toEqual([]);
   expect(asked.reports()).toMatchObject([{ status: 'cancelled', result: { code: 'not_started' } }]);
   expect(running.reports()).toMatchObject([{ status: 'failed', result: { code: 'outcome_unknown' } }]);
   expect(computer.opened()).toHaveLength(1);
+  await expect.poll(() => stillRunning(job?.result?.output)).toEqual([]);
+  await expect
+    .poll(() => readFileSync(join(computer.profile, 'activity-log.jsonl'), 'utf8'))
+    .toMatch(/slow\.example.*"outcome_unknown":true/);
 });
 
 test('a report outlasts the platform being away, but not a change of owner', async () => {

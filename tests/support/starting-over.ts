@@ -3,6 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { ownOrigin, ownPageAddress } from '../../app/src/shared/own-origin.ts';
 import { openWorkPlaces } from '../../app/src/owner-files/place-record.ts';
+import { apiBase } from '../../app/src/platform/address.ts';
 import { forgetBearer } from '../../app/src/screen-bridges/session-bearer.ts';
 import { changeSession, startServices, stopServices } from '../../app/src/session/session-services.ts';
 import { cancelSignIn } from '../../app/src/session/sign-in-attempt.ts';
@@ -69,7 +70,7 @@ export function prepareStartingOver(connection: Connection) {
     async begin() {
       const profile = shell.app.folder('profile');
       openWorkPlaces(profile);
-      openSessionSecret(profile, shell.secrets);
+      openSessionSecret(profile, shell.secrets, apiBase);
       startServices();
       await main.page.load(ownPageAddress('main-window'));
     },

@@ -21,6 +21,8 @@ interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'e
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
   /** The id of what waits no more once the call has gone through. */
   settles?: string;
+  /** What follows on this computer once it has. */
+  afterwards?(): void;
 }
 
 /** The last is for routes whose 404 can also mean that the thing asked for is gone. */
@@ -61,11 +63,13 @@ async function make<Answer>({
   body,
   older,
   settles,
+  afterwards,
   ...options
 }: Call<Answer>): Promise<Answer> {
   try {
     const answered = await api<Answer>(method, path, body, options);
     if (settles) ownerSettled.tell({ id: settles });
+    afterwards?.();
     return answered;
   } catch (failure) {
     if (!older || !(failure instanceof PlatformError)) throw failure;

@@ -1,3 +1,4 @@
+import { platformArguments } from '../platform/address.ts';
 import { shell } from '../shell/index.ts';
 import { hideLauncher, openMainFromLauncher, resizeLauncher } from '../windows/launcher.ts';
 import { stepTextSize } from '../windows/text-size.ts';
@@ -19,7 +20,7 @@ export function registerWindowChannels() {
   answer('app:zoom', stepTextSize);
   answer('app:autostart', async (value) => {
     const { startAtLogin } = shell.desktop;
-    if (typeof value === 'boolean') await startAtLogin.set(value, ['--hidden']);
+    if (typeof value === 'boolean') await startAtLogin.set(value, ['--hidden', ...platformArguments()]);
     return startAtLogin.isOn();
   });
 }

@@ -4,10 +4,16 @@ import { constants, type Stats } from 'node:fs';
 import { copyFile, lchown, link, lstat, open, rename, rm, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { errorCode, unlessMissing } from './file-errors.ts';
+import { leftovers } from './leftovers.ts';
 import { realPath } from './real-path.ts';
 
 const LONGEST_NAME_BYTES = 255;
 const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV'];
+
+/** The unfinished files that lie beside their places, in the owner's folders too. */
+export const partFiles = leftovers<string>('part-file', async (path) => {
+  if (/\.part-[0-9a-f]{16}$/.test(path)) await rm(path, { force: true });
+});
 
 /**
  * Writes where `target` really leads, so a link stays a link; a replaced file keeps its mode. Without `overwrite` a
@@ -92,10 +98,11 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   const name = [...basename(place)];
   while (Buffer.byteLength(name.join('') + ending) > LONGEST_NAME_BYTES) name.pop();
   const temporary = join(dirname(place), name.join('') + ending);
+  const note = partFiles.note(temporary);
   try {
     await use(temporary);
   } finally {
-    await rm(temporary, { force: true }).catch((failure: unknown) =>
+    await rm(temporary, { force: true }).then(note.drop, (failure: unknown) =>
       console.error('temporary write cleanup failed:', errorCode(failure)),
     );
   }

@@ -1,9 +1,12 @@
 // A program together with everything it starts: its output as text, its end, and a stop that leaves nothing behind.
 import { spawn, type ChildProcess, type SpawnOptions } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as pause } from 'node:timers/promises';
 import { windowsProgram } from './find-program.ts';
+import { leftovers } from './leftovers.ts';
+import { GROUP_MARK, identify, isStillThere, type GroupIdentity } from './process-identity.ts';
 
 export interface TreeOptions {
   /** This process's own when empty. */
@@ -32,6 +35,12 @@ export interface TreeEnd {
 }
 
 const onWindows = process.platform === 'win32';
+const GRACE_MS = 2000;
+
+/** Every tree that is started here is noted while it lives: the next start ends those that a kill of the app left running. */
+export const processGroups = leftovers<GroupIdentity>('process-group', async (group) => {
+  if (await isStillThere(group)) killTree(group.leader, GRACE_MS);
+});
 
 /** Through the system's shell. */
 export function startCommandLine(command: string, options: TreeOptions): ProcessTree {
@@ -46,15 +55,16 @@ export function startProgram(program: string, args: string[], options: TreeOptio
 function startTree(
   program: string,
   args: string[],
-  { cwd, env, input, onOutput, graceMs = 2000 }: TreeOptions,
+  { cwd, env = process.env, input, onOutput, graceMs = GRACE_MS }: TreeOptions,
   shell: SpawnOptions['shell'],
 ): ProcessTree {
+  const mark = randomUUID();
   let child: ChildProcess;
   try {
     child = spawn(program, args, {
       shell,
       cwd: cwd || undefined,
-      env,
+      env: { ...env, [GROUP_MARK]: mark },
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       detached: !onWindows, // a process group of its own, which is signalled as one
       windowsHide: true,
@@ -64,6 +74,7 @@ function startTree(
     return { ended: Promise.resolve({ exitCode: -1, startFailure: failure as Error }), killTree() {} };
   }
 
+  const note = child.pid ? processGroups.note(identify(child.pid, mark)) : undefined;
   const end: TreeEnd = { exitCode: -1 };
   child.on('error', (failure) => (end.startFailure = failure));
   child.on('exit', (code) => (end.exitCode = code ?? -1));
@@ -77,12 +88,13 @@ function startTree(
   return {
     ended: Promise.race([heard, givenUp]).then(() => {
       mayStop = false; // its number may soon be another process's
+      note?.drop();
       return end;
     }),
     killTree() {
       if (!mayStop) return;
       mayStop = false;
-      killTree(child, graceMs);
+      if (child.pid) killTree(child.pid, graceMs, () => child.kill());
       // One that left the group, or runs as another user, would hold the pipes open for ever.
       setTimeout(() => {
         for (const pipe of child.stdio) pipe?.destroy();
@@ -121,13 +133,11 @@ async function* piecesOf(pipe: Readable | null): AsyncGenerator<Buffer> {
   }
 }
 
-function killTree(child: ChildProcess, graceMs: number) {
-  const { pid } = child;
-  if (!pid) return;
+function killTree(pid: number, graceMs: number, lastResort = () => {}) {
   if (onWindows) {
     const args = ['/PID', String(pid), '/T', '/F'];
     const options = { windowsHide: true, detached: true, stdio: 'ignore' } as const; // detached, it outlives a quit
-    spawn(windowsProgram('System32/taskkill.exe'), args, options).on('error', () => child.kill());
+    spawn(windowsProgram('System32/taskkill.exe'), args, options).on('error', lastResort);
     return;
   }
 

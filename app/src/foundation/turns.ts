@@ -15,6 +15,8 @@ export function makeTurns<Key = string>() {
       for (const key of keys) chains.set(key, ended);
       return result;
     },
+    /** Whether work on these keys would have to wait now. */
+    isTaken: (keys: Key[]) => keys.some((key) => chains.has(key)),
     /** Resolves when all that was asked so far has ended. */
     ended: (): Promise<unknown> => Promise.all(chains.values()),
   };

@@ -24,9 +24,13 @@ import {
   type OutboxAction,
   type Outcome,
 } from './outbox-action.ts';
-import { withResources } from './resource-locks.ts';
+import { oweRow, settleRow } from './owed-rows.ts';
+import { mustWaitFor, withResources } from './resource-locks.ts';
 import { countActionDone } from './service-state.ts';
-import { stillWanted } from './still-wanted.ts';
+import { stillWanted, wasStopped } from './still-wanted.ts';
+
+/** A restore point that took longer counts as a wait. */
+const MOMENT_MS = 1000;
 
 /** What guards and records the owner's files along the way; `main.ts` hands it over. */
 export interface OwnerFiles {
@@ -49,6 +53,8 @@ interface Claim {
   signal: AbortSignal;
   ownerFiles: OwnerFiles;
   trail: ActionTrail;
+  /** Another action held one of its keys. */
+  hadToWait?: boolean;
   hasStarted?: boolean;
   local?: LocalFacts;
 }
@@ -91,6 +97,7 @@ async function carry(claim: Claim) {
   } catch (failure) {
     return finish(claim, failed(claim, failure));
   }
+  claim.hadToWait = mustWaitFor(keys);
   await withResources(keys, async () => {
     await finish(claim, await judgeAndRun(claim).catch((failure: unknown) => failed(claim, failure)));
   });
@@ -104,14 +111,24 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
   if (!row) return earlyEnds.unsupported(action.kind);
 
   const asked = await shapeRequest(claim, row);
+  if (await isWithdrawn(claim, claim.hadToWait)) return earlyEnds.runStoppedBeforeStart;
   const permission = await getPermission(claim, row, asked);
   if ('status' in permission) return permission;
   if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
 
   journal.markExecuting(action.id);
+  const since = performance.now();
   await takeRestorePoint(claim, row, asked);
+  if (await isWithdrawn(claim, performance.now() - since > MOMENT_MS)) return earlyEnds.runStoppedBeforeStart;
   if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
   return execute(claim, row, { ...asked, ...permission, signal });
+}
+
+/** Only a wait is worth a question to the platform. */
+async function isWithdrawn({ action, signal, trail }: Claim, hasWaited = false): Promise<boolean> {
+  if (hasWaited ? await stillWanted(action, signal) : !wasStopped(action)) return false;
+  trail.answer += `${trail.answer && ', then '}withdrawn (run stopped)`;
+  return true;
 }
 
 async function shapeRequest({ action, ownerFiles, trail }: Claim, row: KindRow): Promise<Asked> {
@@ -140,10 +157,11 @@ async function getPermission(claim: Claim, row: KindRow, asked: Asked): Promise<
 }
 
 async function getOwnersPermission(
-  { action, signal, trail }: Claim,
+  claim: Claim,
   card: ApprovalView,
   request: PolicyRequest,
 ): Promise<Permission> {
+  const { action, signal, trail } = claim;
   // a stop drops only the cards that are there; one queued after it would hold the sign-out up
   if (signal.aborted) return earlyEnds.stoppedBeforeStart;
   const answer = await askOwner(card, action);
@@ -167,9 +185,8 @@ async function getOwnersPermission(
     return earlyEnds.declined;
   }
   trail.answer = label ? `allowed (${label})` : 'allowed once';
-  if (await stillWanted(action, signal)) return { unprotected: answer.unprotected === true };
-  trail.answer += ', then withdrawn (run stopped)';
-  return earlyEnds.runStoppedAfterAnswer;
+  if (await isWithdrawn(claim, true)) return earlyEnds.runStoppedBeforeStart;
+  return { unprotected: answer.unprotected === true };
 }
 
 async function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
@@ -181,6 +198,7 @@ async function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, ask
 
 async function execute(claim: Claim, row: KindRow, allowed: Allowed): Promise<Outcome> {
   claim.hasStarted = true;
+  oweRow(claim.action, activityRow(claim, journal.outcomeUnknown));
   const { _local, ...result } = await row.execute(allowed);
   claim.local = _local;
   if (!result.cancelled) return { status: 'completed', result, error: '' };
@@ -199,11 +217,12 @@ function failed({ signal, hasStarted = false }: Claim, failure: unknown): Outcom
 async function finish(claim: Claim, outcome: Outcome) {
   const { action, ownerFiles } = claim;
   const { id, kind, agent_name, run_id, conversation_id } = action;
+  const writeRow = settleRow(action, activityRow(claim, outcome));
   await despiteFailure('journal', () => journal.markResultPending(id, outcome));
   const arrived = await report(claim, outcome);
   await despiteFailure('journal', () => (arrived ? journal.markAcknowledged(id) : journal.bumpAttempt(id)));
   countActionDone();
-  await despiteFailure('activity log', () => ownerFiles.record?.(activityRow(claim, outcome)));
+  await despiteFailure('activity log', () => writeRow(ownerFiles.record));
   raise('action:done', { id, kind, status: outcome.status, agent_name, run_id, conversation_id });
 }
 

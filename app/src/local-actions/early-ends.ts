@@ -35,7 +35,7 @@ export const earlyEnds = {
     'run_stopped',
     'the run that asked for this was stopped before the owner answered; the request was withdrawn and nothing was executed',
   ),
-  runStoppedAfterAnswer: end(
+  runStoppedBeforeStart: end(
     'cancelled',
     'run_stopped',
     'the run that asked for this was stopped before it could start; nothing was executed',

@@ -41,18 +41,21 @@ interface Journal {
   stops: Map<string, PendingStop>;
 }
 
+/** Of an effect under which the app ended. */
+export const outcomeUnknown: Outcome = {
+  status: 'failed',
+  result: { code: 'outcome_unknown' },
+  error:
+    'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
+};
+
 const afterRestart: Partial<Record<JournalEntry['state'], Outcome>> = {
   claimed: {
     status: 'cancelled',
     result: { code: 'not_started' },
     error: 'the desktop app restarted before this action started; nothing was executed',
   },
-  executing: {
-    status: 'failed',
-    result: { code: 'outcome_unknown' },
-    error:
-      'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
-  },
+  executing: outcomeUnknown,
 };
 
 let file = '';

@@ -6,8 +6,11 @@ import { makeTurns } from '../foundation/turns.ts';
 export type ResourceKey =
   'screen' | 'clipboard' | 'shell' | 'video:render' | `fs:${string}` | `control:${string}`;
 
+const turns = makeTurns<ResourceKey>();
+
 /** Runs the work once all earlier work on any of the keys has ended. */
-export const withResources = makeTurns<ResourceKey>().take;
+export const withResources = turns.take;
+export const mustWaitFor = turns.isTaken;
 
 /** One key for a file however its path was written. Not a path to open. */
 export function fileKey(path: string): ResourceKey {

@@ -1,5 +1,7 @@
 /** The processes that actions started and that still live. They end when the action service stops. */
 import type { ProcessTree, TreeEnd } from '../foundation/process-tree.ts';
+import { expired, type OutboxAction } from './outbox-action.ts';
+import { wasStopped, watch } from './still-wanted.ts';
 
 const children = new Set<{ stop(reason: string): void; actionId?: string }>();
 
@@ -22,10 +24,24 @@ export function killChildren(reason: string) {
 }
 
 /** The owner stops the command that an action waits for. False when there is none. */
-export function stopChildOf(actionId: string): boolean {
+export function stopChildOf(actionId: string, reason = 'the owner stopped this command'): boolean {
   const child = [...children].find((one) => one.actionId === actionId);
-  child?.stop('the owner stopped this command');
+  child?.stop(reason);
   return Boolean(child);
+}
+
+/** While `work` lasts, the end of the action's run ends the process that the action waits for. */
+export async function endingWithRun<Result>(
+  action: OutboxAction,
+  work: (runEnded: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const { signal, stop } = watch(action);
+  signal.addEventListener('abort', () => {
+    // past its deadline nobody waits for an action either, but nobody has stopped it
+    if (wasStopped(action) || !expired(action))
+      stopChildOf(action.id, 'the run that asked for this was stopped');
+  });
+  return work(signal).finally(stop);
 }
 
 /** Waits for a tree's end. `stopReason` is there when the service or the owner stopped it. */

@@ -1,13 +1,30 @@
-/** Whether the run that asked for an action still waits for it. Only the platform's plain "no" counts as one. */
+/** Whether the run that asked for an action still waits for it. Only the owner's Stop and the platform's plain "no" count. */
 import { setTimeout as pause } from 'node:timers/promises';
+import { news } from '../foundation/event-hub.ts';
 import { api, type PlatformError } from '../platform/client.ts';
 import { actionRoute, type OutboxAction } from './outbox-action.ts';
 
 const POLL_MS = 4000;
 const QUESTION_LIMIT = 8000;
 
+/** A platform takes a moment to end a run, and calls its actions wanted until then. */
+const stoppedRuns = new Set<string>();
+const stops = news<[]>();
+
+/** The platform has taken the owner's Stop. */
+export function noteRunStopped(runId: string) {
+  if (runId) stoppedRuns.add(runId);
+  stops.tell();
+}
+
+export const wasStopped = ({ run_id }: OutboxAction) => stoppedRuns.has(run_id);
+
+export function forgetStoppedRuns() {
+  stoppedRuns.clear();
+}
+
 export async function stillWanted(action: OutboxAction, signal?: AbortSignal): Promise<boolean> {
-  return (await ask(action, signal)) !== 'withdrawn';
+  return !wasStopped(action) && (await ask(action, signal)) !== 'withdrawn';
 }
 
 /** Asks again and again until `stop()`; `signal` is aborted when nobody waits for the action any more. */
@@ -25,6 +42,8 @@ export function watch(action: OutboxAction, { pollMs = POLL_MS } = {}) {
     }
   }
 
+  const stopListening = stops.listen(() => wasStopped(action) && withdrawn.abort());
+  stopped.signal.addEventListener('abort', stopListening);
   void keepAsking();
   return { signal: withdrawn.signal, stop: () => stopped.abort() };
 }

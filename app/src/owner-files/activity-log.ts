@@ -41,6 +41,17 @@ export function record(entry: ActivityEntry): Promise<ActivityRow> {
   return append(entry);
 }
 
+/** For a row that is noted before it is written. */
+export function newStamp(): Stamp {
+  const now = new Date();
+  return { id: `act_${now.getTime().toString(36)}_${randomBytes(3).toString('hex')}`, at: now.toISOString() };
+}
+
+export async function recordUnlessThere(row: ActivityRow) {
+  const [written] = await newestRows(1, ({ id }) => id === row.id);
+  if (!written) await append(row);
+}
+
 /** Rows without an owner are everybody's; without `ownerId` all are listed. */
 export async function list({
   limit = 200,
@@ -62,8 +73,8 @@ export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
     const [row] = await newestRows(1, (other) => other.id === id);
     if (!row) return refusal('not_found');
     if (row.undone_at) return refusal('already_undone');
-    const { status, saved_path } = row;
-    if (status !== 'completed' || !saved_path) return refusal('nothing_to_undo');
+    const { saved_path } = row;
+    if (!mayHaveWritten(row) || !saved_path) return refusal('nothing_to_undo');
 
     try {
       const answer = await takeBack({ ...row, saved_path }, force);
@@ -79,15 +90,16 @@ export function undo(id: string, { force = false } = {}): Promise<UndoAnswer> {
   });
 }
 
-async function hasWayBack({ status, created_new, backup_path }: ActivityRow): Promise<boolean> {
-  if (status !== 'completed') return false;
-  return backup_path ? isThere(backup_path) : created_new === true;
+const mayHaveWritten = ({ status, outcome_unknown }: ActivityRow) =>
+  status === 'completed' || outcome_unknown;
+
+async function hasWayBack(row: ActivityRow): Promise<boolean> {
+  if (!mayHaveWritten(row)) return false;
+  return row.backup_path ? isThere(row.backup_path) : row.created_new === true;
 }
 
 async function append<Entry extends ActivityEntry | UndoEntry>(entry: Entry): Promise<Stamp & Entry> {
-  const now = new Date();
-  const id = `act_${now.getTime().toString(36)}_${randomBytes(3).toString('hex')}`;
-  const row = { id, at: now.toISOString(), ...entry };
+  const row = { ...newStamp(), ...entry };
   await turns
     .take(['log'], () => appendLine(JSON.stringify(row)))
     .catch((failure: Error) => console.error(`a row of the activity log was lost: ${failure.message}`));

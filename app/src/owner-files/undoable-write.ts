@@ -2,7 +2,7 @@
 import { lstat, mkdir, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
-import { sha256File } from '../foundation/file-digest.ts';
+import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { realPath, writtenForm } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -17,12 +17,13 @@ const fileTurns = makeTurns();
 
 /**
  * Makes the parent folders, keeps the previous version and writes whole at the real place. The answer belongs into
- * the activity row. Without `overwrite` a file that is there fails the write with EEXIST.
+ * the activity row. Without `overwrite` a file that is there fails the write with EEXIST. `beforeWrite` hears
+ * what the answer will be, for the case that it never comes.
  */
 export async function writeUndoably(
   target: string,
   data: string | Uint8Array,
-  { overwrite = false } = {},
+  { overwrite = false, beforeWrite }: { overwrite?: boolean; beforeWrite?(planned: WrittenFile): void } = {},
 ): Promise<WrittenFile> {
   const place = realPath(target);
   return fileTurns.take([writtenForm(place)], async () => {
@@ -30,9 +31,10 @@ export async function writeUndoably(
     await mkdir(dirname(place), { recursive: true });
     const kept = replaces ? await backupBeforeOverwrite(place) : {};
     if (realPath(place) !== place) throw new Error(`${target} leads somewhere else now; nothing was written`);
+    const facts = { saved_path: target, resolved_path: place, created_new: !replaces, ...kept };
+    beforeWrite?.({ ...facts, sha256_after: sha256(data) });
     await atomicWrite(place, data, { overwrite: replaces });
-    const sha256_after = await sha256File(place);
-    return { saved_path: target, resolved_path: place, created_new: !replaces, ...kept, sha256_after };
+    return { ...facts, sha256_after: await sha256File(place) };
   });
 }
 
@@ -50,13 +52,14 @@ export function refusal(reason: UndoRefusal, detail?: string): UndoAnswer {
   return { ok: false, reason, ...(detail && { detail }) };
 }
 
-async function objection(place: string, { sha256_after }: LocalFacts, force: boolean) {
+async function objection(place: string, { sha256_before, sha256_after }: LocalFacts, force: boolean) {
   const found = await unlessMissing(lstat(place));
   if (!found) return undefined;
   if (!found.isFile()) return refusal('changed_since');
   const digest = await sha256File(place);
   if (!digest) return refusal('io_error', 'could not verify the current file');
-  if (force || digest === sha256_after) return undefined;
+  // a write that was cut off may have left the file as it was
+  if (force || digest === sha256_after || digest === sha256_before) return undefined;
   return refusal(
     'changed_since',
     sha256_after

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openSettings, saveConfig } from '../settings/settings-record.ts';
-import { apiBase, platformAddress } from './address.ts';
+import { apiBase, platformAddress, platformArguments } from './address.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -40,4 +40,26 @@ test('a saved address wins over that of the launch, unless it is not allowed', (
   expect(apiBase()).toBe('https://other.example');
   saveConfig({ api_base: 'http://other.example' });
   expect(apiBase()).toBe('http://127.0.0.1:8080');
+});
+
+test('an address that one platform named is not used in a launch for another', () => {
+  openSettings(mkdtempSync(join(tmpdir(), 'address-')));
+  saveConfig({ api_base: 'https://api.a.example', api_base_from: 'https://a.example' });
+  const launches = ['https://a.example/', 'https://b.example', ''];
+  expect(launches.map((named) => (vi.stubEnv('QV_DESKTOP_PLATFORM', named), apiBase()))).toEqual([
+    'https://api.a.example',
+    'https://b.example',
+    'https://api.a.example',
+  ]);
+});
+
+test('a start at login finds the platform without the environment', () => {
+  openSettings(mkdtempSync(join(tmpdir(), 'address-')));
+  expect(platformArguments()).toEqual([]);
+  vi.stubEnv('QV_DESKTOP_PLATFORM', 'https://a.example/');
+  const atLogin = [...process.argv, ...platformArguments()];
+  vi.unstubAllEnvs();
+  const argv = vi.spyOn(process, 'argv', 'get').mockReturnValue(atLogin);
+  expect(apiBase()).toBe('https://a.example');
+  argv.mockRestore();
 });

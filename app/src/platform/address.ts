@@ -2,10 +2,21 @@
 import { loadConfig } from '../settings/settings-record.ts';
 
 const BUILT_IN = 'https://platform.zevovozo.example';
+const PLATFORM_ARGUMENT = '--platform=';
 
 /** The platform of this launch when the owner's settings name none. */
 export function defaultPlatform(): string {
-  return platformAddress(process.env.QV_DESKTOP_PLATFORM || BUILT_IN);
+  return platformAddress(namedPlatform() || BUILT_IN);
+}
+
+/** What a launch without this one's environment needs to find the same platform. */
+export function platformArguments(): string[] {
+  return namedPlatform() ? [PLATFORM_ARGUMENT + defaultPlatform()] : [];
+}
+
+function namedPlatform(): string | undefined {
+  const argument = process.argv.find((word) => word.startsWith(PLATFORM_ARGUMENT));
+  return argument?.slice(PLATFORM_ARGUMENT.length) || process.env.QV_DESKTOP_PLATFORM;
 }
 
 /** The address without a "/" at the end of its path. Throws for anything but https, or http on this computer. */
@@ -19,7 +30,8 @@ export function platformAddress(text: string): string {
 
 /** Read from the settings on every call: a new sign-in's platform applies to the next one. */
 export function apiBase(): string {
-  const saved = loadConfig().api_base;
+  const { api_base: saved, api_base_from } = loadConfig();
+  if (api_base_from && namedPlatform() && api_base_from !== defaultPlatform()) return defaultPlatform();
   try {
     if (saved) return platformAddress(saved);
   } catch {

@@ -75,6 +75,14 @@ export function announceDeviceChanges() {
   deviceChanged.listen(() => void announceDevice());
 }
 
+/** Owner, device and waiting reports are another platform's, even where this one uses the same ids. */
+export async function leaveLastPlatform() {
+  saveConfig({ owner_id: '', device_id: '', device_revoked: false });
+  endBypass();
+  clearJournal();
+  await clearWebSessions();
+}
+
 /** Makes this computer the signed-in account's: the same owner keeps the device, another one gets a new one. */
 export async function settleDevice(user: Account, { signal }: Abortable = {}) {
   const ownerId = String(user.id ?? '');

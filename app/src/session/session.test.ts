@@ -1,10 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
 import { deviceChanged, windowMessages } from '../foundation/event-hub.ts';
 import { openJournal } from '../local-actions/journal.ts';
 import { setMode } from '../permissions/policy-changes.ts';
 import { openPolicy, publicView } from '../permissions/policy-file.ts';
+import { apiBase } from '../platform/address.ts';
 import { businessHeader, withBusiness } from '../platform/business-scope.ts';
 import { SESSION_COOKIE } from '../platform/request.ts';
 import { loadSessionSecret, openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
@@ -91,6 +92,28 @@ test('a code confirmed in the browser signs in, and services run in no business'
   expect(loadSessionSecret()).toBe(platform.sessionToken(dana[0]));
   expect(loadConfig()).toMatchObject({ owner_id: 'owner-dana', device_id: expect.stringMatching(/./) });
   expect(loadConfig()).not.toHaveProperty('api_base');
+});
+
+test('a stored session goes to the platform that made it and to no other', async () => {
+  const other = await startPracticePlatform();
+  onTestFinished(other.stop);
+  function launchFor({ address }: PracticePlatform) {
+    process.env.QV_DESKTOP_PLATFORM = address;
+    openSessionSecret(shell.app.folder('profile'), shell.secrets, apiBase);
+    return sessionState();
+  }
+  await launchFor(platform);
+  await signInByPassword(...dana);
+
+  expect(await launchFor(other)).toEqual({ connected: false });
+  expect(other.requests()).toEqual([]);
+  expect(await launchFor(platform)).toMatchObject({ connected: true });
+
+  saveConfig({ device_id: 'of-the-first' });
+  await launchFor(other);
+  await signInByPassword(...dana);
+  expect(JSON.stringify(other.requests())).not.toContain('of-the-first');
+  expect(await launchFor(platform)).toEqual({ connected: false });
 });
 
 test('a sign-up comes before the confirmation', async () => {

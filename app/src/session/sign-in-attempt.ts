@@ -1,12 +1,12 @@
 /** The one attempt to sign in. A new one ends the one before, and an ended one neither saves nor reports anything. */
 import { tellWindow } from '../foundation/event-hub.ts';
-import { platformAddress } from '../platform/address.ts';
+import { defaultPlatform, platformAddress } from '../platform/address.ts';
 import { apiBase } from '../platform/client.ts';
 import { abortable, SESSION_COOKIE } from '../platform/request.ts';
-import { saveSessionSecret } from '../settings/session-secret.ts';
+import { saveSessionSecret, wasSignedInElsewhere } from '../settings/session-secret.ts';
 import { saveConfig, type Settings } from '../settings/settings-record.ts';
 import type { Account, ConnectOutcome, ConnectStarted, PasswordOutcome } from '../shared/records/basics.ts';
-import { ANSWER_LIMIT, settleDevice } from './device-registration.ts';
+import { ANSWER_LIMIT, leaveLastPlatform, settleDevice } from './device-registration.ts';
 import { pollConnect, startConnect, type SignInCode } from './device-sign-in.ts';
 import { changeSession, startServices, stopServices } from './session-services.ts';
 import { readAccount } from './session-state.ts';
@@ -47,7 +47,8 @@ async function awaitDecision(code: SignInCode, signal: AbortSignal): Promise<Con
   if (!decision.ok) return decision;
   // Without an address of its own the session belongs to the built-in platform again.
   const api_base = decision.api_base ? platformAddress(decision.api_base) : undefined;
-  return replaceSession(signal, () => enter(decision.token, { api_base }, signal));
+  const api_base_from = api_base && defaultPlatform();
+  return replaceSession(signal, () => enter(decision.token, { api_base, api_base_from }, signal));
 }
 
 /** A refusal leaves the session services stopped: the window shows the sign-in form then. */
@@ -103,7 +104,9 @@ async function enter(
   signal: AbortSignal,
 ): Promise<{ ok: true; user: Account }> {
   saveConfig({ ...settings, connected_at: new Date().toISOString() });
+  const hasMoved = wasSignedInElsewhere();
   saveSessionSecret(secret);
+  if (hasMoved) await leaveLastPlatform();
   const user = await readAccount({ signal, timeoutMs: ANSWER_LIMIT });
   signal.throwIfAborted();
   await settleDevice(user, { signal });

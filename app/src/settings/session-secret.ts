@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { replaceFile } from '../foundation/json-file.ts';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { SecretStorageMode } from '../shared/records/basics.ts';
-import { saveConfig } from './settings-record.ts';
+import { loadConfig, saveConfig } from './settings-record.ts';
 
 /** How older versions marked a secret that they kept unencrypted. */
 const PLAIN = 'plain:';
@@ -13,8 +13,15 @@ let file = '';
 let storage: SecretStorage | undefined;
 let memorySecret = '';
 let storageMode: SecretStorageMode = 'none';
+let platform: (() => string) | undefined;
 
-export function openSessionSecret(profileFolder: string, secretStorage: SecretStorage) {
+/** `currentPlatform` says where the secret would be sent. A stored one is given out only for the platform that made it. */
+export function openSessionSecret(
+  profileFolder: string,
+  secretStorage: SecretStorage,
+  currentPlatform?: () => string,
+) {
+  platform = currentPlatform;
   file = join(profileFolder, 'session.bin');
   storage = secretStorage;
   memorySecret = '';
@@ -24,6 +31,10 @@ export function openSessionSecret(profileFolder: string, secretStorage: SecretSt
 /** An empty secret is forgotten. */
 export function saveSessionSecret(secret: string): SecretStorageMode {
   memorySecret = secret;
+  if (secret && platform) {
+    if (wasSignedInElsewhere()) rmSync(file, { force: true }); // first, or a crash could leave it under the new address
+    saveConfig({ session_platform: platform() });
+  }
   if (secret && storage && canEncrypt()) {
     replaceFile(file, storage.encrypt(secret));
     storageMode = 'encrypted';
@@ -34,7 +45,7 @@ export function saveSessionSecret(secret: string): SecretStorageMode {
   return storageMode;
 }
 
-/** Empty when there is none, or none that this computer can decrypt. */
+/** Empty when there is none, none of this platform, or none that this computer can decrypt. */
 export function loadSessionSecret(): string {
   if (memorySecret) return memorySecret;
   let bytes: Buffer;
@@ -48,6 +59,7 @@ export function loadSessionSecret(): string {
     saveSessionSecret(secret);
     return secret;
   }
+  if (wasSignedInElsewhere()) return '';
   try {
     memorySecret = storage?.decrypt(bytes) ?? '';
   } catch {
@@ -55,6 +67,12 @@ export function loadSessionSecret(): string {
   }
   storageMode = memorySecret ? 'encrypted' : 'none';
   return memorySecret;
+}
+
+/** The last sign-in was to another platform than the present one. */
+export function wasSignedInElsewhere(): boolean {
+  const { session_platform } = loadConfig();
+  return Boolean(session_platform && platform && session_platform !== platform());
 }
 
 export function clearSession() {

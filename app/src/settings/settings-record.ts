@@ -7,6 +7,10 @@ import { asFields } from '../foundation/outside-values.ts';
 export interface Settings {
   /** Address of the platform; the built-in one when missing or empty. */
   api_base?: string;
+  /** The platform that named `api_base`. A launch for another one doesn't use it. */
+  api_base_from?: string;
+  /** The platform that made the stored session, and knows the owner and the device below. */
+  session_platform?: string;
   /** Address of the realtime voice service; its public one when missing or empty. */
   realtime_origin?: string;
   /** When the owner last signed in, ISO 8601. */

@@ -1,4 +1,5 @@
 // Conversations, their messages and the runs that answer them.
+import { noteRunStopped } from '../../local-actions/still-wanted.ts';
 import { asText } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { route } from '../../shared/platform-path.ts';
@@ -63,7 +64,8 @@ export const conversationRows: Rows = {
     POST(route`/api/agents/${agent}/conversations/${id}/continue-new`, {}, { timeoutMs: 90_000 }),
 
   'runs:steer': (agent, run, note) => POST(route`/api/agents/${agent}/runs/${run}/steer`, { note }),
-  'runs:cancel': (agent, run) => POST(route`/api/agents/${agent}/runs/${run}/cancel`, {}),
+  'runs:cancel': (agent, run) =>
+    POST(route`/api/agents/${agent}/runs/${run}/cancel`, {}, { afterwards: () => noteRunStopped(run) }),
   'browser:takeover': (agent, on) => POST(route`/api/agents/${agent}/browser/takeover`, { on: Boolean(on) }),
   'browser:input': (agent, action) => POST(route`/api/agents/${agent}/browser/input`, action ?? {}),
 

@@ -5,7 +5,7 @@ import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';
 import { raise } from '../action-events.ts';
 import { absolutePath, placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
-import { endOf } from '../running-children.ts';
+import { endingWithRun, endOf } from '../running-children.ts';
 import { startInBackground } from './background-jobs.ts';
 import { clip, type CommandResult } from './command-result.ts';
 import { protectedRuns } from './protected-run.ts';
@@ -52,11 +52,14 @@ export const runCommand: KindRow = {
     }
 
     const seconds = asCount(action.payload.timeout_seconds, TIMEOUT_SECONDS);
-    if (isProtected) return protectedRuns.run(command, cwd, seconds, signal);
     const { run_id, conversation_id, id } = action;
     const tell = (text: string) => raise('command:output', { run_id, conversation_id, id, command, text });
-    tell(''); // one that prints nothing is shown too, and can be stopped
-    return runInForeground(command, cwd, seconds, tell, id);
+    return endingWithRun(action, (runEnded) => {
+      if (isProtected)
+        return protectedRuns.run(command, cwd, seconds, AbortSignal.any([signal, runEnded]), id);
+      tell(''); // one that prints nothing is shown too, and can be stopped
+      return runInForeground(command, cwd, seconds, tell, id);
+    });
   },
 };
 

@@ -40,6 +40,7 @@ export function shippedHelper(): Helper {
 export async function askHelper(
   { program, args, guardMs }: Helper,
   request: SandboxRequest,
+  actionId?: string,
 ): Promise<HelperAnswer> {
   const said = { stdout: '', stderr: '' };
   const tree = startProgram(program, args, {
@@ -54,7 +55,7 @@ export async function askHelper(
     },
     (request.op === 'run' ? request.timeout_ms : PROBE_MS) + guardMs,
   );
-  const { startFailure, inputFailure, stopReason } = await endOf(tree);
+  const { startFailure, inputFailure, stopReason } = await endOf(tree, actionId);
   clearTimeout(guard);
 
   if (startFailure) throw new Error(`the protected-run helper could not start: ${startFailure.message}`);

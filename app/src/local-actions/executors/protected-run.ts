@@ -83,6 +83,7 @@ export function makeProtectedRuns({
     cwd: string,
     seconds: number,
     signal: AbortSignal,
+    actionId?: string,
   ): Promise<CommandResult> {
     const { available, reason } = await probe();
     signal.throwIfAborted();
@@ -96,7 +97,7 @@ export function makeProtectedRuns({
     try {
       signal.throwIfAborted(); // a stop ends only the helpers that are there
       const request = { op: 'run', command, cwd, scratch, timeout_ms: Math.round(seconds * 1000) } as const;
-      return resultOf(await askHelper(helper(), request), seconds);
+      return resultOf(await askHelper(helper(), request, actionId), seconds);
     } finally {
       await removeUnlessInUse(scratch);
     }

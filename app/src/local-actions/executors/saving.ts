@@ -8,6 +8,7 @@ import { decide } from '../../permissions/decision.ts';
 import type { LineDiff } from '../../shared/line-diff.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
+import { noteWrite } from '../owed-rows.ts';
 import { fileKey } from '../resource-locks.ts';
 
 export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
@@ -57,8 +58,11 @@ export const replacingNote = ({ request }: Asked) =>
 /** Writes at the real place that was judged. Answers what every writing kind reports. */
 export async function save(asked: Asked, data: string | Uint8Array, { overwrite }: { overwrite: boolean }) {
   if (overwrite) await checkStillUndoable(asked);
-  const written = await writeUndoably(placeToOpen(asked), data, { overwrite });
   const saved_path = asked.request.path;
+  const written = await writeUndoably(placeToOpen(asked), data, {
+    overwrite,
+    beforeWrite: (planned) => noteWrite(asked.action, { ...planned, saved_path }),
+  });
   return {
     saved_path,
     previous_version_kept: Boolean(written.backup_path),

@@ -10,6 +10,8 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
   /** A control session has a row for its start and one for its end. */
   status: ActionStatus | 'started' | 'ended';
   error?: string;
+  /** The app ended under the effect, which may or may not have happened. */
+  outcome_unknown?: true;
   /** What a restore came to. */
   detail?: string;
   counts?: RestoreCounts;

@@ -54,7 +54,7 @@ export function activityRow(first: ListedActivity, onChanged: () => void): LiveR
 
   function paintStatus(warns = false) {
     status.classList.toggle('warn', warns);
-    status.classList.toggle('bad', entry.status === 'failed');
+    status.classList.toggle('bad', entry.status === 'failed' && !entry.outcome_unknown);
     localize(status, () => (warns ? t('activity_undo_changed') : statusLine(entry)));
   }
   paintStatus();

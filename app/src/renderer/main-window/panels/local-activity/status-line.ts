@@ -49,6 +49,8 @@ const ERRORS: Wording = [
   [/^the request expired before /, 'log_too_late'],
   [/^this desktop app build does not support /, 'log_unsupported'],
   ['stopped before it finished', 'log_cut_short'],
+  ['the run that asked for this was stopped', 'log_run_stopped'],
+  [/^outcome_unknown: /, 'log_outcome_unknown'],
 ];
 
 /** These tell the agent what the answer tells the owner. */
@@ -56,7 +58,7 @@ const REPEATS_ANSWER =
   /^(the owner declined$|this computer's permission policy refused it: |the request expired while |the run that asked for this was stopped |the desktop app stopped before the owner answered)/;
 
 export function statusLine(entry: Partial<ListedActivity> & Pick<ListedActivity, 'status'>): string {
-  const key = `activity_status_${entry.status}`;
+  const key = `activity_status_${entry.outcome_unknown ? 'unknown' : entry.status}`;
   const { counts, error = '' } = entry;
   const middle = counts
     ? [countsText(counts), failedText(error.split('; '), counts.failed_count)]
@@ -70,7 +72,7 @@ function decision({ answer = '', decided_by = '' }: Partial<ListedActivity>): st
   if (answer === 'policy') return [`${t('activity_decided_policy')}: ${inWords(decided_by, REASONS)}`];
   if (answer === 'owner') return [];
   if (!answer.endsWith(THEN_WITHDRAWN)) return [inWords(answer, [...ANSWERS, ...REASONS])];
-  return [inWords(answer.slice(0, -THEN_WITHDRAWN.length), ANSWERS), t('log_run_stopped')];
+  return [...decision({ answer: answer.slice(0, -THEN_WITHDRAWN.length), decided_by }), t('log_run_stopped')];
 }
 
 function errorText(error: string, answer = ''): string {
