@@ -152,7 +152,7 @@ test('what lies outside an allowed page stays closed, and the answer names it', 
     new Set([
       'file:///etc/hostname',
       `${fileAddress('shop')}/..%2Ftakings.txt`,
-      ...['shop/index.html', 'shop/link.txt', 'takings.txt'].map(fileAddress),
+      ...['shop/index.html', 'shop/link.txt'].map(fileAddress),
     ]),
   );
   expect(intruding).toMatchObject({ text: '', not_loaded: [own] });

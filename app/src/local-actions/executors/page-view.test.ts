@@ -75,7 +75,7 @@ test('a page reads its own folder and what the policy allows outright, and nothi
   for (const closed of [inShop('denied'), inShop('asked'), join(folder, 'shop-two/a.png')]) {
     expect(verdicts(closed), closed).toEqual([false, false, false]);
   }
-  // a background worker's requests reach the files without having been judged on the way
+  // some requests reach the files without having been judged on the way
   const served = (path: string) => serveFile(new Request(`http://served.localhost${path}`), ofFile);
   expect([(await served(page)).status, (await served(inShop('denied'))).status]).toEqual([200, 403]);
 
