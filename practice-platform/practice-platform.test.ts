@@ -205,6 +205,31 @@ test('with a folder a conversation outlives the platform, with what its run had 
   });
 });
 
+test('after a restart an answered question stays answered, and an open one still waits', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'practice-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  async function restart() {
+    await platform.stop();
+    platform = await startPracticePlatform({ folder });
+    return platform.addReadyWaiting();
+  }
+  const { sign, mission } = await restart();
+  const answer = { conversation_id: sign.conversationId, message: 'Fresh rye' };
+  await call('POST', `/api/agents/${sign.agentId}/chat/start`, answer);
+  await restart();
+  const { messages } = await call(
+    'GET',
+    `/api/agents/${sign.agentId}/conversations/${sign.conversationId}/messages`,
+  );
+  expect(messages.slice(1, 3)).toMatchObject([{ status: 'completed' }, { content: 'Fresh rye' }]);
+  expect((await call('GET', '/api/agents/attention')).questions).toMatchObject([
+    { conversation_id: mission.conversationId },
+  ]);
+  expect((await call('GET', `/api/agents/${mission.agentId}/conversations`)).conversations).toContainEqual(
+    expect.objectContaining({ id: mission.conversationId, live_state: 'waiting' }),
+  );
+});
+
 test('a sign-in code gives a session once the owner approves it, on a page of the platform only', async () => {
   const { device_code, user_code } = await call('POST', '/api/agent-connect/start', {});
   const poll = () => call('GET', `/api/agent-connect/status?device_code=${device_code}`);

@@ -10,11 +10,12 @@ export const errandOnComputer: Script = async function* ({ message, computer }) 
   }
   yield { say: 'I’ll copy this to your clipboard.' };
   const copied = await computer.ask('clipboard_write', { text: message });
+  const ofCopying = told(copied, 'It’s on your clipboard.');
 
   const url = /https?:\/\/\S+/.exec(message)?.[0] ?? map;
-  yield { say: `${told(copied, 'It’s on your clipboard.')} Next, I’ll open ${url} for you.` };
+  yield { say: `${ofCopying} Next, I’ll open ${url} for you.` };
   const opened = await computer.ask('open_url', { url });
-  yield { say: told(opened, 'The page is open in your browser.') };
+  yield { say: `${ofCopying} ${told(opened, 'The page is open in your browser.')}` };
 };
 
 function told(outcome: Outcome, success: string): string {

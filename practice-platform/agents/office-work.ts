@@ -1,5 +1,5 @@
 import { join, parse } from 'node:path';
-import { whyNot, type Move, type Outcome, type OwnersComputer, type Script } from './script.ts';
+import { whyNot, type Outcome, type OwnersComputer, type Script, type Speech } from './script.ts';
 
 const kinds = ['list_dir', 'read_document', 'write_file', 'run_command'];
 const documentEnding = /\.(pdf|docx|xlsx|pptx|csv|rtf|png|jpe?g|webp)$/i;
@@ -23,10 +23,18 @@ export const officeWork: Script = async function* ({ message, computer }) {
   if (listed.status !== 'completed') return;
 
   const document = entries.find(({ name }) => documentEnding.test(name));
-  if (document) yield* sumUp(folder, document.name, computer);
-  else yield { say: ' I don’t see any documents I can read.' };
+  const findings = document
+    ? sumUp(folder, document.name, computer)
+    : [{ say: ' I don’t see any documents I can read.' }];
+  let recap = '';
+  for await (const finding of findings) {
+    recap += `${String(finding.say).trim()} `;
+    yield finding;
+  }
 
   const ran = await computer.ask('run_command', { command: 'echo All done', cwd: folder });
+  // what was said between the steps is gone once the answer stands
+  yield { say: recap };
   const { exit_code, stdout = '' }: { exit_code?: number; stdout?: string } = Object(ran.result);
   const report =
     exit_code === 0
@@ -35,7 +43,7 @@ export const officeWork: Script = async function* ({ message, computer }) {
   yield told('run the command', ran, report);
 };
 
-async function* sumUp(folder: string, name: string, computer: OwnersComputer): AsyncGenerator<Move> {
+async function* sumUp(folder: string, name: string, computer: OwnersComputer): AsyncGenerator<Speech> {
   const read = await computer.ask('read_document', { path: join(folder, name) });
   const { text, note }: { text?: string; note?: string } = Object(read.result);
   yield told(`read ${name}`, read, text ? `I read ${name}.` : `I couldn’t find any text in ${name}: ${note}`);
@@ -53,6 +61,6 @@ function folderIn(message: string): string | undefined {
   return quoted ?? bare?.replace(/[.,!?]+$/, '');
 }
 
-function told(act: string, outcome: Outcome, success: string): Move {
+function told(act: string, outcome: Outcome, success: string): Speech {
   return { say: outcome.status === 'completed' ? success : `I couldn’t ${act}. ${whyNot(outcome)}` };
 }

@@ -86,6 +86,7 @@ export function openConversationStore(folder: string, atStart: () => Conversatio
   }
 
   return {
+    all: () => all,
     of: (agentId: string) => all.filter(({ agent_id }) => agent_id === agentId),
     change,
     write,

@@ -86,6 +86,7 @@ export function openConversations(
           after(afterMs, () => liveRuns.has(conversation) || answer(turn, later)),
       },
       ended(followUp) {
+        keepLastWords(conversation, run);
         const logged = { ...loggedRun({ ...turn, run }), finished_at: timeNow() };
         store.change(conversation, {
           runs: [...(conversation.runs ?? []), logged],
@@ -134,6 +135,14 @@ export function openConversations(
     return reply?.id;
   }
 
+  /** However the run ended, what it said last is its answer. */
+  function keepLastWords({ messages }: Conversation, run: Run) {
+    const reply = messages.findLast(({ role, run_id }) => role === 'assistant' && run_id === run.id);
+    if (!reply) return;
+    delete reply.metadata.not_completion;
+    if (run.status() === 'failed') reply.execution_routing = { recorded: true, status: 'failed' };
+  }
+
   function loggedRun({ run, message }: Turn & { run: Run }): ActivityLogRun {
     const events = run.work();
     const tools = events
@@ -159,7 +168,8 @@ export function openConversations(
     const { id, title, pinned = false, archived = false, unread = false, group = '' } = conversation;
     const { channel = 'agent_chat', outcome = '', created_at, updated_at } = conversation;
     const status = liveRuns.get(conversation)?.run.status();
-    const live_state = !status ? outcome : status === 'pending' ? 'waiting' : 'working';
+    const waits = status ? status === 'pending' : needs.waitsIn(id);
+    const live_state = waits ? 'waiting' : status ? 'working' : outcome;
     return {
       id,
       title,

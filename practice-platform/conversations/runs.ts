@@ -123,9 +123,10 @@ export function startRun({
     }
   }
 
-  function endSpeech() {
+  /** Words that more work follows are a note, which the answer of the turn supersedes. */
+  function endSpeech({ isNote = false } = {}) {
     if (!speech) return;
-    if (!speech.passing) said(speech.text, speech.metadata ?? {});
+    if (!speech.passing) said(speech.text, { ...speech.metadata, ...(isNote && { not_completion: true }) });
     speech = undefined;
     log.tell('assistant_stream_end');
   }
@@ -136,7 +137,7 @@ export function startRun({
     fails = false,
     change?: ChangeSummary,
   ) {
-    endSpeech();
+    endSpeech({ isNote: true });
     endStep();
     openStep = { text, metadata: { local_step, tool_call_id: randomUUID() }, fails, change };
     tellStep('tool_started', openStep);
@@ -158,7 +159,7 @@ export function startRun({
   }
 
   function tellBetweenSteps(type: string, text: string, metadata?: Record<string, unknown>) {
-    endSpeech();
+    endSpeech({ isNote: true });
     endStep();
     log.tell(type, text, metadata);
   }
@@ -211,6 +212,7 @@ export function startRun({
     stopped.abort();
     endStep();
     endSpeech();
+    if (status === 'failed' && words) said(words, {});
     ended(followUp);
     log.close();
     log.tell(type, words);

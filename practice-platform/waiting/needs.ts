@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { AccessNeed, ApprovalNeed, Need, QuestionNeed, Script } from '../agents/script.ts';
 import type { Connections } from '../connections/connections.ts';
 import type { Conversation, ConversationStore } from '../conversations/conversation-store.ts';
+import { takeAnswer } from '../scenes/decisions.ts';
 import { timeNow, type Call } from '../server/routes.ts';
 import type { Waiting } from './waiting.ts';
 
@@ -24,7 +25,12 @@ export interface Raised {
   awaits?: 'awaiting_user_input' | 'awaiting_approval';
 }
 
+/** A question as its message keeps it. */
+type InputRequest = Omit<QuestionNeed, 'then'> & { id: string; conversation_id: string };
+
 const SIGN_IN_MS = 8000;
+
+const idsOf = (id: string) => ({ input_request_id: id, team_mission_input_request_id: id });
 
 export type Needs = ReturnType<typeof openNeeds>;
 
@@ -36,6 +42,14 @@ export function openNeeds(
 ) {
   const questions = new Map<Conversation, { id: string; then: Script }>();
 
+  // a kept conversation's open question still waits, though what its run meant to do next is forgotten
+  for (const conversation of store.all()) {
+    const open = conversation.messages.findLast(({ status }) => status === 'awaiting_user_input');
+    const request = open?.metadata.input_request as InputRequest | undefined;
+    // a branch holds a copy of the message, and is not where the question was asked
+    if (request?.conversation_id === conversation.id) awaitAnswer(conversation, request, takeAnswer);
+  }
+
   function raise(need: Need, asker: Asker): Raised {
     if ('question' in need) return raiseQuestion(need, asker);
     return 'tool' in need ? raiseApproval(need, asker) : raiseAccess(need, asker);
@@ -43,7 +57,7 @@ export function openNeeds(
 
   function raiseQuestion(
     { then, ...asked }: QuestionNeed,
-    { agentId, conversation, runId }: Pick<Asker, 'agentId' | 'conversation' | 'runId'>,
+    { conversation, runId }: Pick<Asker, 'conversation' | 'runId'>,
   ): Raised {
     const id = randomUUID();
     const { question, options = [] } = asked;
@@ -55,18 +69,8 @@ export function openNeeds(
       conversation_id: conversation.id,
       requested_at: timeNow(),
     };
-    const ids = { input_request_id: id, team_mission_input_request_id: id };
-    const metadata = { ...ids, input_request };
-    const more = { ...input_request, ...ids, choices: options.map(({ label }) => label) };
-    waiting.addWaiting({
-      id,
-      type: 'question',
-      agentId,
-      conversationId: conversation.id,
-      text: question,
-      more,
-    });
-    questions.set(conversation, { id, then });
+    const metadata = { ...idsOf(id), input_request };
+    awaitAnswer(conversation, input_request, then);
     store.write(conversation, {
       role: 'assistant',
       content: 'I need your answer before I continue.',
@@ -78,6 +82,19 @@ export function openNeeds(
       events: [{ event_type: 'user_input_requested', message: question, metadata }],
       awaits: 'awaiting_user_input',
     };
+  }
+
+  function awaitAnswer(conversation: Conversation, request: InputRequest, then: Script) {
+    const { id, question, options = [] } = request;
+    waiting.addWaiting({
+      id,
+      type: 'question',
+      agentId: conversation.agent_id,
+      conversationId: conversation.id,
+      text: question,
+      more: { ...request, ...idsOf(id), choices: options.map(({ label }) => label) },
+    });
+    questions.set(conversation, { id, then });
   }
 
   function raiseApproval({ tool, title, summary, then }: ApprovalNeed, asker: Asker): Raised {
@@ -124,6 +141,7 @@ export function openNeeds(
     raise,
     raiseQuestion,
     approvalsOf: waiting.approvalsOf,
+    waitsIn: waiting.waitsIn,
     /** The question that waits in the conversation, unless it was ended elsewhere. */
     questionIn(conversation: Conversation) {
       const question = questions.get(conversation);

@@ -15,13 +15,12 @@ const longSummary = Array.from(
 
 /** Answers where each of them waits. */
 export function addReadyWaiting(store: ConversationStore, waiting: Waiting, needs: Needs) {
-  /** One that was kept from an earlier start begins again. */
-  function conversationOf(agentId: string, title: string) {
-    const conversation = store.of(agentId).find((one) => one.title === title) ?? store.add(agentId, title);
-    store.change(conversation, { messages: [] });
-    store.write(conversation, { role: 'user', content: title });
-    return conversation;
-  }
+  /** From an earlier start. It stays as the owner left it, renamed or with its question answered. */
+  const keptOne = (agentId: string, task: string) =>
+    store.of(agentId).findLast(({ title, messages }) => title === task || messages[0]?.content === task);
+
+  const conversationOf = (agentId: string, task: string) =>
+    keptOne(agentId, task) ?? store.add(agentId, task, [{ role: 'user', content: task }]);
 
   function approval(agentId: string, task: string, title: string, summary: string) {
     const conversationId = conversationOf(agentId, task).id;
@@ -31,8 +30,9 @@ export function addReadyWaiting(store: ConversationStore, waiting: Waiting, need
   }
 
   function question(agentId: string, task: string, asked: Omit<QuestionNeed, 'then'>) {
+    const wasAsked = keptOne(agentId, task) !== undefined;
     const conversation = conversationOf(agentId, task);
-    needs.raiseQuestion({ ...asked, then: takeAnswer }, { agentId, conversation, runId: '' });
+    if (!wasAsked) needs.raiseQuestion({ ...asked, then: takeAnswer }, { conversation, runId: '' });
     return { agentId, conversationId: conversation.id };
   }
 

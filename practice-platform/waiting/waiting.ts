@@ -101,6 +101,8 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
     decide,
     approvalsOf: (agentId: string) =>
       [...items.values()].filter((item) => item.type === 'approval' && item.agentId === agentId).length,
+    waitsIn: (conversationId: string) =>
+      [...items.values()].some((item) => item.type !== 'said' && item.conversationId === conversationId),
     isWaiting: (id: string) => items.has(id),
     /** Answers its id. */
     addWaiting({ id = randomUUID(), ...item }: NewWaiting): string {

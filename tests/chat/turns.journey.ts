@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
+import { fillFolder } from '../support/folders.ts';
 import { gate } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { openWritten } from '../support/written-conversation.ts';
@@ -58,6 +60,45 @@ test('steps stand folded above their reply, stay as they were over a settle, and
   await page.locator('.change-title').click();
   await app.texts('.change-item').toEqual(['Rye\n−\n18\n+\n19.5', 'Spelt\n+\n26']);
   await app.text('.change-note').toBe('Only part of the change is shown.');
+});
+
+test('a turn of sentences and steps ends as one answer, and is the same after reopening', async () => {
+  const app = await sharedApp();
+  const folder = fillFolder(join(app.computer.home, 'Office'), { 'orders.csv': 'day,orders\nFriday,22\n' });
+  await app.qv2.permissionsSetMode('bypass');
+  await openAgent(app, 'agent-clara');
+  await app.page.locator('#btn-new-chat').click();
+  await write(app, `Please look through ${folder}.`);
+  await answered(app);
+  for (const _ of ['settled', 'reopened']) {
+    await outline(app).toEqual(['user', '4 steps', 'agent']);
+    await app.page.locator('.msg:last-child .turn-chip').waitFor();
+    await app.text('.msg:last-child .body').toContain('orders summary.md');
+    await openAgent(app, 'agent-ben');
+    await openAgent(app, 'agent-clara');
+  }
+});
+
+test('a failed turn stays marked, with or without a reply, and the next one is not', async () => {
+  const app = await sharedApp();
+  await openAgent(app, 'agent-ben');
+  await write(app, '#fail');
+  await app.page.locator('.newest-answer .turn-failed').waitFor();
+  await write(app, 'How was the week?');
+  await answered(app);
+  await openAgent(app, 'agent-iris');
+  await openAgent(app, 'agent-ben');
+  await outline(app).toEqual(['user', '1 step', 'agent', 'user', '1 step', 'agent']);
+  await app.texts('.msg:has(.turn-failed) .body').toEqual([expect.stringContaining('price list')]);
+
+  const runs = [{ run_id: 'silent', status: 'failed', created_at: '2026-03-01T08:00:01' }];
+  app.platform.answer(`GET ${conversation}/activity-log`, { body: { runs } });
+  await openWritten(app, [
+    { role: 'user', content: 'First try', created_at: '2026-03-01T08:00:00' },
+    { role: 'user', content: 'Second try', created_at: '2026-03-01T08:05:00' },
+    { role: 'assistant', content: 'Done.', created_at: '2026-03-01T08:06:00' },
+  ]);
+  await app.texts('.msg:has(.turn-failed) .body').toEqual(['First try']);
 });
 
 test('a run that the platform starts by itself is picked up, and its steps stay when it is stopped', async () => {

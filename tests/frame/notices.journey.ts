@@ -164,10 +164,16 @@ test('the bar tells of cards that wait here, also after a reload, and of an agen
   await reloadPage(app);
   await page.locator('#notice-bar').getByRole('button', { name: 'Show' }).click();
   await focusedCard(app);
+  await page.locator('#notice-bar').waitFor({ state: 'hidden' });
+  await page.locator(`[data-agent=${ben}].is-waiting`).waitFor();
+  await page.locator('#btn-inbox').click();
+  await page.locator('#workspace #notice-bar').waitFor();
+  await page.locator('#btn-workspace-back').click();
+  await page.locator('#notice-bar').waitFor({ state: 'hidden' });
 
   const session = { id: 'one', mode: 'browser' as const, agent_name: 'Noa', goal: 'Order flour' };
   app.tellWindow('control:state', { reason: 'started', sessions: [session, { ...session, agent_name: '' }] });
-  app.tellWindow('approvals:local', { count: 0, head: null });
+  app.tellWindow('approvals:local', { count: 0, head: null, askers: [] });
   await app.text('#notice-bar').toMatch(/browser, browser\s+Noa: Order flour · Order flour\s+Stop/);
   app.tellWindow('control:state', { reason: 'ended', sessions: [] });
   await page.locator('#notice-bar').waitFor({ state: 'hidden' });

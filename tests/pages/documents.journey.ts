@@ -79,13 +79,13 @@ test('a document is read once, again after a failure, and again when the owner r
 
 test('what has no view is a card, whose button opens a document and only shows anything else', async () => {
   const app = await openWithDocuments();
-  for (const [name, ending, label] of [
-    ['Broken.docx', 'DOCX', 'Open'],
-    ['Photos.zip', 'ZIP', 'Show in folder'],
-    ['Old letter.doc', 'DOC', 'Open'],
+  for (const [name, ending, why, label] of [
+    ['Broken.docx', 'DOCX', 'damaged', 'Open'],
+    ['Photos.zip', 'ZIP', 'No preview', 'Show in folder'],
+    ['Old letter.doc', 'DOC', 'No preview', 'Open'],
   ] as const) {
     await followToDocument(app, name);
-    await drawn(app, '.doc-file > *').toEqual([ending, name, label]);
+    await drawn(app, '.doc-file > *').toEqual([ending, name, expect.stringContaining(why), label]);
   }
   await app.page.locator('.doc-file button').click();
   await expect.poll(() => app.computer.opened().map((path) => basename(path))).toEqual(['Old letter.doc']);

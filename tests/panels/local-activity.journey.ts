@@ -6,7 +6,7 @@ import { openAgent } from '../support/chat.ts';
 import { fillFolder, readFolder, type FolderMap } from '../support/folders.ts';
 import { sharedApp } from '../support/journey.ts';
 import { openWorkFolder } from '../support/work-folder.ts';
-import { goToPanel, logFile, writeLog } from './local-panels.ts';
+import { goToPanel, logFile, writeLog } from '../support/local-panels.ts';
 
 async function openWork(files: FolderMap) {
   const app = await sharedApp();

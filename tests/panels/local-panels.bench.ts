@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { median, times, type Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
-import { goToPanel, logFile, writeLog } from './local-panels.ts';
+import { goToPanel, logFile, writeLog } from '../support/local-panels.ts';
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();

@@ -5,7 +5,7 @@ import { fillFolder } from '../support/folders.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { openWorkFolder } from '../support/work-folder.ts';
-import { goToPanel, logFile, writeLog } from './local-panels.ts';
+import { goToPanel, logFile, writeLog } from '../support/local-panels.ts';
 
 async function fillPolicy(app: PracticeApp) {
   await openWorkFolder(app);

@@ -7,7 +7,7 @@ import { openHands } from '../support/hands.ts';
 import { sharedApp } from '../support/journey.ts';
 import { openSection } from '../support/settings.ts';
 import { openWorkFolder } from '../support/work-folder.ts';
-import { goToPanel } from './local-panels.ts';
+import { goToPanel } from '../support/local-panels.ts';
 
 async function openPanel() {
   const app = await openHands();

@@ -2,10 +2,12 @@ import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { practiceFiles } from '../../practice-platform/index.ts';
+import { goToPanel } from '../support/local-panels.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { chooseFiles } from '../support/chooser.ts';
 import { fillFolder, makeFolder, readFolder } from '../support/folders.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
+import { openWorkFolder } from '../support/work-folder.ts';
 import { fileRow, giveBenAFolder, pickFromPlaceMenu, remarkOn } from './work-mode.ts';
 
 const starts = 'POST /api/agents/{agent}/chat/start';
@@ -73,6 +75,30 @@ test('changes show line by line, remarks leave as one message, a file is undone,
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await page.locator('#work-folder.missing[data-tip="This folder is no longer here"]').waitFor();
   await pickFromPlaceMenu(app, 'The whole computer');
+  await app.text('#work-folder').toBe('The whole computer');
+});
+
+test('a file that is undone in "On this computer" leaves the changes at once', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await giveBenAFolder(app);
+  await write(app, '#work 0.25');
+  await answered(app);
+  await write(app, '/changes');
+  await app.text('.wd-head').toContain('4 files changed');
+  await page.waitForTimeout(600); // the reading that follows the run's end must not do the work
+  await goToPanel(app, 'btn-activity');
+  await page.locator('.panel-row', { hasText: 'practice-prices.csv' }).locator('.activity-undo').click();
+  await expect.poll(() => page.locator('#work-changes').getAttribute('aria-label')).toBe('3 files changed');
+  expect(await fileRow(app, 'prices').count()).toBe(0);
+});
+
+test('without a place of its own, the chip says how far the agent really reaches', async () => {
+  const app = await sharedApp();
+  await openWorkFolder(app);
+  await openAgent(app, 'agent-ben');
+  await app.text('#work-folder').toBe('Work folders only');
+  await app.qv2.permissionsSetConfine(false);
   await app.text('#work-folder').toBe('The whole computer');
 });
 

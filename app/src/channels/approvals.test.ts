@@ -154,8 +154,12 @@ test.each([
   await answer;
   expect(shell.desktop.tray.tooltip).toBe('Zevovozo Desktop');
   expect(heardByMain('approvals:local')).toEqual([
-    { count: 1, head: { agent_name: 'Maya', kind: 'read_file' } },
-    { count: 0, head: null },
+    {
+      count: 1,
+      head: { agent_name: 'Maya', kind: 'read_file' },
+      askers: [{ agent_id: card.agent_id, conversation_id: card.conversation_id }],
+    },
+    { count: 0, head: null, askers: [] },
   ]);
   expect(shell.desktop.notices.shown.map(({ title }) => title)).toEqual(titles);
 });

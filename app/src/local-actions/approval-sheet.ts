@@ -7,6 +7,7 @@ import {
   type ApprovalState,
   type ApprovalView,
   type CancelReason,
+  type LocalWaiting,
   type OwnerAnswer,
 } from '../shared/records/approval.ts';
 import type { ShellPage } from '../shell/index.ts';
@@ -38,7 +39,8 @@ export interface HeadInfo {
 }
 
 export type SheetEvent =
-  { type: 'head' | 'expired'; card: HeadInfo } | { type: 'count'; count: number; head: HeadInfo | null };
+  | { type: 'head' | 'expired'; card: HeadInfo }
+  | { type: 'count'; count: number; head: HeadInfo | null; askers: LocalWaiting['askers'] };
 
 interface Entry {
   id: string;
@@ -222,7 +224,8 @@ function infoOf({ id, view }: Entry): HeadInfo {
 
 function tellCount() {
   const [head] = queue;
-  tell({ type: 'count', count: queue.length, head: head ? infoOf(head) : null });
+  const askers = queue.map(({ view: { agent_id, conversation_id } }) => ({ agent_id, conversation_id }));
+  tell({ type: 'count', count: queue.length, head: head ? infoOf(head) : null, askers });
 }
 
 function tell(event: SheetEvent) {

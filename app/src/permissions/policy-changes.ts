@@ -2,8 +2,14 @@
 import { randomUUID } from 'node:crypto';
 import { isFolder } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
-import type { FolderAccess, NewRule, PolicyRule, WorkFolder } from '../shared/records/permission.ts';
-import { changePolicy, effectiveMode, EVERY_AGENT, isMode, loadPolicy } from './policy-file.ts';
+import {
+  EVERY_AGENT,
+  type FolderAccess,
+  type NewRule,
+  type PolicyRule,
+  type WorkFolder,
+} from '../shared/records/permission.ts';
+import { changePolicy, effectiveMode, isMode, loadPolicy } from './policy-file.ts';
 import { protectionOf } from './protected-places.ts';
 
 const HOUR = 3_600_000;

@@ -5,6 +5,7 @@ import { errorCode } from '../foundation/file-errors.ts';
 import { changeJson, readJsonOrFailure, setAside } from '../foundation/json-file.ts';
 import { asFields, asRecords, type Fields } from '../foundation/outside-values.ts';
 import {
+  EVERY_AGENT,
   MODES,
   POLICY_BROKEN,
   type PermissionMode,
@@ -15,8 +16,6 @@ import {
   type WorkFolder,
 } from '../shared/records/permission.ts';
 import { protectProfile } from './protected-places.ts';
-
-export const EVERY_AGENT = '*';
 
 let file = '';
 

@@ -19,11 +19,12 @@ export function onSheetEvent(event: SheetEvent) {
         tellWindow('open-waiting', {}),
       );
     case 'count': {
-      const { count, head } = event;
+      const { count, head, askers } = event;
       paintTrayTooltip();
       tellWindow('approvals:local', {
         count,
         head: head && { agent_name: head.agent_name, kind: head.kind },
+        askers,
       });
     }
   }

@@ -68,6 +68,8 @@ export interface ApprovalState {
 export interface LocalWaiting {
   count: number;
   head: { agent_name: string; kind: string } | null;
+  /** Whose work each card holds up. */
+  askers: { agent_id: string; conversation_id: string }[];
 }
 
 /** No answer counts until a card has stood this long: a click meant for something else must not land on it. */

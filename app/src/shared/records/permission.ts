@@ -9,6 +9,9 @@ export type Decision = 'allow' | 'ask' | 'deny';
 /** Why a place is protected: it is this app's own profile, or it holds secrets or the system. */
 export type Protection = 'app_data' | 'sensitive';
 
+/** In the place of an agent's id. */
+export const EVERY_AGENT = '*';
+
 export interface WorkFolder {
   id: string;
   /** With links resolved. */

@@ -11,6 +11,7 @@ import { markOpenRow, noteFocus, replaceRows } from '../../../shared/replace-row
 import { formatNumber } from '../../../words/figures.ts';
 import { t } from '../../../words/lookup.ts';
 import { sideFold } from '../../ground/layout/index.ts';
+import { onLocalWaiting } from '../../ground/notices/index.ts';
 import { onPlace, place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { selectAgent } from '../conversations/index.ts';
@@ -49,6 +50,7 @@ export function startSidebar() {
   });
   // the work that is being read is listed, also when it is old
   onPlace('entered', renderSidebar);
+  onLocalWaiting(renderSidebar);
   // not at once: a name field that unfolds the strip holds its row first
   sideFold.onChange(() => queueMicrotask(renderSidebar));
   window.addEventListener('desktop-language-change', renderSidebar);

@@ -16,11 +16,12 @@ import {
   subjectBlock,
 } from '../../../approval-card/index.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { el } from '../../../shared/element.ts';
+import { $, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { programName } from '../../../words/program-names.ts';
+import { noteCardInSight } from '../../ground/notices/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { belongsHere, type Asker } from './belongs-here.ts';
@@ -28,9 +29,16 @@ import { cardFrame, holdFocus, pointAt, removeCard, showCard } from './card-fram
 
 let queue: ApprovalState = { item: null, waiting: 0 };
 let drawn: { id: string; element: HTMLElement; more: HTMLElement } | undefined;
+let sight: IntersectionObserver;
 
 /** From here on the main process leaves the corner window hidden. */
 export function startLocalApprovals() {
+  sight = new IntersectionObserver(
+    (seen) =>
+      noteCardInSight(seen.findLast(({ target }) => target === drawn?.element)?.isIntersecting ?? false),
+    // a sliver at the edge tells the owner nothing
+    { root: $('messages'), rootMargin: '-32px 0px' },
+  );
   qv2.onApprovalUpdate(setQueue);
   onPlace('entered', paint);
   onPlace('named', paint);
@@ -56,8 +64,10 @@ function paint() {
   const { item, waiting } = queue;
   const wanted = item && belongsHere(item) ? item : undefined;
   if (drawn && (drawn.id !== wanted?.id || !drawn.element.isConnected)) {
+    sight.disconnect();
     removeCard(drawn.element);
     drawn = undefined;
+    noteCardInSight(false);
   }
   if (!wanted) return;
   drawn ??= draw(wanted);
@@ -83,6 +93,7 @@ function draw(asked: ApprovalCard) {
   if (details.length) card.append(detailsOf(details, Boolean(asked.change) && !asked.run));
   card.append(controls.element);
   showCard(card);
+  sight.observe(card);
   return { id: asked.id, element: card, more };
 }
 

@@ -3,6 +3,7 @@ import type { ConversationPatch, ConversationSummary } from '../../../../shared/
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
+import { conversationWaitsHere } from '../../ground/notices/index.ts';
 import { keptFor, place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside } from '../run/index.ts';
@@ -21,7 +22,12 @@ export const onConversationsChanged = changed.add;
 
 /** Newest first, as the owner is shown them. */
 export function listedConversations(): ConversationSummary[] {
-  return state.openAgent.conversations.map((conv) => ({ ...conv, ...traffic().moves.get(conv.id) }));
+  return state.openAgent.conversations.map((conv) => ({
+    ...conv,
+    ...traffic().moves.get(conv.id),
+    // for the platform a run that waits on this computer is still at work
+    ...(conversationWaitsHere(conv.id) && { live_state: 'waiting' }),
+  }));
 }
 
 export const listedConversation = (id: string) => listedConversations().find((conv) => conv.id === id);

@@ -6,6 +6,7 @@ import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
 import { t } from '../../../words/lookup.ts';
 import { isChatShown, isOverlayOpen, showChat } from '../../ground/layout/index.ts';
+import { onLocalWaiting } from '../../ground/notices/index.ts';
 import { onPlace, place, stillHere, whenSettled } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { onRunChanged } from '../run/index.ts';
@@ -43,6 +44,7 @@ export function startConversationPanel(given: RowActions) {
   walkByArrows($('conv-list'), '.conv-item');
 
   onConversationsChanged(renderConversations);
+  onLocalWaiting(renderConversations);
   onGroupsChanged(renderConversations);
   onPlace('entered', () => (place.agentId ? renderConversations() : hideConversationPanel()));
   onPlace('named', renderConversations);

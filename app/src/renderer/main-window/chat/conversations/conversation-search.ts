@@ -1,5 +1,6 @@
 // The words of the conversations, of one agent or of all. While a query stands in the box, its hits have the list.
 import { cut } from '../../../../shared/cut.ts';
+import { plainLine } from '../../../../shared/plain-line.ts';
 import type { ConversationSearchHit } from '../../../../shared/records/chat.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { ownDirection, pressableRow } from '../../../controls/row-parts.ts';
@@ -102,7 +103,7 @@ function hitRow(hit: ConversationSearchHit, agentId: string) {
   const row = pressableRow('conv-item conv-hit', () => neighbours.openHit(agentId, hit.conversation_id));
   row.append(
     title,
-    ownDirection('conv-snippet', cut(hit.snippet?.replace(/\s+/g, ' '), 160)),
+    ownDirection('conv-snippet', cut(plainLine(hit.snippet), 160)),
     el('span', 'conv-when', () => relTime(hit.created_at)),
   );
   return row;

@@ -9,7 +9,7 @@ import { isolated } from '../../../words/isolated.ts';
 import { isWordKey, t, tf, type WordKey } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { openInBrowser } from '../../ground/layout/index.ts';
-import { isPage } from './distinct-artifacts.ts';
+import { artifactName, isPage } from './distinct-artifacts.ts';
 import { mediaFrame, showInFrame } from './media-frame.ts';
 import { notShownNote } from './not-shown.ts';
 import { fetchMedia, saveAs } from './platform-files.ts';
@@ -21,7 +21,7 @@ export function artifactGrid(artifacts: readonly Artifact[]): HTMLElement {
 }
 
 export function artifactCard(artifact: Artifact): HTMLElement {
-  const name = artifact.title || artifact.url;
+  const name = artifactName(artifact);
   const card = el('div', 'artifact-card');
   const title = el('div', 'art-title', name);
   const actions = el('div', 'art-actions');

@@ -11,5 +11,8 @@ export function distinctArtifacts(list: readonly Artifact[]): Artifact[] {
   });
 }
 
+/** Where a page had no title, the platform gives the name of the tool that opened it. */
+export const artifactName = ({ title, tool, url }: Artifact) => (title !== tool && title) || url;
+
 /** A page is opened; everything else is a file, and is saved. */
 export const isPage = ({ kind }: Artifact) => kind === 'site' || kind === 'link';

@@ -5,7 +5,7 @@ import { startGallery } from './gallery.ts';
 import { showMedia } from './message-media.ts';
 
 export { artifactGrid } from './artifact-card.ts';
-export { distinctArtifacts, isPage } from './distinct-artifacts.ts';
+export { artifactName, distinctArtifacts, isPage } from './distinct-artifacts.ts';
 export { openArtifacts } from './gallery.ts';
 
 export function startMade() {

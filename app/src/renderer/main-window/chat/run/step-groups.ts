@@ -75,6 +75,15 @@ export function closeGroup(group: StepGroup) {
   for (const step of stepsOf(group)) if (step.status === 'running') step.status = 'done';
 }
 
+/** `later` goes on where `group` ended, and becomes part of it. */
+export function joinGroups(group: StepGroup, later: StepGroup) {
+  group.ms = Math.max(group.ms + later.ms, later.startedAt + later.ms - group.startedAt);
+  for (const entry of later.entries) {
+    if (entry.kind === 'step') addStep(group, entry);
+    else group.entries.push(entry);
+  }
+}
+
 export const textOf = ({ message }: RunEvent) => String(message ?? '').trim();
 
 export function thoughtIn(event: RunEvent): Entry | undefined {

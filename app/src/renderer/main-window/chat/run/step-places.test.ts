@@ -20,6 +20,19 @@ test.each([
   expect(answerOf({ created_at: minute(began), finished_at: minute(ended) })?.id).toBe(id);
 });
 
+test('a run that wrote several replies has led to the last', () => {
+  const answerOf = answersOfRuns(
+    ['one', 'one', 'two'].map((run_id, id) => ({
+      id,
+      run_id,
+      role: 'assistant',
+      content: '',
+      created_at: minute(20 + id),
+    })),
+  );
+  expect(answerOf({ run_id: 'one', created_at: minute(20) })?.id).toBe(1);
+});
+
 test.each([
   ['message', undefined],
   ['interim interim message interim', 1],

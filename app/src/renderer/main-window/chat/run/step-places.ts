@@ -4,8 +4,8 @@ import { serverMs } from '../../../shared/platform-time.ts';
 import type { StepGroup } from './step-groups.ts';
 
 /**
- * Takes the messages on screen, and gives for a run the first reply written at or after its start. A run that was over
- * before the oldest of them has none: its answer is on an earlier page.
+ * Takes the messages on screen, and gives for a run the last reply that it wrote, else the first one written at or after
+ * its start. A run that was over before the oldest of them has none: its answer is on an earlier page.
  */
 export function answersOfRuns(
   messages: readonly ChatMessage[],
@@ -15,10 +15,12 @@ export function answersOfRuns(
     .filter(({ id, role }) => id !== undefined && role !== 'user')
     .map((message) => ({ message, at: serverMs(message.created_at) }))
     .sort((one, other) => one.at - other.at);
+  const lastOfRun = new Map(replies.map(({ message }) => [message.run_id, message]));
   return (run) => {
     const [began, ended] = [serverMs(run.created_at), serverMs(run.finished_at)];
     if (!began || (ended && ended < oldest)) return undefined;
-    return replies.find(({ at }) => at >= began)?.message;
+    const id = run.run_id || run.id;
+    return (id && lastOfRun.get(id)) || replies.find(({ at }) => at >= began)?.message;
   };
 }
 

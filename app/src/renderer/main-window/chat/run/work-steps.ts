@@ -13,6 +13,7 @@ import {
   addWorkStep,
   changeIn,
   closeGroup,
+  joinGroups,
   newGroup,
   pastGroups,
   stepsOf,
@@ -127,10 +128,30 @@ function paintLive({ block, since }: Live) {
 function tieToAnswer({ messages }: RunSettled) {
   const { kept, anchors } = workSteps();
   const last = messages?.at(-1);
-  for (const block of kept) {
-    if (last && !anchors.has(block) && canAnswer(last, block.group)) anchors.set(block, idOf(last));
-  }
+  const tied = kept.filter((block) => last && !anchors.has(block) && canAnswer(last, block.group));
+  for (const block of tied) anchors.set(block, idOf(last!));
   placeBlocks();
+  joinNeighbours(tied);
+}
+
+/** Groups that only the agent's passing words had parted are one again, as the activity log will tell them. */
+function joinNeighbours(blocks: StepsBlock[]) {
+  const { kept, anchors } = workSteps();
+  let before: StepsBlock | undefined;
+  for (const block of blocks) {
+    const { element, group } = block;
+    if (before?.element.nextElementSibling !== element || before.group.runId !== group.runId || group.note) {
+      before = block;
+      continue;
+    }
+    joinGroups(before.group, group);
+    before.element.open ||= element.open;
+    before.paint();
+    if (element.contains(document.activeElement)) before.element.querySelector('summary')?.focus();
+    element.remove();
+    anchors.delete(block);
+    kept.splice(kept.indexOf(block), 1);
+  }
 }
 
 async function loadStepsHistory() {
@@ -165,7 +186,14 @@ function addPastBlocks(steps: WorkSteps) {
 function placeBlocks() {
   const steps = workSteps();
   if (steps.unplaced.length) addPastBlocks(steps);
-  if (!steps.anchors.size) return;
+  if (steps.anchors.size) moveAboveAnswers(steps);
+  for (const { element } of steps.kept) {
+    const isAfterWords = element.previousElementSibling?.matches('.msg.agent, .after-words');
+    element.classList.toggle('after-words', Boolean(isAfterWords));
+  }
+}
+
+function moveAboveAnswers(steps: WorkSteps) {
   const rows = new Map(
     transcript()
       .rows()

@@ -9,6 +9,7 @@ export const turnTail = paintOrder<{ tail: HTMLElement }>()(
   'steps',
   'chapters',
   'turnChips',
+  'failedTurns',
   'closedPlan',
   'planCopy',
   'newestAnswer',

@@ -8,6 +8,7 @@ import { onRunChanged } from '../run/index.ts';
 import { rowActions, transcript, turnTail } from '../transcript/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { startChapters } from './chapters.ts';
+import { startFailedTurns } from './failed-turns.ts';
 import { startNextStep } from './next-step.ts';
 import { hideTurnNotice, type ChatView } from './turn-actions.ts';
 import { markNewestAnswer, offerTurnActions, turnActions } from './turn-buttons.ts';
@@ -28,6 +29,7 @@ export function startTurns() {
   startChapters();
   startNextStep();
   startTurnChips();
+  startFailedTurns();
   onPlace('entered', closeTurnViews);
 }
 

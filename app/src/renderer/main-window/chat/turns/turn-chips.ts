@@ -72,7 +72,7 @@ function runsByAnswer(runs: LoggedRun[], rows: readonly MessageRow[]) {
   return answers;
 }
 
-function paintChips({ body }: MessageRow, chips: Chips) {
+function paintChips({ element, body }: MessageRow, chips: Chips) {
   const { files, pages, browserSteps, steps } = chips.turn;
   const counts = [files, pages, browserSteps, steps].map(({ length }) => length).join();
   if (counts === chips.counts) return;
@@ -84,7 +84,7 @@ function paintChips({ body }: MessageRow, chips: Chips) {
     ...chip('globe', 'turn_browser', pages.length ? pages : browserSteps, openTurnBrowser),
     ...chip('list', 'turn_log', steps, openTurnLog),
   );
-  if (chips.element.firstChild) body.after(chips.element);
+  if (chips.element.firstChild) (element.querySelector('.turn-failed') ?? body).after(chips.element);
   else chips.element.remove();
 }
 

@@ -14,7 +14,7 @@ import type { TurnStep, TurnWork } from './turn-work.ts';
 
 const views = {
   files: { titleKey: 'turn_files_title', icon: 'file' },
-  'browser-log': { titleKey: 'turn_browser_title', icon: 'globe' },
+  'browser-log': { titleKey: 'turn_browser_title', icon: 'layers' },
   log: { titleKey: 'turn_log_title', icon: 'list' },
 } as const;
 

@@ -77,7 +77,8 @@ async function undoFile(path: string, force: boolean): Promise<boolean> {
   );
   if (!answer) return false;
   const needsForce = !answer.ok && answer.reason === 'changed_since' && !force;
-  if (answer.ok) await refresh();
+  // it was undone elsewhere meanwhile, which is what the owner wanted
+  if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') await refresh();
   else if (needsForce) sayAside(() => t('activity_undo_changed'));
   else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));
   else sayAside(() => friendlyError(answer.detail || answer.reason));

@@ -13,6 +13,7 @@ import { startViewedPage } from './viewed-page.ts';
 
 export { openChanges } from './open-changes.ts';
 export { openPlaceMenu } from './place-menu.ts';
+export { refresh as refreshWorkPlace } from './place.ts';
 
 const wholeWork = late(
   () => import('./whole-work-pane.ts'),

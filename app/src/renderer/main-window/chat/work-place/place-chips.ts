@@ -8,9 +8,11 @@ import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
+import { onPolicyChanged } from '../../ground/policy/index.ts';
 import { openChanges } from './open-changes.ts';
 import { openCommands } from './commands-pane.ts';
 import { backgroundCommands, onCommandsChanged } from './commands.ts';
+import { openReach } from './open-reach.ts';
 import { openPlaceMenu } from './place-menu.ts';
 import { onWorkChanged, workChanges, workView } from './place.ts';
 import { changedFilesWords, lineCounts, oneOrMany } from './work-words.ts';
@@ -20,16 +22,17 @@ export function startPlaceChips() {
   $('work-changes').onclick = openChanges;
   $('work-commands').onclick = openCommands;
   onWorkChanged(paintPlaceChip);
+  onPolicyChanged(paintPlaceChip);
   onWorkChanged(paintChangesChip);
   onCommandsChanged(paintCommandsChip);
 }
 
 function paintPlaceChip() {
   const view = workView();
-  const icon = view.folder ? 'folder' : view.files.length ? 'file' : 'display';
+  const icon = view.folder ? 'folder' : view.files.length ? 'file' : openReach().icon;
   const chip = $('work-folder');
   chip.classList.toggle('hidden', !place.agentId);
-  chip.classList.toggle('on', icon !== 'display');
+  chip.classList.toggle('on', Boolean(view.folder || view.files.length));
   chip.classList.toggle('missing', view.missing);
   chip.replaceChildren(
     iconEl(view.missing ? 'warning' : icon, 13),
@@ -42,14 +45,14 @@ function paintPlaceChip() {
 function placeName({ name, files }: WorkView): string {
   const names = files.map((file) => file.name);
   const picked = names.length ? oneOrMany(names, 'work_files_count') : '';
-  return joined(name, picked) || t('work_everywhere');
+  return joined(name, picked) || openReach().label();
 }
 
 function placeTip({ folder, files, missing, copy }: WorkView): string {
   if (missing) return t('work_missing');
   if (copy) return tf('work_in_copy', { folder: isolated(folder) });
   const paths = [folder, ...files.map(({ path }) => path)].filter(Boolean);
-  return paths.map(isolated).join('\n') || t('work_everywhere_desc');
+  return paths.map(isolated).join('\n') || openReach().detail();
 }
 
 function paintChangesChip() {

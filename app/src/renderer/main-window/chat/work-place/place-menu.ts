@@ -8,6 +8,7 @@ import { state } from '../../ground/window-state.ts';
 import { toggleComposerMenu, type PopItem } from '../composer/index.ts';
 import { activityText, sayAside, setActivity } from '../run/index.ts';
 import { openChanges } from './open-changes.ts';
+import { openReach } from './open-reach.ts';
 import { askOfPlace, refresh, showInFolder, workView } from './place.ts';
 
 /** Closes it when it is open. */
@@ -34,7 +35,7 @@ function menuRows(view: WorkView): PopItem[] {
     rows.push({ group: 'work_recent', icon: 'folder', label: other.name, detail: other.folder, run });
   }
   if ((folder || files.length) && !copy) {
-    rows.push(row('display', 'work_everywhere', 'work_everywhere_desc', () => leave('')));
+    rows.push({ ...openReach(), run: () => leave('') });
   }
   return rows;
 }

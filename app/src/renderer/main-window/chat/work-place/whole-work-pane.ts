@@ -13,10 +13,11 @@ import { destinations, openInBrowser } from '../../ground/layout/index.ts';
 import { agentName, place } from '../../ground/place/index.ts';
 import { onPolicyChanged, permissionMode } from '../../ground/policy/index.ts';
 import { openConversation } from '../conversations/index.ts';
-import { isPage, openArtifacts } from '../made/index.ts';
+import { artifactName, isPage, openArtifacts } from '../made/index.ts';
 import { openChanges } from './open-changes.ts';
 import { endedWords, openCommands, stopButton } from './commands-pane.ts';
 import { backgroundCommands, hasFailed, onCommandsChanged, type Command } from './commands.ts';
+import { openReach } from './open-reach.ts';
 import { leave, openPlaceMenu } from './place-menu.ts';
 import { onWorkChanged, refresh, showInFolder, workChanges, workView } from './place.ts';
 import { onSurroundings, surroundings } from './surroundings.ts';
@@ -75,7 +76,8 @@ function where() {
     });
   }
   if (!rows.length) {
-    rows.push({ key: 'everywhere', icon: 'display', label: () => t('work_everywhere'), open: openPlaceMenu });
+    const { icon, label } = openReach();
+    rows.push({ key: `reach ${icon}`, icon, label, open: openPlaceMenu });
   }
   const mode = permissionMode();
   rows.push({
@@ -112,8 +114,8 @@ function made() {
 }
 
 function madeRow(artifact: Artifact): Row {
-  const { kind, title, url } = artifact;
-  const row = { key: `made ${url}`, label: title || url };
+  const { kind, url } = artifact;
+  const row = { key: `made ${url}`, label: artifactName(artifact) };
   if (isPage(artifact)) return { ...row, icon: 'globe', open: () => openInBrowser(url) };
   return { ...row, icon: kind === 'image' ? 'image' : 'file', open: openArtifacts };
 }

@@ -43,10 +43,11 @@ export function closeNavMenu() {
   menu().hidePopover();
 }
 
-/** The trigger tells which panel is open. */
+/** The trigger tells which panel is open. The light goes to the bell when the panel is the bell's. */
 function setNavLabel(titleKey: WordKey | '') {
   localize($('nav-label'), () => t(titleKey || 'nav_menu_label'));
   trigger().classList.toggle('has-destination', titleKey !== '');
+  $('btn-inbox').ariaCurrent = titleKey === 'waiting_title' ? 'page' : null;
 }
 
 function fillMenu() {

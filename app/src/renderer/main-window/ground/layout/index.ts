@@ -2,6 +2,7 @@
 import './notices.css';
 import './panes.css';
 import { startLinks } from './links.ts';
+import { startNoticeBar } from './notices.ts';
 import { startOverlays } from './overlays.ts';
 import { startSidebarFold } from './sidebar-fold.ts';
 import { startWorkspace } from './workspace-pane.ts';
@@ -37,4 +38,5 @@ export function startLayout() {
   startLinks();
   startSidebarFold();
   startWorkspace();
+  startNoticeBar();
 }

@@ -5,11 +5,14 @@ import { $, el, type Words } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
+import { isChatShown, mainArea, onMainArea } from './main-area.ts';
 
 export interface Notice {
   title?: Words;
   body?: Words;
   tone?: '' | 'bad' | 'ok' | 'info';
+  /** It holds somebody up, so it is also shown where a panel or a screen has the chat's place. */
+  everywhere?: boolean;
   /** One line; the body becomes its tip. */
   compact?: boolean;
   /** It tells an outcome, and nothing but the owner would ever end it. */
@@ -23,6 +26,16 @@ const PASSING_MS = 8000;
 
 const notices = new Map<string, Notice>();
 let shown: Notice | undefined;
+
+export function startNoticeBar() {
+  const bar = $('notice-bar');
+  onMainArea(() => {
+    // at the foot of a panel or a screen, where its coming moves nothing
+    if (!isChatShown()) $(mainArea() === 'panel' ? 'workspace' : 'embed-pane').append(bar);
+    else if (bar.nextElementSibling !== $('messages')) $('messages').before(bar);
+    paintNotices();
+  });
+}
 
 /** A key that is there already keeps its place in the order. */
 export function showNotice(key: string, notice: Notice) {
@@ -42,7 +55,7 @@ export function hideNotice(key: string) {
 }
 
 function paintNotices() {
-  const [[key, notice] = []] = notices;
+  const [key, notice] = [...notices].find(([, { everywhere }]) => everywhere || isChatShown()) ?? [];
   if (notice === shown) return;
   shown = notice;
   const bar = $('notice-bar');

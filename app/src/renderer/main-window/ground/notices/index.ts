@@ -6,7 +6,14 @@ import { startOpenThis, type Places } from './open-this.ts';
 import { startUpdateLine } from './update-line.ts';
 import { startWaitingNotices } from './waiting-notices.ts';
 
-export { localWaiting, localWaitingTitle, onLocalWaiting } from './local-waiting.ts';
+export { noteCardInSight } from './waiting-notices.ts';
+export {
+  agentWaitsHere,
+  conversationWaitsHere,
+  localWaiting,
+  localWaitingTitle,
+  onLocalWaiting,
+} from './local-waiting.ts';
 export { onBypassMinute } from './mode-pill.ts';
 export {
   MODE_TONE,

@@ -7,12 +7,17 @@ import { t, tf } from '../../../words/lookup.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 
 const changed = listeners();
-let known: LocalWaiting = { count: 0, head: null };
+let known: LocalWaiting = { count: 0, head: null, askers: [] };
 
 export const localWaiting = (): Readonly<LocalWaiting> => known;
 
 /** Told only when something is different. The answer ends the listening. */
 export const onLocalWaiting = changed.add;
+
+export const agentWaitsHere = (agentId: string) => known.askers.some(({ agent_id }) => agent_id === agentId);
+
+export const conversationWaitsHere = (id: string) =>
+  known.askers.some(({ conversation_id }) => conversation_id === id);
 
 /** Says who waits with the first card. */
 export function localWaitingTitle(): string {
@@ -28,7 +33,10 @@ export function startLocalWaiting() {
 /** A card may have begun to wait before this page did. */
 async function readCards() {
   const { item, waiting } = await qv2.approvalState();
-  take({ count: item ? waiting + 1 : 0, head: item && { agent_name: item.agent_name, kind: item.kind } });
+  if (!item) return take({ count: 0, head: null, askers: [] });
+  const { agent_name, kind, agent_id, conversation_id } = item;
+  const askers = known.askers.length ? known.askers : [{ agent_id, conversation_id }];
+  take({ count: waiting + 1, head: { agent_name, kind }, askers });
 }
 
 function take(next: LocalWaiting) {

@@ -9,18 +9,24 @@ import { signInAgain, whenSignedIn } from '../sign-in/index.ts';
 import { localWaiting, localWaitingTitle, onLocalWaiting } from './local-waiting.ts';
 
 const longestGoals = 200;
+/** A card is drawn and scrolled to a moment after it is counted; the bar must not flash meanwhile. */
+const cardComesMs = 300;
+
+let isCardInSight = false;
+let barComes: ReturnType<typeof setTimeout> | undefined;
 
 export function startWaitingNotices() {
   qv2.onSessionExpired(showSessionNotice);
   qv2.onSessionRestored(() => hideNotice('session'));
   whenSignedIn(() => hideNotice('session'), { wait: false });
-  onLocalWaiting(paintApprovalNotice);
+  onLocalWaiting(followCards);
   qv2.onControlState(({ sessions }) => paintControlNotice(sessions));
 }
 
 /** It never offers to sign out, which would revoke this computer and drop the results it still owes. */
 function showSessionNotice() {
   showNotice('session', {
+    everywhere: true,
     title: () => t('session_expired_title'),
     body: () => t('session_expired_body'),
     tone: 'bad',
@@ -29,10 +35,22 @@ function showSessionNotice() {
   });
 }
 
-function paintApprovalNotice() {
+/** The bar only leads to the first card, so it isn't shown while the owner sees that. */
+export function noteCardInSight(inSight: boolean) {
+  isCardInSight = inSight;
+  followCards();
+}
+
+function followCards() {
+  clearTimeout(barComes);
+  if (!localWaiting().count || isCardInSight) hideNotice('approval');
+  else barComes = setTimeout(showApprovalNotice, cardComesMs);
+}
+
+function showApprovalNotice() {
   const { count } = localWaiting();
-  if (!count) return hideNotice('approval');
   showNotice('approval', {
+    everywhere: true,
     title: localWaitingTitle,
     body: count > 1 ? () => tf('approval_waiting_more', { n: count - 1 }) : '',
     actionLabel: () => t('approval_waiting_show'),
@@ -44,6 +62,7 @@ function paintControlNotice(sessions: ControlSession[]) {
   if (!sessions.length) return hideNotice('control');
   const goals = sessions.map(({ agent_name, goal }) => [agent_name, goal].filter(Boolean).join(': '));
   showNotice('control', {
+    everywhere: true,
     title: () =>
       tf('control_active', { mode: sessions.map(({ mode }) => t(`control_mode_${mode}`)).join(', ') }),
     body: cut(joined(...goals), longestGoals),

@@ -1,12 +1,23 @@
 // A document by its address: the loading light first, then its paper or its card.
 import type { DocumentBlocks } from '../../../../shared/document-blocks.ts';
+import type { NotFetched } from '../../../../shared/records/media.ts';
 import { el } from '../../../shared/element.ts';
 import { late } from '../../../shared/late.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import type { WordKey } from '../../../words/lookup.ts';
 import { fileCard } from './file-card.ts';
 import { loader } from './loading-light.ts';
 
 const MOST_KEPT = 40;
+
+const whyNotFetched: Partial<Record<NotFetched['status'], WordKey>> = {
+  not_found: 'preview_file_gone',
+  expired: 'preview_file_gone',
+  forbidden: 'preview_file_forbidden',
+  unauthorized: 'preview_file_forbidden',
+  too_large: 'preview_file_too_large',
+  refused: 'preview_file_no_view',
+};
 
 const paper = late(() => import('./document-paper.ts'));
 
@@ -20,9 +31,15 @@ export function docView(url: string, { title = '', small = false } = {}): HTMLEl
   void read(url, title).then(async (answer) => {
     const drawn = answer?.ok && (await paper.use((it) => it.documentPaper(answer, small)).catch(reportError));
     box.classList.remove('loading');
-    box.replaceChildren(drawn || fileCard(url, title, small));
+    box.replaceChildren(drawn || fileCard(url, title, small, whyNotDrawn(answer)));
   });
   return box;
+}
+
+function whyNotDrawn(answer: DocumentBlocks | undefined): WordKey {
+  if (!answer || answer.ok) return 'preview_file_not_loaded';
+  if (answer.status === 'no_view') return answer.reason ? 'preview_file_unreadable' : 'preview_file_no_view';
+  return whyNotFetched[answer.status] ?? 'preview_file_not_loaded';
 }
 
 export const forgetDocument = (url: string) => void readings.delete(url);

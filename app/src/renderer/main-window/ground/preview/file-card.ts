@@ -8,8 +8,8 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { showPassingNotice } from '../layout/index.ts';
 
-/** A tile (`small`) has no button. */
-export function fileCard(url: string, title: string, small: boolean): HTMLElement {
+/** A tile (`small`) has no button, and doesn't say `whyNot`. */
+export function fileCard(url: string, title: string, small: boolean, whyNot?: WordKey): HTMLElement {
   const inAddress = fileNameOf(url);
   const name = title || inAddress;
   const label = el('b', '', name);
@@ -17,6 +17,7 @@ export function fileCard(url: string, title: string, small: boolean): HTMLElemen
   const card = el('div', 'doc-file');
   card.append(el('span', 'doc-ext', fileEnding(url, name).toUpperCase()), label);
   if (small) return card;
+  if (whyNot) card.append(el('p', 'muted', () => t(whyNot)));
 
   // a page chooses what it downloads, so only harmless kinds are opened; the name it is saved under decides
   const opens = opensWithItsProgram(inAddress.includes('.') ? inAddress : name);

@@ -15,7 +15,7 @@ import { previewBar, type BarAction } from './preview-bar.ts';
 /** False for anything but a web address, and for one that went to the system's browser instead. */
 export async function open(url: string): Promise<boolean> {
   if (!isWebAddress(url)) return false;
-  const body = sidePane.open({ id: 'preview', title: () => t('side_preview'), icon: 'globe' });
+  const body = sidePane.open({ id: 'preview', title: () => t('side_preview'), icon: 'link' });
   body.classList.add('preview-body');
   if (isDoc(url)) {
     showDoc(body, url);

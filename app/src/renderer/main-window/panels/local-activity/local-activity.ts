@@ -12,6 +12,7 @@ import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { agentName, place } from '../../ground/place/index.ts';
+import { refreshWorkPlace } from '../../chat/work-place/index.ts';
 import { activityRow } from './activity-row.ts';
 import { listSection } from './list-section.ts';
 import { paced } from './paced.ts';
@@ -35,10 +36,15 @@ export function openLocalActivity(onlyAgent = false) {
   activityOnlyAgent = onlyAgent;
   const body = openPanel('local_activity_title');
   const follow = paced(read, READ_PAUSE_MS);
+  function onOwnersChange() {
+    follow.soon();
+    // the file may be among the open conversation's changes
+    void refreshWorkPlace();
+  }
   const points = listSection<CheckpointSummary>('restore_points', (point) =>
-    restorePointRow(point, follow.soon),
+    restorePointRow(point, onOwnersChange),
   );
-  const log = listSection<ListedActivity>('activity', (entry) => activityRow(entry, follow.soon));
+  const log = listSection<ListedActivity>('activity', (entry) => activityRow(entry, onOwnersChange));
   const loading = loadingNote();
   const lists = el('div', 'activity-lists');
   lists.append(loading, points.section, log.section);

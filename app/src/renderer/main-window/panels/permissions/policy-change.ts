@@ -1,5 +1,5 @@
 // What the sections of the policy share: how a change is made, and whom an entry is for.
-import type { PolicyView } from '../../../../shared/records/permission.ts';
+import { EVERY_AGENT, type PolicyView } from '../../../../shared/records/permission.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { sayWhy } from '../../../controls/one-write.ts';
@@ -58,5 +58,5 @@ export function removeButton(remove: () => Promise<PolicyView>): HTMLButtonEleme
 }
 
 export function whoMay(agentId: string): string {
-  return !agentId || agentId === '*' ? t('perm_all_agents') : agentName(agentId) || agentId;
+  return !agentId || agentId === EVERY_AGENT ? t('perm_all_agents') : agentName(agentId) || agentId;
 }

@@ -8,6 +8,7 @@ import { iconEl } from '../../../../look/icons.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { lookupLanguage, t, tf } from '../../../../words/lookup.ts';
 import { relTime } from '../../../../words/relative-time.ts';
+import { agentWaitsHere } from '../../../ground/notices/index.ts';
 import { lastActivity, workingNow } from '../agent-activity.ts';
 import { roleLabel } from '../agent-names.ts';
 import { keptRow } from '../kept-rows.ts';
@@ -37,14 +38,19 @@ export function agentRow({ row: summary, depth }: PlacedAgent, list: string, wir
 }
 
 export function managerRow(id: string, name: string, isWorking: boolean, { onOpen }: RowWiring): HTMLElement {
-  return keptRow(`agent ${id}`, { name, isWorking, sub: t('manager') }, ({ sub }) => {
-    const face = el('span', 'avatar manager');
-    face.append(iconEl('team', 18));
-    const row = makeRow(id, onOpen, [face], [ownDirection('name', name), ownDirection('sub', sub)]);
-    row.classList.add('manager');
-    row.classList.toggle('is-working', isWorking);
-    return row;
-  });
+  return keptRow(
+    `agent ${id}`,
+    { name, isWorking, waits: agentWaitsHere(id), sub: t('manager') },
+    ({ sub, waits }) => {
+      const face = el('span', 'avatar manager');
+      face.append(iconEl('team', 18));
+      const row = makeRow(id, onOpen, [face], [ownDirection('name', name), ownDirection('sub', sub)]);
+      row.classList.add('manager');
+      row.classList.toggle('is-working', isWorking && !waits);
+      row.classList.toggle('is-waiting', waits);
+      return row;
+    },
+  );
 }
 
 function factsOf(summary: AgentSummary, { hasWhatsApp }: RowWiring) {
@@ -52,7 +58,8 @@ function factsOf(summary: AgentSummary, { hasWhatsApp }: RowWiring) {
   const approvals = Math.max(0, Number(summary.pending_approvals) || 0);
   const isWorking = workingNow(summary) > 0;
   const atRest = [aliasOf(sideLayout(), id) && name, roleLabel(role)].filter(Boolean);
-  const sub = approvals ? [t('approval_title')] : isWorking ? [t('nav_working')] : atRest;
+  const waits = approvals > 0 || agentWaitsHere(id);
+  const sub = waits ? [t('approval_title')] : isWorking ? [t('nav_working')] : atRest;
   const about = description?.trim() ?? '';
   const { avatar_url, avatar_updated_at } = metadata ?? {};
   return {
@@ -64,17 +71,18 @@ function factsOf(summary: AgentSummary, { hasWhatsApp }: RowWiring) {
     about: about === sub.join(' · ') ? '' : about,
     when: relTime(lastActivity(summary)),
     approvals,
+    waits,
     isWorking,
     language: lookupLanguage(),
   };
 }
 
 function buildRow(facts: RowFacts, onOpen: RowWiring['onOpen']) {
-  const { agent, approvals } = facts;
+  const { agent } = facts;
   const lines = [nameLine(facts), subLine(facts.sub)];
   if (facts.about) lines.push(ownDirection('about', facts.about));
   const row = makeRow(agent.id, onOpen, [makeAvatar(agent), pickMarker(agent.id, facts.name)], lines);
-  if (approvals) row.classList.add('is-waiting');
+  if (facts.waits) row.classList.add('is-waiting');
   else if (facts.isWorking) row.classList.add('is-working');
   row.classList.toggle('is-resting', facts.status !== '');
 

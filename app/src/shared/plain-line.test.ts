@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { plainNotificationText } from './notices.ts';
+import { plainLine } from './plain-line.ts';
 
 test.each([
   [
@@ -10,7 +10,13 @@ test.each([
   ['> said\n- one\n  * *two*\n+ __three__', 'said one two three'],
   ['2 * 3 * 4, a*b*c, order_no_7, -5', '2 * 3 * 4, a*b*c, order_no_7, -5'],
   [`\`\`\`${'x'.repeat(9000)}\`\`\` Done.`, 'Done.'],
+  [
+    'So:\n\n| Day | Orders |\n|---|:--|\n| Friday | **22** |\n\nThat is all; a | b.',
+    'So: Day · Orders; Friday · 22 That is all; a | b.',
+  ],
+  ['page](https://x.example/a) and [the order page](https://x.exa', 'page and the order page'],
+  ['Orders |\n|---|---|\n| Friday | 2', 'Orders; Friday · 2'],
   [undefined, ''],
-])('a notice reads as one plain line: %#', (text, plain) => {
-  expect(plainNotificationText(text)).toBe(plain);
+])('an agent’s text reads as one plain line: %#', (text, plain) => {
+  expect(plainLine(text)).toBe(plain);
 });

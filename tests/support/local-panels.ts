@@ -2,7 +2,7 @@
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ActivityRow } from '../../app/src/shared/records/activity.ts';
-import type { PracticeApp } from '../support/practice-app.ts';
+import type { PracticeApp } from './practice-app.ts';
 
 type Panel = 'btn-permissions' | 'btn-activity';
 

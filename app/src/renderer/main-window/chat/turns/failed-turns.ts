@@ -1,0 +1,61 @@
+// A turn that broke off says so where it ended, for as long as it is shown: the activity line's words are soon gone.
+import { iconEl } from '../../../look/icons.ts';
+import { el } from '../../../shared/element.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
+import { t } from '../../../words/lookup.ts';
+import { keptFor, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { readLoggedRuns, type LoggedRun } from '../run/index.ts';
+import { transcript, turnTail, type MessageRow } from '../transcript/index.ts';
+
+const FAILED = new Set<unknown>(['failed', 'error']);
+
+const held = keptFor('conversation', () => ({
+  runs: [] as LoggedRun[],
+  marks: new Map<MessageRow, HTMLElement>(),
+}));
+
+export function startFailedTurns() {
+  whenOpened.fill('failedTurns', () => void loadFailedRuns());
+  whenSettled.fill('failedTurns', () => void loadFailedRuns());
+  turnTail.fill('failedTurns', paintMarks);
+}
+
+async function loadFailedRuns() {
+  const runs = await readLoggedRuns();
+  if (!runs) return;
+  held().runs = runs.filter(({ status }) => FAILED.has(status));
+  paintMarks();
+}
+
+function paintMarks() {
+  const { runs, marks } = held();
+  const rows = transcript().rows();
+  const failed = new Set([
+    ...rows.filter(({ message }) => FAILED.has(message.execution_routing?.status)),
+    ...runs.flatMap((run) => lastRowOf(run, rows) ?? []),
+  ]);
+  for (const [row, mark] of marks) {
+    if (failed.has(row)) continue;
+    mark.remove();
+    marks.delete(row);
+  }
+  for (const row of failed) if (!marks.has(row)) marks.set(row, markFailed(row));
+}
+
+/** A run that wrote nothing ended under the owner's words that began it. */
+function lastRowOf({ id, created_at }: LoggedRun, rows: readonly MessageRow[]) {
+  const own = rows.findLast(({ message }) => message.run_id === id);
+  if (own) return own;
+  const before = rows.findLast(({ message }) => serverMs(message.created_at) <= serverMs(created_at));
+  return before?.message.role === 'user' ? before : undefined;
+}
+
+function markFailed({ body }: MessageRow) {
+  const mark = el('p', 'turn-failed');
+  mark.append(
+    iconEl('warning', 14),
+    el('bdi', '', () => t('turn_failed')),
+  );
+  body.after(mark);
+  return mark;
+}

@@ -1,0 +1,28 @@
+// An agent's words where only one line of plain text fits: a system notice, a search hit.
+import { cut } from './cut.ts';
+
+/** Far more than such a line shows. Some of the patterns below are slow on a long hostile text. */
+const mostRead = 4000;
+
+/** One line without Markdown's marks. The text may be an excerpt, which begins or ends inside a link or a table. */
+export function plainLine(text: unknown): string {
+  return cut(String(text ?? '').replace(/```[^]*?```/g, ' '), mostRead)
+    .replace(/!?\[([^\]]*)\]\([^)]*(?:\)|$)/g, '$1')
+    .replace(/\]\((?:https?:\/)?\/[^)\s]*\)?/g, '')
+    .replace(/^[ \t]*\|?[ :]*--[ \t|:-]*(?:\n|$)/gm, '')
+    .replace(/^(?:[ \t]*\|.*|.*\|[ \t]*$)(?:\n[ \t]*\|.*)*/gm, tableInWords)
+    .replace(/^\s{0,3}(?:#{1,6}\s+|>\s?|[-*+]\s+(?=\S))/gm, '')
+    .replace(/(\*\*|__)(.+?)\1/g, '$2')
+    .replace(/(^|[^*\p{L}\p{N}_])\*(?!\s)([^*\n]+)\*(?![\p{L}\p{N}_])/gu, '$1$2')
+    .replace(/`([^`]+)`/g, '$1')
+    .replace(/\s+/g, ' ')
+    .trim();
+}
+
+function tableInWords(table: string) {
+  const cellsOf = (row: string) => row.split('|').flatMap((cell) => cell.trim() || []);
+  return table
+    .split('\n')
+    .map((row) => cellsOf(row).join(' · '))
+    .join('; ');
+}
