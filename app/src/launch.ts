@@ -28,9 +28,7 @@ export function startApp(options: AppOptions) {
 async function launch({ buildFolder, headless = hasNoDisplay(), canvasPage, pagesFolder }: AppOptions) {
   const browserProgram = findBrowser();
   if (!browserProgram) {
-    console.error(
-      'Zevovozo needs a Chromium-family browser and found none. Install one, or name it in QV_BROWSER.',
-    );
+    console.error('Zevovozo needs a Chromium-based browser. Install one, or set QV_BROWSER to its path.');
     process.exit(1);
   }
   const { shell, browser, secrets } = openShell({

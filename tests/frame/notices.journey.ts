@@ -204,7 +204,7 @@ test('the pill shows the mode in force, whoever chose it, and the end of a bypas
   await app.text('#btn-mode').toBe('Ask first');
 
   app.open('https://mill.example/');
-  await (await app.card('mill.example')).choose('without asking for 1 h');
+  await (await app.card('mill.example')).choose('without asking for 1 hr');
   await app.text('#btn-mode').toMatch(/^Don’t ask\s+1:00$/);
   await app.text('#composer-settings-label').toContain('Don’t ask');
 });
