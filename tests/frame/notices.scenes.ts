@@ -2,15 +2,13 @@ import { bannerAddress, openLauncher, videoEvents } from '../support/notices.ts'
 import type { PracticeApp } from '../support/practice-app.ts';
 import { sampleCards } from '../support/sample-cards.ts';
 import type { Scene } from '../support/scene.ts';
+import { until } from '../support/until.ts';
 
 const goal = 'Enter this week’s flour orders into the supplier’s form and send it before noon';
 
 export const scenes: Scene[] = [
   noticeScene('session', ({ platform }) => platform.expireSession()),
-  noticeScene('device', async ({ platform, qv2 }) => {
-    while (!(await qv2.appInfo()).device_id);
-    platform.forgetDevice();
-  }),
+  noticeScene('device', forgetDevice),
   noticeScene('approval', (app) => {
     for (const card of [sampleCards.edit, sampleCards.command])
       app.showCard({ ...card, agent_id: 'agent-ben' });
@@ -37,8 +35,7 @@ export const scenes: Scene[] = [
         'The list was not painted',
       ])
         await app.qv2.reportError({ message, stack: `Error: ${message}\n    at paint (start.js:120)` });
-      while (!(await app.qv2.appInfo()).device_id);
-      app.platform.forgetDevice();
+      await forgetDevice(app);
       await app.page.locator('#notice-bar button').waitFor();
       await openDiagnostics(app);
     },
@@ -76,6 +73,11 @@ function noticeScene(name: string, bring: (app: PracticeApp) => unknown): Scene 
       await app.page.locator('#notice-bar button').waitFor();
     },
   };
+}
+
+async function forgetDevice({ platform, qv2 }: PracticeApp) {
+  await until('the device to be registered', async () => (await qv2.appInfo()).device_id);
+  platform.forgetDevice();
 }
 
 async function openDiagnostics({ tellWindow, page }: PracticeApp) {

@@ -67,10 +67,7 @@ async function opening({ page }: PracticeApp, id: string) {
   const took = await page.evaluate(async (id) => {
     const { destinations } = window as unknown as { destinations: { go(id: string): unknown } };
     const start = performance.now();
-    const painted = () =>
-      new Promise<number>((resolve) =>
-        requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - start))),
-      );
+    const painted = () => window.framePainted().then(() => performance.now() - start);
     const read = destinations.go(id);
     const framePainted = painted();
     await read;

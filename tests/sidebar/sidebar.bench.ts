@@ -68,12 +68,9 @@ async function search({ page }: PracticeApp): Promise<Figure> {
   const timeOf = (text: string) =>
     page.locator('#agent-search').evaluate(async (field: HTMLInputElement, value) => {
       await new Promise((resolve) => setTimeout(resolve, 150)); // as fast as people type
-      await new Promise(requestAnimationFrame);
-      await new Promise((resolve) => setTimeout(resolve));
+      await window.framePainted();
       const typed = performance.now();
-      const painted = new Promise<number>((resolve) => {
-        requestAnimationFrame(() => setTimeout(() => resolve(performance.now())));
-      });
+      const painted = window.framePainted().then(() => performance.now());
       field.value = value;
       field.dispatchEvent(new Event('input'));
       return (await painted) - typed;

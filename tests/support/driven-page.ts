@@ -5,5 +5,6 @@ import { desktopTheme } from '../../app/src/renderer/controls/theme-choice.ts';
 import { closeEmbed, openEmbed, screens } from '../../app/src/renderer/main-window/frame/screens/index.ts';
 import { destinations } from '../../app/src/renderer/main-window/ground/layout/index.ts';
 import { SCREENS } from '../../app/src/renderer/screens/registry.ts';
+import { framePainted } from '../../app/src/renderer/shared/frame-painted.ts';
 
-Object.assign(window, { destinations, SCREENS, screens, openEmbed, closeEmbed, desktopTheme });
+Object.assign(window, { destinations, SCREENS, screens, openEmbed, closeEmbed, desktopTheme, framePainted });

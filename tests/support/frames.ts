@@ -1,6 +1,13 @@
 // How soon the page paints what the owner did, counted in frames.
 import type { Page } from 'playwright-core';
 
+declare global {
+  interface Window {
+    /** The page's own, through the door of `driven-page.ts`. */
+    framePainted(): Promise<void>;
+  }
+}
+
 export const frameMs = 1000 / 60;
 
 export const framesAfterClick = (page: Page, selector: string) =>
@@ -18,7 +25,7 @@ async function framesAfter(page: Page, awaited: { type: string; key?: string }, 
         function hear(event: Event) {
           if ((event as KeyboardEvent).key !== key) return;
           window.removeEventListener(type, hear, true);
-          requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - event.timeStamp)));
+          void window.framePainted().then(() => resolve(performance.now() - event.timeStamp));
         }
         window.addEventListener(type, hear, true);
       }),

@@ -1,7 +1,7 @@
 // The list of what waits, for journeys, pictures and the bench.
-import { setTimeout as pause } from 'node:timers/promises';
 import { reloadPage } from './sidebar.ts';
 import type { PracticeApp } from './practice-app.ts';
+import { until } from './until.ts';
 
 export const quickBeats = { QV_DESKTOP_WATCH_MS: '200' };
 
@@ -26,5 +26,5 @@ export async function beats({ platform }: Pick<PracticeApp, 'platform'>, count =
   const asked = () =>
     platform.requests('GET /api/agents/approvals').filter(({ query }) => query.limit === '100').length;
   const enough = asked() + count + 1;
-  while (asked() < enough) await pause(50);
+  await until(`${count} beats of the watcher`, () => asked() >= enough);
 }

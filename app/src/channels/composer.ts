@@ -6,7 +6,7 @@ import { route } from '../shared/platform-path.ts';
 import { MOST_ATTACHED_BYTES } from '../shared/records/chat.ts';
 import { answer } from './registry.ts';
 
-export function registerComposerChannels({ suggestionMs = 8000 } = {}) {
+export function registerComposerChannels({ suggestionMs = 8000, earlyCancelMs = 60_000 } = {}) {
   const uploads = new Map<string, AbortController>();
   /** The wish to end an upload may be here before its bytes are. */
   function endOf(uploadId: string) {
@@ -15,7 +15,11 @@ export function registerComposerChannels({ suggestionMs = 8000 } = {}) {
     return end;
   }
 
-  answer('attach:cancel', (uploadId) => endOf(uploadId).abort());
+  answer('attach:cancel', (uploadId) => {
+    endOf(uploadId).abort();
+    // it may as well have come after the upload's end, and then nobody else forgets it
+    setTimeout(() => uploads.delete(uploadId), earlyCancelMs).unref();
+  });
   answer('attach:upload', (agent, filename, mime, bytes, options) => {
     if (!(bytes instanceof Uint8Array) || bytes.length > MOST_ATTACHED_BYTES) {
       throw new Error('file too large (max 25MB)');

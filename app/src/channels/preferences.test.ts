@@ -2,6 +2,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import {
   startPracticePlatform,
@@ -36,7 +37,7 @@ beforeAll(async () => {
   await openRestorePoints(shell.app.folder('profile'));
   signIn();
   registerAppChannels();
-  registerComposerChannels({ suggestionMs: 300 });
+  registerComposerChannels({ suggestionMs: 300, earlyCancelMs: 50 });
   registerDesktopChannels();
   registerPreferenceChannels();
 });
@@ -158,6 +159,18 @@ describe('the composer', () => {
     expect(lastRequest()).toBe(last);
     await upload(1, true);
     expect(lastRequest()?.body).toHaveProperty('purpose', 'message');
+  });
+
+  test('a cancel that comes before the bytes ends their upload, and is not remembered for ever', async () => {
+    const send = (uploadId: string) =>
+      shell.ask('attach:upload', 'agent-ben', 'a.txt', '', new Uint8Array(1), { uploadId, forMessage: true });
+    void shell.ask('attach:cancel', 'early');
+    await expect(send('early')).rejects.toThrow();
+
+    await send('late');
+    await shell.ask('attach:cancel', 'late');
+    await pause(100);
+    await expect(send('late')).resolves.toHaveProperty('text');
   });
 
   test('a suggestion is asked for with the newest messages only, and a late one is none', async () => {

@@ -12,7 +12,11 @@ export function storedChoice(key: string): string | null {
 }
 
 export function forgetChoices(prefix: string) {
-  for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key);
+  try {
+    for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key);
+  } catch {
+    // a refused storage holds no choices
+  }
 }
 
 /** `null` forgets the choice. */

@@ -5,7 +5,7 @@ import { panelSection } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
-import { replaceRows } from '../../../shared/replace-rows.ts';
+import { rowsById, type LiveRow, type RowsById } from '../../../shared/rows-by-id.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
@@ -30,9 +30,9 @@ export async function openWaiting() {
   const list = openPanel('waiting_title').appendChild(el('div', 'waiting-list'));
   await framePainted();
   if (!list.isConnected) return;
-  const items = keptItems();
+  const parts = rowsById(list, buildRow);
   let most = FIRST_ROWS;
-  const paint = () => paintWaiting(list, items, most);
+  const paint = () => paintWaiting(list, parts, most);
   untilPanelLeaves(onWaiting(paint));
   dropSettled(whatWaits());
   refreshWaiting();
@@ -47,38 +47,30 @@ export function refreshWaiting() {
   tellWaiting();
 }
 
-/** Built or painted only when it is called. */
-type Row = () => HTMLElement;
-
-/** Items by key. One that is not asked for between two sweeps is forgotten. */
-function keptItems() {
-  let before = new Map<string, Item<never>>();
-  let now = new Map<string, Item<never>>();
-  return {
-    show<Shown>(key: string, make: () => Item<Shown>, shown: Shown): Row {
-      return () => {
-        const item = (now.get(key) ?? before.get(key) ?? make()) as Item<Shown>;
-        if (!before.has(key)) item.element.dataset.key = key;
-        now.set(key, item);
-        item.paint(shown);
-        return item.element;
-      };
-    },
-    sweep() {
-      [before, now] = [now, new Map()];
-    },
-  };
+/** What a row shows now, and how to make the item that shows it. One id always has one kind of item. */
+interface Row {
+  id: string;
+  make(): Item<unknown>;
+  shown: unknown;
 }
-type KeptItems = ReturnType<typeof keptItems>;
 
-function paintWaiting(list: HTMLElement, items: KeptItems, most: number) {
-  const hadFocus = list.contains(document.activeElement);
+const entry = <Shown>(id: string, make: () => Item<Shown>, shown: Shown): Row => ({ id, make, shown });
+
+function buildRow({ make, shown }: Row): LiveRow<Row> {
+  const item = make();
+  item.paint(shown);
+  return { row: item.element, update: (now) => item.paint(now.shown) };
+}
+
+function paintWaiting(list: HTMLElement, parts: RowsById<Row>, most: number) {
+  const focused = document.activeElement;
+  const hadFocus = list.contains(focused);
   const heirs = hadFocus ? heirsOfFocus(list) : [];
-  const parts = partsOfWhatWaits(items, most);
-  const shown = (parts.length ? parts : [noteInstead(items)]).map((part) => part());
-  replaceRows(list, shown, 'key');
-  items.sweep();
-  if (hadFocus && !list.contains(document.activeElement)) {
+  const waiting = partsOfWhatWaits(most);
+  parts.show(waiting.length ? waiting : [noteInstead()]);
+  // a row that goes hands the focus to the next row as a whole; here it belongs on that row's first button
+  const now = document.activeElement;
+  if (hadFocus && now !== focused && (!list.contains(now) || now?.matches('.waiting-item'))) {
     const heir = heirs.find((row) => row.isConnected && row.querySelector('button:enabled'));
     (heir?.querySelector<HTMLElement>('button:enabled') ?? $('workspace-title')).focus({
       preventScroll: true,
@@ -94,49 +86,49 @@ function heirsOfFocus(list: HTMLElement): Element[] {
   return [...rows.slice(at + 1), ...rows.slice(0, at).reverse()];
 }
 
-function partsOfWhatWaits({ show }: KeptItems, most: number): Row[] {
+function partsOfWhatWaits(most: number): Row[] {
   const { approvals, questions, requests } = whatWaits();
   const fresh = requests.filter((request) => !isStale(request));
   const groups = groupRequests(showStaleRequests ? requests : fresh);
   const parts: Row[] = [];
   let room = most;
   function add(heading: WordKey | '', rows: Row[]) {
-    if (room > 0) parts.push(show(`section:${heading}`, () => sectionItem(heading), rows.slice(0, room)));
+    if (room > 0) parts.push(entry(`section:${heading}`, () => sectionItem(heading), rows.slice(0, room)));
     room -= rows.length;
   }
 
-  if (localWaiting().count) add('', [show('local', localItem, localWaiting())]);
+  if (localWaiting().count) add('', [entry('local', localItem, localWaiting())]);
   if (approvals.length)
     add(
       'waiting_approvals',
-      approvals.map((one) => show(`approval:${one.id}`, approvalItem, one)),
+      approvals.map((one) => entry(`approval:${one.id}`, approvalItem, one)),
     );
   if (questions.length)
     add(
       'inbox_questions',
-      questions.map((one) => show(`question:${one.id}`, questionItem, one)),
+      questions.map((one) => entry(`question:${one.id}`, questionItem, one)),
     );
   if (requests.length)
     add(
       'inbox_requests',
-      groups.map(([service, group]) => show(`access:${service}`, () => requestGroupCard(service), group)),
+      groups.map(([service, group]) => entry(`access:${service}`, () => requestGroupCard(service), group)),
     );
   if (room > 0 && fresh.length < requests.length)
-    parts.push(show('stale', staleSwitch, requests.length - fresh.length));
+    parts.push(entry('stale', staleSwitch, requests.length - fresh.length));
   return parts;
 }
 
 function sectionItem(heading: WordKey | ''): Item<Row[]> {
   const element = heading ? panelSection(() => t(heading)) : el('section', 'panel-section');
   const list = element.appendChild(el('ul', 'panel-rows'));
-  return { element, paint: (rows) => replaceRows(list, [...new Set(rows.map((row) => row()))], 'key') };
+  return { element, paint: rowsById(list, buildRow).show };
 }
 
-function noteInstead({ show }: KeptItems): Row {
+function noteInstead(): Row {
   const { failure } = whatWaits();
-  if (failure) return show('failed', () => still(failedNote(failure, refreshWaiting)), undefined);
-  if (!isAllRead()) return show('loading', () => still(loadingNote('waiting_title')), undefined);
-  return show('clear', () => still(clearNote()), undefined);
+  if (failure) return entry('failed', () => still(failedNote(failure, refreshWaiting)), undefined);
+  if (!isAllRead()) return entry('loading', () => still(loadingNote('waiting_title')), undefined);
+  return entry('clear', () => still(clearNote()), undefined);
 }
 
 const still = (element: HTMLElement): Item<undefined> => ({ element, paint() {} });
