@@ -188,7 +188,7 @@ test('files and a long text arrive with the message; what fails or hangs can be 
   await answered(app);
   expect(sent(app)).toMatchObject([
     {
-      message: expect.stringMatching(/^Look\n.*The file orders.csv.*The file loaf.png.*lines: 25.*rye\nrye/s),
+      message: expect.stringMatching(/^Look\n.*The file orders.csv.*The file loaf.png.*25 lines.*rye\nrye/s),
       image_refs: [expect.stringContaining('/api/uploads/')],
     },
   ]);

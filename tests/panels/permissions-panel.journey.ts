@@ -60,7 +60,7 @@ test('modes are chosen by keyboard, a bypass only by its length, and a removed r
   await app.text('.mode-how-long').toContain('1:00');
 
   await app.qv2.permissionsAddRule({ effect: 'deny', kind: 'write_file', agent_id: 'agent-maya' });
-  await app.text('.rules').toMatch(/Never save a file\s+Maya/);
+  await app.text('.rules').toMatch(/Denied save a file\s+Maya/);
   expect(await focused()).toBe('1 hour');
   expect(await write('c')).toMatchObject({ status: 'denied' });
   await page.locator('.rules').getByRole('button', { name: 'Remove' }).press('Enter');
