@@ -127,7 +127,7 @@ test('"/" and "@" list at once what the window knows, and the platform’s rows 
   await press(app, 'ArrowUp', 'ArrowDown', 'ArrowDown', 'Tab');
   await boxOf(app).toBe('Build a WhatsApp campaign: ');
 
-  await page.locator('#input').fill('/offer');
+  await page.locator('#input').fill('/quote');
   await app.texts(listed).toEqual(['Write a quote']);
   await press(app, 'Enter');
   await boxOf(app).toBe('Write a quote for ');
