@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { loadWords, setLang, t as windowWord } from '../../words/lookup.ts';
 import { errorText } from './failed-call.ts';
-import { wordTable } from './word-table.ts';
+import { wordTable } from '../../words/word-table.ts';
 
 vi.stubGlobal('document', { documentElement: {} });
 
