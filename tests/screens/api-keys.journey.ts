@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
-import { becomeSecondOwner, leaveScreen, openScreen, profileFilesWith } from '../support/screens.ts';
+import { becomeSecondOwner, leaveScreen, openScreen, press, profileFilesWith } from '../support/screens.ts';
 import { switchTo } from '../support/sidebar.ts';
 
 const LIST = 'GET /api/auth/api-keys';
@@ -11,8 +11,6 @@ const REVOKE = 'DELETE /api/auth/api-keys/{key}';
 const READY = ['Online shop', 'Bookkeeping export', 'Old website'];
 
 const labels = (app: Journey) => app.texts('#embed-host [data-key] .panel-row-title bdi');
-const press = ({ page }: Journey, name: string, within = '#embed-host') =>
-  page.locator(within).getByRole('button', { name, exact: true }).first().click();
 
 test('a new key is shown once and signs requests in until it is revoked; a restart remembers the list alone', async () => {
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];

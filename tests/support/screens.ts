@@ -29,12 +29,13 @@ export function answerAllCalls({ platform }: Pick<PracticeApp, 'platform'>, answ
 }
 
 /** The first owner signs out and the second, who has nothing yet, signs in. */
-export async function becomeSecondOwner({
-  page,
-  signOut,
-  mainView,
-}: Pick<PracticeApp, 'page' | 'signOut' | 'mainView'>) {
-  const { email, password } = practiceAccounts[1]!;
+export const becomeSecondOwner = (app: Parameters<typeof becomeOwner>[0]) =>
+  becomeOwner(app, practiceAccounts[1]!);
+
+export async function becomeOwner(
+  { page, signOut, mainView }: Pick<PracticeApp, 'page' | 'signOut' | 'mainView'>,
+  { email, password }: { email: string; password: string },
+) {
   await signOut();
   await page.locator('#login-email').fill(email);
   await page.locator('#login-password').fill(password);
@@ -52,3 +53,7 @@ export function profileFilesWith({ computer }: Pick<PracticeApp, 'computer'>, te
       return bytes.includes(text) || bytes.includes(text, 0, 'utf16le');
     });
 }
+
+/** The first button of exactly this name. */
+export const press = ({ page }: Pick<PracticeApp, 'page'>, name: string, within = '#embed-host') =>
+  page.locator(within).getByRole('button', { name, exact: true }).first().click();

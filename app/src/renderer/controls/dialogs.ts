@@ -57,12 +57,15 @@ export function dialogActions(dialog: HTMLDialogElement, ...deeds: HTMLElement[]
 }
 
 /** Shows any dialog until it is closed or `signal` fires, then takes it out of the page. */
-export function showDialog(dialog: HTMLDialogElement, signal?: AbortSignal): Promise<void> {
+export function showDialog(
+  dialog: HTMLDialogElement,
+  signal?: AbortSignal,
+  show = () => document.body.appendChild(dialog).showModal(),
+): Promise<void> {
   if (signal?.aborted) return Promise.resolve();
   const close = () => dialog.close();
   signal?.addEventListener('abort', close);
-  document.body.append(dialog);
-  dialog.showModal();
+  show();
   return new Promise((resolve) => {
     dialog.addEventListener('close', () => {
       signal?.removeEventListener('abort', close);

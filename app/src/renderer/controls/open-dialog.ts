@@ -3,6 +3,7 @@ import './open-dialog.css';
 import type { Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
+import { backButton } from './back-button.ts';
 import { makeDialog, showDialog } from './dialogs.ts';
 import { iconButton } from './icon-button.ts';
 
@@ -15,20 +16,35 @@ export interface DialogContent {
   onSubmit?(): unknown;
   /** A class for the caller's own styles; "wide" gives it room for a table. */
   class?: string;
+  /** The words of a way back above the heading, in the place of the cross. */
+  back?: string;
+  /** For a sheet: it covers only this box, such as a screen's, and the rest of the window stays in use. */
+  over?: HTMLElement;
   /** Closes it. */
   signal?: AbortSignal;
 }
 
 export interface OpenDialog {
   node: HTMLDialogElement;
+  heading: HTMLElement;
   close(): void;
   /** However it went: by `close`, its cross, Escape or the signal. */
   closed: Promise<void>;
 }
 
 /** The focus goes to what is marked `autofocus`, else to its first field or button. */
-export function openDialog({ title, body, actions, onSubmit, signal, ...look }: DialogContent): OpenDialog {
+export function openDialog({
+  title,
+  body,
+  actions,
+  onSubmit,
+  signal,
+  back,
+  over,
+  ...look
+}: DialogContent): OpenDialog {
   const node = makeDialog({ title }, `ns-dialog ${look.class ?? ''}`);
+  const heading = node.firstElementChild as HTMLElement;
   const close = () => node.close();
   const cross = iconButton('close', () => t('close'), close);
   cross.classList.add('modal-close');
@@ -38,13 +54,38 @@ export function openDialog({ title, body, actions, onSubmit, signal, ...look }: 
     event.preventDefault();
     onSubmit?.();
   }
-  node.append(onSubmit ? h('form', { noValidate: true, onsubmit }, parts) : h('div', parts), cross);
-  return { node, close, closed: showDialog(node, signal) };
+  node.append(onSubmit ? h('form', { noValidate: true, onsubmit }, parts) : h('div', parts));
+  if (back) node.prepend(backButton(back, close));
+  else node.append(cross);
+  return { node, heading, close, closed: showDialog(node, signal, over && (() => showOver(over, node))) };
 }
 
 /** A click beside it closes it too. */
 export function openSideSheet(content: DialogContent): OpenDialog {
   const sheet = openDialog({ ...content, class: `side-sheet ${content.class ?? ''}` });
-  sheet.node.setAttribute('closedby', 'any');
+  sheet.node.setAttribute('closedby', content.over ? 'closerequest' : 'any');
   return sheet;
+}
+
+function showOver(box: HTMLElement, dialog: HTMLDialogElement) {
+  const covered = [...box.children] as HTMLElement[];
+  const opener = document.activeElement as HTMLElement | null;
+  const cover = box.appendChild(h('.sheet-cover', dialog));
+  // the focus stays in the sheet, and a press that only ends here, as when text is selected, is no click beside it
+  cover.onmousedown = (event) => {
+    if (event.target !== cover) return;
+    event.preventDefault();
+    dialog.close();
+  };
+  function setCovered(isCovered: boolean) {
+    box.classList.toggle('sheet-covered', isCovered);
+    for (const part of covered) part.inert = isCovered;
+  }
+  dialog.show();
+  setCovered(true);
+  dialog.addEventListener('beforetoggle', () => setCovered(false));
+  dialog.addEventListener('close', () => {
+    cover.remove();
+    if (document.activeElement === document.body) opener?.focus({ preventScroll: true });
+  });
 }

@@ -14,6 +14,8 @@ interface Read<Answer> extends Keeping {
   load(): Promise<Answer>;
   /** What stands for the answer, also for an empty one. */
   paint(answer: Answer, remembered: boolean): Child;
+  /** What stands there until the first answer, in the place of the usual note. */
+  waiting?: Child;
   /** What a failure says when it names no reason: "Couldn't load your secrets." */
   failed?: string;
 }
@@ -28,13 +30,14 @@ export interface LoadedView {
 export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): LoadedView {
   const { t } = hostWords;
   const trouble = h('div');
-  const content = h('div', loadingNote());
+  const content = h('div', read.waiting ?? loadingNote());
   const node = h('.ns-loaded', { tabIndex: -1 }, trouble, content);
   const begin = ctx.newest();
   let isPainted = false;
 
   /** The focus stays on the same control when the part looks as before; else the view holds it. */
   function change(part: HTMLElement, children: Child) {
+    if (children && children === part.firstChild) return; // a node that `paint` keeps up to date itself
     const [before, focused] = [controlsIn(part), document.activeElement];
     const hadFocus = part.contains(focused);
     fill(part, children);

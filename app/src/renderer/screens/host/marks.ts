@@ -1,7 +1,8 @@
 import { h, type Child } from '../../shared/h.ts';
+import { t } from '../../words/lookup.ts';
 
 /** A state in a word or two, beside a name. */
-export const badge = (text: string, tone: '' | 'ok' | 'warn' | 'bad' = '') =>
+export const badge = (text: string, tone: '' | 'accent' | 'ok' | 'warn' | 'bad' = '') =>
   h('span.ns-badge', { class: tone }, text);
 
 /** In the place of a list that has nothing yet: what will be here, and the first step. */
@@ -10,4 +11,15 @@ export const emptyNote = (title: string, ...hint: Child[]) =>
     '.empty',
     h('strong', title),
     hint.map((part) => (typeof part === 'string' ? h('p', part) : part)),
+  );
+
+/** In the place of cards that are on their way: a line that says so, and their outlines. */
+export const skeletons = (count: number, text = t('loading_short')) =>
+  h(
+    '.ns-stack.ns-waiting',
+    h('p.load-note', { role: 'status' }, h('span.spinner'), text),
+    h(
+      '.ns-cards',
+      Array.from({ length: count }, () => h('.ns-skeleton')),
+    ),
   );

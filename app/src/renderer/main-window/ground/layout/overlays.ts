@@ -41,7 +41,8 @@ export function startOverlays() {
   document.addEventListener(
     'beforetoggle',
     ({ target, newState }) => {
-      if (target instanceof HTMLElement && target.matches(`dialog, ${FLOATING}`))
+      // a sheet that covers only a screen lies within the window, not over it
+      if (target instanceof HTMLElement && target.matches(`dialog:not(.sheet-cover > *), ${FLOATING}`))
         note(target, newState === 'open');
     },
     { capture: true },

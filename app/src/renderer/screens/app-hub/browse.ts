@@ -1,0 +1,82 @@
+// The hub in figures, and everybody's open tenders.
+import { button } from '../../shared/element.ts';
+import { joined } from '../../words/figures.ts';
+import { emptyNote, fill, h, loadedView, skeletons, type LoadedView } from '../host/index.ts';
+import type { Hub } from './hub.ts';
+import {
+  budgetText,
+  byLine,
+  description,
+  dollars,
+  dueLine,
+  proposalCount,
+  tag,
+  tile,
+  titleLine,
+} from './parts.ts';
+import type { AppHubStats, AppTender } from './tenders.ts';
+import { t } from './words.ts';
+
+const FEATURES_ON_CARD = 3;
+
+export function browseSection(hub: Hub, onCount: (count: number) => void): LoadedView {
+  const { ctx, routes } = hub;
+  const tiles = h('.hub-tiles', tilesOf());
+
+  function load() {
+    // the list says when the platform is away, and its retry brings the figures too
+    ctx.cached('stats', routes.stats, (stats) => fill(tiles, tilesOf(stats))).catch(() => {});
+    return routes.openTenders();
+  }
+
+  function paint(tenders: AppTender[]) {
+    onCount(tenders.length);
+    if (tenders.length)
+      return h(
+        '.ns-cards',
+        tenders.map((tender) => card(hub, tender)),
+      );
+    const create = button('primary', t('acc_hub_create_btn'), () => hub.goTo('create'));
+    return emptyNote(t('acc_hub_empty_browse'), t('acc_hub_empty_browse_sub'), create);
+  }
+
+  const list = loadedView(ctx, {
+    key: 'open',
+    load,
+    paint,
+    waiting: skeletons(2),
+    failed: t('acc_hub_tenders_failed'),
+  });
+  return { ...list, node: h('.hub-browse', h('p.muted', t('acc_hub_intro')), tiles, list.node) };
+}
+
+/** Before the first answer the tiles only keep their room. */
+const tilesOf = (stats?: AppHubStats) => [
+  tile(stats?.total_tenders, t('acc_hub_stat_total')),
+  tile(stats?.open_tenders, t('acc_hub_stat_open')),
+  tile(stats?.total_proposals, t('acc_hub_stat_proposals')),
+  tile(stats?.completed_deals, t('acc_hub_stat_completed')),
+  tile(stats && dollars(stats.total_volume), t('acc_hub_stat_volume')),
+];
+
+function card({ openTender }: Hub, tender: AppTender) {
+  const { features } = tender;
+  const leftOut = features.length - FEATURES_ON_CARD;
+  return h(
+    'button.ns-card.hub-card',
+    { type: 'button', onclick: () => openTender(tender) },
+    h('span.hub-lines', titleLine(tender), byLine(tender.creator_name, tender.created_date)),
+    description(tender.description),
+    features.length > 0 &&
+      h(
+        'span.hub-tags',
+        features.slice(0, FEATURES_ON_CARD).map((feature) => tag(feature)),
+        leftOut > 0 && h('span.ns-faint', t('acc_hub_more', { n: leftOut })),
+      ),
+    h(
+      'span.hub-card-foot',
+      budgetText(tender.budget),
+      h('span.ns-faint', joined(proposalCount(tender.proposal_count), dueLine(tender.deadline))),
+    ),
+  );
+}

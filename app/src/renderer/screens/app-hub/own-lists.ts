@@ -1,0 +1,80 @@
+// The tenders that the owner has posted, and the proposals that they have sent.
+import { busyButton } from '../../controls/busy-button.ts';
+import { button } from '../../shared/element.ts';
+import { joined } from '../../words/figures.ts';
+import { isolated } from '../../words/isolated.ts';
+import { emptyNote, h, loadedView, skeletons, type Child } from '../host/index.ts';
+import type { Hub } from './hub.ts';
+import { budgetText, day, dollars, price, proposalCount, titleLine } from './parts.ts';
+import { mayCancel, type AppTender, type TenderProposal } from './tenders.ts';
+import { t } from './words.ts';
+
+export const mineSection = (hub: Hub) =>
+  loadedView(hub.ctx, {
+    key: 'mine',
+    load: hub.routes.myTenders,
+    waiting: skeletons(1),
+    failed: t('acc_hub_tenders_failed'),
+    paint(tenders) {
+      if (tenders.length)
+        return h(
+          'ul.hub-rows',
+          tenders.map((tender) => tenderRow(hub, tender)),
+        );
+      const create = button('primary', t('acc_hub_create_btn'), () => hub.goTo('create'));
+      return emptyNote(t('acc_hub_empty_mine'), t('acc_hub_empty_mine_sub'), create);
+    },
+  });
+
+export const proposalsSection = (hub: Hub) =>
+  loadedView(hub.ctx, {
+    key: 'proposals',
+    load: hub.routes.myProposals,
+    waiting: skeletons(1),
+    failed: t('acc_hub_proposals_failed'),
+    paint(proposals) {
+      if (proposals.length) return h('ul.hub-rows', proposals.map(proposalRow));
+      const browse = button('', t('acc_hub_tab_browse'), () => hub.goTo('browse'));
+      return emptyNote(t('acc_hub_empty_props'), t('acc_hub_empty_props_sub'), browse);
+    },
+  });
+
+function tenderRow(hub: Hub, tender: AppTender) {
+  const facts = joined(proposalCount(tender.proposal_count), day(tender.created_date));
+  return row(
+    [
+      titleLine(tender),
+      h('span.ns-faint', `${t('acc_hub_budget')}: `, budgetText(tender.budget), ` · ${facts}`),
+    ],
+    mayCancel(tender) && busyButton('danger', t('acc_hub_cancel'), () => cancel(hub, tender)),
+    button('', t('acc_hub_view'), () => hub.openTender(tender)),
+  );
+}
+
+async function cancel({ ctx, routes, changed }: Hub, { id }: AppTender) {
+  const answers = { ok: t('acc_hub_cancel'), cancel: t('acc_hub_keep'), danger: true };
+  if (!(await ctx.confirm(t('acc_hub_cancel_confirm'), answers))) return;
+  try {
+    await routes.cancel(id);
+  } catch (failure) {
+    return ctx.toast(ctx.errorText(failure), 'error');
+  }
+  ctx.toast(t('acc_hub_cancelled_msg'), 'ok');
+  changed();
+}
+
+function proposalRow(proposal: TenderProposal) {
+  const { tender_title, tender_budget } = proposal;
+  const budget = tender_budget > 0 ? dollars(tender_budget) : t('acc_hub_budget_open');
+  return row(
+    [
+      titleLine(proposal),
+      h('span.ns-faint', t('acc_hub_for_tender', { title: isolated(tender_title), budget })),
+      h('span.ns-faint', t('acc_hub_submitted_on', { date: day(proposal.created_date) })),
+    ],
+    price(proposal.price),
+  );
+}
+
+const row = (lines: Child, ...atEnd: Child[]) =>
+  h('li.panel-row', h('.hub-lines.ns-grow', lines), h('.panel-row-actions', atEnd));

@@ -1,0 +1,57 @@
+// What cards, rows and the sheet say alike.
+import { joined } from '../../words/figures.ts';
+import { isolate, isolated } from '../../words/isolated.ts';
+import { lookupLanguage } from '../../words/lookup.ts';
+import { badge, fmtDate, h, type Child } from '../host/index.ts';
+import { money } from './tenders.ts';
+import { t } from './words.ts';
+
+const tones = {
+  open: 'ok',
+  in_progress: 'accent',
+  selecting: 'warn',
+  completed: 'ok',
+  cancelled: 'bad',
+  submitted: 'accent',
+  selected: 'ok',
+  rejected: 'bad',
+} as const;
+
+const isKnown = (state: string): state is keyof typeof tones => Object.hasOwn(tones, state);
+
+export const stateBadge = (state: string) =>
+  isKnown(state) ? badge(t(`acc_hub_st_${state}`), tones[state]) : badge(state, 'accent');
+
+export const titleOf = ({ title }: { title: string }) => title || t('acc_hub_untitled');
+
+export const titleLine = (of: { title: string; status: string }, ...marks: Child[]) =>
+  h('span.hub-title', h('bdi', titleOf(of)), marks, stateBadge(of.status));
+
+export const dollars = (amount: number) => isolate(money(amount, lookupLanguage()));
+
+export const price = (amount: number) => h('span.hub-paid', dollars(amount));
+
+export const budgetText = (amount: number) =>
+  amount > 0 ? price(amount) : h('span.muted', t('acc_hub_budget_open'));
+
+export const day = (time: string) => fmtDate(time, { dateStyle: 'medium' });
+
+export const nameOf = (name: string) => isolated(name || t('acc_hub_anonymous'));
+
+export const byLine = (name: string, time: string) =>
+  h('span.ns-faint', joined(t('acc_hub_by', { name: nameOf(name) }), day(time)));
+
+export const proposalCount = (n: number) =>
+  t(n === 1 ? 'acc_hub_proposals_n_one' : 'acc_hub_proposals_n', { n });
+
+export const dueLine = (deadline: string) => !!deadline && t('acc_hub_deadline_on', { date: day(deadline) });
+
+export const description = (text: string) => !!text.trim() && h('span.hub-text', { dir: 'auto' }, text);
+
+export const tag = (text: string, ...after: Child[]) => h('span.hub-tag', h('bdi', text), after);
+
+export const tile = (value: Child, label: string) =>
+  h('.hub-tile', h('strong', value), h('span.ns-faint', label));
+
+export const amountBox = (step: number) =>
+  h('input', { type: 'number', min: '0', step: String(step), value: '0' });

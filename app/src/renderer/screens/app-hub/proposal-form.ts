@@ -1,0 +1,68 @@
+// The owner's answer to somebody else's tender. No box is checked here: the platform judges the proposal.
+import { busyButton } from '../../controls/busy-button.ts';
+import { fill, h } from '../host/index.ts';
+import { field, status, statusLine } from '../kits/account/index.ts';
+import type { Hub } from './hub.ts';
+import { amountBox } from './parts.ts';
+import { amountOf } from './tenders.ts';
+import { t } from './words.ts';
+
+export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HTMLElement {
+  const { ctx, routes } = hub;
+  const title = h('input', { dir: 'auto', placeholder: t('acc_hub_p_title_ph') });
+  const description = h('textarea', { dir: 'auto', rows: 4, placeholder: t('acc_hub_p_desc_ph') });
+  const price = amountBox(1);
+  const type = h(
+    'select',
+    new Option(t('acc_hub_p_human'), 'user'),
+    new Option(t('acc_hub_p_agent'), 'agent'),
+  );
+  const app = appChoice(hub);
+  const demo = h('input', { type: 'url', dir: 'ltr', placeholder: 'https://' });
+  const line = statusLine();
+
+  async function send() {
+    status(line);
+    try {
+      await routes.propose({
+        tender_id: tenderId,
+        title: title.value,
+        description: description.value,
+        price: amountOf(price.value),
+        app_id: app.value || null,
+        demo_url: demo.value,
+        proposer_type: type.value,
+      });
+    } catch (failure) {
+      return title.checkVisibility() ? status(line, failure) : ctx.toast(ctx.errorText(failure), 'error');
+    }
+    ctx.toast(t('acc_hub_p_sent'), 'ok');
+    onSent();
+  }
+
+  return h(
+    '.ns-card.ns-stack',
+    h('h3', t('acc_hub_p_heading')),
+    field(t('acc_hub_p_title'), title),
+    field(t('acc_hub_f_desc'), description),
+    h('.hub-pair', field(t('acc_hub_p_price'), price), field(t('acc_hub_p_type'), type)),
+    h('.hub-pair', field(t('acc_hub_p_link'), app), field(t('acc_hub_p_demo'), demo)),
+    h('.ns-row', busyButton('primary', t('acc_hub_p_submit'), send), line),
+  );
+}
+
+function appChoice({ ctx, routes }: Hub) {
+  const none = new Option(t('acc_hub_p_no_app'), '');
+  const choice = h('select', none);
+  function paint(apps: { id: string; name: string }[]) {
+    const chosen = choice.value;
+    fill(
+      choice,
+      none,
+      apps.map(({ id, name }) => new Option(name, id)),
+    );
+    choice.value = apps.some(({ id }) => id === chosen) ? chosen : '';
+  }
+  ctx.cached('apps', routes.myApps, paint).catch(() => {}); // a proposal needs no app
+  return choice;
+}

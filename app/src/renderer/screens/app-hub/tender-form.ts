@@ -1,0 +1,102 @@
+// A new tender. It goes out to everybody, so only its button posts it, never the Enter key in a box.
+import { iconButton } from '../../controls/icon-button.ts';
+import { button } from '../../shared/element.ts';
+import { fill, h } from '../host/index.ts';
+import { field, status, statusLine } from '../kits/account/index.ts';
+import type { Hub } from './hub.ts';
+import { amountBox, tag } from './parts.ts';
+import { amountOf } from './tenders.ts';
+import { t } from './words.ts';
+
+export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
+  const title = h('input', { dir: 'auto', placeholder: t('acc_hub_f_title_ph'), oninput: paintButton });
+  const description = h('textarea', { dir: 'auto', rows: 5, placeholder: t('acc_hub_f_desc_ph') });
+  const features = featureList();
+  const budget = amountBox(10);
+  const deadline = h('input', { type: 'date' });
+  const postButton = button('primary', t('acc_hub_post'), post);
+  const line = statusLine();
+  let isPosting = false;
+
+  function paintButton() {
+    postButton.disabled = !title.value.trim();
+    postButton.ariaBusy = isPosting ? 'true' : null;
+  }
+
+  async function post() {
+    if (isPosting) return;
+    isPosting = true;
+    paintButton();
+    status(line);
+    try {
+      await routes.post({
+        title: title.value,
+        description: description.value,
+        features: features.all(),
+        budget: amountOf(budget.value),
+        deadline: deadline.value || null,
+      });
+      title.value = description.value = deadline.value = '';
+      budget.value = '0';
+      features.clear();
+      ctx.toast(t('acc_hub_created'), 'ok');
+      changed();
+      goTo('mine');
+    } catch (failure) {
+      if (postButton.checkVisibility()) status(line, failure);
+      else ctx.toast(ctx.errorText(failure), 'error');
+    }
+    isPosting = false;
+    paintButton();
+  }
+
+  paintButton();
+  return h(
+    '.ns-stack.hub-form',
+    h('div', h('h2', t('acc_hub_create_title')), h('p.muted', t('acc_hub_create_sub'))),
+    field(t('acc_hub_f_title'), title),
+    field(t('acc_hub_f_desc'), description),
+    features.node,
+    h('.hub-pair', field(t('acc_hub_f_budget'), budget), field(t('acc_hub_f_deadline'), deadline)),
+    h('p.ns-faint', t('acc_hub_info')),
+    h('.ns-row', postButton, line),
+  );
+}
+
+function featureList() {
+  const box = h('input', { dir: 'auto', placeholder: t('acc_hub_f_feature_ph'), onkeydown: addOnEnter });
+  const chips = h('.hub-tags');
+
+  function addOnEnter({ key, isComposing }: KeyboardEvent) {
+    if (key === 'Enter' && !isComposing) add();
+  }
+
+  function add() {
+    const feature = box.value.trim();
+    box.value = '';
+    box.focus();
+    if (!feature) return;
+    const chip = tag(
+      feature,
+      iconButton('close', () => `${t('acc_delete')}: ${feature}`, remove, 12),
+    );
+    chips.append(chip);
+    function remove() {
+      chip.remove();
+      box.focus();
+    }
+  }
+
+  return {
+    node: h(
+      '.ns-stack',
+      h('.hub-adding', field(t('acc_hub_f_features'), box), button('', t('acc_add'), add)),
+      chips,
+    ),
+    all: () => [...chips.querySelectorAll('bdi')].map(({ textContent }) => textContent),
+    clear() {
+      box.value = '';
+      fill(chips);
+    },
+  };
+}

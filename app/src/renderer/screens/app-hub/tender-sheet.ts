@@ -1,0 +1,137 @@
+// One tender with its proposals: others answer it here, and its owner chooses the winner.
+import { isWebAddress } from '../../../shared/web-address.ts';
+import { busyButton } from '../../controls/busy-button.ts';
+import { button } from '../../shared/element.ts';
+import { badge, fill, h, loadedView, openAddress, skeletons } from '../host/index.ts';
+import type { Hub } from './hub.ts';
+import {
+  budgetText,
+  byLine,
+  day,
+  description,
+  dueLine,
+  nameOf,
+  price,
+  proposalCount,
+  stateBadge,
+  tag,
+  tile,
+  titleLine,
+  titleOf,
+} from './parts.ts';
+import { proposalForm } from './proposal-form.ts';
+import { mayChoose, mayPropose, type AppTender, type TenderProposal } from './tenders.ts';
+import { t } from './words.ts';
+
+export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
+  const { ctx, routes } = hub;
+  const view = loadedView(ctx, {
+    load: () => routes.tender(listed.id),
+    waiting: skeletons(2),
+    failed: t('acc_hub_tender_failed'),
+    paint(tender) {
+      fill(sheet.heading, h('bdi', titleOf(tender)));
+      return h('.hub-tender', summary(tender), proposals(tender));
+    },
+  });
+  const sheet = ctx.sheet({
+    over: box,
+    class: 'wide',
+    back: t('acc_hub_back'),
+    title: titleOf(listed),
+    body: view.node,
+  });
+
+  function changed() {
+    hub.changed();
+    if (sheet.node.open) void view.reload();
+  }
+
+  function proposals(tender: AppTender) {
+    const formPlace = h('div', { hidden: true });
+    const toggle = button('primary', t('acc_hub_submit_open'), () => showForm(!!formPlace.hidden));
+
+    /** A closed form keeps what was typed. */
+    function showForm(isShown: boolean) {
+      if (isShown && !formPlace.firstChild) formPlace.append(proposalForm(hub, listed.id, sent));
+      formPlace.hidden = !isShown;
+      toggle.className = isShown ? '' : 'primary';
+      toggle.textContent = t(isShown ? 'acc_hub_close' : 'acc_hub_submit_open');
+      (isShown ? formPlace.querySelector('input') : toggle)?.focus();
+    }
+
+    /** The form goes at once: it must not send again while the tender is read. */
+    function sent() {
+      showForm(false);
+      fill(formPlace);
+      changed();
+    }
+
+    return h(
+      'section.ns-stack',
+      h('.ns-row', h('h3.ns-grow', proposalCount(tender.proposal_count)), mayPropose(tender) && toggle),
+      formPlace,
+      tender.proposals.length
+        ? tender.proposals.map((proposal) => proposalCard(tender, proposal))
+        : h('p.muted', t('acc_hub_no_props_detail')),
+    );
+  }
+
+  function proposalCard(tender: AppTender, proposal: TenderProposal) {
+    const { demo_url: demo } = proposal;
+    const actions = [
+      !!demo && button('', t('acc_hub_view_demo'), () => isWebAddress(demo) && openAddress(demo)),
+      mayChoose(tender, proposal) && busyButton('primary', t('acc_hub_select'), () => choose(proposal)),
+    ];
+    return h(
+      '.ns-card.ns-stack.hub-proposal',
+      { class: proposal.status === 'selected' && 'winner' },
+      h(
+        '.hub-head',
+        h(
+          '.hub-lines',
+          titleLine(proposal, proposal.proposer_type === 'agent' && badge(t('acc_hub_agent'), 'accent')),
+          byLine(proposal.proposer_name, proposal.created_date),
+        ),
+        price(proposal.price),
+      ),
+      description(proposal.description),
+      actions.some(Boolean) && h('.ns-row.ns-end', actions),
+    );
+  }
+
+  async function choose({ id }: TenderProposal) {
+    if (!(await ctx.confirm(t('acc_hub_select_confirm'), { ok: t('acc_hub_select'), danger: true }))) return;
+    try {
+      await routes.select(id);
+    } catch (failure) {
+      return ctx.toast(ctx.errorText(failure), 'error');
+    }
+    ctx.toast(t('acc_hub_selected_msg'), 'ok');
+    changed();
+  }
+
+  return sheet;
+}
+
+function summary(tender: AppTender) {
+  const { features, deadline } = tender;
+  const posted = t('acc_hub_posted_by', {
+    name: nameOf(tender.creator_name),
+    date: day(tender.created_date),
+  });
+  return h(
+    'section.ns-stack',
+    h('.ns-row', stateBadge(tender.status), h('span.ns-faint', posted)),
+    tile(budgetText(tender.budget), t('acc_hub_budget')),
+    description(tender.description),
+    features.length > 0 && [
+      h('h3', t('acc_hub_f_features')),
+      h(
+        '.hub-tags',
+        features.map((feature) => tag(feature)),
+      ),
+    ],
+    !!deadline && h('p.muted', dueLine(deadline)),
+  );
+}

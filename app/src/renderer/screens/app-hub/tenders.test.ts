@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { amountOf, listIn, mayChoose, mayPropose, money, readProposal, readTender } from './tenders.ts';
+
+test.each([
+  // the tender's state, whether it is the owner's, the proposal's state; then: may propose, may choose
+  ['open', false, 'submitted', true, false],
+  ['open', true, 'submitted', false, true],
+  ['selecting', false, 'submitted', false, false],
+  ['selecting', true, 'submitted', false, true],
+  ['open', true, 'rejected', false, false],
+  ['completed', true, 'submitted', false, false],
+])('a tender that is %s (own: %s) with a %s proposal', (status, is_owner, state, proposes, chooses) => {
+  const tender = readTender({ status, is_owner });
+  expect([mayPropose(tender), mayChoose(tender, readProposal({ status: state }))]).toEqual([
+    proposes,
+    chooses,
+  ]);
+});
+
+test('answers of any shape are read', () => {
+  expect([[1], { tenders: [1] }, { other: [1] }, null].map((answer) => listIn(answer, 'tenders'))).toEqual([
+    [1],
+    [1],
+    [],
+    [],
+  ]);
+  expect(readTender({ features: 'one', deadline: null, proposals: [{}, {}] })).toMatchObject({
+    features: [],
+    deadline: '',
+    budget: 0,
+    proposal_count: 2,
+  });
+  expect(readTender({ proposal_count: 0, proposals: [{}] }).proposal_count).toBe(0);
+});
+
+test('amounts are never below 0, and show in dollars with the digits of the language', () => {
+  expect(['', 'much', '-5', '12.5'].map(amountOf)).toEqual([0, 0, 0, 12.5]);
+  expect([money(1800, 'en'), money(1800, 'de'), money(12.5, 'en')]).toEqual(['$1,800', '$1.800', '$12.50']);
+});

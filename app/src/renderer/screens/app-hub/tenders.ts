@@ -1,0 +1,77 @@
+// Tenders and proposals as the screen knows them, and who may do what with them.
+import { asList, asNumber, asRecord, asText } from '../host/readers.ts';
+
+export type AppTender = ReturnType<typeof readTender>;
+export type TenderProposal = ReturnType<typeof readProposal>;
+export type AppHubStats = ReturnType<typeof readStats>;
+
+export function readTender(answer: unknown) {
+  const tender = asRecord(answer);
+  const proposals = asList(tender.proposals).map(readProposal);
+  return {
+    ...readShared(tender),
+    features: asList(tender.features).map(asText),
+    /** 0 leaves it open. */
+    budget: asNumber(tender.budget),
+    /** A day without a time. */
+    deadline: asText(tender.deadline),
+    creator_name: asText(tender.creator_name),
+    proposal_count: asNumber(tender.proposal_count ?? proposals.length),
+    // only a tender that was asked for by itself has these two
+    is_owner: !!tender.is_owner,
+    proposals,
+  };
+}
+
+export function readProposal(answer: unknown) {
+  const proposal = asRecord(answer);
+  return {
+    ...readShared(proposal),
+    price: asNumber(proposal.price),
+    demo_url: asText(proposal.demo_url),
+    proposer_type: asText(proposal.proposer_type),
+    proposer_name: asText(proposal.proposer_name),
+    // only in the list of the owner's own proposals
+    tender_title: asText(proposal.tender_title),
+    tender_budget: asNumber(proposal.tender_budget),
+  };
+}
+
+const readShared = (record: Record<string, unknown>) => ({
+  id: asText(record.id),
+  title: asText(record.title),
+  description: asText(record.description),
+  status: asText(record.status),
+  created_date: asText(record.created_date),
+});
+
+export function readStats(answer: unknown) {
+  const stats = asRecord(answer);
+  return {
+    total_tenders: asNumber(stats.total_tenders),
+    open_tenders: asNumber(stats.open_tenders),
+    total_proposals: asNumber(stats.total_proposals),
+    completed_deals: asNumber(stats.completed_deals),
+    total_volume: asNumber(stats.total_volume),
+  };
+}
+
+/** A list comes bare, or under its key. */
+export const listIn = (answer: unknown, key: string) =>
+  asList(Array.isArray(answer) ? answer : asRecord(answer)[key]);
+
+export const mayCancel = ({ status }: AppTender) => status === 'open';
+
+export const mayPropose = ({ status, is_owner }: AppTender) => status === 'open' && !is_owner;
+
+export const mayChoose = (tender: AppTender, proposal: TenderProposal) =>
+  tender.is_owner && tender.status !== 'completed' && proposal.status === 'submitted';
+
+/** What stands in a box for a budget or a price. */
+export const amountOf = (typed: string) => Math.max(0, Number.parseFloat(typed) || 0);
+
+/** Always in dollars, whatever currency a tender names. Cents show only where there are some. */
+export function money(amount: number, language: string): string {
+  const digits = Number.isInteger(amount) ? 0 : 2;
+  return `$${amount.toLocaleString(language, { minimumFractionDigits: digits, maximumFractionDigits: digits })}`;
+}

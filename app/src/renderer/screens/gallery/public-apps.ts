@@ -1,0 +1,53 @@
+// A public app as the gallery knows it, and what follows from its record.
+import { serverDate } from '../../shared/platform-time.ts';
+import { asNumber, asRecord, asText } from '../host/readers.ts';
+
+export type PublicApp = ReturnType<typeof readApp>;
+
+export function readApp(answer: unknown) {
+  const app = asRecord(answer);
+  return {
+    id: asText(app.id),
+    slug: asText(app.slug) || asText(app.id),
+    name: asText(app.name),
+    tagline: asText(app.tagline),
+    description: asText(app.description),
+    gallery_summary: asText(app.gallery_summary),
+    gallery_category: asText(app.gallery_category),
+    gallery_url: asText(app.gallery_url),
+    /** Without one the app can't be opened. */
+    address: asText(app.published_url) || asText(app.preview_url),
+    thumbnail: !!app.thumbnail,
+    logo: !!app.logo,
+    updated_date: asText(app.updated_date),
+    remix_count: asNumber(app.remix_count),
+    remixable: !!app.remixable,
+  };
+}
+
+export function matches(
+  { name, tagline, description, gallery_category }: PublicApp,
+  search: string,
+): boolean {
+  const wanted = search.trim().toLowerCase();
+  return [name, tagline, description, gallery_category].some((text) => text.toLowerCase().includes(wanted));
+}
+
+/** Anything but a path, glued to the origin, could make it another site's address. */
+export const shareLink = ({ gallery_url, slug }: PublicApp, webBase: string) =>
+  webBase + (/^\/(?!\/)/.test(gallery_url) ? gallery_url : `/gallery/${slug}`);
+
+/** The count after a remix, when the platform told `answered`. */
+export const countAfterRemix = ({ remix_count }: PublicApp, answered: number) =>
+  Number.isFinite(answered) && answered > 0 ? answered : remix_count + 1;
+
+/** In whole units, rounded down; 0 minutes also for the future. Nothing for what is no time. */
+export function timeSince(time: string, now = Date.now()) {
+  const minutes = Math.max(0, Math.floor((now - serverDate(time).getTime()) / 60_000));
+  if (Number.isNaN(minutes)) return undefined;
+  if (minutes < 60) return { unit: 'minutes', count: minutes } as const;
+  const hours = Math.floor(minutes / 60);
+  return hours < 24
+    ? ({ unit: 'hours', count: hours } as const)
+    : ({ unit: 'days', count: Math.floor(hours / 24) } as const);
+}

@@ -1,0 +1,55 @@
+// Making the owner a copy of an app and opening its editor. One remix runs at a time, and it outlives the page and the screen.
+import { qv2 } from '../../shared/qv2.ts';
+import type { ScreenContext } from '../host/index.ts';
+import { countAfterRemix, type PublicApp } from './public-apps.ts';
+import { editorPath, remixApp } from './routes.ts';
+import { t } from './words.ts';
+
+/** With `madeId` the copy exists, and only its editor is missing: another remix would make a second app. */
+export interface RemixTrouble {
+  text: string;
+  madeId?: string;
+}
+
+interface Listener {
+  onCount(app: PublicApp, count: number): void;
+  /** A remix of this app began or ended. */
+  onChange(app: PublicApp, trouble?: RemixTrouble): void;
+}
+
+export type Remixing = ReturnType<typeof remixing>;
+
+export function remixing(ctx: ScreenContext, { onCount, onChange }: Listener) {
+  let isRunning = false;
+
+  async function run(app: PublicApp, work: () => Promise<RemixTrouble | undefined>) {
+    if (isRunning) return;
+    isRunning = true;
+    onChange(app);
+    const trouble = await work().catch((failure) => ({
+      text: ctx.errorText(failure, t('gallery.remix.error')),
+    }));
+    isRunning = false;
+    onChange(app, trouble);
+  }
+
+  async function make(app: PublicApp) {
+    const made = await remixApp(ctx, app);
+    if (!made.id) return { text: t('gallery.remix.error') };
+    ctx.forget('list');
+    onCount(app, countAfterRemix(app, made.remix_count));
+    ctx.toast(t('remix_done'), 'ok');
+    return edit(made.id);
+  }
+
+  async function edit(madeId: string) {
+    const hasOpened = await qv2.openAuthed(editorPath(madeId)).catch(() => false);
+    return hasOpened ? undefined : { text: t('editor_failed'), madeId };
+  }
+
+  return {
+    isRunning: () => isRunning,
+    remix: (app: PublicApp) => run(app, () => make(app)),
+    openEditor: (app: PublicApp, madeId: string) => run(app, () => edit(madeId)),
+  };
+}

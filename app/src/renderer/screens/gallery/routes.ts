@@ -1,0 +1,28 @@
+import { route } from '../../../shared/platform-path.ts';
+import { asList, asNumber, asRecord, asText, readFailure, type ScreenContext } from '../host/index.ts';
+import { readApp, type PublicApp } from './public-apps.ts';
+
+export const listApps = async ({ get }: ScreenContext) => asList(await get('/api/apps/public')).map(readApp);
+
+/** Nothing when there is no such app; any other failure stays one. */
+export async function findApp({ get }: ScreenContext, slug: string) {
+  try {
+    return readApp(await get(route`/api/apps/public/${slug}`));
+  } catch (failure) {
+    if (readFailure(failure).status !== 404) throw failure;
+    return undefined;
+  }
+}
+
+export async function remixApp({ api }: ScreenContext, { id }: PublicApp) {
+  const { app, remix_count } = asRecord(await api('POST', route`/api/apps/${id}/remix`));
+  return { id: asText(asRecord(app).id), remix_count: asNumber(remix_count) };
+}
+
+/** An update gives a new address, so that no older picture is shown. */
+export const screenshotPath = ({ id, updated_date }: PublicApp) =>
+  route`/api/apps/${id}/thumbnail.png?v=${updated_date || id}`;
+
+export const logoPath = ({ id }: PublicApp) => route`/api/apps/${id}/logo.png`;
+
+export const editorPath = (id: string) => route`/apps/${id}/editor`;

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { lifeOf } from '../host/life.ts';
+import { heldIdeas, PAGE } from './held-ideas.ts';
+import { readIdea, shortConcept, type AppIdea } from './ideas.ts';
+
+const ideas = (count: number, id = '') => Array.from({ length: count }, () => readIdea({ id }, 'en'));
+
+/** Every request waits until the test answers it. */
+function stage() {
+  const asked: { what: string; answer(page: AppIdea[]): void; fail(): void }[] = [];
+  const ask = (what: string) => new Promise<AppIdea[]>((answer, fail) => asked.push({ what, answer, fail }));
+  const source = { page: (offset: number, category = 'all') => ask(`${category} ${offset}`), generate: ask };
+  const held = heldIdeas(source, lifeOf(new AbortController().signal).newest(), () => {});
+  /** Ends the newest request; without a page it fails. */
+  async function settle(work: Promise<unknown>, page?: AppIdea[]) {
+    if (page) asked.at(-1)!.answer(page);
+    else asked.at(-1)!.fail();
+    await work;
+    return asked.at(-1)!.what;
+  }
+  return { held, asked, settle, state: held.state };
+}
+
+test('pages go on behind what the library gave, not behind generated ideas, until one is short', async () => {
+  const { held, asked, settle, state } = stage();
+  await settle(held.start(undefined), ideas(PAGE));
+  await settle(held.generate('dogs'), ideas(10, 'made'));
+  expect(await settle(Promise.all([held.more(), held.more()]), [])).toBe('all 60');
+  await held.more();
+  expect(asked).toHaveLength(3);
+  expect(state).toMatchObject({ hasMore: false, ideas: { 0: { id: 'made' }, length: 70 } });
+});
+
+test('a failed refresh keeps the ideas and their place; a failed change of filter keeps none', async () => {
+  const { held, settle, state } = stage();
+  await settle(held.start(undefined), ideas(PAGE));
+  await settle(held.start(undefined));
+  expect(state).toMatchObject({ trouble: { key: 'load_failed' }, ideas: { length: PAGE } });
+  expect(await settle(held.more(), ideas(PAGE))).toBe('all 60');
+  await settle(held.start('food'));
+  expect(state.ideas).toEqual([]);
+  expect(await settle(held.more(), ideas(3))).toBe('food 0');
+});
+
+test('a page of the filter before is dropped, and a first page keeps what was generated while it loaded', async () => {
+  const { held, asked, settle, state } = stage();
+  const loads = [held.start('food'), held.start('legal')];
+  await settle(held.generate('dogs'), ideas(1, 'made'));
+  asked[1]!.answer(ideas(1, 'legal'));
+  asked[0]!.answer(ideas(1, 'food'));
+  await Promise.all(loads);
+  expect(state.ideas.map(({ id }) => id)).toEqual(['made', 'legal']);
+});
+
+test('only Hebrew prefers the Hebrew title, an unknown category is the first, and a long concept is cut', () => {
+  const both = { title: 'תורים', title_en: 'Queues', category: 'constructor' };
+  expect([readIdea(both, 'he'), readIdea(both, 'ar'), readIdea({ title: 'תורים' }, 'en')]).toMatchObject([
+    { title: 'תורים', category: 'saas' },
+    { title: 'Queues' },
+    { title: 'תורים' },
+  ]);
+  const start = 'a'.repeat(159);
+  const cut = (end: string) => shortConcept(readIdea({ idea: start + end }, 'en')).slice(159);
+  expect(['b', 'bc', '🚀'].map(cut)).toEqual(['b', 'b…', '…']);
+});

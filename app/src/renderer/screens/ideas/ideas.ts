@@ -1,0 +1,64 @@
+// An idea for an app as the screen knows it, and the texts made of it.
+import { asList, asRecord, asText } from '../host/readers.ts';
+
+/** The categories in the order of their chips, each with its mark. */
+export const marks = {
+  saas: '🚀',
+  marketplace: '🏪',
+  ai_tool: '🤖',
+  productivity: '⚡',
+  ecommerce: '🛒',
+  health: '💚',
+  education: '📚',
+  finance: '💰',
+  social: '👥',
+  developer: '💻',
+  marketing: '📢',
+  hr: '👔',
+  real_estate: '🏠',
+  food: '🍕',
+  travel: '✈️',
+  gaming: '🎮',
+  fitness: '💪',
+  legal: '⚖️',
+  crm: '📋',
+  analytics: '📊',
+};
+
+export type Category = keyof typeof marks;
+export const categories = Object.keys(marks) as Category[];
+
+export type AppIdea = ReturnType<typeof readIdea>;
+
+/** An idea has a Hebrew and an English title; every language but Hebrew takes the English one. */
+export function readIdea(answer: unknown, language: string) {
+  const idea = asRecord(answer);
+  const [hebrew, english] = [asText(idea.title), asText(idea.title_en)];
+  return {
+    id: asText(idea.id),
+    title: language === 'he' ? hebrew || english : english || hebrew,
+    category: categories.find((category) => category === idea.category) ?? 'saas',
+    idea: asText(idea.idea),
+    problem: asText(idea.problem),
+    monetization: asText(idea.monetization),
+    tags: asList(idea.tags).map(asText),
+    prompt: asText(idea.prompt),
+  };
+}
+
+const CONCEPT_ON_CARD = 160;
+
+/** Half of a character that the cut has split goes too. */
+export const shortConcept = ({ idea }: AppIdea) =>
+  idea.length > CONCEPT_ON_CARD ? `${idea.slice(0, CONCEPT_ON_CARD).replace(/[\ud800-\udbff]$/, '')}…` : idea;
+
+/** What an idea's sheet and its prompt tell, in this order. Each is also the key of its word. */
+export const aspects = ['problem', 'idea', 'monetization'] as const;
+
+export function composedPrompt(
+  idea: AppIdea,
+  word: (key: (typeof aspects)[number] | 'additional_notes') => string,
+) {
+  const notes = aspects.map((aspect) => `- ${word(aspect)}: ${idea[aspect]}`);
+  return [idea.prompt, '', `${word('additional_notes')}:`, ...notes].join('\n');
+}

@@ -1,0 +1,109 @@
+// Ideas for apps: the platform's library by category, and new ones for a direction that the owner names.
+import './ideas.css';
+import { iconEl } from '../../look/icons.ts';
+import { button } from '../../shared/element.ts';
+import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { heldIdeas, type HeldIdeas } from './held-ideas.ts';
+import { ideaList } from './idea-list.ts';
+import { openIdeaSheet } from './idea-sheet.ts';
+import { categories, type AppIdea } from './ideas.ts';
+import { ideaRoutes } from './routes.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+/** How near the end of the list the next page is asked for, in pixels. */
+const NEAR_END = 400;
+
+export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
+  const held = heldIdeas(ideaRoutes(ctx), ctx.newest(), () => parts.forEach(({ paint }) => paint()));
+  const refresh = () => held.start(held.state.filter);
+  const parts = [
+    directionForm(held),
+    categoryChips(held),
+    troubleBox(ctx, held, refresh),
+    ideaList(held, openIdea),
+  ];
+  let opened: { idea: AppIdea; sheet: HTMLDialogElement } | undefined;
+
+  function openIdea(idea: AppIdea) {
+    opened = { idea, sheet: openIdeaSheet(ctx, root, idea).node };
+  }
+
+  function placeOf() {
+    const { filter } = held.state;
+    if (opened?.sheet.open) return t('place_idea', { title: opened.idea.title });
+    return filter ? t('place_category', { name: t(`cat_${filter}`) }) : '';
+  }
+
+  const intro = h('div', h('h2', t('intro_title')), h('p.muted', t('intro_sub')));
+  root.append(
+    h(
+      '.ns-page.wide.ideas',
+      intro,
+      parts.map(({ node }) => node),
+    ),
+  );
+  ctx.listen(root, 'scroll', () => {
+    if (root.scrollHeight - root.scrollTop - root.clientHeight <= NEAR_END) void held.more();
+  });
+  void refresh();
+  return { refresh, placeOf };
+}
+
+function directionForm(held: HeldIdeas) {
+  const hint = t('direction_placeholder');
+  const box = h('input', { dir: 'auto', placeholder: hint, ariaLabel: hint, oninput: paint });
+  const label = new Text();
+  const generate = h('button.primary', iconEl('sparkle', 14), label);
+
+  async function onsubmit(event: Event) {
+    event.preventDefault();
+    if (await held.generate(box.value.trim())) box.value = '';
+    paint();
+    // a disabled box has let go of the focus
+    if (document.activeElement === document.body) box.focus({ preventScroll: true });
+  }
+
+  function paint() {
+    const { isGenerating } = held.state;
+    box.disabled = isGenerating;
+    generate.disabled = isGenerating || !box.value.trim();
+    label.data = t(isGenerating ? 'generating' : 'generate_ideas');
+  }
+
+  return { node: h('form.ideas-direction', { onsubmit }, box, generate), paint };
+}
+
+function categoryChips(held: HeldIdeas) {
+  const chips = [undefined, ...categories].map((category) => {
+    const press = () => held.start(category === held.state.filter ? undefined : category);
+    return { category, chip: button('', t(category ? `cat_${category}` : 'all'), press) };
+  });
+  return {
+    node: h(
+      '.ideas-chips',
+      { role: 'group', ariaLabel: t('categories') },
+      chips.map(({ chip }) => chip),
+    ),
+    paint() {
+      for (const { category, chip } of chips) chip.ariaPressed = String(category === held.state.filter);
+    },
+  };
+}
+
+function troubleBox(ctx: ScreenContext, held: HeldIdeas, reload: () => unknown) {
+  const sentence = h('p.ns-grow', { role: 'alert' });
+  const retry = button('', t('reload'), reload);
+  const node = h('.ns-old.ideas-trouble', iconEl('warning', 16), sentence, retry);
+  return {
+    node,
+    paint() {
+      const { trouble, ideas } = held.state;
+      node.hidden = !trouble;
+      // a generation is tried again by its own button; loading anew would drop the ideas generated before
+      retry.hidden = trouble?.key === 'generate_failed' && ideas.length > 0;
+      sentence.textContent = trouble ? ctx.errorText(trouble.failure, t(trouble.key)) : '';
+    },
+  };
+}

@@ -1,0 +1,22 @@
+import { route } from '../../../shared/platform-path.ts';
+import { asList, asRecord, type ScreenContext } from '../host/index.ts';
+import { PAGE, type IdeaSource } from './held-ideas.ts';
+import { readIdea } from './ideas.ts';
+import { t } from './words.ts';
+
+const GENERATED = 10;
+
+export function ideaRoutes({ api, get, lang }: ScreenContext): IdeaSource {
+  const ideasIn = (answer: unknown) => asList(asRecord(answer).ideas).map((idea) => readIdea(idea, lang));
+  return {
+    page: async (offset, category) =>
+      ideasIn(await get(route`/api/ideas?limit=${PAGE}&offset=${offset}&category=${category}`)),
+    async generate(direction) {
+      const wish = { direction, count: GENERATED, language: lang === 'he' ? 'he' : 'en' };
+      const answer = await api('POST', '/api/ideas/generate-by-direction', wish);
+      const ideas = ideasIn(answer);
+      if (!ideas.length && asRecord(answer).error) throw new Error(t('generate_failed'));
+      return ideas;
+    },
+  };
+}

@@ -1,0 +1,20 @@
+// What lies one click deep in the App Hub, the gallery and the ideas. A change of language builds a screen anew.
+import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
+import type { Scene } from '../support/scene.ts';
+import { openScreen } from '../support/screens.ts';
+
+const after = (name: string, screen: ScreenName, ...clicks: string[]): Scene => ({
+  name,
+  prepare: (app) => openScreen(app, screen),
+  async atEachSize(app) {
+    const box = await openScreen(app, screen);
+    for (const selector of clicks) await box.locator(selector).first().click();
+  },
+});
+
+export const scenes: Scene[] = [
+  after('tender-of-mine', 'app_hub', '.hub-card:nth-child(2)', '.hub-proposal'),
+  after('tender-proposing', 'app_hub', '.hub-card', '.hub-tender .primary'),
+  after('gallery-app', 'gallery', '.gallery-cover'),
+  after('idea-sheet', 'ideas', '.idea-card', 'summary'),
+];
