@@ -3,13 +3,13 @@ import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { formatNumber } from '../../words/figures.ts';
-import { badge, h, skeletons } from '../host/index.ts';
+import { badge, fill, h, skeletons } from '../host/index.ts';
 import type { HeldIdeas } from './held-ideas.ts';
 import { shortConcept, type AppIdea } from './ideas.ts';
 import { t } from './words.ts';
 
 export function ideaList(held: HeldIdeas, open: (idea: AppIdea) => void) {
-  const waiting = skeletons(6, t('loading'));
+  const waiting = h('div');
   const count = h('p.ns-faint', { role: 'status' });
   const grid = h('.ns-cards');
   const empty = h('p.empty', t('empty'));
@@ -27,7 +27,7 @@ export function ideaList(held: HeldIdeas, open: (idea: AppIdea) => void) {
   function paint() {
     const { ideas, loading, hasMore, trouble } = held.state;
     const n = ideas.length;
-    waiting.hidden = loading !== 'first';
+    fill(waiting, loading === 'first' && skeletons(6, t('loading')));
     content.hidden = loading === 'first';
     count.textContent = t(n === 1 ? 'idea_count_one' : 'idea_count', { count: formatNumber(n) });
     count.hidden = !n;
