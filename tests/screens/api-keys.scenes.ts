@@ -7,10 +7,10 @@ export const scenes: Scene[] = [
     prepare: async () => {},
     async atEachSize(app) {
       const box = await openScreen(app, 'api_keys');
-      await box.locator('.api-keys-new').click();
+      await box.locator('.acc-new').click();
       await app.page.keyboard.press('Enter');
       await box.locator('.acc-secret').waitFor();
-      await box.locator('.api-keys-new').click();
+      await box.locator('.acc-new').click();
     },
   },
 ];

@@ -7,4 +7,15 @@ import { destinations } from '../../app/src/renderer/main-window/ground/layout/i
 import { SCREENS } from '../../app/src/renderer/screens/registry.ts';
 import { framePainted } from '../../app/src/renderer/shared/frame-painted.ts';
 
-Object.assign(window, { destinations, SCREENS, screens, openEmbed, closeEmbed, desktopTheme, framePainted });
+const loadFilesScreen = () => import('./files-screen.ts');
+
+Object.assign(window, {
+  loadFilesScreen,
+  destinations,
+  SCREENS,
+  screens,
+  openEmbed,
+  closeEmbed,
+  desktopTheme,
+  framePainted,
+});

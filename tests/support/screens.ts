@@ -28,6 +28,10 @@ export function answerAllCalls({ platform }: Pick<PracticeApp, 'platform'>, answ
   return () => played.forEach((takeBack) => takeBack());
 }
 
+/** The button `act` of the row that holds `text`. */
+export const rowButton = ({ page }: Pick<PracticeApp, 'page'>, text: string, act: string) =>
+  page.locator('#embed-host .panel-row', { hasText: text }).locator(`[data-act=${act}]`);
+
 /** The first owner signs out and the second, who has nothing yet, signs in. */
 export const becomeSecondOwner = (app: Parameters<typeof becomeOwner>[0]) =>
   becomeOwner(app, practiceAccounts[1]!);

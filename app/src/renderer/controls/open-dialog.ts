@@ -1,14 +1,13 @@
 // A dialog whose content is the caller's: in the middle of the window, or as a sheet at its side.
 import './open-dialog.css';
-import type { Words } from '../shared/element.ts';
-import { h, type Child } from '../shared/h.ts';
+import { fill, h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
 import { backButton } from './back-button.ts';
 import { makeDialog, showDialog } from './dialogs.ts';
 import { iconButton } from './icon-button.ts';
 
 export interface DialogContent {
-  title: Words;
+  title: Child;
   body: Child;
   /** The buttons at its foot, the confirming one last. */
   actions?: Child;
@@ -43,8 +42,8 @@ export function openDialog({
   over,
   ...look
 }: DialogContent): OpenDialog {
-  const node = makeDialog({ title }, `ns-dialog ${look.class ?? ''}`);
-  const heading = node.firstElementChild as HTMLElement;
+  const node = makeDialog({ title: '' }, `ns-dialog ${look.class ?? ''}`);
+  const heading = fill(node.firstElementChild as HTMLElement, title);
   const close = () => node.close();
   const cross = iconButton('close', () => t('close'), close);
   cross.classList.add('modal-close');

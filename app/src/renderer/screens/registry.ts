@@ -37,7 +37,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
   workroom: { title: 'workroom_title', button: 'btn-workroom' },
   plan: { title: 'plan_manage', button: 'btn-plan' },
   upgrade: { title: 'plan_upgrade', button: 'btn-plan-upgrade' },
-  keys: { title: 'perm_keys_title', button: 'btn-keys' },
+  keys: { title: 'perm_keys_title', button: 'btn-keys', load: () => import('./key-vault/index.ts') },
   outreach: {
     title: 'outreach_title',
     button: 'btn-outreach',
@@ -57,7 +57,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
   timeclock: { title: 'time_clock_title', button: 'btn-time-clock', chatWith: ['operations'] },
   channels: { title: 'page_channels', button: 'btn-page-channels', chatWith: [] },
   agent_perms: { title: 'page_agent_perms', button: 'btn-page-agent-perms', chatWith: [] },
-  webhooks: { title: 'page_webhooks', button: 'btn-page-webhooks', chatWith: [] },
+  webhooks: {
+    title: 'page_webhooks',
+    button: 'btn-page-webhooks',
+    chatWith: [],
+    load: () => import('./webhooks/index.ts'),
+  },
   api_keys: {
     title: 'page_api_keys',
     button: 'btn-page-api-keys',

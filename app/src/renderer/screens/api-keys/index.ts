@@ -1,9 +1,8 @@
 // The account's API keys, with which the owner's own code calls the platform: made, shown once, revoked.
 import './api-keys.css';
 import { panelSection } from '../../controls/panel-parts.ts';
-import { iconEl } from '../../look/icons.ts';
 import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';
-import { secretPanel } from '../kits/account/index.ts';
+import { newButton, secretPanel } from '../kits/account/index.ts';
 import { keyForm } from './key-form.ts';
 import { keyList } from './key-list.ts';
 import { t, tNodes } from './words.ts';
@@ -11,12 +10,7 @@ import { t, tNodes } from './words.ts';
 export { words } from './words.ts';
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
-  const newKey = h(
-    'button.primary.api-keys-new',
-    { type: 'button', onclick: () => form.open() },
-    iconEl('plus', 15),
-    t('apiKeysPage.newKey'),
-  );
+  const newKey = newButton(t('apiKeysPage.newKey'), () => form.open());
   const backToStart = () => newKey.focus();
 
   const list = keyList(ctx);

@@ -1,5 +1,6 @@
 // All that a mounted screen uses beside its own nodes. Whatever it starts through its context ends when it leaves.
 import { toast } from '../../controls/toast.ts';
+import { chooseFiles, saveFile } from '../../shared/page-files.ts';
 import { lookupLanguage } from '../../words/lookup.ts';
 import { fmtDate } from '../../words/relative-time.ts';
 import { errorText } from './failed-call.ts';
@@ -36,6 +37,8 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     toast,
     fmtDate,
     errorText,
+    chooseFiles,
+    saveFile,
     ...lifeOf(signal),
     ...platformCalls(opening, signal),
     ...screenStreams(name, signal),

@@ -1,4 +1,5 @@
 // What screens and kits import of the host. All else comes in a screen's context.
+export { takeFilesIn } from '../../controls/drop-zone.ts';
 export { fill, h, type Child } from '../../shared/h.ts';
 export { readFailure } from '../../words/failure-sentences.ts';
 export { fmtDate } from '../../words/relative-time.ts';

@@ -36,10 +36,11 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   let isPainted = false;
 
   /** The focus stays on the same control when the part looks as before; else the view holds it. */
-  function change(part: HTMLElement, children: Child) {
-    if (children && children === part.firstChild) return; // a node that `paint` keeps up to date itself
+  function change(part: HTMLElement, make: () => Child) {
     const [before, focused] = [controlsIn(part), document.activeElement];
     const hadFocus = part.contains(focused);
+    const children = make(); // only now: it may take over nodes that stood here
+    if (children && children === part.firstChild) return; // a node that `paint` keeps up to date itself
     fill(part, children);
     if (!hadFocus || part.contains(document.activeElement)) return;
     const now = controlsIn(part);
@@ -51,9 +52,9 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     const isWanted = begin();
     function paint(answer: Answer, remembered: boolean) {
       if (!isWanted()) return;
-      change(content, read.paint(answer, remembered));
+      change(content, () => read.paint(answer, remembered));
       isPainted = true;
-      if (!remembered) change(trouble, null);
+      if (!remembered) change(trouble, () => null);
     }
     try {
       if (read.key) await ctx.cached(read.key, read.load, paint, read);
@@ -65,9 +66,10 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
 
   function sayFailed(why: string) {
     const retry = busyButton('', t('request_retry'), load);
-    if (!isPainted) return change(content, h('.fail-note', h('p.empty', { role: 'alert' }, why), retry));
+    if (!isPainted)
+      return change(content, () => h('.fail-note', h('p.empty', { role: 'alert' }, why), retry));
     const sentences = h('p.ns-grow', { role: 'alert' }, h('strong', t('screen_may_be_old')), ' ', why);
-    change(trouble, h('.ns-old', iconEl('warning', 16), sentences, retry));
+    change(trouble, () => h('.ns-old', iconEl('warning', 16), sentences, retry));
   }
 
   void load();

@@ -1,6 +1,7 @@
 // A screen's calls to the platform. The main process adds the session and the business.
 import { teamOrigin } from '../../../shared/own-origin.ts';
 import type { FormFields, HeaderValues, Method, ScreenUploadFile } from '../../../shared/records/screen.ts';
+import { filesOf } from '../../shared/page-files.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import type { ScreenOpening } from './screen.ts';
 
@@ -31,15 +32,6 @@ export function platformCalls({ business, outlives }: ScreenOpening, signal: Abo
     filesOf,
     media,
   };
-}
-
-/** Picked or dropped files, read for `upload`. */
-function filesOf(list: Iterable<File>, field = 'file'): Promise<ScreenUploadFile[]> {
-  return Promise.all(
-    [...list].map(async (file) => {
-      return { field, name: file.name, type: file.type, data: new Uint8Array(await file.arrayBuffer()) };
-    }),
-  );
 }
 
 /** An address under which the page can show a file of the platform. Any other address stays as it is. */

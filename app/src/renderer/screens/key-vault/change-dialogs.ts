@@ -1,0 +1,90 @@
+// Sharing a secret and replacing its value. After a failed save the dialog stays, with what was ticked or typed.
+import { whileBusy } from '../../controls/busy-button.ts';
+import { button } from '../../shared/element.ts';
+import { h, loadedView, type Child, type ScreenContext } from '../host/index.ts';
+import {
+  grantPicker,
+  readAgents,
+  readOwnedApps,
+  status,
+  statusLine,
+  type Grants,
+} from '../kits/account/index.ts';
+import { valueField } from './fields.ts';
+import { readGrants, replaceValue, saveGrants, type CloudSecret } from './routes.ts';
+import { code, t, tNodes } from './words.ts';
+
+interface Around {
+  onSaved(): unknown;
+  /** For a failure that comes after its dialog was closed. */
+  sayFailed(why: string): void;
+}
+
+/** A save replaces all grants, so nothing can be ticked before the stored ones are read. */
+export function openGrant(ctx: ScreenContext, { id, name }: CloudSecret, around: Around) {
+  let chosen: Grants | undefined;
+  const picker = loadedView(ctx, {
+    load: () => Promise.all([readGrants(ctx, id), readAgents(ctx), readOwnedApps(ctx)]),
+    paint([grants, agents, apps]) {
+      chosen = grants;
+      submit.disabled = false;
+      return grantPicker({ agents, apps }, grants);
+    },
+    failed: t('vault_sharing_load_failed'),
+  });
+  picker.node.classList.add('vault-picker');
+  const submit = openChange(ctx, around, {
+    title: tNodes('secretsCard.shareTitle', { name: code(name) }),
+    body: [h('p.muted', tNodes('secretsCard.shareHint', { code: code('secret_get') })), picker.node],
+    label: t('socialConnect.card.linkAgentsSave'),
+    save: () => saveGrants(ctx, id, chosen!),
+    failed: t('secretsCard.errShare'),
+  });
+}
+
+export function openRotate(ctx: ScreenContext, { id, name }: CloudSecret, around: Around) {
+  const value = valueField();
+  value.oninput = () => (submit.disabled = !value.value);
+  const submit = openChange(ctx, around, {
+    title: tNodes('secretVault.rotateTitle', { name: code(name) }),
+    body: [h('p.muted', t('secretVault.rotateHint')), value],
+    label: t('secretVault.rotateSave'),
+    save: () => replaceValue(ctx, id, value.value),
+    failed: t('secretsCard.errSave'),
+  });
+}
+
+interface Change {
+  title: Child;
+  body: Child;
+  label: string;
+  save(): Promise<unknown>;
+  failed: string;
+}
+
+/** Answers its saving button, which is disabled until the caller has something to save. */
+function openChange(ctx: ScreenContext, { onSaved, sayFailed }: Around, change: Change) {
+  const line = statusLine();
+  const submit = h('button.primary', { type: 'submit', disabled: true }, change.label);
+  const dialog = ctx.dialog({
+    title: change.title,
+    body: h('.ns-stack', change.body, line),
+    actions: [button('', t('common.cancel'), () => dialog.close()), submit],
+    onSubmit: () => whileBusy(submit, save),
+  });
+
+  async function save() {
+    status(line);
+    try {
+      await change.save();
+      dialog.close();
+      onSaved();
+    } catch {
+      if (!dialog.node.open) return sayFailed(change.failed);
+      status(line, change.failed, 'error');
+      line.scrollIntoView({ block: 'nearest' });
+    }
+  }
+
+  return submit;
+}

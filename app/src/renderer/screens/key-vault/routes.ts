@@ -1,0 +1,88 @@
+// All that this screen asks of the platform, and the records it makes of the answers. No answer holds a value.
+import { route } from '../../../shared/platform-path.ts';
+import { asList, asNumber, asRecord, asText, type ScreenContext } from '../host/index.ts';
+import type { Grants } from '../kits/account/index.ts';
+
+export interface CloudSecret {
+  id: string;
+  name: string;
+  description: string;
+  agent_ids: string[];
+  app_ids: string[];
+  revoked: boolean;
+  use_count: number;
+  last_used_at: string;
+  rotated_at: string;
+}
+
+export interface SecretUse {
+  /** An agent or an app. */
+  target_id: string;
+  tool: string;
+  host: string;
+  unattended: boolean;
+  created_at: string;
+}
+
+/** A preview is a piece of the value, so it comes apart from the records, which are remembered on the disk. */
+export async function listSecrets(ctx: ScreenContext) {
+  const entries = asList(asRecord(await ctx.get('/api/connections/secrets')).secrets).map(asRecord);
+  return {
+    secrets: entries.map(readSecret),
+    previews: new Map(entries.map(({ id, preview }) => [asText(id), asText(preview)])),
+  };
+}
+
+export const addSecret = (ctx: ScreenContext, secret: { name: string; value: string; description: string }) =>
+  ctx.api('POST', '/api/connections/secrets', secret);
+
+export const replaceValue = (ctx: ScreenContext, id: string, value: string) =>
+  ctx.api('POST', route`/api/connections/secrets/${id}/rotate`, { value });
+
+export const revokeSecret = (ctx: ScreenContext, id: string) =>
+  ctx.api('POST', route`/api/connections/secrets/${id}/revoke`);
+
+export const restoreSecret = (ctx: ScreenContext, id: string) =>
+  ctx.api('POST', route`/api/connections/secrets/${id}/restore`);
+
+export const deleteSecret = (ctx: ScreenContext, id: string) =>
+  ctx.api('DELETE', route`/api/connections/secrets/${id}`);
+
+export async function readGrants(ctx: ScreenContext, id: string): Promise<Grants> {
+  const { agent_ids, app_ids } = asRecord(await ctx.get(route`/api/connections/secrets/${id}/grants`));
+  return { agents: new Set(idsOf(agent_ids)), apps: new Set(idsOf(app_ids)) };
+}
+
+/** Replaces both sets whole. */
+export const saveGrants = (ctx: ScreenContext, id: string, { agents, apps }: Grants) =>
+  ctx.api('PUT', route`/api/connections/secrets/${id}/grants`, {
+    agent_ids: [...agents],
+    app_ids: [...apps],
+  });
+
+export async function listUses(ctx: ScreenContext, id: string): Promise<SecretUse[]> {
+  const { uses } = asRecord(await ctx.get(route`/api/connections/secrets/${id}/uses?limit=100`));
+  return asList(uses).map(asRecord).map(readUse);
+}
+
+const idsOf = (list: unknown) => asList(list).map(asText);
+
+const readSecret = (secret: Record<string, unknown>): CloudSecret => ({
+  id: asText(secret.id),
+  name: asText(secret.name),
+  description: asText(secret.description),
+  agent_ids: idsOf(secret.agent_ids),
+  app_ids: idsOf(secret.app_ids),
+  revoked: !!secret.revoked,
+  use_count: asNumber(secret.use_count),
+  last_used_at: asText(secret.last_used_at),
+  rotated_at: asText(secret.rotated_at),
+});
+
+const readUse = (use: Record<string, unknown>): SecretUse => ({
+  target_id: asText(use.target_id),
+  tool: asText(use.tool),
+  host: asText(use.host),
+  unattended: !!use.unattended,
+  created_at: asText(use.created_at),
+});

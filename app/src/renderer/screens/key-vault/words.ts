@@ -1,0 +1,9 @@
+import { h, wordTable } from '../host/index.ts';
+import { accountWords } from '../kits/account/index.ts';
+import english from './words/en.json';
+
+export const words = wordTable(english, (language) => import(`./words/${language}.json`), accountWords);
+export const { t, tNodes } = words;
+
+/** A name of the owner's or the platform's inside a sentence. */
+export const code = (name: string) => h('code', { dir: 'ltr' }, name);

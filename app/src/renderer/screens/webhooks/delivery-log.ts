@@ -1,0 +1,41 @@
+// The last deliveries of one webhook, as the platform orders them.
+import { busyButton } from '../../controls/busy-button.ts';
+import { literal } from '../../controls/panel-parts.ts';
+import { badge, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
+import { listDeliveries, type WebhookDelivery } from './routes.ts';
+import { t } from './words.ts';
+
+const TONES = { delivered: 'ok', pending: 'warn', sending: 'warn', failed: 'bad', dead: 'bad' } as const;
+
+const isKnown = (status: string): status is keyof typeof TONES => Object.hasOwn(TONES, status);
+
+export function deliveryLog(ctx: ScreenContext, id: string) {
+  const view = loadedView(ctx, {
+    load: () => listDeliveries(ctx, id),
+    paint: (deliveries) =>
+      deliveries.length
+        ? h('ul', deliveries.map(deliveryRow))
+        : h('p.muted', t('acc_webhooks_no_deliveries')),
+    failed: t('webhooks_log_failed'),
+  });
+  const refresh = busyButton('ghost tiny-btn', t('refresh'), view.reload);
+  const node = h(
+    '.webhook-log',
+    h('.ns-row', h('h2.ns-grow', t('acc_webhooks_deliveries')), refresh),
+    view.node,
+  );
+  return { node, reload: view.reload };
+}
+
+function deliveryRow(delivery: WebhookDelivery) {
+  const { status, attempts, max_attempts, last_error } = delivery;
+  return h(
+    'li.acc-log-row.ns-row',
+    isKnown(status) ? badge(t(`acc_webhooks_st_${status}`), TONES[status]) : badge(status),
+    literal(delivery.event_type),
+    h('span.muted', literal(`HTTP ${delivery.response_status || '-'}`)),
+    h('span.ns-faint', t('acc_webhooks_attempts', { done: attempts, max: max_attempts })),
+    h('time.ns-faint', fmtDate(delivery.created_at)),
+    !!last_error && h('p.acc-status.ns-error', literal(last_error)),
+  );
+}

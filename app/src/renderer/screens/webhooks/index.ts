@@ -1,0 +1,48 @@
+// Agent webhooks: the addresses to which the platform sends what happens in conversations, each signed with its own secret.
+import './webhooks.css';
+import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { newButton, readAgents, secretPanel, type Named } from '../kits/account/index.ts';
+import { webhookForm } from './webhook-form.ts';
+import { webhookList } from './webhook-list.ts';
+import { t, tNodes } from './words.ts';
+
+export { words } from './words.ts';
+
+export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
+  const newWebhook = newButton(t('acc_webhooks_new'), () => form.toggle());
+  const backToStart = () => newWebhook.focus();
+  const reveal = secretPanel(ctx, {
+    title: t('acc_webhooks_secret_title'),
+    hint: t('acc_webhooks_secret_hint'),
+    dismiss: t('acc_webhooks_got_it'),
+    onDismiss: backToStart,
+  });
+
+  function showSecret(secret: string) {
+    if (secret) reveal.show(secret);
+    else ctx.toast(t('webhooks_no_secret'), 'error');
+  }
+
+  const form = webhookForm(ctx, {
+    showSecret,
+    reloadList: () => list.reload(),
+    onClose: backToStart,
+    loadAgents,
+  });
+  const list = webhookList(ctx, { showSecret, onEventTypes: form.offerEvents });
+
+  /** Webhooks work without the agents' names, so a failure is told only where an agent is chosen. */
+  async function loadAgents() {
+    const paint = (agents: Named[]) => [form.offerAgents(agents), list.nameAgents(agents)];
+    await ctx.cached('agents', () => readAgents(ctx), paint).catch(form.sayAgentsFailed);
+  }
+  void loadAgents();
+
+  const intro = tNodes('acc_webhooks_intro', { header: h('code', { dir: 'ltr' }, 'X-QVE2-Signature') });
+  const head = h('.ns-row', h('p.muted.ns-grow.webhooks-intro', intro), newWebhook);
+  root.append(h('.ns-page', head, form.node, reveal.node, list.node));
+  return {
+    refresh: () => Promise.all([list.reload(), list.reloadLog(), loadAgents()]),
+    placeOf: () => list.place() || form.place(),
+  };
+}

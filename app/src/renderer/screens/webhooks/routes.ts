@@ -1,0 +1,82 @@
+// All that this screen asks of the platform, and the records it makes of the answers.
+import { route } from '../../../shared/platform-path.ts';
+import { asList, asNumber, asRecord, asText, type ScreenContext } from '../host/index.ts';
+
+export interface NewWebhook {
+  target_url: string;
+  /** Empty for all agents. */
+  agent_id: string;
+  /** Empty for all events. */
+  event_types: string[];
+  description: string;
+}
+
+/** The signing secret is never part of it. */
+export interface WebhookSubscription extends NewWebhook {
+  id: string;
+  status: 'active' | 'paused';
+}
+
+export interface WebhookDelivery {
+  status: string;
+  event_type: string;
+  /** 0 when the address didn't answer. */
+  response_status: number;
+  attempts: number;
+  max_attempts: number;
+  created_at: string;
+  last_error: string;
+}
+
+export async function listWebhooks(ctx: ScreenContext) {
+  const [listed, offered] = await Promise.all([
+    ctx.get('/api/agent-webhooks/subscriptions'),
+    ctx.get('/api/agent-webhooks/event-types'),
+  ]);
+  return {
+    subscriptions: asList(asRecord(listed).subscriptions).map(asRecord).map(readSubscription),
+    event_types: asList(asRecord(offered).event_types).map(asText),
+  };
+}
+
+/** This and the next answer the signing secret, which the platform tells only now. Empty when its answer held none. */
+export const createWebhook = (ctx: ScreenContext, webhook: NewWebhook) =>
+  ctx.api('POST', '/api/agent-webhooks/subscriptions', webhook).then(readSecret);
+
+export const rotateSecret = (ctx: ScreenContext, id: string) =>
+  ctx.api('POST', route`/api/agent-webhooks/subscriptions/${id}/rotate-secret`).then(readSecret);
+
+export const setStatus = (ctx: ScreenContext, id: string, status: WebhookSubscription['status']) =>
+  ctx.api('PATCH', route`/api/agent-webhooks/subscriptions/${id}`, { status });
+
+export const sendTest = (ctx: ScreenContext, id: string) =>
+  ctx.api('POST', route`/api/agent-webhooks/subscriptions/${id}/test`);
+
+export const deleteWebhook = (ctx: ScreenContext, id: string) =>
+  ctx.api('DELETE', route`/api/agent-webhooks/subscriptions/${id}`);
+
+export async function listDeliveries(ctx: ScreenContext, id: string): Promise<WebhookDelivery[]> {
+  const answer = await ctx.get(route`/api/agent-webhooks/deliveries?subscription_id=${id}&limit=30`);
+  return asList(asRecord(answer).deliveries).map(asRecord).map(readDelivery);
+}
+
+const readSecret = (answer: unknown) => asText(asRecord(asRecord(answer).subscription).secret);
+
+const readSubscription = (webhook: Record<string, unknown>): WebhookSubscription => ({
+  id: asText(webhook.id),
+  target_url: asText(webhook.target_url),
+  agent_id: asText(webhook.agent_id),
+  event_types: asList(webhook.event_types).map(asText),
+  description: asText(webhook.description),
+  status: webhook.status === 'active' ? 'active' : 'paused',
+});
+
+const readDelivery = (delivery: Record<string, unknown>): WebhookDelivery => ({
+  status: asText(delivery.status),
+  event_type: asText(delivery.event_type),
+  response_status: asNumber(delivery.response_status),
+  attempts: asNumber(delivery.attempts),
+  max_attempts: asNumber(delivery.max_attempts),
+  created_at: asText(delivery.created_at),
+  last_error: asText(delivery.last_error),
+});

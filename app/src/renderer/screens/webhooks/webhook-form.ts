@@ -1,0 +1,128 @@
+// Makes a webhook. The form keeps what was typed, also while it is closed, until a webhook was made of it.
+import { busyButton, whileBusy } from '../../controls/busy-button.ts';
+import { literal } from '../../controls/panel-parts.ts';
+import { button } from '../../shared/element.ts';
+import { joined } from '../../words/figures.ts';
+import { errorText, fill, h, readFailure, type ScreenContext } from '../host/index.ts';
+import { field, type Named } from '../kits/account/index.ts';
+import { createWebhook } from './routes.ts';
+import { t } from './words.ts';
+
+const EVENT_HELP = new Map<string, Parameters<typeof t>[0]>([
+  ['conversation.created', 'acc_webhooks_ev_conv'],
+  ['message.created', 'acc_webhooks_ev_msg'],
+  ['message.completed', 'acc_webhooks_ev_done'],
+]);
+
+interface Around {
+  showSecret(secret: string): void;
+  reloadList(): unknown;
+  loadAgents(): unknown;
+  onClose(): void;
+}
+
+export function webhookForm(ctx: ScreenContext, { showSecret, reloadList, loadAgents, onClose }: Around) {
+  const address = h('input', { type: 'url', dir: 'ltr', placeholder: 'https://example.com/webhooks/agents' });
+  const agent = h('select');
+  const agentsTrouble = h('.ns-row', { hidden: true });
+  const events = h('.acc-checks');
+  const description = h('input.webhook-description', { placeholder: t('acc_webhooks_desc_ph') });
+  const submit = h('button.primary', { type: 'submit' }, t('acc_webhooks_create'));
+  const node = h(
+    'form.ns-card.ns-stack',
+    { hidden: true, noValidate: true, onsubmit },
+    h('h2', t('acc_webhooks_new')),
+    field(t('acc_webhooks_url'), address),
+    field(t('acc_webhooks_agent'), agent),
+    agentsTrouble,
+    h(
+      '.field',
+      { role: 'group', ariaLabel: t('acc_webhooks_events') },
+      h('span', t('acc_webhooks_events')),
+      events,
+      h('span.ns-faint', t('webhooks_events_hint')),
+    ),
+    field(t('acc_webhooks_desc'), description),
+    h('.ns-row.ns-end', button('', t('cancel'), close), submit),
+  );
+
+  const ticked = () => [...events.querySelectorAll<HTMLInputElement>(':checked')].map(({ value }) => value);
+
+  function offerAgents(agents: Named[]) {
+    const chosen = agent.value;
+    const choices = [{ id: '', name: t('acc_webhooks_agent_all') }, ...agents];
+    fill(
+      agent,
+      choices.map(({ id, name }) => h('option', { value: id, selected: id === chosen }, name)),
+    );
+    agentsTrouble.hidden = true;
+  }
+
+  function sayAgentsFailed() {
+    const why = h('p.acc-status.ns-error.ns-grow', t('webhooks_agents_failed'));
+    fill(agentsTrouble, why, busyButton('tiny-btn', t('acc_retry'), loadAgents)).hidden = false;
+  }
+
+  function offerEvents(types: string[]) {
+    const offered = [...events.querySelectorAll('input')].map(({ value }) => value);
+    if (String(offered) === String(types)) return; // a box may have the focus
+    const before = ticked();
+    const rows = types.map((type) => {
+      const help = EVENT_HELP.get(type);
+      const box = h('input', { type: 'checkbox', value: type, checked: before.includes(type) });
+      return h(
+        'label.list-row',
+        box,
+        h('span.ns-row.webhook-event', literal(type), help && h('span.ns-faint', t(help))),
+      );
+    });
+    fill(events, rows);
+  }
+
+  function toggle() {
+    if (!node.hidden) return close();
+    node.hidden = false;
+    address.focus();
+  }
+
+  function close() {
+    node.hidden = true;
+    onClose();
+  }
+
+  function onsubmit(event: Event) {
+    event.preventDefault();
+    void whileBusy(submit, create);
+  }
+
+  async function create() {
+    const target_url = address.value.trim();
+    if (!target_url) {
+      ctx.toast(t('acc_webhooks_url_needed'), 'error');
+      return address.focus();
+    }
+    fill(submit, t('acc_webhooks_saving'));
+    try {
+      const typed = {
+        target_url,
+        agent_id: agent.value,
+        event_types: ticked(),
+        description: description.value.trim(),
+      };
+      const secret = await createWebhook(ctx, typed);
+      node.reset();
+      close();
+      showSecret(secret);
+      reloadList();
+    } catch (failure) {
+      ctx.toast(errorText(failure, t('webhooks_create_failed')), 'error');
+      if (!readFailure(failure).status) reloadList(); // without an answer the webhook may exist all the same
+    } finally {
+      fill(submit, t('acc_webhooks_create'));
+    }
+  }
+
+  offerAgents([]);
+  const place = () => (node.hidden ? '' : joined(t('acc_webhooks_new'), address.value.trim()));
+  return { node, toggle, offerAgents, sayAgentsFailed, offerEvents, place };
+}

@@ -1,0 +1,150 @@
+// The webhooks, and under the one that the owner last acted on, its deliveries.
+import { literal, panelRow } from '../../controls/panel-parts.ts';
+import { iconEl } from '../../look/icons.ts';
+import { joined } from '../../words/figures.ts';
+import { badge, emptyNote, errorText, fill, h, loadedView, type ScreenContext } from '../host/index.ts';
+import { rowActions, type Named } from '../kits/account/index.ts';
+import { deliveryLog } from './delivery-log.ts';
+import {
+  deleteWebhook,
+  listWebhooks,
+  rotateSecret,
+  sendTest,
+  setStatus,
+  type WebhookSubscription,
+} from './routes.ts';
+import { t, tNodes } from './words.ts';
+
+/** By then the platform has usually tried to deliver a test. */
+const TEST_TAKES_MS = 800;
+
+interface Around {
+  showSecret(secret: string): void;
+  onEventTypes(types: string[]): void;
+}
+
+interface Card {
+  webhook: WebhookSubscription;
+  agent: HTMLElement;
+  logArea: HTMLElement;
+}
+
+export function webhookList(ctx: ScreenContext, { showSecret, onEventTypes }: Around) {
+  const cards = new Map<string, Card>();
+  let agents: Named[] = [];
+  let selected: { id: string; log: ReturnType<typeof deliveryLog> } | undefined;
+
+  const view = loadedView(ctx, {
+    key: 'webhooks',
+    load: () => listWebhooks(ctx),
+    paint({ subscriptions, event_types }) {
+      onEventTypes(event_types);
+      cards.clear();
+      const rows = subscriptions.map(webhookRow);
+      nameAgents(agents);
+      placeLog();
+      return rows.length
+        ? h('ul.panel-rows', rows)
+        : emptyNote(t('acc_webhooks_empty'), t('webhooks_empty_hint'));
+    },
+    failed: t('webhooks_load_failed'),
+  });
+
+  function webhookRow(webhook: WebhookSubscription) {
+    const { id, description, target_url, event_types, status } = webhook;
+    const isActive = status === 'active';
+    const { row, text, actions } = panelRow(iconEl('bolt', 16));
+    const card = { webhook, agent: h('bdi'), logArea: h('div') };
+    const events = h('bdi', event_types.join(', ') || t('acc_webhooks_all_events'));
+    const onSelected = (work: () => Promise<unknown>) => () => {
+      select(id);
+      return told(work());
+    };
+    cards.set(id, card);
+    row.dataset.sub = id;
+    actions.remove();
+    text.append(
+      h(
+        '.panel-row-title.ns-row',
+        !!description && h('bdi', description),
+        isActive ? badge(t('acc_webhooks_active'), 'ok') : badge(t('acc_webhooks_paused'), 'warn'),
+      ),
+      h('p.muted', literal(target_url)),
+      h(
+        'p.panel-row-line',
+        tNodes('acc_webhooks_agent_line', { agent: card.agent }),
+        ' · ',
+        tNodes('acc_webhooks_events_line', { events }),
+      ),
+      rowActions(description || target_url, [
+        ['test', t('acc_webhooks_test'), onSelected(() => test(id))],
+        ['log', t('acc_webhooks_log'), () => select(id)],
+        [
+          'status',
+          t(isActive ? 'acc_webhooks_pause' : 'acc_webhooks_resume'),
+          onSelected(() => setStatus(ctx, id, isActive ? 'paused' : 'active').then(view.reload)),
+        ],
+        ['rotate', t('acc_webhooks_rotate'), onSelected(() => rotate(id))],
+        ['delete', t('acc_delete'), () => told(remove(id))],
+      ]),
+      card.logArea,
+    );
+    return row;
+  }
+
+  function told(work: Promise<unknown>) {
+    return work.catch((failure: unknown) => ctx.toast(errorText(failure), 'error'));
+  }
+
+  function nameAgents(known: Named[]) {
+    agents = known;
+    for (const { webhook, agent } of cards.values()) {
+      const name = agents.find(({ id }) => id === webhook.agent_id)?.name ?? webhook.agent_id;
+      fill(agent, name || t('acc_webhooks_agent_all'));
+    }
+  }
+
+  /** Opens its log, or loads it again. */
+  function select(id: string) {
+    if (selected?.id === id) return void selected.log.reload();
+    selected = { id, log: deliveryLog(ctx, id) };
+    placeLog();
+  }
+
+  function placeLog() {
+    for (const [id, { logArea }] of cards) fill(logArea, selected?.id === id && selected.log.node);
+  }
+
+  async function test(id: string) {
+    await sendTest(ctx, id);
+    ctx.toast(t('acc_webhooks_ping_sent'), 'ok');
+    ctx.later(TEST_TAKES_MS, () => selected?.id === id && selected.log.reload());
+  }
+
+  async function rotate(id: string) {
+    const secret = await rotateSecret(ctx, id);
+    showSecret(secret);
+    if (!secret) await view.reload();
+  }
+
+  async function remove(id: string) {
+    if (!(await ctx.confirm(t('acc_webhooks_confirm_delete'), { ok: t('acc_delete'), danger: true }))) return;
+    await deleteWebhook(ctx, id);
+    if (selected?.id === id) selected = undefined;
+    await view.reload();
+  }
+
+  /** Nothing once the selected webhook is gone from the list. */
+  const selectedWebhook = () => selected && cards.get(selected.id)?.webhook;
+
+  return {
+    node: view.node,
+    reload: view.reload,
+    reloadLog: () => selectedWebhook() && selected?.log.reload(),
+    nameAgents,
+    place() {
+      const webhook = selectedWebhook();
+      return webhook ? joined(webhook.description, webhook.target_url) : '';
+    },
+  };
+}
