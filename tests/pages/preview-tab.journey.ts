@@ -53,7 +53,9 @@ test('a link opens beside the conversation, and the bar leads through its pages'
   await isOutOfSight(app);
   await expect.poll(() => pagesAt(app, second)).toEqual([]);
   await follow(app, 'Program');
-  await app.texts('.doc-file > *').toEqual(['EXE', 'setup.exe', 'Show in folder']);
+  await app
+    .texts('.doc-file > *')
+    .toEqual(['EXE', 'setup.exe', expect.stringContaining('No preview'), 'Show in folder']);
 });
 
 test('the page shows once it has content, keeps its place, and steps aside for what lies over it', async () => {
