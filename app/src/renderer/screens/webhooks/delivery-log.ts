@@ -33,8 +33,11 @@ function deliveryRow(delivery: WebhookDelivery) {
     'li.acc-log-row.ns-row',
     isKnown(status) ? badge(t(`acc_webhooks_st_${status}`), TONES[status]) : badge(status),
     literal(delivery.event_type),
-    h('span.muted', literal(`HTTP ${delivery.response_status || '-'}`)),
-    h('span.ns-faint', t('acc_webhooks_attempts', { done: attempts, max: max_attempts })),
+    h(
+      '.ns-row.ns-faint.webhook-outcome',
+      literal(`HTTP ${delivery.response_status || '-'}`),
+      h('span', t('acc_webhooks_attempts', { done: attempts, max: max_attempts })),
+    ),
     h('time.ns-faint', fmtDate(delivery.created_at)),
     !!last_error && h('p.acc-status.ns-error', literal(last_error)),
   );
