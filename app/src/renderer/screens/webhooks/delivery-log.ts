@@ -19,11 +19,7 @@ export function deliveryLog(ctx: ScreenContext, id: string) {
     failed: t('webhooks_log_failed'),
   });
   const refresh = busyButton('ghost tiny-btn', t('refresh'), view.reload);
-  const node = h(
-    '.webhook-log',
-    h('.ns-row', h('h2.ns-grow', t('acc_webhooks_deliveries')), refresh),
-    view.node,
-  );
+  const node = h('.webhook-log', h('.ns-row', h('h2', t('acc_webhooks_deliveries')), refresh), view.node);
   return { node, reload: view.reload };
 }
 

@@ -29,12 +29,25 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     onClose: backToStart,
     loadAgents,
   });
-  const list = webhookList(ctx, { showSecret, onEventTypes: form.offerEvents });
+  let agentsFailed = false;
+  const list = webhookList(ctx, {
+    showSecret,
+    onListed(eventTypes) {
+      form.offerEvents(eventTypes);
+      if (agentsFailed) void loadAgents(); // the platform is back
+    },
+  });
 
   /** Webhooks work without the agents' names, so a failure is told only where an agent is chosen. */
   async function loadAgents() {
+    agentsFailed = false;
     const paint = (agents: Named[]) => [form.offerAgents(agents), list.nameAgents(agents)];
-    await ctx.cached('agents', () => readAgents(ctx), paint).catch(form.sayAgentsFailed);
+    await ctx
+      .cached('agents', () => readAgents(ctx), paint)
+      .catch(() => {
+        agentsFailed = true;
+        form.sayAgentsFailed();
+      });
   }
   void loadAgents();
 

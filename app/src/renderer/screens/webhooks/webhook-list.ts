@@ -20,7 +20,7 @@ const TEST_TAKES_MS = 800;
 
 interface Around {
   showSecret(secret: string): void;
-  onEventTypes(types: string[]): void;
+  onListed(eventTypes: string[]): void;
 }
 
 interface Card {
@@ -29,7 +29,7 @@ interface Card {
   logArea: HTMLElement;
 }
 
-export function webhookList(ctx: ScreenContext, { showSecret, onEventTypes }: Around) {
+export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around) {
   const cards = new Map<string, Card>();
   let agents: Named[] = [];
   let selected: { id: string; log: ReturnType<typeof deliveryLog> } | undefined;
@@ -38,7 +38,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onEventTypes }: Ar
     key: 'webhooks',
     load: () => listWebhooks(ctx),
     paint({ subscriptions, event_types }) {
-      onEventTypes(event_types);
+      onListed(event_types);
       cards.clear();
       const rows = subscriptions.map(webhookRow);
       nameAgents(agents);
