@@ -20,6 +20,8 @@ import {
   startConversations,
 } from './chat/conversations/index.ts';
 import { startDevice } from './ground/device/index.ts';
+import { startFlows } from './panels/flows/index.ts';
+import { startGoals } from './panels/goals/index.ts';
 import { startLayout } from './ground/layout/index.ts';
 import { startLiveBrowser } from './chat/live-browser/index.ts';
 import { startLocalActivity } from './panels/local-activity/index.ts';
@@ -27,16 +29,20 @@ import { startMade } from './chat/made/index.ts';
 import { showWaitingCount, startNavigation } from './frame/navigation/index.ts';
 import { startNotices } from './ground/notices/index.ts';
 import { startPermissions } from './panels/permissions/index.ts';
-import { startPlanCard } from './frame/plan/index.ts';
+import { accountPlanName, startPlanCard } from './frame/plan/index.ts';
 import { startPolicy } from './ground/policy/index.ts';
 import { startPreview } from './ground/preview/index.ts';
 import { sayAside, startRun, unknownEvents } from './chat/run/index.ts';
+import { startRunsLog } from './panels/runs-log/index.ts';
 import { startScreens } from './frame/screens/index.ts';
 import { openSettings, startSettings } from './frame/settings/index.ts';
 import { boot, startSignIn, whenSignedIn } from './ground/sign-in/index.ts';
+import { startSkills } from './panels/skills/index.ts';
+import { startSpending } from './panels/spending/index.ts';
 import { startSplitView } from './frame/split-view/index.ts';
 import { startTeamDock } from './frame/team-dock/index.ts';
 import { startTranscript } from './chat/transcript/index.ts';
+import { startTriggers } from './panels/triggers/index.ts';
 import { startTurns } from './chat/turns/index.ts';
 import { startVideo } from './chat/video/index.ts';
 import { startWaiting } from './panels/waiting/index.ts';
@@ -78,6 +84,12 @@ startNotices({
   openUpdates: () => openSettings('desktop'),
 });
 startWaiting({ showCount: showWaitingCount });
+startSpending({ accountPlanName });
+startRunsLog();
+startTriggers();
+startGoals();
+startSkills();
+startFlows();
 startPermissions();
 startLocalActivity();
 startVideo();

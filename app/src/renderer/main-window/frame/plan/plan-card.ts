@@ -11,7 +11,7 @@ import { destinations } from '../../ground/layout/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { runChoice } from '../navigation/index.ts';
 import { openInvite } from './invite.ts';
-import { creditLevel, creditsLeft, planName } from './plan-name.ts';
+import { creditLevel, creditsLeft, planLabel, planName } from './plan-name.ts';
 
 const closedKey = 'qv.planCard.closed';
 const freshFor = 5 * 60_000;
@@ -19,6 +19,7 @@ const freshFor = 5 * 60_000;
 let underWay: Promise<AccountPlanSummary> | undefined;
 let nextLook: ReturnType<typeof setTimeout> | undefined;
 let isDue = false;
+let wordedName: string | undefined;
 let showInCard: ((summary: AccountPlanSummary) => void) | undefined;
 
 export function startPlanCard() {
@@ -37,6 +38,9 @@ export function readPlan(): Promise<AccountPlanSummary> {
   return (underWay ??= askAndShow().finally(() => (underWay = undefined)));
 }
 
+/** As the platform words it, once the card has read that; until then `plan`, its id, in words. */
+export const accountPlanName = (plan: string) => wordedName || planLabel(plan);
+
 async function askAndShow() {
   isDue = false;
   clearTimeout(nextLook);
@@ -46,6 +50,7 @@ async function askAndShow() {
   }, freshFor);
   try {
     const summary = await qv2.accountPlan();
+    wordedName = summary.planLabel;
     (showInCard ??= buildCard())(summary);
     return summary;
   } catch (failure) {

@@ -1,0 +1,81 @@
+// A thing that the owner keeps in a panel: its title, how it stands, a few words about it, and its buttons below.
+import './panel-card.css';
+import { iconEl } from '../look/icons.ts';
+import { textOf, type Words } from '../shared/element.ts';
+import { h, type Child } from '../shared/h.ts';
+import { localize } from '../shared/localized-nodes.ts';
+import { t } from '../words/lookup.ts';
+import { oneWrite } from './one-write.ts';
+import { panelRow } from './panel-parts.ts';
+import { secondClick } from './second-click.ts';
+
+interface Head {
+  icon: string;
+  title: string;
+  /** At the end of the title's line. */
+  standing?: Words;
+  about?: string;
+}
+
+/** What is appended to `row`, such as a form, gets a line of its own. */
+export function panelCard(...body: Child[]) {
+  let icon = iconEl('more', 16);
+  const { row, text, actions } = panelRow(icon);
+  const title = h('h3.panel-row-title', { dir: 'auto' });
+  const standing = h('span.card-standing');
+  const about = h('p.card-about', { dir: 'auto' });
+  row.classList.add('panel-card');
+  text.dataset.writeRow = '';
+  text.append(h('.card-head', title, standing), about, h('.card-body', body), actions);
+
+  function show(head: Head) {
+    icon.replaceWith((icon = iconEl(head.icon, 16)));
+    title.textContent = row.ariaLabel = head.title;
+    localize(standing, () => textOf(head.standing ?? ''));
+    about.textContent = head.about ?? '';
+  }
+  return { row, actions, show };
+}
+
+/** The first `most` characters, and a mark when there were more. */
+export function startOf(text: string | undefined, most: number): string {
+  const characters = [...(text ?? '')];
+  return characters.slice(0, most).join('') + (characters.length > most ? '…' : '');
+}
+
+/** Busy until `work` is done; its row says why it failed. While marked `ariaDisabled` it keeps the focus and does nothing. */
+export function actionButton(className: string, text: Words, work: () => unknown): HTMLButtonElement {
+  const made = h('button', { type: 'button', class: className }, text);
+  made.onclick = () => void (made.ariaDisabled || oneWrite(made, work, { marks: false }));
+  return made;
+}
+
+/** For what can't be taken back: the first click shows `question`, the second does it. */
+export function askingButton(className: string, text: Words, question: Words, work: () => unknown) {
+  const made = h('button', { type: 'button', class: className });
+  function paint(armed: boolean) {
+    localize(made, () => textOf(armed ? question : text));
+    made.classList.toggle('danger', armed);
+  }
+  const asking = secondClick(made, paint);
+  paint(false);
+  made.onclick = (click) => {
+    if (!made.ariaBusy && asking.confirms(click)) void oneWrite(made, work, { marks: false });
+  };
+  return made;
+}
+
+/** A run costs credits, so the button starts one and then rests until `renew`. */
+export function runNowButton(run: () => Promise<unknown>) {
+  const button = actionButton('', '', async () => {
+    await run();
+    show(true);
+  });
+  function show(hasStarted: boolean) {
+    localize(button, () => t(hasStarted ? 'run_done' : 'run_now'));
+    button.ariaDisabled = hasStarted ? 'true' : null;
+  }
+  button.ariaLive = 'polite';
+  show(false);
+  return { button, renew: () => show(false) };
+}

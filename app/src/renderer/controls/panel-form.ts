@@ -1,0 +1,73 @@
+// A form inside a panel. It sends once, says what is missing or why it failed, and keeps what was typed.
+import './panel-form.css';
+import { button, type Words } from '../shared/element.ts';
+import { h, type Child } from '../shared/h.ts';
+import { t } from '../words/lookup.ts';
+import { oneWrite, sayWhy } from './one-write.ts';
+
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+interface Form {
+  className: string;
+  /** With a heading the form stands in a box; without, its button is in line with its fields. */
+  heading?: Words;
+  fields: Child;
+  submit: Words;
+  /** The field that keeps the form from being sent, and what it allows. */
+  check?(): [Field, Words] | false;
+  send(): Promise<unknown>;
+  /** Gives the form a Cancel button, and takes the focus when the form closes. */
+  opener?: HTMLElement;
+  /** Marks the save as `oneWrite` does for a setting. */
+  marks?: boolean;
+}
+
+export function panelForm({ className, heading, fields, submit, check, send, opener, marks = false }: Form) {
+  const go = h('button', { type: 'submit', class: Boolean(heading) && 'primary' }, submit);
+  const actions = h('.form-actions', opener && button('', () => t('cancel'), close), go);
+  const form = h(
+    'form.panel-form',
+    { class: className, noValidate: true, 'aria-label': heading, dataset: { writeRow: '' } },
+    heading && h('h3', heading),
+    fields,
+    actions,
+  );
+  form.classList.add(heading ? 'boxed' : 'in-line');
+
+  function forgetRefusal() {
+    const refused = form.querySelector('[aria-invalid]');
+    if (!refused) return;
+    refused.ariaInvalid = null;
+    sayWhy(go, null);
+  }
+  form.oninput = forgetRefusal;
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    if (go.ariaDisabled || go.ariaBusy) return;
+    forgetRefusal();
+    const [field, allowed] = check?.() || [];
+    if (!field || !allowed) return void oneWrite(go, send, { marks });
+    field.ariaInvalid = 'true';
+    field.focus();
+    sayWhy(go, allowed);
+  };
+
+  function close() {
+    if (form.contains(document.activeElement)) opener?.focus({ preventScroll: true });
+    form.remove();
+  }
+
+  return { form, go, actions, close };
+}
+
+export function focusFirstField(form: HTMLElement) {
+  form.scrollIntoView({ block: 'nearest' });
+  form.querySelector<HTMLElement>('input, textarea, select, button')?.focus();
+}
+
+/** Empties the fields that still hold what was sent: the owner may have begun the next entry meanwhile. */
+export async function sendAndClear(fields: Field[], send: () => Promise<unknown>) {
+  const sent = fields.map(({ value }) => value);
+  await send();
+  for (const [at, field] of fields.entries()) if (field.value === sent[at]) field.value = '';
+}

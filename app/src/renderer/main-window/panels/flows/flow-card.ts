@@ -1,0 +1,88 @@
+import type { Flow, FlowStep } from '../../../../shared/records/panel.ts';
+import { actionButton, askingButton, panelCard, startOf } from '../../../controls/panel-card.ts';
+import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
+import { h } from '../../../shared/h.ts';
+import { localize, nameControl } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { joined } from '../../../words/figures.ts';
+import { runStatusText } from '../../../words/run-words.ts';
+import { t } from './words.ts';
+
+/** One text serves as a step's name and as what the agent is told. */
+export const stepOf = (text: string) => ({ title: text.trim(), instructions: text.trim() });
+
+export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Flow> {
+  let steps: FlowStep[] = [];
+  let lastMove: Promise<unknown> = Promise.resolve();
+  const list = h('ol.flow-steps');
+  const next = h('input', { dir: 'auto', placeholder: () => t('flow_add_step'), ariaLabel: () => t('flow_add_step') });
+  const adding = panelForm({
+    className: 'flow-add',
+    fields: next,
+    submit: () => t('add'),
+    check: () => !next.value.trim() && [next, () => t('flow_needs_step')],
+    send: () => sendAndClear([next], () => qv2.addFlowStep(flow.id, stepOf(next.value))).then(readAgain),
+  });
+  const rows = rowsById(list, stepRow, next);
+  const { row, actions, show } = panelCard(list, adding.form);
+  actions.append(
+    askingButton('ghost', () => t('flow_archive'), () => t('flow_archive_ask'), () =>
+      qv2.updateFlow(flow.id, { status: 'archived' }).then(readAgain),
+    ),
+  );
+
+  /** Moves wait for each other: each sends the whole order, and would undo one that is under way. */
+  function reorderStep(stepId: string, delta: number) {
+    const moved = lastMove.then(async () => {
+      const ids = steps.map(({ id }) => id);
+      const from = ids.indexOf(stepId);
+      if (from < 0 || !ids[from + delta]) return;
+      await qv2.reorderFlowSteps(flow.id, ids.toSpliced(from, 1).toSpliced(from + delta, 0, stepId));
+      await readAgain();
+    });
+    lastMove = Promise.allSettled([moved]);
+    return moved;
+  }
+
+  function stepRow(first: FlowStep): LiveRow<FlowStep> {
+    const { id } = first;
+    const number = h('span.flow-step-number');
+    const label = h('bdi');
+    const status = h('span.muted');
+    const mover = (sign: string, name: 'flow_step_up' | 'flow_step_down', delta: number) =>
+      nameControl(actionButton('ghost tiny-btn', sign, () => reorderStep(id, delta)), () => t(name));
+    const [up, down] = [mover('↑', 'flow_step_up', -1), mover('↓', 'flow_step_down', 1)];
+    const remove = askingButton('ghost tiny-btn', '✕', () => t('flow_step_remove_ask'), () =>
+      qv2.deleteFlowStep(flow.id, id).then(readAgain),
+    );
+    nameControl(remove, () => t('flow_step_remove'));
+
+    function update(step: FlowStep) {
+      const at = steps.indexOf(step);
+      number.textContent = String(at + 1);
+      label.textContent = step.title || step.instructions || id;
+      localize(status, () => {
+        const word = step.status !== 'pending' && runStatusText(step.status);
+        return word ? ` · ${word}` : '';
+      });
+      up.ariaDisabled = at === 0 ? 'true' : null;
+      down.ariaDisabled = at === steps.length - 1 ? 'true' : null;
+    }
+    update(first);
+    const text = h('.set-text', h('span.flow-step-text', label, status));
+    return { row: h('li', { tabIndex: -1, dataset: { writeRow: '' } }, number, text, up, down, remove), update };
+  }
+
+  function update({ title, objective, status, progress, steps: listed }: Flow) {
+    show({
+      icon: 'bolt',
+      title: title || flow.id,
+      standing: () => joined(runStatusText(status), `${progress ?? 0}%`),
+      about: startOf(objective, 200),
+    });
+    steps = (listed ?? []).toSorted((one, other) => (one.idx ?? 0) - (other.idx ?? 0));
+    rows.show(steps);
+  }
+  return { row, update };
+}

@@ -1,0 +1,71 @@
+// The panel: the business's flows that are not archived, and the form for a new one.
+import './flows.css';
+import type { Flow } from '../../../../shared/records/panel.ts';
+import { labelled } from '../../../controls/fields.ts';
+import { sayWhy } from '../../../controls/one-write.ts';
+import { focusFirstField, panelForm } from '../../../controls/panel-form.ts';
+import { panelList, panelRead } from '../../../controls/panel-read.ts';
+import { button } from '../../../shared/element.ts';
+import { h } from '../../../shared/h.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { agentName, place } from '../../ground/place/index.ts';
+import { flowCard, stepOf } from './flow-card.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+export function openFlows() {
+  const body = openPanel('flows_title');
+  const readAgain = (): Promise<void> => reading.read();
+  const add = button('', () => t('new_flow'), openComposer);
+  const top = h('div', { dataset: { writeRow: '' } }, h('.panel-lead', h('p', () => t('flows_hint')), add));
+  const composer = h('div');
+  const list = panelList<Flow>((flow) => flowCard(flow, readAgain), () => t('no_flows'));
+  const reading = panelRead({
+    name: 'flows_title',
+    content: [top, composer, list.node],
+    load: () => qv2.listFlows(),
+    paint: ({ flows }) => list.show((flows ?? []).filter(({ status }) => status !== 'archived')),
+  });
+
+  function openComposer() {
+    sayWhy(add, place.agentId ? null : () => t('no_agents_yet'));
+    if (!place.agentId) return;
+    if (!composer.hasChildNodes()) composer.append(flowComposer(add, readAgain));
+    focusFirstField(composer);
+  }
+
+  body.append(reading.node);
+  refreshWith(readAgain);
+  return reading.read();
+}
+
+function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
+  const title = h('input', { dir: 'auto' });
+  const objective = h('textarea', { dir: 'auto', rows: 2 });
+  const firstStep = h('input', { dir: 'auto' });
+  const { form, close } = panelForm({
+    className: 'flow-composer',
+    heading: () => (agentName() ? t('new_flow_for', { agent: isolated(agentName()) }) : t('new_flow')),
+    fields: [
+      labelled(() => t('flow_title'), title),
+      labelled(() => t('flow_objective'), objective),
+      labelled(() => t('flow_first_step'), firstStep),
+    ],
+    submit: () => t('create'),
+    opener,
+    check: () => !title.value.trim() && [title, () => t('flow_needs_title')],
+    async send() {
+      await qv2.createFlow(place.agentId, {
+        title: title.value.trim(),
+        objective: objective.value.trim(),
+        steps: firstStep.value.trim() ? [stepOf(firstStep.value)] : [],
+      });
+      await readAgain();
+      close();
+    },
+  });
+  return form;
+}

@@ -1,0 +1,9 @@
+// Work of several steps in a fixed order.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+
+const panel = lateWithWords(() => import('./flows-panel.ts'));
+
+export function startFlows() {
+  offerPanel('btn-flows', 'flows_title', () => panel.open((it) => it.openFlows()));
+}

@@ -1,0 +1,62 @@
+import type { Goal, Written } from '../../../../shared/records/panel.ts';
+import { meter } from '../../../controls/meter.ts';
+import { actionButton, askingButton, panelCard, runNowButton, startOf } from '../../../controls/panel-card.ts';
+import { retire } from '../../../controls/panel-parts.ts';
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { t } from './words.ts';
+
+/** Whose goals these are. Only an agent's can be run and removed. */
+export interface GoalLayer {
+  create(goal: Written<Goal>): Promise<unknown>;
+  change(id: string, patch: Written<Goal>): Promise<unknown>;
+  run?(id: string): Promise<unknown>;
+  remove?(id: string): Promise<unknown>;
+}
+
+const progressOf = (goal: Goal) => Number(goal.progress) || 0;
+const withinBar = (percent: number) => Math.min(100, Math.max(0, percent));
+
+export function goalCard(goal: Goal, { change, run, remove }: GoalLayer, readAgain: () => Promise<void>): LiveRow<Goal> {
+  const bar = meter(() => t('goal_progress'));
+  const { row, actions, show } = panelCard(bar.element);
+
+  async function send(patch: Written<Goal>) {
+    await change(goal.id, patch);
+    // the next step starts from here, also when the reading fails
+    goal = { ...goal, ...patch };
+    await readAgain();
+  }
+  function step(text: string, points: number) {
+    const button = actionButton('', text, () => send({ progress: withinBar(progressOf(goal) + points) }));
+    button.dir = 'ltr';
+    return button;
+  }
+
+  const forward = step('+10%', 10);
+  const finish = actionButton('', () => t('mark_done'), () => send({ status: 'done' }));
+  const runNow = run && runNowButton(() => run(goal.id));
+  actions.append(step('-10%', -10), forward);
+  if (runNow) actions.append(runNow.button);
+  if (remove) {
+    actions.append(
+      askingButton('ghost', () => t('remove'), () => t('goal_remove_ask'), () => remove(goal.id).then(readAgain)),
+    );
+  }
+
+  function update(latest: Goal) {
+    goal = latest;
+    const isDone = goal.status === 'done';
+    show({
+      icon: isDone ? 'check' : 'target',
+      title: goal.title || goal.id,
+      standing: `${progressOf(goal)}%`,
+      about: startOf(goal.objective, 240),
+    });
+    row.classList.toggle('goal-done', isDone);
+    bar.show(withinBar(progressOf(goal)));
+    if (isDone) retire(finish);
+    else if (!finish.parentNode) forward.after(finish);
+    runNow?.renew();
+  }
+  return { row, update };
+}

@@ -1,0 +1,82 @@
+// The panel: the goals that every agent sees, then those of the open agent.
+import './goals.css';
+import type { Goal, Written } from '../../../../shared/records/panel.ts';
+import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
+import { panelSection } from '../../../controls/panel-parts.ts';
+import { panelList, panelRead } from '../../../controls/panel-read.ts';
+import type { Words } from '../../../shared/element.ts';
+import { h } from '../../../shared/h.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { joined } from '../../../words/figures.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { agentName, place } from '../../ground/place/index.ts';
+import { goalCard, type GoalLayer } from './goal-card.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+export function openGoals() {
+  const { agentId } = place;
+  const name = agentName();
+  const body = openPanel('goals_title', { sub: name });
+  const readAgain = (): Promise<void> => reading.read();
+  const company = goalSection(() => t('company_goals'), () => t('no_company_goals'), companyLayer, readAgain);
+  const own = goalSection(
+    () => joined(t('agent_goals'), name && isolated(name)),
+    () => t('no_agent_goals'),
+    agentLayer(agentId),
+    readAgain,
+  );
+  const reading = panelRead({
+    name: 'goals_title',
+    content: [company.section, agentId ? own.section : null],
+    load: () => Promise.all([qv2.listOrgGoals(), agentId ? qv2.listAgentGoals(agentId) : null]),
+    paint([ofCompany, ofAgent]) {
+      company.show(ofCompany.goals ?? []);
+      own.show(ofAgent?.goals ?? []);
+    },
+  });
+  body.append(reading.node);
+  refreshWith(readAgain);
+  return reading.read();
+}
+
+const companyLayer: GoalLayer = {
+  create: (goal) => qv2.createOrgGoal(goal),
+  change: (id, patch) => qv2.updateOrgGoal(id, patch),
+};
+
+const agentLayer = (agentId: string): GoalLayer => ({
+  create: (goal) => qv2.createAgentGoal(agentId, goal),
+  change: (id, patch) => qv2.updateAgentGoal(agentId, id, patch),
+  run: (id) => qv2.runAgentGoal(agentId, id),
+  remove: (id) => qv2.deleteAgentGoal(agentId, id),
+});
+
+function goalSection(heading: Words, empty: Words, layer: GoalLayer, readAgain: () => Promise<void>) {
+  const section = panelSection(heading);
+  const list = panelList<Goal>((goal) => goalCard(goal, layer, readAgain), empty);
+  section.append(goalComposer((goal) => layer.create(goal).then(readAgain)), list.node);
+  return { section, show: list.show };
+}
+
+function goalComposer(create: (goal: Written<Goal>) => Promise<unknown>) {
+  const named = (key: 'goal_title' | 'goal_objective') => ({
+    dir: 'auto',
+    placeholder: () => t(key),
+    ariaLabel: () => t(key),
+  });
+  const title = h('input', named('goal_title'));
+  const objective = h('textarea', { ...named('goal_objective'), rows: 2 });
+  return panelForm({
+    className: 'goal-composer',
+    fields: [title, objective],
+    submit: () => t('create'),
+    check: () => !title.value.trim() && [title, () => t('goal_needs_title')],
+    send: () =>
+      sendAndClear([title, objective], () =>
+        create({ title: title.value.trim(), objective: objective.value.trim() }),
+      ),
+  }).form;
+}

@@ -1,0 +1,9 @@
+// What the business, and the open agent, work toward.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+
+const panel = lateWithWords(() => import('./goals-panel.ts'));
+
+export function startGoals() {
+  offerPanel('btn-goals', 'goals_title', () => panel.open((it) => it.openGoals()));
+}

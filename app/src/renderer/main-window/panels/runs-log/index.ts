@@ -1,0 +1,9 @@
+// What really ran in the open conversation, beside what the agent wrote about it.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+
+const panel = lateWithWords(() => import('./runs-log.ts'));
+
+export function startRunsLog() {
+  offerPanel('btn-truth', 'truth_title', () => panel.open((it) => it.openActivityLog()));
+}

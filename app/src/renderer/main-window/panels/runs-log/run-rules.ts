@@ -1,0 +1,23 @@
+// How a run and its tools are judged and quoted.
+
+/** Any other outcome of a tool, also none, is not good. */
+export const OK_STATES = new Set(
+  `ok success succeeded completed sent executed done accepted started queued scheduled created updated running
+  published saved deleted`.split(/\s+/),
+);
+
+const GOOD = ['completed', 'done', 'succeeded'];
+const WAITING = ['blocked', 'awaiting_approval', 'awaiting_user_input', 'pending', 'running', 'queued'];
+
+export const toneOf = (status = '') => (GOOD.includes(status) ? 'good' : WAITING.includes(status) ? 'waiting' : 'bad');
+
+/** On these channels the text that starts a run is the platform's own. */
+export const showsTrigger = (channel = '') =>
+  !['agent_task', 'approval_continuation', 'agent_heartbeat'].includes(channel);
+
+export const plainReply = (markdown: string) => markdown.replace(/\*\*|__|`/g, '').replace(/^#+[ \t]*/gm, '');
+
+export const detailText = (detail: Record<string, unknown>) =>
+  Object.entries(detail)
+    .map(([name, value]) => `${name}=${typeof value === 'object' ? JSON.stringify(value) : value}`)
+    .join(' · ');

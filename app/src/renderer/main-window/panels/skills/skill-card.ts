@@ -1,0 +1,69 @@
+import type { Skill, SkillList } from '../../../../shared/records/panel.ts';
+import { grantEditor, type GrantEditor } from '../../../controls/grant-editor.ts';
+import { askingButton, panelCard, startOf } from '../../../controls/panel-card.ts';
+import { focusFirstField } from '../../../controls/panel-form.ts';
+import { button } from '../../../shared/element.ts';
+import { h } from '../../../shared/h.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { joined } from '../../../words/figures.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { state } from '../../ground/window-state.ts';
+import { runSkillForm, skillForm } from './skill-forms.ts';
+import { recipeOf } from './skill-rules.ts';
+import { t } from './words.ts';
+
+export function skillCard(skill: Skill, toolNames: () => SkillList, readAgain: () => Promise<void>): LiveRow<Skill> {
+  const recipe = h('p.panel-row-line');
+  const { row, actions, show } = panelCard(recipe);
+  let running: ReturnType<typeof runSkillForm> | undefined;
+  let sharing: { editor: GrantEditor; box: HTMLElement } | undefined;
+
+  const run = button('', () => t('run_skill'), () => {
+    if (!running?.form.isConnected) running = runSkillForm(skill, run);
+    focusFirstField(row.appendChild(running.form));
+  });
+  const edit = button('', () => t('edit'), () =>
+    focusFirstField(row.querySelector('.skill-form') ?? row.appendChild(skillForm(edit, readAgain, () => skill))),
+  );
+  const share = button('', () => t('skill_share'), () => {
+    // built once and then only hidden: it knows what was saved since the last reading
+    sharing ??= skillGrants(skill);
+    row.append(sharing.box);
+    sharing.box.hidden = share.ariaExpanded === 'true';
+    share.ariaExpanded = String(!sharing.box.hidden);
+  });
+  share.ariaExpanded = 'false';
+  const remove = askingButton('ghost', () => t('remove'), () => t('skill_remove_ask'), () =>
+    qv2.deleteSkill(skill.id).then(readAgain),
+  );
+  actions.append(run, share, edit, remove);
+
+  function update(latest: Skill) {
+    skill = latest;
+    const uses = Number(skill.usage_count);
+    show({
+      icon: 'sparkle',
+      title: skill.title || skill.name || skill.id,
+      standing: () => (uses ? `${uses} ${t(uses === 1 ? 'times_used_one' : 'times_used')}` : ''),
+      about: startOf(skill.description, 200),
+    });
+    const { steps: n, names } = recipeOf(skill, toolNames());
+    localize(recipe, () => (n ? joined(t(n === 1 ? 'skill_one_step' : 'steps_done', { n }), ...names.map(isolated)) : ''));
+    running?.follow(skill);
+    sharing?.editor.show(skill.granted_agent_ids ?? []);
+  }
+  return { row, update };
+}
+
+function skillGrants({ id, granted_agent_ids }: Skill) {
+  const editor = grantEditor({
+    agents: state.roster.agents.map(({ agent }) => agent),
+    granted: granted_agent_ids ?? [],
+    save: (agentIds) => qv2.setSkillGrants(id, agentIds),
+  });
+  const heading = () => t('shared_with');
+  const box = h('.panel-form.boxed.skill-grants', { role: 'group', ariaLabel: heading }, h('h3', heading), editor.node);
+  return { editor, box };
+}

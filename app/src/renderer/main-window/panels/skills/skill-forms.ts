@@ -1,0 +1,94 @@
+// Writing a skill, and running one.
+import type { Skill } from '../../../../shared/records/panel.ts';
+import { labelled } from '../../../controls/fields.ts';
+import { panelForm } from '../../../controls/panel-form.ts';
+import { h } from '../../../shared/h.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { place } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { inputsOf } from './skill-rules.ts';
+import { t } from './words.ts';
+
+/** Without `edited` it creates one. */
+export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, edited?: () => Skill) {
+  const before = edited?.();
+  const title = h('input', { dir: 'auto', value: before?.title || before?.name });
+  const description = h('input', { dir: 'auto', value: before?.description });
+  const instruction = h('textarea', { dir: 'auto', rows: 3, value: before?.instruction });
+  const inputs = h('input', { dir: 'ltr', value: before?.inputs?.map(({ name }) => name).join(', ') });
+  const { form, close } = panelForm({
+    className: 'skill-form',
+    heading: () => t(edited ? 'edit_skill' : 'new_skill'),
+    fields: [
+      labelled(() => t('skill_title'), title),
+      labelled(() => t('skill_description'), description),
+      labelled(() => t('skill_instruction'), instruction),
+      labelled(() => t('skill_inputs'), inputs),
+      h('p.panel-hint', () => t('skill_placeholder_hint')),
+    ],
+    submit: () => t('save'),
+    opener,
+    check: () => !title.value.trim() && [title, () => t('skill_needs_title')],
+    async send() {
+      const skill = edited?.();
+      const written = {
+        title: title.value.trim(),
+        description: description.value.trim(),
+        instruction: instruction.value,
+        inputs: inputsOf(inputs.value, skill?.inputs),
+        visibility: skill?.visibility || 'private',
+      };
+      await (skill ? qv2.updateSkill(skill.id, written) : qv2.createSkill(written));
+      await readAgain();
+      close();
+    },
+  });
+  return form;
+}
+
+/** It starts one run. `follow` gives it the inputs of a skill that was edited meanwhile. */
+export function runSkillForm(skill: Skill, opener: HTMLElement) {
+  const picker = agentPicker();
+  const inputs = h('div');
+  const fields = rowsById<{ id: string; description?: string }>(inputs, ({ id, description }) => ({
+    row: labelled(id, h('input', { dir: 'auto', placeholder: description || id, dataset: { input: id } })),
+  }));
+  const status = h('p.skill-started', { role: 'status' });
+  let hasStarted = false;
+  const { form, go, actions } = panelForm({
+    className: 'skill-run',
+    heading: () => t('run_skill_title'),
+    fields: [labelled(() => t('skill_agent'), picker), inputs],
+    submit: () => t('run_skill'),
+    opener,
+    async send() {
+      const typed = [...inputs.querySelectorAll('input')].map(({ dataset, value }) => [dataset.input, value]);
+      await qv2.runSkill(skill.id, picker.value, Object.fromEntries(typed));
+      hasStarted = true;
+      localize(status, () => t('skill_started'));
+      // there is nothing left to cancel
+      localize(actions.querySelector('button')!, () => t('close'));
+      showReadiness();
+    },
+  });
+  const showReadiness = () => (go.ariaDisabled = hasStarted || !picker.value ? 'true' : null);
+  const follow = (latest: Skill) =>
+    fields.show((latest.inputs ?? []).map(({ name, description }) => ({ id: name, description })));
+
+  picker.onchange = showReadiness;
+  actions.prepend(status);
+  showReadiness();
+  follow(skill);
+  return { form, follow };
+}
+
+/** It starts at the open agent. The manager is not among the choices: with it open, nobody is chosen yet. */
+function agentPicker() {
+  const agents = state.roster.agents.map(({ agent }) => agent);
+  const chosen = place.agentId ? agents.find(({ id }) => id === place.agentId) : agents[0];
+  const nobody = localize(h('option', { value: '', disabled: true }), () => t('skill_choose_agent'));
+  const choices = agents.map(({ id, name }) => new Option(name || id, id));
+  return h('select', { value: chosen?.id ?? '' }, !chosen && nobody, choices);
+}

@@ -1,0 +1,22 @@
+import type { Skill, SkillList } from '../../../../shared/records/panel.ts';
+
+const MOST_TOOL_NAMES = 8;
+const RAW_TOOL_ID = /^[a-z0-9_]+([.:][a-z0-9_]+)+$/;
+
+/** How many steps of the recipe use a tool, and the names of those that have one the owner can read. */
+export function recipeOf({ recipe }: Skill, { tool_labels, generic_label }: SkillList) {
+  const tools = (recipe ?? []).flatMap(({ tool }) => tool || []);
+  const labels = new Map(Object.entries(tool_labels ?? {}));
+  const names = tools
+    .flatMap((tool) => labels.get(tool) || [])
+    .filter((name) => name !== generic_label && !RAW_TOOL_ID.test(name));
+  return { steps: tools.length, names: [...new Set(names)].slice(0, MOST_TOOL_NAMES) };
+}
+
+/** The form has only the names, so an input whose name stays keeps the description it had. */
+export function inputsOf(typed: string, before: Skill['inputs']) {
+  return typed
+    .split(',')
+    .flatMap((piece) => piece.trim() || [])
+    .map((name) => ({ name, description: before?.find((input) => input.name === name)?.description ?? '' }));
+}

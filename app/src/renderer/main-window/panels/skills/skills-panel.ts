@@ -1,0 +1,36 @@
+import './skills.css';
+import type { Skill, SkillList } from '../../../../shared/records/panel.ts';
+import { focusFirstField } from '../../../controls/panel-form.ts';
+import { panelList, panelRead } from '../../../controls/panel-read.ts';
+import { button } from '../../../shared/element.ts';
+import { h } from '../../../shared/h.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { skillCard } from './skill-card.ts';
+import { skillForm } from './skill-forms.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+export function openSkills() {
+  const body = openPanel('skills_title');
+  const readAgain = (): Promise<void> => reading.read();
+  let skillToolNames: SkillList = {};
+  const add = button('', () => t('new_skill'), () => {
+    // one skill is written at a time
+    focusFirstField(body.querySelector('.skill-form') ?? body.appendChild(skillForm(add, readAgain)));
+  });
+  const list = panelList<Skill>((skill) => skillCard(skill, () => skillToolNames, readAgain), () => t('no_skills'));
+  const reading = panelRead({
+    name: 'skills_title',
+    content: [h('.panel-lead', h('p', () => t('skills_hint')), add), list.node],
+    load: () => qv2.listSkills(),
+    paint(answer) {
+      skillToolNames = answer;
+      list.show(answer.skills ?? []);
+    },
+  });
+  body.append(reading.node);
+  refreshWith(readAgain);
+  return reading.read();
+}

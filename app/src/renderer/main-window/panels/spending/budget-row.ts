@@ -1,0 +1,85 @@
+import type { Budget, BudgetScope } from '../../../../shared/records/panel.ts';
+import { meter } from '../../../controls/meter.ts';
+import { actionButton, panelCard } from '../../../controls/panel-card.ts';
+import { panelForm } from '../../../controls/panel-form.ts';
+import { h, type Props } from '../../../shared/h.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { formatNumber } from '../../../words/figures.ts';
+import { t } from './words.ts';
+
+/** The business or an agent. Without `use` it has no cap. */
+export interface Budgeted {
+  scope: BudgetScope;
+  id: string;
+  name: string;
+  use?: Budget;
+  warnAt: number;
+}
+
+/** So that a cap with nothing spent still shows. */
+const LEAST_FILL = 2;
+
+export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promise<void>): LiveRow<Budgeted> {
+  const bar = meter(() => t('budget_bar', { name }));
+  const cap = storedNumber({
+    min: '0',
+    step: '50',
+    placeholder: () => t('budget_placeholder'),
+    ariaLabel: () => t('budget_field', { name }),
+  });
+
+  /** 0 removes the cap. Both buttons rest meanwhile. */
+  async function setCap(credits: number, other: HTMLElement) {
+    other.ariaDisabled = 'true';
+    try {
+      await qv2.budgetSet(scope, id, credits);
+      cap.field.value = credits ? String(credits) : '';
+      await readAgain();
+    } finally {
+      other.ariaDisabled = null;
+    }
+  }
+  const clear: HTMLElement = actionButton('ghost', () => t('budget_clear'), () => setCap(0, go));
+  const { form, go, actions } = panelForm({
+    className: 'budget-form',
+    fields: cap.field,
+    submit: () => t('budget_save'),
+    check: () => !(cap.typed() > 0) && [cap.field, () => t('budget_range')],
+    send: () => setCap(cap.typed(), clear),
+  });
+  actions.append(clear);
+  const { row, show } = panelCard(bar.element, form);
+  row.classList.add('budget-row');
+
+  function update({ name, use, warnAt }: Budgeted) {
+    const percent = Math.min(100, Math.max(0, Number(use?.pct) || 0));
+    show({
+      icon: scope === 'business' ? 'hierarchy' : 'person',
+      title: name,
+      standing: () =>
+        use ? t('budget_used', { used: formatNumber(use.spent ?? 0), limit: formatNumber(use.limit ?? 0) }) : t('budget_none'),
+    });
+    bar.show(Math.max(LEAST_FILL, percent));
+    bar.element.ariaValueNow = String(percent);
+    bar.element.dataset.level = percent === 100 ? 'full' : percent >= warnAt ? 'warning' : 'fine';
+    if (!use && clear === document.activeElement) cap.field.focus({ preventScroll: true });
+    bar.element.hidden = clear.hidden = !use;
+    cap.show(use?.limit);
+  }
+  return { row, update };
+}
+
+/** A field for a whole number that the platform holds. A reading that brings nothing new leaves what is typed. */
+export function storedNumber(props: Props) {
+  const field = h('input', { type: 'number', ...props });
+  let stored: number | undefined;
+  return {
+    field,
+    typed: () => Math.round(field.valueAsNumber),
+    show(value: number | undefined) {
+      if (value !== stored) field.value = String(value ?? '');
+      stored = value;
+    },
+  };
+}

@@ -1,0 +1,103 @@
+// The panel: a monthly cap for the business and each agent, and the share of it at which the owner is warned.
+import './spending.css';
+import type { Budgets } from '../../../../shared/records/panel.ts';
+import { panelForm } from '../../../controls/panel-form.ts';
+import { panelList, panelRead } from '../../../controls/panel-read.ts';
+import { plainAgentName } from '../../../shared/agent-name.ts';
+import { h } from '../../../shared/h.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { fmtDate } from '../../../words/relative-time.ts';
+import { managerDisplayName } from '../../chat/agents/index.ts';
+import { businesses } from '../../ground/businesses/index.ts';
+import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { stillHere } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { budgetRow, storedNumber, type Budgeted } from './budget-row.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+const USUAL_WARNING = 80;
+
+export function openBudgets() {
+  const body = openPanel('budgets_title');
+  const readAgain = (): Promise<void> => reading.read();
+  const list = panelList<Budgeted>((budgeted) => budgetRow(budgeted, readAgain), '');
+  const threshold = thresholdForm(readAgain);
+  const resets = h('p.panel-hint.budget-resets');
+  const reading = panelRead({
+    name: 'budgets_title',
+    content: [list.node, threshold.form, resets],
+    load: () => qv2.budgets(),
+    paint(budgets) {
+      const { resets_at: at } = budgets;
+      list.show(everyBudgeted(budgets));
+      threshold.show(budgets);
+      localize(resets, () => (at ? t('budget_resets', { date: fmtDate(at, { dateStyle: 'long' }) }) : ''));
+    },
+  });
+  body.append(h('p.muted', () => t('budget_intro')), reading.node);
+  refreshWith(readAgain);
+  return reading.read();
+}
+
+const businessId = () => businesses.selected || 'default';
+const ofBusiness = (budgets: Budgets) => budgets.businesses?.find(({ id }) => id === businessId());
+
+/** The business, its manager, then the agents as the roster has them. */
+function everyBudgeted(budgets: Budgets): Budgeted[] {
+  const warnAt = budgets.warn_pct || USUAL_WARNING;
+  const { manager, agents } = state.roster;
+  const team = [
+    ...(manager ? [{ id: manager.agent_id, name: managerDisplayName() }] : []),
+    ...agents.map(({ agent }) => agent),
+  ];
+  const name = businesses.items.find(({ id }) => id === businessId())?.name || t('budget_this_business');
+  return [
+    { scope: 'business', id: businessId(), name, use: ofBusiness(budgets), warnAt },
+    ...team.map(({ id, name }): Budgeted => {
+      const use = budgets.agents?.find((one) => one.id === id);
+      return { scope: 'agent', id, name: plainAgentName(name?.split(' · ')[0] || id), use, warnAt };
+    }),
+  ];
+}
+
+/** The platform stores the threshold only together with a cap. */
+function carrierOf(budgets: Budgets) {
+  const business = ofBusiness(budgets);
+  const carrier = business ?? budgets.agents?.[0];
+  return carrier && { ...carrier, scope: carrier.scope ?? (business ? 'business' : 'agent') };
+}
+
+function thresholdForm(readAgain: () => Promise<void>) {
+  const percent = storedNumber({ min: '10', max: '99' });
+  let hasCap = false;
+  const { form } = panelForm({
+    className: 'budget-threshold',
+    fields: h('label', () => t('budget_warn_label'), percent.field),
+    submit: () => t('budget_save'),
+    marks: true,
+    check() {
+      if (!(percent.typed() >= 10 && percent.typed() <= 99)) return [percent.field, () => t('budget_warn_range')];
+      return !hasCap && [percent.field, () => t('budget_warn_needs_one')];
+    },
+    async send() {
+      const here = stillHere('business');
+      const wanted = percent.typed();
+      // read just now: a cap that was changed since the last reading would be put back
+      const carrier = carrierOf(await qv2.budgets());
+      if (!here()) return;
+      if (carrier) await qv2.budgetSet(carrier.scope, carrier.id, carrier.limit ?? 0, wanted);
+      await readAgain();
+      if (!carrier) throw new Error(t('budget_warn_needs_one'));
+    },
+  });
+  return {
+    form,
+    show(budgets: Budgets) {
+      hasCap = Boolean(carrierOf(budgets));
+      percent.show(budgets.warn_pct || USUAL_WARNING);
+    },
+  };
+}

@@ -1,0 +1,9 @@
+// What starts the open agent without the owner: webhooks and watches.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+
+const panel = lateWithWords(() => import('./triggers-panel.ts'));
+
+export function startTriggers() {
+  offerPanel('btn-triggers', 'triggers_title', () => panel.open((it) => it.openTriggers()));
+}

@@ -1,0 +1,90 @@
+import './triggers.css';
+import type { Trigger, Written } from '../../../../shared/records/panel.ts';
+import { sayWhy } from '../../../controls/one-write.ts';
+import { askingButton, panelCard, runNowButton, startOf } from '../../../controls/panel-card.ts';
+import { literal } from '../../../controls/panel-parts.ts';
+import { panelList, panelRead } from '../../../controls/panel-read.ts';
+import { button } from '../../../shared/element.ts';
+import { h } from '../../../shared/h.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { joined } from '../../../words/figures.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { runStatusText } from '../../../words/run-words.ts';
+import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { agentName, place } from '../../ground/place/index.ts';
+import { watchForm, webhookForm } from './trigger-forms.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+const COPIED_MS = 1500;
+
+export async function openTriggers() {
+  const { agentId } = place;
+  const body = openPanel('triggers_title');
+  if (!agentId) return body.append(h('p.empty', () => t('no_agents_yet')));
+
+  const readAgain = (): Promise<void> => reading.read();
+  const create = (trigger: Written<Trigger>) => qv2.createTrigger(agentId, trigger).then(readAgain);
+  const forms = h('div');
+  function adder(key: 'add_watch' | 'add_webhook', makeForm: typeof watchForm) {
+    const add = button('', () => t(key), () => {
+      forms.prepend(makeForm(add, create));
+      forms.querySelector('input')?.focus();
+    });
+    return add;
+  }
+  const hint = h('p', () => joined(t('triggers_hint'), agentName(agentId) && isolated(agentName(agentId))));
+  const list = panelList<Trigger>(({ id }) => triggerCard(agentId, id, readAgain), () => t('no_triggers'));
+  const reading = panelRead({
+    name: 'triggers_title',
+    content: [h('.panel-lead', hint, adder('add_watch', watchForm), adder('add_webhook', webhookForm)), forms, list.node],
+    load: () => qv2.listTriggers(agentId),
+    paint: ({ triggers }) => list.show(triggers ?? []),
+  });
+  body.append(reading.node);
+  refreshWith(readAgain);
+  await reading.read();
+}
+
+function triggerCard(agentId: string, id: string, readAgain: () => Promise<void>): LiveRow<Trigger> {
+  const url = literal('');
+  const address = h('.trigger-address', url, copyButton(() => url.textContent));
+  const { row, actions, show } = panelCard(address);
+  const runNow = runNowButton(() => qv2.runTrigger(agentId, id));
+  actions.append(
+    runNow.button,
+    askingButton('ghost', () => t('remove'), () => t('trigger_remove_ask'), () =>
+      qv2.deleteTrigger(agentId, id).then(readAgain),
+    ),
+  );
+
+  function update({ name, trigger_type, status, instructions, webhook_url }: Trigger) {
+    show({
+      icon: trigger_type === 'webhook' ? 'link' : 'bell',
+      title: name || id,
+      standing: () => runStatusText(status) || (status ?? ''),
+      about: startOf(instructions, 200),
+    });
+    url.textContent = webhook_url ?? '';
+    address.hidden = !webhook_url;
+    runNow.renew();
+  }
+  return { row, update };
+}
+
+function copyButton(text: () => string) {
+  let timer: number | undefined;
+  const copy = button('tiny-btn', () => t('copy'), async () => {
+    const isCopied = await qv2.copyText(text()).catch(() => false);
+    sayWhy(copy, isCopied ? null : () => t('trigger_not_copied'));
+    if (!isCopied) return;
+    localize(copy, () => t('copied'));
+    clearTimeout(timer);
+    timer = window.setTimeout(() => localize(copy, () => t('copy')), COPIED_MS);
+  });
+  copy.ariaLive = 'polite';
+  return copy;
+}
