@@ -69,6 +69,7 @@ export const areas = {
   'standing-work': {
     paths: [
       '/api/agents/{agent}/triggers',
+      '/practice/triggers',
       '/api/agents/org-goals',
       '/api/agents/{agent}/goals',
       '/api/agents/skills',

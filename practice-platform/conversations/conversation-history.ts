@@ -7,7 +7,7 @@ import type { Conversation, ConversationStore, Message } from './conversation-st
 import type { Conversations } from './conversations.ts';
 
 const SUMMARIZE_FROM = 200;
-const CREDITS_OF_A_RUN = 4;
+export const CREDITS_OF_A_RUN = 4;
 
 export function conversationHistory(
   store: ConversationStore,
@@ -67,7 +67,8 @@ export function conversationHistory(
       .sort(byTime)
       .reverse()
       .map((run) => ({
-        channel: 'agent_chat',
+        channel: conversation.channel ?? 'agent_chat',
+        model: 'practice-standard',
         credits_burned: CREDITS_OF_A_RUN,
         reply: conversation.messages.findLast(({ run_id }) => run_id === run.run_id)?.content,
         ...run,

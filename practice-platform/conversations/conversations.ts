@@ -145,9 +145,10 @@ export function openConversations(
 
   function loggedRun({ run, message }: Turn & { run: Run }): ActivityLogRun {
     const events = run.work();
-    const tools = events
-      .filter(({ type }) => type === 'tool_error')
-      .map((failed) => ({ tool: 'practice_tool', status: 'failed', error: failed.message }));
+    const tools = events.flatMap(({ type, message: step }): NonNullable<ActivityLogRun['tools']> => {
+      if (type === 'tool_error') return [{ tool: 'practice_tool', status: 'failed', error: step }];
+      return type === 'tool_completed' ? [{ tool: 'practice_tool', status: 'ok', detail: { step } }] : [];
+    });
     const { id: run_id, created_at } = run;
     return { run_id, status: run.status(), created_at, trigger: message, events, tools };
   }

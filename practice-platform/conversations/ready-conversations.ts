@@ -1,4 +1,5 @@
 // The conversations that are there before anybody has written. All other agents start without any.
+import type { ActivityLogRun } from '../../app/src/shared/records/chat.ts';
 import { timeAt } from '../server/routes.ts';
 import type { Conversation, NewMessage } from './conversation-store.ts';
 
@@ -10,7 +11,7 @@ export const readyConversations = {
   of600: { agentId: 'agent-clara', conversationId: 'conversation-600', title: 'A year of orders' },
   /** Noa's only one, with English code in a reply. */
   hebrew: { agentId: 'agent-noa', conversationId: 'conversation-hebrew', title: 'הזמנות לחג' },
-  /** Omar's older one: 151 messages, of which the last but one is a note that the last supersedes. */
+  /** Omar's older one: 151 messages, of which the last but one is a note that the last supersedes. Its newest run was blocked. */
   superseded: {
     agentId: 'agent-omar',
     conversationId: 'conversation-superseded',
@@ -31,9 +32,24 @@ export function conversationsAtStart(): Conversation[] {
     conversation(hebrew, '2026-03-12', inHebrew),
     conversation(of120, '2026-03-10', exchange(120)),
     conversation(of600, '2026-03-05', exchange(600)),
-    conversation(superseded, '2026-02-20', exchange(150).toSpliced(-1, 0, note)),
+    { ...conversation(superseded, '2026-02-20', exchange(150).toSpliced(-1, 0, note)), runs: [blockedRun] },
   ];
 }
+
+const blockedRun: ActivityLogRun = {
+  run_id: 'ready-run-blocked',
+  status: 'blocked',
+  created_at: '2026-02-20T10:00:00',
+  credits_burned: 12,
+  trigger: 'Put the new café prices on the website.',
+  tools: [
+    { tool: 'sheets.read', status: 'ok', detail: { sheet: 'Café prices', rows: 34 } },
+    { tool: 'website.publish', status: 'ok', inner_status: 'refused', detail: { page: '/menu' } },
+  ],
+  error: 'The website connection isn’t shared with Omar.',
+  reply: '## Prices\nThe new prices are **ready**, but I couldn’t publish them.',
+  events: [],
+};
 
 function conversation(
   { agentId, conversationId, title }: Ready,

@@ -3,5 +3,5 @@ import type { Area } from '../server/area.ts';
 import { planAtStart } from './plan.ts';
 import { spendingRoutes } from './spending.ts';
 
-export const open = ({ accounts, businesses, shared }: Ground) =>
-  ({ routes: spendingRoutes(accounts, businesses, shared(planAtStart)) }) satisfies Area;
+export const open = (ground: Ground) =>
+  ({ routes: spendingRoutes(ground, ground.shared(planAtStart)) }) satisfies Area;

@@ -1,67 +1,62 @@
 // Credits and what they were spent on, budgets, the plan and the invitations of an account.
 import type { Budgets, BudgetScope, SpendLog } from '../../app/src/shared/records/panel.ts';
-import type { Accounts } from '../accounts/accounts.ts';
-import type { Businesses } from '../businesses/businesses.ts';
+import type { Agent } from '../businesses/businesses.ts';
 import { staff } from '../businesses/collection.ts';
-import { asText, Refusal, timeAt, timeIn, type Call, type Routes } from '../server/routes.ts';
+import type { Ground } from '../ground.ts';
+import { asText, Refusal, timeAt, type Call, type Routes } from '../server/routes.ts';
 import type { Plan } from './plan.ts';
+import { spentRuns } from './spent-runs.ts';
 
-/** Every agent has made these runs. */
-const runsOfEach = [
-  { hoursAgo: 1, credits: 14, channel: 'agent_chat', preview: 'How did the week go?' },
-  { hoursAgo: 3, credits: 1, channel: 'heartbeat', preview: 'Nothing new.' },
-  { hoursAgo: 60, credits: 32, channel: 'agent_task', preview: 'The weekly summary is ready.' },
-  { hoursAgo: 400, credits: 85, channel: 'email', preview: 'Answered a question about an order.' },
-];
-const hoursOf: Record<string, number> = { today: 24, '7d': 7 * 24, '30d': 30 * 24 };
+const MONTH_HOURS = 30 * 24;
+const hoursOf: Record<string, number> = { today: 24, '7d': 7 * 24, '30d': MONTH_HOURS };
 const sum = (runs: { credits: number }[]) => runs.reduce((total, run) => total + run.credits, 0);
 
-export function spendingRoutes({ accountOf }: Accounts, businesses: Businesses, plan: Plan): Routes {
+export function spendingRoutes({ accounts, businesses, conversationStore }: Ground, plan: Plan): Routes {
+  const { accountOf } = accounts;
   const credits = () => ({ balance: plan.balance, included: plan.included, plan: 'business' });
-  /** By the id of an agent or a business. */
+  /** By the id of an agent or a business. These are used to 40, 85 and 100 %. */
   const limits = new Map([
-    ['business-bakery', 2000],
-    ['agent-iris', 150],
+    ['business-bakery', 4000],
+    ['agent-iris', 800],
+    ['agent-ben', 400],
   ]);
   const warnings = new Map<string, number>();
 
   function spendLog(call: Call): SpendLog {
     const hours = hoursOf[call.query.get('period') ?? ''] ?? Infinity;
-    const hidden = call.query.get('hide_heartbeat') === '1' ? 'heartbeat' : '';
-    const counted = runsOfEach.filter(({ hoursAgo, channel }) => hoursAgo <= hours && channel !== hidden);
-    const agents = businesses.agentsOf(call);
-    const runs = counted.flatMap(({ hoursAgo, ...run }) =>
-      agents.map((agent) => ({
-        ...run,
-        ...staff(agent),
-        status: 'completed',
-        created_at: timeIn(-hoursAgo),
-      })),
-    );
+    const hidden = call.query.get('hide_heartbeat') === '1' ? 'agent_heartbeat' : '';
+    const byAgent = businesses.agentsOf(call).map((agent) => ({
+      agent,
+      own: spentRuns(conversationStore, agent, hours).filter(({ channel }) => channel !== hidden),
+    }));
+    const runs = byAgent.flatMap(({ own }) => own);
     return {
       balance: credits(),
       totals: { credits: sum(runs), events: runs.length },
-      by_agent: agents.map((agent) => ({
-        ...staff(agent),
-        is_manager: agent.isManager,
-        credits: sum(counted),
-        events: counted.length,
-      })),
-      runs,
+      by_agent: byAgent
+        .filter(({ own }) => own.length)
+        .map(({ agent, own }) => ({
+          ...staff(agent),
+          is_manager: agent.isManager,
+          credits: sum(own),
+          events: own.length,
+        })),
+      runs: runs.sort((one, other) => other.created_at.localeCompare(one.created_at)),
     };
   }
 
   function budgets(call: Call): Budgets {
-    const budgetOf = (scope: BudgetScope, id: string, spent: number) => {
+    const budgetOf = (scope: BudgetScope, id: string, agents: Agent[]) => {
       const limit = limits.get(id);
+      const spent = sum(agents.flatMap((agent) => spentRuns(conversationStore, agent, MONTH_HOURS)));
       return limit ? [{ id, scope, spent, limit, pct: Math.round((spent / limit) * 100) }] : [];
     };
     const own = businesses.ownBusinesses(call);
     const now = new Date();
     return {
       warn_pct: warnings.get(accountOf(call).id) ?? 80,
-      businesses: own.flatMap(({ id, agents }) => budgetOf('business', id, agents.length * sum(runsOfEach))),
-      agents: own.flatMap(({ agents }) => agents).flatMap(({ id }) => budgetOf('agent', id, sum(runsOfEach))),
+      businesses: own.flatMap(({ id, agents }) => budgetOf('business', id, agents)),
+      agents: own.flatMap(({ agents }) => agents).flatMap((agent) => budgetOf('agent', agent.id, [agent])),
       resets_at: timeAt(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1)),
     };
   }

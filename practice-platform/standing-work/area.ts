@@ -2,12 +2,12 @@ import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { flowRoutes, goalRoutes, skillRoutes, triggerRoutes } from './standing-work.ts';
 
-export const open = ({ businesses }: Ground) =>
+export const open = (ground: Ground) =>
   ({
     routes: {
-      ...triggerRoutes(businesses),
-      ...goalRoutes(businesses),
-      ...skillRoutes(businesses),
-      ...flowRoutes(businesses),
+      ...triggerRoutes(ground),
+      ...goalRoutes(ground),
+      ...skillRoutes(ground),
+      ...flowRoutes(ground.businesses),
     },
   }) satisfies Area;

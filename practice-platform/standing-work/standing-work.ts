@@ -1,22 +1,28 @@
 // What an owner sets up for agents once: triggers, goals, skills and flows.
 import { randomUUID } from 'node:crypto';
 import type { Flow, FlowStep, Goal, Skill, Trigger } from '../../app/src/shared/records/panel.ts';
-import type { Businesses } from '../businesses/businesses.ts';
-import { collection, sentIds } from '../businesses/collection.ts';
+import type { Agent, Businesses } from '../businesses/businesses.ts';
+import { collection, sentIds, type Staff } from '../businesses/collection.ts';
+import type { Ground } from '../ground.ts';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
 
-/** Nothing really runs here. */
-const starting = (find: (call: Call) => unknown) => (call: Call) => {
-  find(call);
-  return { body: { ok: true, run_id: randomUUID() } };
-};
+/** The ready entries are the bakery's. Every other business begins without any. */
+const ofBakery =
+  <Entry>(ready: (first: Staff, second: Staff) => Entry[]) =>
+  (first: Staff, second: Staff) =>
+    first.agent_id === 'agent-maya' ? ready(first, second) : [];
 
-export function triggerRoutes(businesses: Businesses): Routes {
-  const webhookOf = (id: string) => `https://hooks.practice.example/${id}`;
+export function triggerRoutes({ businesses, conversations, server }: Ground): Routes {
+  const webhookOf = (id: string) => `${server.address}/practice/triggers/${id}`;
+  /** Whoever calls an address has no session, so each is noted when the owner is told it. */
+  const webhooks = new Map<string, { trigger: Trigger; agent: Agent }>();
+  const fire = (call: Call, agent: Agent, { id, name, instructions }: Trigger) => ({
+    body: conversations.startWork(call, agent, { title: name || id, instructions }),
+  });
   const triggers = collection<Trigger>(businesses, {
     what: 'Trigger',
     listed: 'triggers',
-    atStart: (first) => [
+    atStart: ofBakery((first) => [
       {
         id: 'trigger-order',
         ...first,
@@ -34,7 +40,7 @@ export function triggerRoutes(businesses: Businesses): Routes {
         status: 'active',
         instructions: 'Remind me what the event is, when, and where.',
       },
-    ],
+    ]),
     fresh: (sent) => ({
       ...sent,
       ...(sent.trigger_type === 'webhook' && { webhook_url: webhookOf(sent.id) }),
@@ -42,11 +48,27 @@ export function triggerRoutes(businesses: Businesses): Routes {
   });
   return {
     ...triggers.routes('/api/agents/{agent}/triggers'),
-    'POST /api/agents/{agent}/triggers/{id}/run-now': starting(triggers.one),
+    'POST /api/agents/{agent}/triggers/{id}/run-now': (call) =>
+      fire(call, businesses.agentOf(call), triggers.one(call)),
+    'GET /api/agents/{agent}/triggers': (call) => {
+      const listed = triggers.all(call);
+      for (const trigger of listed)
+        if (trigger.webhook_url) webhooks.set(trigger.id, { trigger, agent: businesses.agentOf(call) });
+      return { body: { triggers: listed } };
+    },
+    'DELETE /api/agents/{agent}/triggers/{id}': (call) => {
+      webhooks.delete(triggers.one(call).id);
+      return triggers.remove(call);
+    },
+    'POST /practice/triggers/{id}': (call) => {
+      const webhook = webhooks.get(call.ids.id ?? '');
+      if (!webhook) throw new Refusal(404, 'Trigger not found');
+      return fire(call, webhook.agent, webhook.trigger);
+    },
   };
 }
 
-export function goalRoutes(businesses: Businesses): Routes {
+export function goalRoutes({ businesses, conversations }: Ground): Routes {
   const kind = {
     what: 'Goal',
     listed: 'goals',
@@ -54,7 +76,7 @@ export function goalRoutes(businesses: Businesses): Routes {
   };
   const ofBusiness = collection<Goal>(businesses, {
     ...kind,
-    atStart: () => [
+    atStart: ofBakery(() => [
       {
         id: 'goal-regulars',
         title: 'Fifty more regular customers',
@@ -69,11 +91,11 @@ export function goalRoutes(businesses: Businesses): Routes {
         progress: 15,
         status: 'active',
       },
-    ],
+    ]),
   });
   const ofAgents = collection<Goal>(businesses, {
     ...kind,
-    atStart: (first) => [
+    atStart: ofBakery((first) => [
       {
         id: 'goal-answers',
         ...first,
@@ -89,12 +111,15 @@ export function goalRoutes(businesses: Businesses): Routes {
         progress: 100,
         status: 'done',
       },
-    ],
+    ]),
   });
   return {
     ...ofBusiness.routes('/api/agents/org-goals'),
     ...ofAgents.routes('/api/agents/{agent}/goals'),
-    'POST /api/agents/{agent}/goals/{id}/run-now': starting(ofAgents.one),
+    'POST /api/agents/{agent}/goals/{id}/run-now': (call) => {
+      const { id, title = id, objective: instructions } = ofAgents.one(call);
+      return { body: conversations.startWork(call, businesses.agentOf(call), { title, instructions }) };
+    },
   };
 }
 
@@ -106,22 +131,25 @@ const toolNames = {
   he: { tool_labels: { 'mail.send': 'שליחת אימייל', 'documents.write': 'כתיבת מסמך' }, generic_label: 'כלי' },
 };
 
-export function skillRoutes(businesses: Businesses): Routes {
+export function skillRoutes({ businesses, conversations }: Ground): Routes {
   const blank = { inputs: [], recipe: [], usage_count: 0, visibility: 'private', granted_agent_ids: [] };
   const skills = collection<Skill>(businesses, {
     what: 'Skill',
     listed: 'skills',
-    atStart: (first) => [
+    atStart: ofBakery((_manager, second) => [
       {
         ...blank,
         id: 'skill-offer',
         title: 'Write a quote',
         description: 'A quote based on your price list, sent to the customer.',
         instruction: 'Write a quote for the customer from the current price list and send it.',
-        inputs: [{ name: 'customer', description: 'Who the quote is for' }],
+        inputs: [
+          { name: 'customer', description: 'Who the quote is for' },
+          { name: 'items', description: 'What they asked for, and how many' },
+        ],
         recipe: [{ tool: 'documents.write' }, { tool: 'mail.send' }],
         usage_count: 12,
-        granted_agent_ids: [first.agent_id],
+        granted_agent_ids: [second.agent_id],
       },
       {
         ...blank,
@@ -129,7 +157,7 @@ export function skillRoutes(businesses: Businesses): Routes {
         title: 'Thank a customer',
         instruction: 'Write three warm sentences of thanks.',
       },
-    ],
+    ]),
     fresh: (sent) => ({ ...blank, ...sent }),
   });
   return {
@@ -139,10 +167,14 @@ export function skillRoutes(businesses: Businesses): Routes {
     }),
     'PUT /api/agents/skills/{id}/grants': (call) =>
       skills.change(call, { granted_agent_ids: sentIds(call, 'agent_ids') }),
-    'POST /api/agents/skills/{id}/run': starting((call) => {
-      businesses.agentOf(call, call.body.agent_id);
-      skills.change(call, { usage_count: (skills.one(call).usage_count ?? 0) + 1 });
-    }),
+    'POST /api/agents/skills/{id}/run': (call) => {
+      const agent = businesses.agentOf(call, call.body.agent_id);
+      const { id, title = id, instruction, usage_count = 0 } = skills.one(call);
+      const inputs = Object.entries(Object(call.body.args)).map(([name, value]) => `${name}: ${value}`);
+      const instructions = [instruction, ...inputs].join('\n').trim();
+      skills.change(call, { usage_count: usage_count + 1 });
+      return { body: conversations.startWork(call, agent, { title, instructions }) };
+    },
   };
 }
 
@@ -158,7 +190,7 @@ export function flowRoutes(businesses: Businesses): Routes {
   const flows = collection<Flow>(businesses, {
     what: 'Flow',
     listed: 'flows',
-    atStart: (first, second) => [
+    atStart: ofBakery((first, second) => [
       {
         id: 'flow-welcome',
         ...first,
@@ -180,7 +212,7 @@ export function flowRoutes(businesses: Businesses): Routes {
         progress: 0,
         steps: numbered([step('step-receipts', 'Gather the receipts')]),
       },
-    ],
+    ]),
     fresh: (sent) => ({ status: 'active', progress: 0, ...sent, steps: numbered(sent.steps) }),
   });
 

@@ -16,7 +16,11 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
   let steps: FlowStep[] = [];
   let lastMove: Promise<unknown> = Promise.resolve();
   const list = h('ol.flow-steps');
-  const next = h('input', { dir: 'auto', placeholder: () => t('flow_add_step'), ariaLabel: () => t('flow_add_step') });
+  const next = h('input', {
+    dir: 'auto',
+    placeholder: () => t('flow_add_step'),
+    ariaLabel: () => t('flow_add_step'),
+  });
   const adding = panelForm({
     className: 'flow-add',
     fields: next,
@@ -27,8 +31,11 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
   const rows = rowsById(list, stepRow, next);
   const { row, actions, show } = panelCard(list, adding.form);
   actions.append(
-    askingButton('ghost', () => t('flow_archive'), () => t('flow_archive_ask'), () =>
-      qv2.updateFlow(flow.id, { status: 'archived' }).then(readAgain),
+    askingButton(
+      'ghost',
+      () => t('flow_archive'),
+      () => t('flow_archive_ask'),
+      () => qv2.updateFlow(flow.id, { status: 'archived' }).then(readAgain),
     ),
   );
 
@@ -51,10 +58,16 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
     const label = h('bdi');
     const status = h('span.muted');
     const mover = (sign: string, name: 'flow_step_up' | 'flow_step_down', delta: number) =>
-      nameControl(actionButton('ghost tiny-btn', sign, () => reorderStep(id, delta)), () => t(name));
+      nameControl(
+        actionButton('ghost tiny-btn', sign, () => reorderStep(id, delta)),
+        () => t(name),
+      );
     const [up, down] = [mover('↑', 'flow_step_up', -1), mover('↓', 'flow_step_down', 1)];
-    const remove = askingButton('ghost tiny-btn', '✕', () => t('flow_step_remove_ask'), () =>
-      qv2.deleteFlowStep(flow.id, id).then(readAgain),
+    const remove = askingButton(
+      'ghost tiny-btn',
+      '✕',
+      () => t('flow_step_remove_ask'),
+      () => qv2.deleteFlowStep(flow.id, id).then(readAgain),
     );
     nameControl(remove, () => t('flow_step_remove'));
 
@@ -71,7 +84,10 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
     }
     update(first);
     const text = h('.set-text', h('span.flow-step-text', label, status));
-    return { row: h('li', { tabIndex: -1, dataset: { writeRow: '' } }, number, text, up, down, remove), update };
+    return {
+      row: h('li', { tabIndex: -1, dataset: { writeRow: '' } }, number, text, up, down, remove),
+      update,
+    };
   }
 
   function update({ title, objective, status, progress, steps: listed }: Flow) {

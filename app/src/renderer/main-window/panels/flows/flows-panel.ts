@@ -20,9 +20,20 @@ export function openFlows() {
   const body = openPanel('flows_title');
   const readAgain = (): Promise<void> => reading.read();
   const add = button('', () => t('new_flow'), openComposer);
-  const top = h('div', { dataset: { writeRow: '' } }, h('.panel-lead', h('p', () => t('flows_hint')), add));
+  const top = h(
+    'div',
+    { dataset: { writeRow: '' } },
+    h(
+      '.panel-lead',
+      h('p', () => t('flows_hint')),
+      add,
+    ),
+  );
   const composer = h('div');
-  const list = panelList<Flow>((flow) => flowCard(flow, readAgain), () => t('no_flows'));
+  const list = panelList<Flow>(
+    (flow) => flowCard(flow, readAgain),
+    () => t('no_flows'),
+  );
   const reading = panelRead({
     name: 'flows_title',
     content: [top, composer, list.node],

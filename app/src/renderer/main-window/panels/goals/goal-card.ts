@@ -1,6 +1,12 @@
 import type { Goal, Written } from '../../../../shared/records/panel.ts';
 import { meter } from '../../../controls/meter.ts';
-import { actionButton, askingButton, panelCard, runNowButton, startOf } from '../../../controls/panel-card.ts';
+import {
+  actionButton,
+  askingButton,
+  panelCard,
+  runNowButton,
+  startOf,
+} from '../../../controls/panel-card.ts';
 import { retire } from '../../../controls/panel-parts.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { t } from './words.ts';
@@ -16,7 +22,11 @@ export interface GoalLayer {
 const progressOf = (goal: Goal) => Number(goal.progress) || 0;
 const withinBar = (percent: number) => Math.min(100, Math.max(0, percent));
 
-export function goalCard(goal: Goal, { change, run, remove }: GoalLayer, readAgain: () => Promise<void>): LiveRow<Goal> {
+export function goalCard(
+  goal: Goal,
+  { change, run, remove }: GoalLayer,
+  readAgain: () => Promise<void>,
+): LiveRow<Goal> {
   const bar = meter(() => t('goal_progress'));
   const { row, actions, show } = panelCard(bar.element);
 
@@ -33,13 +43,22 @@ export function goalCard(goal: Goal, { change, run, remove }: GoalLayer, readAga
   }
 
   const forward = step('+10%', 10);
-  const finish = actionButton('', () => t('mark_done'), () => send({ status: 'done' }));
+  const finish = actionButton(
+    '',
+    () => t('mark_done'),
+    () => send({ status: 'done' }),
+  );
   const runNow = run && runNowButton(() => run(goal.id));
   actions.append(step('-10%', -10), forward);
   if (runNow) actions.append(runNow.button);
   if (remove) {
     actions.append(
-      askingButton('ghost', () => t('remove'), () => t('goal_remove_ask'), () => remove(goal.id).then(readAgain)),
+      askingButton(
+        'ghost',
+        () => t('remove'),
+        () => t('goal_remove_ask'),
+        () => remove(goal.id).then(readAgain),
+      ),
     );
   }
 

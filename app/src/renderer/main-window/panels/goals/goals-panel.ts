@@ -21,7 +21,12 @@ export function openGoals() {
   const name = agentName();
   const body = openPanel('goals_title', { sub: name });
   const readAgain = (): Promise<void> => reading.read();
-  const company = goalSection(() => t('company_goals'), () => t('no_company_goals'), companyLayer, readAgain);
+  const company = goalSection(
+    () => t('company_goals'),
+    () => t('no_company_goals'),
+    companyLayer,
+    readAgain,
+  );
   const own = goalSection(
     () => joined(t('agent_goals'), name && isolated(name)),
     () => t('no_agent_goals'),
@@ -57,7 +62,10 @@ const agentLayer = (agentId: string): GoalLayer => ({
 function goalSection(heading: Words, empty: Words, layer: GoalLayer, readAgain: () => Promise<void>) {
   const section = panelSection(heading);
   const list = panelList<Goal>((goal) => goalCard(goal, layer, readAgain), empty);
-  section.append(goalComposer((goal) => layer.create(goal).then(readAgain)), list.node);
+  section.append(
+    goalComposer((goal) => layer.create(goal).then(readAgain)),
+    list.node,
+  );
   return { section, show: list.show };
 }
 

@@ -9,7 +9,8 @@ export const OK_STATES = new Set(
 const GOOD = ['completed', 'done', 'succeeded'];
 const WAITING = ['blocked', 'awaiting_approval', 'awaiting_user_input', 'pending', 'running', 'queued'];
 
-export const toneOf = (status = '') => (GOOD.includes(status) ? 'good' : WAITING.includes(status) ? 'waiting' : 'bad');
+export const toneOf = (status = '') =>
+  GOOD.includes(status) ? 'good' : WAITING.includes(status) ? 'waiting' : 'bad';
 
 /** On these channels the text that starts a run is the platform's own. */
 export const showsTrigger = (channel = '') =>

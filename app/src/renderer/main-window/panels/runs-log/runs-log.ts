@@ -31,7 +31,11 @@ export async function openActivityLog() {
     content: [h('p.muted', () => t('truth_hint')), list],
     load: () => qv2.activityLog(agentId, conversationId),
     paint({ runs, delegations }) {
-      if (!runs?.length) return void fill(list, h('p.panel-none', () => t('truth_empty')));
+      if (!runs?.length)
+        return void fill(
+          list,
+          h('p.panel-none', () => t('truth_empty')),
+        );
       fill(list, h('ul.panel-rows', runs.map(runCard), delegations?.map(delegationRow)));
     },
   });
@@ -44,7 +48,13 @@ function runCard(run: ActivityLogRun) {
   const { status, channel, model, trigger, tools, error, reply } = run;
   const credits = run.credits_burned ?? run.credits ?? 0;
   const quote = (className: string, key: 'triggered_by' | 'blocked_because', text: string) =>
-    h('p', { class: className }, h('span.run-label', () => t(key)), ' ', h('bdi', text));
+    h(
+      'p',
+      { class: className },
+      h('span.run-label', () => t(key)),
+      ' ',
+      h('bdi', text),
+    );
   return h(
     'li.logged-run',
     h(
@@ -80,4 +90,7 @@ function toolLine({ tool, status, inner_status, detail, error }: Tool) {
 }
 
 const delegationRow = ({ status }: { status?: string }) =>
-  h('li.logged-run', iconLabel('team', () => joined(t('subagent'), runStatusText(status) || (status ?? ''))));
+  h(
+    'li.logged-run',
+    iconLabel('team', () => joined(t('subagent'), runStatusText(status) || (status ?? ''))),
+  );

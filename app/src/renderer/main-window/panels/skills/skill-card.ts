@@ -14,29 +14,49 @@ import { runSkillForm, skillForm } from './skill-forms.ts';
 import { recipeOf } from './skill-rules.ts';
 import { t } from './words.ts';
 
-export function skillCard(skill: Skill, toolNames: () => SkillList, readAgain: () => Promise<void>): LiveRow<Skill> {
+export function skillCard(
+  skill: Skill,
+  toolNames: () => SkillList,
+  readAgain: () => Promise<void>,
+): LiveRow<Skill> {
   const recipe = h('p.panel-row-line');
   const { row, actions, show } = panelCard(recipe);
   let running: ReturnType<typeof runSkillForm> | undefined;
   let sharing: { editor: GrantEditor; box: HTMLElement } | undefined;
 
-  const run = button('', () => t('run_skill'), () => {
-    if (!running?.form.isConnected) running = runSkillForm(skill, run);
-    focusFirstField(row.appendChild(running.form));
-  });
-  const edit = button('', () => t('edit'), () =>
-    focusFirstField(row.querySelector('.skill-form') ?? row.appendChild(skillForm(edit, readAgain, () => skill))),
+  const run = button(
+    '',
+    () => t('run_skill'),
+    () => {
+      if (!running?.form.isConnected) running = runSkillForm(skill, run);
+      focusFirstField(row.appendChild(running.form));
+    },
   );
-  const share = button('', () => t('skill_share'), () => {
-    // built once and then only hidden: it knows what was saved since the last reading
-    sharing ??= skillGrants(skill);
-    row.append(sharing.box);
-    sharing.box.hidden = share.ariaExpanded === 'true';
-    share.ariaExpanded = String(!sharing.box.hidden);
-  });
+  const edit = button(
+    '',
+    () => t('edit'),
+    () =>
+      focusFirstField(
+        row.querySelector('.skill-form') ?? row.appendChild(skillForm(edit, readAgain, () => skill)),
+      ),
+  );
+  const share = button(
+    '',
+    () => t('skill_share'),
+    () => {
+      // built once and then only hidden: it knows what was saved since the last reading
+      sharing ??= skillGrants(skill);
+      row.append(sharing.box);
+      sharing.box.hidden = share.ariaExpanded === 'true';
+      share.ariaExpanded = String(!sharing.box.hidden);
+    },
+  );
   share.ariaExpanded = 'false';
-  const remove = askingButton('ghost', () => t('remove'), () => t('skill_remove_ask'), () =>
-    qv2.deleteSkill(skill.id).then(readAgain),
+  const remove = askingButton(
+    'ghost',
+    () => t('remove'),
+    () => t('skill_remove_ask'),
+    () => qv2.deleteSkill(skill.id).then(readAgain),
   );
   actions.append(run, share, edit, remove);
 
@@ -50,7 +70,9 @@ export function skillCard(skill: Skill, toolNames: () => SkillList, readAgain: (
       about: startOf(skill.description, 200),
     });
     const { steps: n, names } = recipeOf(skill, toolNames());
-    localize(recipe, () => (n ? joined(t(n === 1 ? 'skill_one_step' : 'steps_done', { n }), ...names.map(isolated)) : ''));
+    localize(recipe, () =>
+      n ? joined(t(n === 1 ? 'skill_one_step' : 'steps_done', { n }), ...names.map(isolated)) : '',
+    );
     running?.follow(skill);
     sharing?.editor.show(skill.granted_agent_ids ?? []);
   }
@@ -64,6 +86,11 @@ function skillGrants({ id, granted_agent_ids }: Skill) {
     save: (agentIds) => qv2.setSkillGrants(id, agentIds),
   });
   const heading = () => t('shared_with');
-  const box = h('.panel-form.boxed.skill-grants', { role: 'group', ariaLabel: heading }, h('h3', heading), editor.node);
+  const box = h(
+    '.panel-form.boxed.skill-grants',
+    { role: 'group', ariaLabel: heading },
+    h('h3', heading),
+    editor.node,
+  );
   return { editor, box };
 }

@@ -12,7 +12,12 @@ test('a recipe counts every step with a tool, and names only what the owner can 
 });
 
 test('typed inputs keep the descriptions of the names that stay', () => {
-  expect(inputsOf(' a, ,b ,a', [{ name: 'b', description: 'Who' }, { name: 'gone', description: 'What' }])).toEqual([
+  expect(
+    inputsOf(' a, ,b ,a', [
+      { name: 'b', description: 'Who' },
+      { name: 'gone', description: 'What' },
+    ]),
+  ).toEqual([
     { name: 'a', description: '' },
     { name: 'b', description: 'Who' },
     { name: 'a', description: '' },

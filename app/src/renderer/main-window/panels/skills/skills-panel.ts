@@ -16,14 +16,28 @@ export function openSkills() {
   const body = openPanel('skills_title');
   const readAgain = (): Promise<void> => reading.read();
   let skillToolNames: SkillList = {};
-  const add = button('', () => t('new_skill'), () => {
-    // one skill is written at a time
-    focusFirstField(body.querySelector('.skill-form') ?? body.appendChild(skillForm(add, readAgain)));
-  });
-  const list = panelList<Skill>((skill) => skillCard(skill, () => skillToolNames, readAgain), () => t('no_skills'));
+  const add = button(
+    '',
+    () => t('new_skill'),
+    () => {
+      // one skill is written at a time
+      focusFirstField(body.querySelector('.skill-form') ?? body.appendChild(skillForm(add, readAgain)));
+    },
+  );
+  const list = panelList<Skill>(
+    (skill) => skillCard(skill, () => skillToolNames, readAgain),
+    () => t('no_skills'),
+  );
   const reading = panelRead({
     name: 'skills_title',
-    content: [h('.panel-lead', h('p', () => t('skills_hint')), add), list.node],
+    content: [
+      h(
+        '.panel-lead',
+        h('p', () => t('skills_hint')),
+        add,
+      ),
+      list.node,
+    ],
     load: () => qv2.listSkills(),
     paint(answer) {
       skillToolNames = answer;

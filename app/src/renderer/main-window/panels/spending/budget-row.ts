@@ -40,7 +40,11 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
       other.ariaDisabled = null;
     }
   }
-  const clear: HTMLElement = actionButton('ghost', () => t('budget_clear'), () => setCap(0, go));
+  const clear: HTMLElement = actionButton(
+    'ghost',
+    () => t('budget_clear'),
+    () => setCap(0, go),
+  );
   const { form, go, actions } = panelForm({
     className: 'budget-form',
     fields: cap.field,
@@ -58,7 +62,9 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
       icon: scope === 'business' ? 'hierarchy' : 'person',
       title: name,
       standing: () =>
-        use ? t('budget_used', { used: formatNumber(use.spent ?? 0), limit: formatNumber(use.limit ?? 0) }) : t('budget_none'),
+        use
+          ? t('budget_used', { used: formatNumber(use.spent ?? 0), limit: formatNumber(use.limit ?? 0) })
+          : t('budget_none'),
     });
     bar.show(Math.max(LEAST_FILL, percent));
     bar.element.ariaValueNow = String(percent);

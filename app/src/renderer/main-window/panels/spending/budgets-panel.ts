@@ -37,7 +37,10 @@ export function openBudgets() {
       localize(resets, () => (at ? t('budget_resets', { date: fmtDate(at, { dateStyle: 'long' }) }) : ''));
     },
   });
-  body.append(h('p.muted', () => t('budget_intro')), reading.node);
+  body.append(
+    h('p.muted', () => t('budget_intro')),
+    reading.node,
+  );
   refreshWith(readAgain);
   return reading.read();
 }
@@ -79,7 +82,8 @@ function thresholdForm(readAgain: () => Promise<void>) {
     submit: () => t('budget_save'),
     marks: true,
     check() {
-      if (!(percent.typed() >= 10 && percent.typed() <= 99)) return [percent.field, () => t('budget_warn_range')];
+      if (!(percent.typed() >= 10 && percent.typed() <= 99))
+        return [percent.field, () => t('budget_warn_range')];
       return !hasCap && [percent.field, () => t('budget_warn_needs_one')];
     },
     async send() {

@@ -40,9 +40,16 @@ export function openCredits(accountPlanName: (plan: string) => string) {
         h(
           '.stat-tiles',
           statTile(() => t('credits_left'), balance?.balance ?? 0, plan && (() => accountPlanName(plan))),
-          statTile(() => t('credits_used'), totals?.credits ?? 0, () => counted(totals?.events, 'runs_unit')),
+          statTile(
+            () => t('credits_used'),
+            totals?.credits ?? 0,
+            () => counted(totals?.events, 'runs_unit'),
+          ),
         ),
-        section('by_agent', agents.map((use) => agentRow(use, agents[0]?.credits || 1))),
+        section(
+          'by_agent',
+          agents.map((use) => agentRow(use, agents[0]?.credits || 1)),
+        ),
         section('recent_runs', (runs ?? []).slice(0, MOST_RUNS).map(runRow)),
       );
     },
@@ -55,9 +62,16 @@ export function openCredits(accountPlanName: (plan: string) => string) {
 function filterRow(onChosen: () => unknown) {
   const periods = PERIODS.map((period) => ({
     period,
-    chip: button('', () => t(`period_${period}`), () => choose({ period })),
+    chip: button(
+      '',
+      () => t(`period_${period}`),
+      () => choose({ period }),
+    ),
   }));
-  const hide = h('input', { type: 'checkbox', onchange: () => choose({ hideHeartbeat: hide.checked }) }) as HTMLInputElement;
+  const hide = h('input', {
+    type: 'checkbox',
+    onchange: () => choose({ hideHeartbeat: hide.checked }),
+  }) as HTMLInputElement;
   function mark() {
     for (const { period, chip } of periods) chip.ariaPressed = String(period === creditsState.period);
     hide.checked = creditsState.hideHeartbeat;
@@ -70,9 +84,17 @@ function filterRow(onChosen: () => unknown) {
   mark();
   return h(
     '.credit-filters',
-    h('.segmented', { role: 'group', ariaLabel: () => t('period') }, periods.map(({ chip }) => chip)),
+    h(
+      '.segmented',
+      { role: 'group', ariaLabel: () => t('period') },
+      periods.map(({ chip }) => chip),
+    ),
     h('label', hide, () => t('hide_maintenance')),
-    button('', () => t('budgets_title'), () => destinations.go('btn-budgets')),
+    button(
+      '',
+      () => t('budgets_title'),
+      () => destinations.go('btn-budgets'),
+    ),
   );
 }
 
@@ -94,8 +116,15 @@ function section(key: 'by_agent' | 'recent_runs', rows: HTMLElement[]): Child {
 function agentRow(use: AgentUse, most: number) {
   const bar = meter(() => nameOf(use));
   bar.show(Math.round(((use.credits ?? 0) / most) * 100));
-  const { row, show } = panelCard(bar.element, h('p.panel-hint', () => counted(use.events, 'runs_unit')));
-  show({ icon: use.is_manager ? 'team' : 'person', title: nameOf(use), standing: () => counted(use.credits, 'credits_unit') });
+  const { row, show } = panelCard(
+    bar.element,
+    h('p.panel-hint', () => counted(use.events, 'runs_unit')),
+  );
+  show({
+    icon: use.is_manager ? 'team' : 'person',
+    title: nameOf(use),
+    standing: () => counted(use.credits, 'credits_unit'),
+  });
   return row;
 }
 

@@ -50,17 +50,30 @@ export function watchForm(opener: HTMLElement, create: Create) {
     path: technical(),
     item_path: technical(),
     dedup_path: technical(),
-    fire_when: h('select', { onchange: showTimeBox }, choice('new', 'fire_when_new'), choice('time_before', 'fire_when_time')),
+    fire_when: h(
+      'select',
+      { onchange: showTimeBox },
+      choice('new', 'fire_when_new'),
+      choice('time_before', 'fire_when_time'),
+    ),
     time_field: technical(),
     lead_minutes: h('input', { type: 'number', min: '1' }),
     instructions: h('textarea', { dir: 'auto', rows: 2 }),
     interval_minutes: h('input', { type: 'number', min: '1' }),
   } satisfies Record<keyof TypedWatch, HTMLElement>;
   const names = Object.keys(fields) as (keyof TypedWatch)[];
-  const timeBox = h('.watch-pair', field('watch_time_field', fields.time_field), field('watch_lead_minutes', fields.lead_minutes));
+  const timeBox = h(
+    '.watch-pair',
+    field('watch_time_field', fields.time_field),
+    field('watch_lead_minutes', fields.lead_minutes),
+  );
   const presets = (Object.keys(WATCH_PRESETS) as Preset[]).map((key) => ({
     key,
-    chip: button('', () => t(`watch_${key}`), () => applyPreset(key)),
+    chip: button(
+      '',
+      () => t(`watch_${key}`),
+      () => applyPreset(key),
+    ),
   }));
 
   function showTimeBox() {
@@ -81,13 +94,21 @@ export function watchForm(opener: HTMLElement, create: Create) {
     className: 'watch-form',
     heading: () => t('new_watch'),
     fields: [
-      h('.segmented', { role: 'group', ariaLabel: () => t('watch_presets') }, presets.map(({ chip }) => chip)),
+      h(
+        '.segmented',
+        { role: 'group', ariaLabel: () => t('watch_presets') },
+        presets.map(({ chip }) => chip),
+      ),
       field('trigger_name', fields.name),
       field('watch_service', fields.provider),
       connectedServices(fields.provider),
       field('watch_path', fields.path),
       h('p.panel-hint', () => t('watch_path_hint')),
-      h('.watch-pair', field('watch_item_path', fields.item_path), field('watch_dedup_path', fields.dedup_path)),
+      h(
+        '.watch-pair',
+        field('watch_item_path', fields.item_path),
+        field('watch_dedup_path', fields.dedup_path),
+      ),
       field('watch_fire_when', fields.fire_when),
       timeBox,
       field('trigger_instructions', fields.instructions),
@@ -118,7 +139,9 @@ function connectedServices(service: HTMLInputElement) {
     ({ connectors, incomplete }) => {
       const connected = connectors.filter(({ instances }) => instances.length);
       suggestions.append(...connected.map(({ provider, label }) => new Option(label || provider, provider)));
-      const named = connected.slice(0, MOST_SERVICES_NAMED).map(({ provider, label }) => isolated(label || provider));
+      const named = connected
+        .slice(0, MOST_SERVICES_NAMED)
+        .map(({ provider, label }) => isolated(label || provider));
       if (named.length) localize(note, () => `${t('watch_connected')}: ${named.join(', ')}`);
       else if (!incomplete) localize(note, () => t('watch_none_connected'));
     },

@@ -30,17 +30,28 @@ export async function openTriggers() {
   const create = (trigger: Written<Trigger>) => qv2.createTrigger(agentId, trigger).then(readAgain);
   const forms = h('div');
   function adder(key: 'add_watch' | 'add_webhook', makeForm: typeof watchForm) {
-    const add = button('', () => t(key), () => {
-      forms.prepend(makeForm(add, create));
-      forms.querySelector('input')?.focus();
-    });
+    const add = button(
+      '',
+      () => t(key),
+      () => {
+        forms.prepend(makeForm(add, create));
+        forms.querySelector('input')?.focus();
+      },
+    );
     return add;
   }
   const hint = h('p', () => joined(t('triggers_hint'), agentName(agentId) && isolated(agentName(agentId))));
-  const list = panelList<Trigger>(({ id }) => triggerCard(agentId, id, readAgain), () => t('no_triggers'));
+  const list = panelList<Trigger>(
+    ({ id }) => triggerCard(agentId, id, readAgain),
+    () => t('no_triggers'),
+  );
   const reading = panelRead({
     name: 'triggers_title',
-    content: [h('.panel-lead', hint, adder('add_watch', watchForm), adder('add_webhook', webhookForm)), forms, list.node],
+    content: [
+      h('.panel-lead', hint, adder('add_watch', watchForm), adder('add_webhook', webhookForm)),
+      forms,
+      list.node,
+    ],
     load: () => qv2.listTriggers(agentId),
     paint: ({ triggers }) => list.show(triggers ?? []),
   });
@@ -51,13 +62,20 @@ export async function openTriggers() {
 
 function triggerCard(agentId: string, id: string, readAgain: () => Promise<void>): LiveRow<Trigger> {
   const url = literal('');
-  const address = h('.trigger-address', url, copyButton(() => url.textContent));
+  const address = h(
+    '.trigger-address',
+    url,
+    copyButton(() => url.textContent),
+  );
   const { row, actions, show } = panelCard(address);
   const runNow = runNowButton(() => qv2.runTrigger(agentId, id));
   actions.append(
     runNow.button,
-    askingButton('ghost', () => t('remove'), () => t('trigger_remove_ask'), () =>
-      qv2.deleteTrigger(agentId, id).then(readAgain),
+    askingButton(
+      'ghost',
+      () => t('remove'),
+      () => t('trigger_remove_ask'),
+      () => qv2.deleteTrigger(agentId, id).then(readAgain),
     ),
   );
 
@@ -77,14 +95,18 @@ function triggerCard(agentId: string, id: string, readAgain: () => Promise<void>
 
 function copyButton(text: () => string) {
   let timer: number | undefined;
-  const copy = button('tiny-btn', () => t('copy'), async () => {
-    const isCopied = await qv2.copyText(text()).catch(() => false);
-    sayWhy(copy, isCopied ? null : () => t('trigger_not_copied'));
-    if (!isCopied) return;
-    localize(copy, () => t('copied'));
-    clearTimeout(timer);
-    timer = window.setTimeout(() => localize(copy, () => t('copy')), COPIED_MS);
-  });
+  const copy = button(
+    'tiny-btn',
+    () => t('copy'),
+    async () => {
+      const isCopied = await qv2.copyText(text()).catch(() => false);
+      sayWhy(copy, isCopied ? null : () => t('trigger_not_copied'));
+      if (!isCopied) return;
+      localize(copy, () => t('copied'));
+      clearTimeout(timer);
+      timer = window.setTimeout(() => localize(copy, () => t('copy')), COPIED_MS);
+    },
+  );
   copy.ariaLive = 'polite';
   return copy;
 }

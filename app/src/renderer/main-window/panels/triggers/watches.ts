@@ -27,7 +27,11 @@ export const WATCH_PRESETS = {
     time_field: 'start.dateTime',
   },
   lead: { provider: 'pipedrive', path: 'leads', item_path: 'data' },
-  ticket: { provider: 'zendesk', path: 'tickets.json?sort_by=created_at&sort_order=desc', item_path: 'tickets' },
+  ticket: {
+    provider: 'zendesk',
+    path: 'tickets.json?sort_by=created_at&sort_order=desc',
+    item_path: 'tickets',
+  },
 } satisfies Record<string, Partial<TypedWatch>>;
 
 const minutes = (typed: string, usual: number) => Math.max(1, Number(typed) || usual);

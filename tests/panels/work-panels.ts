@@ -1,0 +1,28 @@
+// What an owner does in the panels of spending and standing work, for journeys and pictures.
+import type { Locator } from 'playwright-core';
+import type { DestinationId } from '../../app/src/renderer/shared/destination-ids.ts';
+import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
+import type { PracticeApp } from '../support/practice-app.ts';
+
+type App = Pick<PracticeApp, 'page' | 'tellWindow'>;
+
+/** Resolves with the panel's body once it has read, or failed to. */
+export async function openPanel({ page }: App, id: DestinationId) {
+  await page.locator('#chat-title', { hasText: /\S/ }).waitFor({ state: 'attached' });
+  await page.evaluate(`destinations.go('${id}')`);
+  return page.locator('#workspace-body');
+}
+
+export const cardOf = ({ page }: App, title: string) =>
+  page.locator('#workspace-body').getByRole('listitem', { name: title, exact: true });
+
+export const press = (within: Locator, name: string) =>
+  within.getByRole('button', { name, exact: true }).click();
+
+export async function openBlockedRun(app: App) {
+  const { agentId, conversationId } = readyConversations.superseded;
+  await app.page.locator('#chat-title', { hasText: /\S/ }).waitFor();
+  app.tellWindow('open-conversation', { agentId, conversationId });
+  await app.page.locator(`[data-message-id="${conversationId}-151"]`).waitFor();
+  return openPanel(app, 'btn-truth');
+}
