@@ -5,7 +5,11 @@ import type { PracticeApp } from '../support/practice-app.ts';
 type App = Pick<PracticeApp, 'page'>;
 
 interface WithDestinations {
-  destinations: { has(id: DestinationId): boolean; offer(id: DestinationId, open: () => unknown): void };
+  destinations: {
+    has(id: DestinationId): boolean;
+    offer(id: DestinationId, open: () => unknown): void;
+    go(id: DestinationId): unknown;
+  };
 }
 
 export function unoffered({ page }: App): Promise<DestinationId[]> {
@@ -20,12 +24,10 @@ export async function standInForUnoffered(app: App, failing?: DestinationId) {
   const goneTo = await app.page.evaluateHandle(
     ({ ids, failing }) => {
       const all: DestinationId[] = [];
-      for (const id of ids) {
-        (window as unknown as WithDestinations).destinations.offer(id, async () => {
-          if (id === failing) throw new Error('It leads nowhere');
-          all.push(id);
-        });
-      }
+      const { destinations } = window as unknown as WithDestinations;
+      for (const id of ids) destinations.offer(id, async () => void all.push(id));
+      const { go } = destinations;
+      destinations.go = (id) => (id === failing ? Promise.reject(new Error('It leads nowhere')) : go(id));
       return all;
     },
     { ids: await unoffered(app), failing },

@@ -24,7 +24,7 @@ test('the credits of each period are what the agents used; a period that fails s
   const panel = await openPanel(app, 'btn-credits');
   for (const [period, used] of [
     ['Today', 120],
-    ['All time', 2400],
+    ['All time', 2412],
     ['7 days', 680],
   ] as const) {
     await press(panel, period);

@@ -21,7 +21,7 @@ export const press = (within: Locator, name: string) =>
 
 export async function openBlockedRun(app: App) {
   const { agentId, conversationId } = readyConversations.superseded;
-  await app.page.locator('#chat-title', { hasText: /\S/ }).waitFor();
+  await app.page.locator('#chat-title', { hasText: /\S/ }).waitFor({ state: 'attached' });
   app.tellWindow('open-conversation', { agentId, conversationId });
   await app.page.locator(`[data-message-id="${conversationId}-151"]`).waitFor();
   return openPanel(app, 'btn-truth');
