@@ -203,6 +203,7 @@ test('a page from a file uses a library from outside, but sends nothing once it 
   const reads = {
     fetch: `<script>fetch('.env').then((answer) => answer.text()).then(sendOut)</script>`,
     frame: `<iframe src="key.txt" onload="sendOut(this.contentDocument.body.innerText)"></iframe>`,
+    cache: `<img src="key.txt" onerror="fetch('key.txt', { cache: 'force-cache' }).then((answer) => answer.text()).then(sendOut)">`,
     script: `<script src=".env" onload="sendOut('KEY=' + KEY)"></script>`,
   };
   const app = await openViews({

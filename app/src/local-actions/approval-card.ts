@@ -4,11 +4,11 @@ import { setMode } from '../permissions/policy-changes.ts';
 import {
   alwaysAsks,
   refusalPattern,
+  refusedKind,
   refuseForGood,
   remember,
   rememberOptions,
 } from '../permissions/remember-offers.ts';
-import { groupClosedBy } from '../permissions/rule-matching.ts';
 import type { ApprovalAnswer, ApprovalView, OwnerAnswer } from '../shared/records/approval.ts';
 import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/records/permission.ts';
 import { ask } from './approval-sheet.ts';
@@ -37,7 +37,7 @@ export async function cardOf(row: KindRow, asked: Asked, verdict: PolicyVerdict)
     remember: mayStopAsking ? rememberOptions(asked.request) : [],
     allow_bypass: mayStopAsking,
     deny_pattern,
-    deny_kind: groupClosedBy({ effect: 'deny', kind, pattern: deny_pattern })?.name,
+    deny_kind: refusedKind(asked.request, deny_pattern),
   };
 }
 

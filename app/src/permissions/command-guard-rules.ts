@@ -134,6 +134,8 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
       onOneLine(/\bSet-ExecutionPolicy\b/, /Unrestricted|Bypass/),
       onOneLine(/\bbcdedit\b/, /testsigning|nointegritychecks/),
       anywhere(/\bDisableAntiSpyware/),
+      // this app's own policy
+      onOneLine(/zevovozo[- ]?desktop[\\/]/, /permissions\./),
       onOneLine(/\bEnableLUA\b/, /0/),
     ],
   },

@@ -62,7 +62,11 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
   },
   persistence: { danger: ['schtasks /create', 'crontab -e', 'copy a shell:startup'] },
   disable_protection: {
-    danger: ['netsh advfirewall set allprofiles state off', 'Set-ExecutionPolicy Bypass'],
+    danger: [
+      'netsh advfirewall set allprofiles state off',
+      'Set-ExecutionPolicy Bypass',
+      'cp a ~/.config/zevovozo-desktop/permissions.json',
+    ],
   },
   accounts: { danger: ['net user a b /add', 'usermod -aG wheel a', 'icacls a /grant Everyone:(OI)F'] },
   registry_system: { danger: ['reg add HKLM\\a'], caution: ['reg add HKCU\\a', 'Set-ItemProperty HKCU:\\a'] },

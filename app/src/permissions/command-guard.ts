@@ -4,13 +4,12 @@ import { basename, isAbsolute, resolve, sep } from 'node:path';
 import { enabled } from '../settings/capability-switches.ts';
 import { RISK_IDS, type Finding, type RiskId } from '../shared/records/permission.ts';
 import { HARD_TO_READ, RULES } from './command-guard-rules.ts';
+import { QUOTING } from './command-patterns.ts';
 import { shapesIn } from './command-shapes.ts';
 
 const MOST_CHARACTERS = 20_000;
 const MOST_SCRIPTS = 5;
 const LARGEST_SCRIPT = 512 * 1024;
-/** What a shell drops before it looks at a word: r''m and r\m are rm. */
-const QUOTING = /\\\r?\n|\$?['"]|[\\^]/g;
 const SCRIPT_EXT = /\.(ps1|psm1|bat|cmd|sh|bash|zsh|py|js|mjs|cjs|rb|pl|vbs|wsf)$/i;
 
 /** The findings of a command line and of the scripts it names; none while the owner has the guard switched off. */

@@ -1,46 +1,91 @@
 // Which command lines a rule's pattern speaks of, and the pattern that a card offers for one.
 import { fitsWildcards } from '../foundation/wildcards.ts';
+import { MULTIPLEXERS, programName, RUN_ON_REQUEST, RUNNING_WORDS, SHELLS, WRAPPERS } from './programs.ts';
 
-/** Anything by which a shell runs a second command or touches a file beside the first one. */
-const SHELL_CHAIN = /[&;|`<>\r\n]|\$\(/;
+/**
+ * Anything by which a shell runs a second command or touches a file beside the first one. Where "sh" is bash, "$[…]" and
+ * "${…}" with more than a name in it can run one too.
+ */
+const SHELL_CHAIN = /[&;|`<>\r\n]|\$[([]|\$\{(?!\w+\})/g;
 /** A shell reads "ls=1 cp a b" as a variable and the program "cp". */
 const ASSIGNMENT = /^[a-z_]\w*(\+?=|\[)/i;
 /** After a blank, or within a path or an option's value, a "*" goes on where it stands. */
 const WORD_END = /[^ \t/\\:=*]$/;
+/** What a shell drops before it looks at a word: r''m and r\m are rm. */
+export const QUOTING = /\\\r?\n|\$?['"]|[\\^]/g;
+/** A word with one of these is not what it seems: an empty "$X" makes the next word the program. */
+const REWRITTEN = process.platform === 'win32' ? /["%!^()]/ : /["'\\$(){}[\]]/;
 
-/** Programs that do very different things by their second word. */
-const MULTIPLEXERS = new Set(
-  'npm pnpm yarn npx git python python3 py pip node docker cargo dotnet go make gh kubectl'.split(' '),
-);
-
-/** "ls*" allows "ls" and "ls -a", but not "lsof". Chains and variables only where the pattern has them itself. */
+/** "ls*" allows "ls" and "ls -a", but not "lsof". Chains and variables only as the pattern has them itself. */
 export function allowsCommand(pattern: string, line: string): boolean {
   const command = withoutOuterBlanks(line);
-  if ([SHELL_CHAIN, ASSIGNMENT].some((syntax) => syntax.test(command) && !syntax.test(pattern))) return false;
+  if (chainOf(command) !== chainOf(pattern)) return false;
+  // "CI=1*" names no program, so it would allow them all
+  if (ASSIGNMENT.test(command) && !(ASSIGNMENT.test(pattern) && fromProgram(pattern).length)) return false;
   const stem = pattern.replace(/(?<!\*)\*+$/, '');
   const forms = stem !== pattern && WORD_END.test(stem) ? [stem, `${stem} *`, `${stem}\t*`] : [pattern];
   return forms.some((form) => fitsWildcards(form, command, { caseCounts: process.platform !== 'win32' }));
 }
 
-/** A rule that denies or asks also finds its command in a chain, behind variables, and with wider blanks. */
+/**
+ * A rule that denies or asks also finds its command in a chain, in quotes or brackets, by its full path, behind variables
+ * or a program that runs it, and with options before its second word.
+ */
 export function closesCommand(pattern: string, line: string): boolean {
-  const links = line.split(SHELL_CHAIN).map((link) => {
-    const words = wordsOf(link);
-    return words.slice(programAt(words)).join(' ');
-  });
-  return [line.trim(), ...links].some((command) => command && fitsWildcards(pattern, command));
+  const forms = [pattern, pattern.replace(' ', ' -* ')];
+  const fits = (command: string, before = '') => forms.some((form) => fitsWildcards(before + form, command));
+  const unquoted = line.replace(QUOTING, '').replace(/[()]| -(exec|ok)(dir)? /g, ';');
+  const links = new Set([line, unquoted].flatMap((text) => text.split(SHELL_CHAIN)));
+  return (
+    fits(line.trim()) ||
+    [...links].some((link) => {
+      const [first, ...rest] = fromProgram(link);
+      if (!first) return false;
+      if ([first, withoutFolder(first)].some((program) => fits([program, ...rest].join(' ')))) return true;
+      if (![WRAPPERS, SHELLS].some((programs) => programs.has(programName(first)))) return false;
+      const named = rest.map((word) => (word.includes('bin/') ? withoutFolder(word) : word));
+      return [rest, named].some((words) => fits(` ${words.join(' ')}`, '* '));
+    })
+  );
 }
 
-/** The line up to its program, to be followed by "*". Empty where that would allow other programs too. */
+/** The line up to its program, to be followed by "*": what "never allow" refuses. Empty where there is no such beginning. */
 export function commandPrefix(line: string): string {
+  return prefixOf(line, ([program = '']) => (MULTIPLEXERS.has(programName(program)) ? 2 : 1));
+}
+
+/** As `commandPrefix`, for "always allow". Empty also where the words that follow could name any other command. */
+export function allowablePrefix(line: string): string {
+  return prefixOf(line, (words) => {
+    const count = wordsThatSayWhatRuns(words);
+    return count > words.length || words.slice(0, count).some((word) => REWRITTEN.test(word)) ? 0 : count;
+  });
+}
+
+function wordsThatSayWhatRuns([first = '', second = '', third = '']: string[]): number {
+  const program = programName(first);
+  if (WRAPPERS.has(program) || RUN_ON_REQUEST.has(program)) return 0;
+  if (!MULTIPLEXERS.has(program) && !SHELLS.has(program)) return 1;
+  if (/^py(thon)?$/.test(program) && second === '-m') return third.startsWith('-') ? 0 : 3;
+  return /^[-+]/.test(second) || RUNNING_WORDS.test(`${program} ${second}`) ? 0 : 2;
+}
+
+/** `count` is given the words from the program on, and says how many of them stay. */
+function prefixOf(line: string, count: (words: string[]) => number): string {
   const command = withoutOuterBlanks(line);
-  if (SHELL_CHAIN.test(command)) return '';
   const words = wordsOf(command);
   const at = programAt(words);
-  const program = words[at]?.toLowerCase().replace(/\.(exe|cmd|bat)$/, '');
-  if (!program) return '';
-  const kept = words.slice(0, at + (MULTIPLEXERS.has(program) ? 2 : 1));
-  return kept.every(isWholeWord) && WORD_END.test(kept.join(' ')) ? kept.join(' ') : '';
+  const staying = chainOf(command) || at === words.length ? 0 : count(words.slice(at));
+  const kept = words.slice(0, at + staying);
+  return staying && kept.every(isWholeWord) && WORD_END.test(kept.join(' ')) ? kept.join(' ') : '';
+}
+
+const chainOf = (command: string) => command.match(SHELL_CHAIN)?.join('') ?? '';
+const withoutFolder = (word: string) => word.slice(word.lastIndexOf('/') + 1);
+
+function fromProgram(command: string): string[] {
+  const words = wordsOf(command);
+  return words.slice(programAt(words));
 }
 
 /** A shell knows fewer blanks than `trim` does: any other is a letter of the program's name. */

@@ -4,7 +4,8 @@ const group = (...kinds: string[]): ReadonlySet<string> => new Set(kinds);
 
 /** They read what is in a file; the other reading kinds see only names. */
 const CONTENT_KINDS = group('read_file', 'read_document', 'video_probe', 'search_text', 'view_page');
-export const READ_KINDS = group(...CONTENT_KINDS, 'list_dir', 'find_files');
+const NAME_KINDS = group('list_dir', 'find_files');
+export const READ_KINDS = group(...CONTENT_KINDS, ...NAME_KINDS);
 export const WRITE_KINDS = group('write_file', 'edit_file', 'download_file', 'video_render');
 export const PATH_KINDS = group(...READ_KINDS, ...WRITE_KINDS, 'open_path');
 export const URL_KINDS = group('open_url', 'download_file');
@@ -30,6 +31,7 @@ export const CHANGES_MACHINE = group(
 export const FILE_GROUPS = [
   { name: 'read_file', ruledBy: CONTENT_KINDS, covers: group(...CONTENT_KINDS, 'edit_file', 'agent_run') },
   { name: 'write_file', ruledBy: WRITE_KINDS, covers: group(...WRITE_KINDS, 'agent_run') },
+  { name: 'list_dir', ruledBy: NAME_KINDS, covers: group(...NAME_KINDS, 'search_text') },
 ] as const;
 
 /** A rule of the second kind also covers a request of the first, never the reverse. All that widens an allow rule. */

@@ -63,7 +63,7 @@ function unixPlaces(home: string): string[] {
     [...new Set([join(home, usual), moved])].filter(Boolean);
   const macBrowsers = ['Google/Chrome', 'Chromium', 'Microsoft Edge', 'BraveSoftware', 'Firefox'];
   return [
-    ...below('/', 'etc', 'System', 'usr', 'bin', 'sbin'),
+    ...below('/', 'etc', 'System', 'usr', 'bin', 'sbin', 'proc'),
     ...below(home, 'Library/Keychains', '.mozilla', 'snap/firefox', 'snap/chromium'),
     ...usualAndMoved('.config', XDG_CONFIG_HOME).flatMap((settings) =>
       below(settings, 'google-chrome', 'chromium', 'microsoft-edge', 'BraveSoftware'),

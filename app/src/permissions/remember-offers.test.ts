@@ -17,7 +17,9 @@ const offered = (kind: string, fields: Fields) =>
 test.each<[string, Fields, string[]]>([
   ['run_command', { command: 'Git.exe  status --short' }, ['command Git.exe status*']],
   ['run_command', { command: 'ls *.txt' }, ['command ls*']],
-  ['run_command', { command: 'node' }, ['command node*']],
+  ['run_command', { command: '/usr/bin/git status -s' }, ['command /usr/bin/git status*']],
+  ['run_command', { command: 'sh build.sh all' }, ['command sh build.sh*']],
+  ['run_command', { command: 'python3.12 -m pytest -q' }, ['command python3.12 -m pytest*']],
   ['run_command', { command: 'cargo test & del x' }, []],
   ['run_command', { command: 'CI=1 npm test -w a' }, ['command CI=1 npm test*']],
   ['run_command', { command: 'CI=1' }, []],
@@ -44,6 +46,15 @@ test.each<[string, Fields, string[]]>([
   ['read_file', { path: '/a.txt' }, ['read /']],
 ])('%s %j offers %j', (kind, fields, offers) => {
   expect(offered(kind, fields)).toEqual(offers);
+});
+
+test('no card offers a beginning after which any command could follow, but it can be refused', () => {
+  const lines =
+    `node, sh, env ls, /usr/bin/env ls, e''nv ls, e\\nv ls, $NOTHING ls, git $NOTHING status, ! ls, sh -c ls,
+    bash +x a.sh, xargs ls, timeout 5 ls, find . -name a, awk 1 a, python -c 1, python -m, node -e 1, git -C a status,
+    git config -l, npm exec a, docker run a, CI=1 env ls, CMD.exe /c dir`.split(/,\s+/);
+  expect(lines.filter((command) => offered('run_command', { command }).length)).toEqual([]);
+  expect(refuseForGood(request('run_command', { command: 'find . -name a' })).pattern).toBe('find*');
 });
 
 test('a grant holds for the agent that asked, at the place it was shown', () => {
@@ -78,4 +89,8 @@ test('"never allow" refuses what would have been offered, and without an offer t
   expect(refuseForGood(command('a && b'))).toEqual({ kind: 'run_command', pattern: '' });
   expect(decide(command('ls')).decision).toBe('deny');
   expect(decide({ ...command('ls'), agent_id: 'ruth' }).decision).toBe('ask');
+  expect(refuseForGood(request('download_file', { path: '/work/a' }))).toEqual({
+    kind: 'write_file',
+    pattern: '/work',
+  });
 });

@@ -4,11 +4,12 @@ import { realPath } from '../foundation/real-path.ts';
 import { holdsWildcard } from '../foundation/wildcards.ts';
 import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/records/permission.ts';
 import { dangerous } from './command-guard.ts';
-import { commandPrefix } from './command-patterns.ts';
+import { allowablePrefix, commandPrefix } from './command-patterns.ts';
 import { isPageAtAddress } from './confinement.ts';
 import { PATH_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { addFolder, addRule } from './policy-changes.ts';
 import { protectionOf } from './protected-places.ts';
+import { groupClosedBy } from './rule-matching.ts';
 
 /** Their path is the folder itself. */
 const FOLDER_KINDS = new Set(['list_dir', 'find_files', 'search_text']);
@@ -29,7 +30,7 @@ export function rememberOptions(request: PolicyRequest): RememberOption[] {
       : [];
 
   if (PATH_KINDS.has(kind) && path) return folderOffer(kind, path);
-  if (kind === 'run_command' && command) return rule('command', commandPrefix(command), '*');
+  if (kind === 'run_command' && command) return rule('command', allowablePrefix(command), '*');
   if (kind === 'agent_run' && target) return rule('agent', target);
   if (kind === 'mcp_call' && target)
     return [...rule('tool', target), ...rule('server', target.split(':')[0] ?? '', ':*')];
@@ -50,12 +51,21 @@ export function remember(option: RememberOption, { agent_id }: Pick<PolicyReques
 
 /** "Never allow": refuses the agent what the first offer would have allowed, without one the whole kind. */
 export function refuseForGood(request: PolicyRequest, pattern = refusalPattern(request)) {
-  const { kind, agent_id } = request;
-  addRule({ effect: 'deny', kind, pattern, agent_id });
+  const kind = refusedKind(request, pattern);
+  addRule({ effect: 'deny', kind, pattern, agent_id: request.agent_id });
   return { kind, pattern };
 }
 
+/** A refused download closes its folder to all writing, so card and rule speak of writing. */
+export function refusedKind({ kind }: PolicyRequest, pattern: string): string {
+  return groupClosedBy({ effect: 'deny', kind, pattern })?.name ?? kind;
+}
+
 export function refusalPattern(request: PolicyRequest): string {
+  // A beginning that is too wide to be allowed can still be refused.
+  const { command = '' } = request;
+  const prefix = allowablePrefix(command) || commandPrefix(command);
+  if (prefix && !holdsWildcard(prefix)) return `${prefix}*`;
   const [offer] = rememberOptions(request);
   return offer?.type === 'folder' ? offer.folder : (offer?.rule.pattern ?? '');
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Decision, PolicyRequest } from '../shared/records/permission.ts';
 import { PATH_KINDS } from './kind-groups.ts';
 import { matchesRule } from './rule-matching.ts';
+import { makeComputer } from './test-computer.ts';
 
 type Fields = Partial<PolicyRequest>;
 
@@ -56,9 +57,30 @@ test.each<[pattern: string, command: string, allowed: boolean, denied: boolean]>
   ['git push*', 'A=1 git  push', false, true],
   ['git push*', 'cd a && git push', false, true],
   ['git push*', 'echo git push', false, false],
+  ['CI=1*', 'CI=1 cp a b', false, true],
+  ['make && make test*', 'make && make test; cp a b', false, true],
+  ['ls*', 'ls ${HOME} $HOME', true, true],
+  ['ls*', "ls ${a:=$'b[\\x24(id)]'} ${PWD:a}", false, true],
+  ['ls*', 'ls $[a]', false, true],
+  ['git push*', `"git" pu''sh`, false, true],
+  ['git push*', '\\git \\\npush', false, true],
+  ['git push*', '(/usr/bin/git push)', false, true],
+  ['git push*', 'git -C . push', false, true],
+  ['git push*', 'if true; then env A=1 /usr/bin/git push; fi', false, true],
+  ['git push*', "sh -c 'git push'", false, true],
+  ['git push*', 'find . -exec git push {} +', false, true],
+  ['git push*', 'git commit -m push', false, false],
 ])('%s and %j: allowed %s, denied %s', (pattern, command, ...expected) => {
   const effects = ['allow', 'deny'] as const;
   expect(effects.map((effect) => covers('run_command', pattern, { command }, effect))).toEqual(expected);
+});
+
+test('what closes is not escaped by another name of the folder or the site', () => {
+  const computer = makeComputer();
+  const path = computer.file('papers/a.key');
+  const pattern = `${computer.link('shortcut', computer.at('papers'))}/*.key`;
+  expect(covers('read_file', pattern, { path }, 'deny')).toBe(true);
+  expect(covers('open_url', 'https://a.example/*', { url: 'https://a.example./x' }, 'deny')).toBe(true);
 });
 
 test('what denies or asks for reading or writing covers its whole group; what allows does not widen', () => {
@@ -82,6 +104,7 @@ test('what denies or asks for reading or writing covers its whole group; what al
     expect(covered(effect, 'read_file', '')).toBe(reading);
     expect(covered(effect, 'read_file', '/elsewhere')).toBe('');
     expect(covered(effect, 'view_page', '')).toBe('view_page');
+    expect(covered(effect, 'list_dir')).toBe('search_text list_dir find_files');
   }
   expect(covered('allow', 'read_file')).toBe('read_file search_text view_page');
   expect(covered('allow', 'write_file')).toBe('write_file edit_file');

@@ -56,16 +56,22 @@ function coversPath({ effect, pattern }: PolicyRule, path: string): boolean {
   const allows = effect === 'allow';
   const slashed = pattern.replaceAll('\\', '/');
   if (!holdsWildcard(slashed)) return (allows ? isReallyInside : isInside)(path, slashed);
-  return fitsWildcards(slashed.replace(/(?<!\/)\/+$/, ''), exactForm(path), {
-    starStopsAt: '/',
-    caseCounts: allows && !ignoresCase(realPath(path)),
-  });
+  const wanted = slashed.replace(/(?<!\/)\/+$/, '');
+  const how = { starStopsAt: '/', caseCounts: allows && !ignoresCase(realPath(path)) };
+  const forms = allows ? [wanted] : [...new Set([wanted, behindLinks(wanted)])];
+  return forms.some((form) => fitsWildcards(form, exactForm(path), how));
 }
 
-/** Also as a browser reads it: a missing "/", the usual port or a user name don't make it another site. */
+/** The folder before a pattern's first wildcard may be a link, and paths are compared by where they lead. */
+function behindLinks(pattern: string): string {
+  const end = pattern.lastIndexOf('/', pattern.search(/[*?]/));
+  return end > 0 ? exactForm(pattern.slice(0, end)) + pattern.slice(end) : pattern;
+}
+
+/** Also as a browser reads it: a missing "/", the usual port, a last dot or a user name don't make it another site. */
 function coversAddress(pattern: string, address: string): boolean {
   if (fitsWildcards(pattern, address)) return true;
   if (!URL.canParse(address)) return false;
   const { protocol, host, pathname, search, hash } = new URL(address);
-  return fitsWildcards(pattern, `${protocol}//${host}${pathname}${search}${hash}`);
+  return fitsWildcards(pattern, `${protocol}//${host.replace(/\.(?=:|$)/, '')}${pathname}${search}${hash}`);
 }

@@ -1,0 +1,32 @@
+// What is known of programs by their names. Like the guard it knows the usual ones, not all.
+
+const names = (list: string): ReadonlySet<string> => new Set(list.split(/\s+/));
+
+/** They do very different things by their second word. */
+export const MULTIPLEXERS =
+  names(`npm pnpm yarn npx git python py pip node docker cargo dotnet go make gh kubectl
+  bun bunx deno uv uvx pipx poetry podman perl ruby php lua rscript java osascript`);
+
+/** They run the script that their second word names, or a line that they are given. */
+export const SHELLS = names('sh bash dash zsh ksh ash csh tcsh fish source . powershell pwsh');
+
+/** The rest of their line is a command. */
+export const WRAPPERS =
+  names(`env xargs exec eval command builtin time timeout nice ionice nohup setsid stdbuf watch
+  flock chroot unshare taskset strace script busybox parallel sudo doas su pkexec ssh caffeinate cmd start call wsl
+  ! { if then elif else while until do trap`);
+
+/** One of their options or arguments runs any command. */
+export const RUN_ON_REQUEST =
+  names(`find fd awk gawk mawk sed tar zip rsync sqlite vi vim ex ed man gdb forfiles
+  printf test read let declare typeset`);
+
+/** A multiplexer's second words after which any command may follow. */
+export const RUNNING_WORDS =
+  /^((npm|pnpm|yarn|bun) (exec|x|dlx)|(docker|podman|kubectl|uv|pipx|poetry) (run|exec)|deno eval|git (config|bisect|submodule))$/;
+
+/** "/usr/bin/python3.12" and "Python.exe" are "python". */
+export function programName(word: string): string {
+  const file = word.split(/[\\/]/).at(-1) ?? '';
+  return file.toLowerCase().replace(/(?<=[a-z])(\d[\d.]*?)?(\.(exe|cmd|bat))?$/, '');
+}
