@@ -22,10 +22,16 @@ export async function buildPage({ entry, markup, outdir }, common) {
   // the bundler repeats the start's sheet for every late file
   for (const name of readdirSync(outdir)) if (/(?<!^start)\.css/.test(name)) rmSync(join(outdir, name));
   // once late files share it, "start.js" only leads to the file with the code: the page goes there at once
-  const [script] = Object.entries(metafile.outputs).find(
+  const [script, { imports }] = Object.entries(metafile.outputs).find(
     ([file, { inputs }]) => file.endsWith('.js') && named(entry) in inputs,
   );
-  const html = readFileSync(markup, 'utf8').replace('"start.js"', `"${basename(script)}"`);
+  // what the bundler split off the start, such as its own helpers, would be fetched only after it
+  const preloads = imports
+    .filter(({ kind }) => kind === 'import-statement')
+    .map(({ path }) => `<link rel="modulepreload" href="${basename(path)}" />`);
+  const html = readFileSync(markup, 'utf8')
+    .replace('"start.js"', `"${basename(script)}"`)
+    .replace('</head>', `${preloads.join('')}</head>`);
   writeFileSync(join(outdir, 'index.html'), html);
 }
 
