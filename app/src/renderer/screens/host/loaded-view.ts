@@ -65,7 +65,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   }
 
   function sayFailed(why: string) {
-    const retry = busyButton('', t('request_retry'), load);
+    const retry = busyButton(isPainted ? '' : 'ghost', t('request_retry'), load);
     if (!isPainted)
       return change(content, () => h('.fail-note', h('p.empty', { role: 'alert' }, why), retry));
     const sentences = h('p.ns-grow', { role: 'alert' }, h('strong', t('screen_may_be_old')), ' ', why);
