@@ -13,7 +13,7 @@ export async function measure(): Promise<Figure[]> {
     for (const name of builtScreens()) {
       await reloadPage(app); // so that each pays for the host too, as the first screen of a day does
       await app.page.locator('#plan-card').waitFor();
-      await app.page.evaluate(() => new Promise((idle) => requestIdleCallback(idle)));
+      await app.page.waitForTimeout(2000); // the start's own late files have come
       const speakAgain = answerAllCalls(app, { never: true });
       const openings = [];
       for (let round = 0; round < 8; round++) openings.push(await framesUntilPainted(app, name));
