@@ -38,6 +38,7 @@ async function launch({ buildFolder, headless = hasNoDisplay(), canvasPage, page
     browserProgram,
     headless,
     ownChooser: async (choice) => (await import('./main.ts')).chooseInOwnWindow(choice),
+    textMenuWords: async () => (await import('./main.ts')).textMenuWords(),
   });
   useShell(shell);
   const { app } = shell;

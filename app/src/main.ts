@@ -62,6 +62,7 @@ import { createTray } from './windows/tray.ts';
 import { startApprovalsWatcher, stopApprovalsWatcher } from './windows/waiting-watcher.ts';
 
 export { chooseInOwnWindow };
+export { textMenuWords } from './windows/text-menu-words.ts';
 
 interface Launch {
   buildFolder: string;

@@ -12,7 +12,7 @@ import { bridgeOf, callMember } from '../support/practice-app.ts';
 /** Computer control, other AI programs and moving over from another program. */
 const leftToLater = [/^(localai|switching):/, /^(control:state|control:stop)$/];
 /** They end the session or the app. */
-const neverCalled = ['disconnect', 'updateApply', 'updateNow'];
+const neverCalled = ['disconnect', 'quit', 'updateApply', 'updateNow'];
 
 /** Each member by its name, such as "listTasks" or "screen.api". */
 const channelOf = new Map(

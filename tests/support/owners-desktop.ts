@@ -12,15 +12,15 @@ import {
 } from './practice-desktop.ts';
 
 /** For `test.skipIf(!hasPracticeDesktop)`: `npm test` installs these programs where it may. */
-export const hasPracticeDesktop = ['Xvfb', 'openbox', 'dbus-daemon'].every((name) =>
+export const hasPracticeDesktop = ['Xvfb', 'openbox', 'dbus-daemon', 'xdotool'].every((name) =>
   existsSync(`/usr/bin/${name}`),
 );
 
 export type PracticeDesktop = Awaited<ReturnType<typeof startPracticeDesktop>>;
 
 /** Lasts for one test. The app gets `env`. */
-export async function startPracticeDesktop() {
-  const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay()]);
+export async function startPracticeDesktop({ keepsKeys = true } = {}) {
+  const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay({ keepsKeys })]);
   if (!bus || !screen) throw new Error('The practice desktop did not start');
   const env = { DISPLAY: screen.address, DBUS_SESSION_BUS_ADDRESS: bus.address };
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);

@@ -286,6 +286,7 @@ async function localHands(qv2: Qv2, app: PracticeApp) {
 
   await qv2.featuresList();
   await qv2.setFeature('multi_step', false);
+  await qv2.hasTray();
   await qv2.controlOptions();
   await qv2.setControlOptions({ ui_automation: false });
 

@@ -71,14 +71,20 @@ export async function startPracticeBus(): Promise<PracticePart | null> {
   return bus && { address: bus.address, stop: () => (bus.stop(), remove()) };
 }
 
-/** A screen that nobody sees, with a window manager. */
-export async function startPracticeDisplay(size = '1280x900'): Promise<PracticePart | null> {
+/** A screen that nobody sees, with a window manager, which `keepsKeys` such as Alt+Tab for itself. */
+export async function startPracticeDisplay({
+  size = '1280x900',
+  keepsKeys = true,
+} = {}): Promise<PracticePart | null> {
   // else it starts anew whenever its last client leaves, and turns away whoever connects just then
   const screen = ['-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset'];
   const server = await startProgram('Xvfb', ['-displayfd', '3', ...screen], 3);
   if (!server) return null;
   const address = `:${server.address}`;
-  const manager = await startProgram('openbox', ['--startup', 'echo ready'], 1, {
+  const settings = keepsKeys
+    ? []
+    : ['--config-file', join(import.meta.dirname, 'keyless-window-manager.xml')];
+  const manager = await startProgram('openbox', [...settings, '--startup', 'echo ready'], 1, {
     ...process.env,
     DISPLAY: address,
   });

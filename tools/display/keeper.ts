@@ -1,11 +1,13 @@
 // Stays in the background, holds a display's stage, and carries out the commands that arrive at its socket.
 import { createServer } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { messageOf } from '../../app/src/shared/error-mark.ts';
 import { commandsOn } from './commands.ts';
 import { openStage } from './stage.ts';
 
 const forgottenAfterMs = 20 * 60_000;
+const longestCommandMs = 90_000;
 
 const { values: options } = parseArgs({
   options: {
@@ -53,5 +55,8 @@ createServer({ allowHalfOpen: true }, (line) => {
 
 async function carryOut(name: string, words: string[]) {
   if (!Object.hasOwn(commands, name)) throw new Error(`There is no command "${name}"; \`help\` lists them.`);
-  return commands[name]!(...words);
+  const tooLate = pause(longestCommandMs).then(() =>
+    Promise.reject(new Error(`"${name}" got no answer in time.`)),
+  );
+  return Promise.race([commands[name]!(...words), tooLate]);
 }

@@ -29,7 +29,7 @@ const firstView = '#input:enabled, #auth-card, #unreachable-box, .fail-note';
 
 export async function openStage({ folder, build, screen: size, signedOut, hasTray }: StageOptions) {
   const computer = makePracticeComputer();
-  const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay(size)]);
+  const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay({ size })]);
   // however this process ends; the app and the notices end with it by themselves
   process.on('exit', () => {
     for (const part of [screen, bus]) part?.stop();

@@ -125,6 +125,7 @@ test('a card moves into the main window and back to the corner, announced once a
   main().blur();
   void ask(card);
   await drawCorner();
+  expect(shell.desktop.notices.shown).toEqual([]); // it would lie on the corner
   const state = await host();
   expect(corner().visible).toBe(false);
   expect(heardByMain('approval:update')).toEqual([state]);
@@ -144,7 +145,7 @@ test('a card moves into the main window and back to the corner, announced once a
 });
 
 test.each([
-  [true, ['Maya — approval needed', 'Maya — the request ran out before you answered']],
+  [true, ['Maya — the request ran out before you answered']],
   [false, []],
 ])('with notices %s, tray and window still count a card until it runs out', async (wanted, titles) => {
   saveConfig({ approval_notifications: wanted });

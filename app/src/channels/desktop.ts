@@ -1,4 +1,4 @@
-/** The owner's screen: a picture of it, and how computer control finds its targets there. */
+/** The owner's desktop: its tray, a picture of the screen, and how computer control finds its targets there. */
 import { dataAddress } from '../foundation/data-address.ts';
 import { deviceChanged } from '../foundation/event-hub.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
@@ -7,6 +7,8 @@ import { answer } from './registry.ts';
 
 export function registerDesktopChannels() {
   answer('screen:capture', captureScreen);
+  answer('app:has-tray', () => shell.desktop.tray.available());
+  answer('app:quit', () => void setImmediate(() => shell.app.quit())); // once the page has its answer
   answer('control:options', controlOptions);
   answer('control:set-options', (next) => {
     if (typeof next?.ui_automation === 'boolean') saveConfig({ ui_automation: next.ui_automation });

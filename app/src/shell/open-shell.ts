@@ -17,6 +17,7 @@ import { openHiddenPages } from './hidden-pages.ts';
 import { makePartition } from './partition.ts';
 import { openScreens, type OpenScreens } from './screens.ts';
 import { openSecrets } from './secrets.ts';
+import { makeTextMenu, type TextMenuWords } from './text-menu.ts';
 import { ownPartition, type Desktop, type Partition, type Shell, type ZoomStep } from './types.ts';
 import { openWindow, type OpenWindow } from './windows.ts';
 
@@ -30,6 +31,8 @@ export interface ShellOptions {
   headless: boolean;
   /** Stands in where the system has no chooser; answers no path when the owner cancels. */
   ownChooser(choice: Choice): Promise<string[]>;
+  /** Without them a right click on text opens no menu. */
+  textMenuWords?(): Promise<TextMenuWords>;
 }
 
 /**
@@ -43,6 +46,7 @@ export function openShell(options: ShellOptions) {
   const partitions = new Map<string, Partition>();
   const scripts: Record<string, string> = {};
   const readScript = (file: string) => (scripts[file] ??= readFileSync(join(buildFolder, file), 'utf8'));
+  const textMenu = makeTextMenu(readScript, options.textMenuWords);
 
   const server = startLoopbackServer();
   let found: {
@@ -158,6 +162,7 @@ export function openShell(options: ShellOptions) {
         exchange,
         launchCookie: server.launchCookie,
         readScript,
+        textMenu,
         zoomWished: (step: ZoomStep) => emit('zoom-wish', step),
       };
       const parent = windows.find((one) => one === windowOptions.parent);

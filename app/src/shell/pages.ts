@@ -12,6 +12,7 @@ import { makePageBridge } from './page-bridge.ts';
 import { giveInput } from './page-input.ts';
 import { makeNavigation } from './page-navigation.ts';
 import { takePicture } from './page-picture.ts';
+import { paste, type TextMenu } from './text-menu.ts';
 import {
   ownPartition,
   type Cookie,
@@ -29,6 +30,7 @@ export interface PageGround {
   launchCookie: { name: string; value: string };
   /** A file of the built app. */
   readScript(file: string): string;
+  textMenu: TextMenu;
 }
 
 /** The window's page, as far as views need it. */
@@ -48,7 +50,9 @@ export type PageReport =
   | { event: 'theme'; theme: string }
   | { event: 'title'; title: string }
   | { event: 'zoom'; step: ZoomStep }
-  | { event: 'other-pane' };
+  | { event: 'other-pane' }
+  | { event: 'text-menu' }
+  | { event: 'paste' };
 
 export interface Page extends ShellPage {
   /** Resolves when the page can be sent somewhere. */
@@ -144,10 +148,12 @@ export function openPage(
   async function prepareFrames(frame: Session, frames: Set<string>): Promise<void> {
     frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
     frame.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && frames.delete(frameId));
-    frame.on('Runtime.bindingCalled', ({ name, payload }) => {
+    frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== 'shellEvent') return;
       const report = JSON.parse(payload) as PageReport;
       if (report.event === 'title') navigation.setTitle(report.title);
+      else if (report.event === 'text-menu') unheard(ground.textMenu.show(frame, executionContextId));
+      else if (report.event === 'paste') unheard(session.then(paste));
       else onReport(report, page);
     });
     frame.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {

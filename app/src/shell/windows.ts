@@ -2,7 +2,7 @@
 // it appears as it was wanted; everything later runs in the order in which it was called.
 import type { Bounds, ShellWindow, ViewOptions, WindowEvents, WindowOptions, ZoomStep } from './types.ts';
 import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
-import type { Session } from './browser/pipe.ts';
+import { unheard, type Session } from './browser/pipe.ts';
 import { onProcessEnd } from './browser/process-end.ts';
 import { makeEmitter } from './emitter.ts';
 import type { Display } from './desktop/x11.ts';
@@ -116,6 +116,7 @@ export function openWindow(
       session.send('Runtime.addBinding', { name: 'shellEvent' }),
     ]);
     await untilReady(session);
+    if (isPanel) unheard(session.call('becomePanel'));
     openHost({
       session,
       onViewEvent(view, listener) {
@@ -173,6 +174,7 @@ export function openWindow(
     else if (report.event === 'other-pane') views.focusOtherThan(from);
     else if (report.event === 'theme' && isOwn && from === page) {
       const { theme } = report;
+      ground.textMenu.wear(theme);
       void host.then(({ session }) => session.call('rememberTheme', theme)).catch(() => {});
     }
   }

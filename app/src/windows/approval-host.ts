@@ -1,6 +1,7 @@
 // The main window as the place of approval cards, from the moment its page offers that until the page is lost.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { showWaitingCard, type CardHost } from '../local-actions/approval-sheet.ts';
+import { announceHostedCard } from './card-attention.ts';
 import { mainWindow, showMain } from './main-window.ts';
 
 let approvalHostReady = false;
@@ -21,7 +22,11 @@ export function beginHosting() {
   if (!window || approvalHostReady) return;
   approvalHostReady = true;
   const stops = [window.page.on('loading', lose), window.page.on('gone', lose), window.on('closed', lose)];
-  setImmediate(showWaitingCard); // once the page has its answer
+  // once the page has its answer
+  setImmediate(() => {
+    showWaitingCard();
+    announceHostedCard();
+  });
 
   function lose() {
     approvalHostReady = false;

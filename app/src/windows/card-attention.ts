@@ -7,12 +7,14 @@ import { mainWindow, windowHidden } from './main-window.ts';
 import { notify, notifyAsWritten } from './notices.ts';
 import { paintTrayTooltip } from './tray.ts';
 
+/** The first card, while only the corner has shown it. */
+let unannounced: HeadInfo | undefined;
+
 export function onSheetEvent(event: SheetEvent) {
   switch (event.type) {
     case 'head':
-      if (hosted() && !mainWindow()?.isFocused()) mainWindow()?.flash();
-      if (!noticesWanted() || !windowHidden()) return;
-      return notifyAsWritten(tm('notify_approval', agentOf(event.card)), phraseOf(event.card), focus);
+      unannounced = event.card;
+      return announceHostedCard();
     case 'expired':
       if (!noticesWanted()) return;
       return notify(tm('notify_approval_expired', agentOf(event.card)), phraseOf(event.card), () =>
@@ -20,6 +22,7 @@ export function onSheetEvent(event: SheetEvent) {
       );
     case 'count': {
       const { count, head, askers } = event;
+      if (!head) unannounced = undefined;
       paintTrayTooltip();
       tellWindow('approvals:local', {
         count,
@@ -28,6 +31,16 @@ export function onSheetEvent(event: SheetEvent) {
       });
     }
   }
+}
+
+/** The corner is in sight by itself, and a notice would land on it and hide its warning. */
+export function announceHostedCard() {
+  const card = unannounced;
+  if (!card || !hosted()) return;
+  unannounced = undefined;
+  if (!mainWindow()?.isFocused()) mainWindow()?.flash();
+  if (!noticesWanted() || !windowHidden()) return;
+  notifyAsWritten(tm('notify_approval', agentOf(card)), phraseOf(card), focus);
 }
 
 const noticesWanted = () => loadConfig().approval_notifications !== false;

@@ -10,6 +10,7 @@ import {
 import { ownPageAddress } from '../shared/own-origin.ts';
 import { shell, type ShellWindow } from '../shell/index.ts';
 import { isFolder, list, makeFolder, target } from './chooser-folders.ts';
+import { mainWindow } from './main-window.ts';
 import { keepToOwnPages } from './own-pages.ts';
 
 let open: { window: ShellWindow; door: ChooserDoor } | undefined;
@@ -39,6 +40,7 @@ export async function chooseInOwnWindow(choice: Choice): Promise<string[]> {
     minWidth: 560,
     minHeight: 360,
     page: 'chooser',
+    parent: mainWindow(),
   });
   keepToOwnPages(window.page);
   window.page.load(ownPageAddress('chooser'));

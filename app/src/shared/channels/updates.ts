@@ -1,4 +1,4 @@
-// Problems on this computer, and newer versions of the app.
+// Problems on this computer, the app's end, and newer versions of it.
 import type { CrashEntry, CrashReportOutcome, WindowError } from '../records/problem.ts';
 import type { CurrentNotes, UpdateStatus, VersionNotes } from '../records/update.ts';
 import { asks, tells } from './row.ts';
@@ -8,6 +8,9 @@ export const requests = {
   crashClear: asks<[], boolean>().on('crash:clear'),
   crashSend: asks<[note?: string], CrashReportOutcome>().on('crash:send'),
   reportError: asks<[payload: WindowError], boolean>().on('crash:renderer-error'),
+
+  hasTray: asks<[], boolean>().on('app:has-tray'),
+  quit: asks<[], void>().on('app:quit'),
 
   updateStatus: asks<[], UpdateStatus>().on('update:status'),
   updateCheck: asks<[], UpdateStatus>().on('update:check'),

@@ -21,6 +21,11 @@ globalThis.rememberTheme = (theme) => {
   localStorage.setItem('theme', theme);
 };
 
+globalThis.becomePanel = () => {
+  document.documentElement.classList.add('panel');
+  wearTheme(document.documentElement.dataset.hostTheme);
+};
+
 addEventListener('resize', () => report('resize'));
 
 // a display came or went, or one changed its size or its bars
@@ -48,6 +53,9 @@ globalThis.addView = (view, { address, partition, allow, background, muted }) =>
     if (origin === '*' || (origin && origin === URL.parse(request.url)?.origin)) request.allow();
     else request.deny();
   });
+  // not before the view stands: in a further window it would then never come
+  const refuseMenu = () => frame.contextMenus.addEventListener('show', (event) => event.preventDefault());
+  frame.addEventListener('loadcommit', refuseMenu, { once: true });
   frame.addEventListener('newwindow', (event) => {
     event.window.discard();
     report('popup', { view, address: event.targetUrl });

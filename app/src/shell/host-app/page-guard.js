@@ -22,14 +22,27 @@
   /** With Alt it may be AltGr, which types characters. */
   const hasCommand = (event) => (event.ctrlKey || event.metaKey) && !event.altKey;
 
-  /** These would open browser windows, developer tools, history or printing, or end every view of the window by reloading it. */
-  function isBrowserKey(event) {
-    if (/^(F(1|3|5|6|7|11|12)|BrowserRefresh)$/.test(event.key)) return true;
-    if (!hasCommand(event)) return false;
+  const isMac = navigator.platform.startsWith('Mac');
+  const moves = /^(Arrow\w+|Home|End|Backspace|Delete|Insert|Enter)$/;
+  const others =
+    /^(Tab|Page(Up|Down)|ContextMenu|Dead|Process|Compose|Cut|Copy|Paste|Undo|Redo|Unidentified|)$/;
+
+  /**
+   * The browser has a use for nearly any key: its menu, its windows, its tools, a reload that ends every view. So it keeps
+   * only those that type, edit, move or close the window.
+   */
+  function isLeftToBrowser(event) {
+    const { key, shiftKey, altKey } = event;
+    const types = [...key].length === 1 || key === 'Dead';
+    if (types && event.getModifierState('AltGraph')) return true;
+    if (isMac && !event.metaKey && (types || moves.test(key))) return true; // Option types there, and Control edits
+    if (altKey) return !event.ctrlKey && !shiftKey && /^(ArrowUp|ArrowDown|F4| )$/.test(key);
+    if (!hasCommand(event))
+      return types || moves.test(key) || others.test(key) || key === (shiftKey ? 'F10' : 'Escape');
+    if (moves.test(key)) return !(shiftKey && key === (isMac ? 'Backspace' : 'Delete'));
     // the browser goes by the key's place, also where that types a letter of another script
-    const latin = /^[ -~]$/.test(event.key) ? event.key : event.code.replace(/^(Key|Digit)/, '');
-    const keys = event.shiftKey ? 'bcdijmnoprt' : 'dfghjklnoprstu0123456789';
-    return event.key === 'Tab' || (latin.length === 1 && keys.includes(latin.toLowerCase()));
+    const latin = /^[ -~]$/.test(key) ? key : event.code.replace(/^Key/, '');
+    return (shiftKey ? /^[vz]$/i : isMac ? /^[abcimqvwxz]$/i : /^[abcivwxyz]$/i).test(latin);
   }
 
   // The keys of the text size and F6 are taken here and nowhere else: no page gets them. Every other key reaches the page,
@@ -41,7 +54,7 @@
       event.preventDefault();
       event.stopImmediatePropagation();
       report(step ? 'zoom' : 'other-pane', { step });
-    } else if (isBrowserKey(event)) {
+    } else if (!isLeftToBrowser(event)) {
       // our handlers take a prevented key for one that is dealt with; a foreign page is not waited for
       if (isOurs) afterThePage(event, window, () => event.preventDefault());
       else event.preventDefault();
@@ -71,10 +84,17 @@
       event.preventDefault();
   });
 
-  // The browser's menu is of use only for text: to copy it, or to edit it.
+  // The window's page keeps the browser's menu away. Text gets one of ours, unless the page has shown its own.
   function onMenu(event) {
-    const isText = event.target.closest?.(':read-write, a[href], img') || String(getSelection());
-    if (!isText) event.preventDefault();
+    if (!event.isTrusted) return;
+    const [target] = event.composedPath();
+    if (location.protocol === 'isolated-app:') event.preventDefault();
+    setTimeout(() => {
+      if (event.defaultPrevented || !(target instanceof Element)) return;
+      const link = /^https?:.*/.exec(target.closest('a[href]')?.href)?.[0];
+      globalThis.textMenuWish = { target, link, x: event.clientX, y: event.clientY };
+      report('text-menu');
+    });
   }
 
   // A dropped file would replace the page.
@@ -89,7 +109,7 @@
 
   function listen() {
     addEventListener('keydown', onKey, true);
-    addEventListener('contextmenu', onMenu);
+    addEventListener('contextmenu', onMenu, true);
     for (const name of ['dragover', 'drop']) addEventListener(name, onDrag);
     for (const name of ['focus', 'blur']) addEventListener(name, onFocus);
     // on `window` it would never be called, nor when it is added before the document has its first element

@@ -17,6 +17,7 @@ import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { listDialog } from './list-dialog.ts';
 import { COMMANDS, NEW_CONVERSATION, findEntries, type PaletteEntry } from './palette-entries.ts';
+import { quitEntries } from './quit.ts';
 import { runChoice } from './run-choice.ts';
 import { joinFieldAndRows, searchField } from './searched-rows.ts';
 import { showShaded } from './shaded-dialog.ts';
@@ -100,6 +101,7 @@ function gatherEntries(): PaletteEntry[] {
     ...agentEntries(),
     ...businessEntries(),
     ...COMMANDS,
+    ...quitEntries(),
   ];
   return entries.filter(({ choice }) => typeof choice === 'function' || destinations.has(choice));
 }

@@ -9,6 +9,7 @@ import { t } from '../../../words/lookup.ts';
 import { destinations } from '../../ground/layout/index.ts';
 import { startComposerTools } from './composer-tools.ts';
 import { startDestinationsMenu } from './destinations-menu.ts';
+import { startQuit } from './quit.ts';
 import { openShortcuts } from './shortcut-sheet.ts';
 import { startShortcuts } from './shortcuts.ts';
 import { startSideLinks } from './side-links.ts';
@@ -27,6 +28,7 @@ export function startNavigation() {
   startCommandPalette();
   startComposerTools();
   startShortcuts();
+  startQuit();
   destinations.offer('btn-shortcuts', openShortcuts);
 }
 

@@ -1,0 +1,27 @@
+// "Quit" belongs to the tray. On a desktop without one, the account's menu and the palette have it.
+import { menuButton } from '../../../controls/floating-menu.ts';
+import { $ } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { t } from '../../../words/lookup.ts';
+import type { PaletteEntry } from './palette-entries.ts';
+
+let hasTray = true;
+
+export const quitEntries = (): PaletteEntry[] =>
+  hasTray
+    ? []
+    : [{ label: () => t('quit'), picture: 'power', aliases: 'quit exit', choice: () => qv2.quit() }];
+
+export function startQuit() {
+  const menu = menuButton(
+    'account-menu',
+    () => [{ label: t('quit'), icon: 'power', run: () => qv2.quit() }],
+    () => t('account_menu'),
+  );
+  menu.hidden = true;
+  $('btn-settings').before(menu);
+  const look = async () => void (menu.hidden = hasTray = await qv2.hasTray());
+  // a tray may come after the app at login, and go at any time
+  window.addEventListener('focus', look);
+  void look();
+}

@@ -1,0 +1,12 @@
+import { currentLang, tm } from '../settings/main-words.ts';
+import { RTL_LANGS } from '../shared/languages.ts';
+
+/** Of the menu that a right click on text opens, in the owner's language of this moment. */
+export const textMenuWords = () => ({
+  cut: tm('text_cut'),
+  copy: tm('text_copy'),
+  paste: tm('text_paste'),
+  selectAll: tm('text_select_all'),
+  copyLink: tm('text_copy_link'),
+  direction: RTL_LANGS.has(currentLang()) ? ('rtl' as const) : ('ltr' as const),
+});

@@ -1,0 +1,112 @@
+// Nothing of the browser is ever seen. Only a real display shows that: the driver's keys and clicks never reach the browser's own.
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import type { XTest } from 'x11';
+import { ask, type Display } from '../../app/src/shell/desktop/x11.ts';
+import { elsewhere, pageAt } from '../pages/linked-pages.ts';
+import { openApp } from '../support/journey.ts';
+import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
+import { stackedWindows, xdotool } from '../support/real-input.ts';
+
+/** The X server's numbers of keys. */
+const modifiers = { ctrl: 37, shift: 50, alt: 64, super: 133 };
+const locksAndModifiers = [37, 50, 62, 64, 66, 77, 78, 92, 105, 108, 133, 134, 203, 204, 205, 206, 207];
+const keys = Array.from({ length: 247 }, (_, at) => 9 + at).filter((key) => !locksAndModifiers.includes(key));
+/** Ctrl+W and Alt+F4 close the window, Ctrl+Shift+Space is the launcher's, and F6 leaves the page. */
+const isOurs = (combination: string) =>
+  /^(ctrl\+25|(ctrl\+)?super\+25|alt\+(super\+)?70|ctrl\+shift\+65|(.*\+)?72)$/.test(combination);
+
+const place = { x: 600, y: 100, width: 480, height: 400 };
+
+async function openWithForeignPage() {
+  const desktop = await startPracticeDesktop({ keepsKeys: false });
+  const app = await openApp({ env: desktop.env });
+  await app.mainView();
+  await expect.poll(desktop.windows).toMatchObject([{ focused: true, maximised: true }]);
+  await app.qv2.previewOpen(elsewhere(app, 'hello'));
+  await app.qv2.previewPlace(place);
+  const foreign = await pageAt(app, elsewhere(app, 'hello'));
+  await foreign.locator('input').waitFor();
+  const [window] = await stackedWindows(desktop.display);
+
+  async function click(page: Page, selector: string, button: number) {
+    const box = (await page.locator(selector).boundingBox())!;
+    const corner = page === foreign ? place : { x: 0, y: 0 };
+    const [x, y] = [window!.x + corner.x + box.x + 12, window!.y + corner.y + box.y + box.height / 2];
+    await xdotool('mousemove', Math.round(x), Math.round(y), 'click', button);
+  }
+  const fields = [
+    [app.page, '#input'],
+    [foreign, 'input'],
+  ] as const;
+  return { desktop, app, fields, click };
+}
+
+/** Also menus and bubbles, of which the window manager knows nothing. */
+const allInSight = () => xdotool('search', '--onlyvisible', '--maxdepth', 1, '--name', '');
+
+async function pressEveryKey({ X, root }: Display, held: (keyof typeof modifiers)[]) {
+  const input = await ask<XTest>((answer) => X.require('xtest', answer));
+  const move = (how: number, codes: number[]) =>
+    codes.forEach((code) => input.FakeInput(how, code, 0, 0, 0, 0));
+  const heldKeys = held.map((name) => modifiers[name]);
+  const press = (codes: number[]) => (move(input.KeyPress, codes), move(input.KeyRelease, codes));
+  press(heldKeys); // Alt by itself leads to menus
+  for (const key of keys) if (!isOurs([...held, key].join('+'))) press([...heldKeys, key]);
+  await ask((answer) => X.GetGeometry(root, answer));
+}
+
+describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
+  test('no combination of keys brings out the browser, in our page or in a foreign one', async () => {
+    const { desktop, app, fields, click } = await openWithForeignPage();
+    const before = await allInSight();
+    const names = Object.keys(modifiers) as (keyof typeof modifiers)[];
+    for (const [page, field] of fields) {
+      // the page answers no key, so that each is left to the browser
+      const stop = page === app.page ? 'stopPropagation' : 'stopImmediatePropagation';
+      await page.evaluate(`{
+        const field = document.querySelector('${field}');
+        addEventListener('keydown', (event) => (field.focus(), event.${stop}()), true);
+        for (const name of ['input', 'paste']) addEventListener(name, (event) => event.stopPropagation(), true);
+      }`);
+      await click(page, field, 1);
+      for (let set = 0; set < 2 ** names.length; set++) {
+        const held = names.filter((_name, at) => set & (1 << at));
+        await pressEveryKey(desktop.display, held);
+        // what the browser draws inside the window takes the keyboard, and a reload would end the page
+        await xdotool('key', 'ctrl+a', 'type', `set${set}`);
+        const what = `${field} with ${held.join('+')}`;
+        await expect.poll(() => page.inputValue(field), { message: what, timeout: 30_000 }).toBe(`set${set}`);
+        expect(await allInSight(), what).toBe(before);
+      }
+    }
+    expect(app.computer.opened()).toEqual([]);
+  }, 240_000);
+
+  test("a right click on text cuts and pastes by our menu, and never opens the browser's", async () => {
+    const { fields, click } = await openWithForeignPage();
+    const before = await allInSight();
+    /** By its place among the entries that can be chosen. */
+    async function choose([page, field]: (typeof fields)[number], entry: number) {
+      await click(page, field, 3);
+      await page.locator('html > [popover] >> nth=0').waitFor({ state: 'attached' });
+      expect(await allInSight()).toBe(before);
+      await xdotool('key', ...Array<string>(entry).fill('Down'), 'Return');
+    }
+    const values = () =>
+      expect.poll(() => Promise.all(fields.map(([page, field]) => page.inputValue(field))));
+    const [own, foreign] = fields;
+    await foreign[0].evaluate(
+      `addEventListener('contextmenu', (event) => event.stopImmediatePropagation(), true)`,
+    );
+
+    await click(...own, 1);
+    await xdotool('type', 'flour');
+    await xdotool('key', 'ctrl+a');
+    await values().toEqual(['flour', '']);
+    await choose(own, 1); // Cut
+    await values().toEqual(['', '']);
+    await choose(foreign, 1); // Paste
+    await values().toEqual(['', 'flour']);
+  });
+});
