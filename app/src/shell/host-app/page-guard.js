@@ -24,8 +24,7 @@
 
   const isMac = navigator.platform.startsWith('Mac');
   const moves = /^(Arrow\w+|Home|End|Backspace|Delete|Insert|Enter)$/;
-  const others =
-    /^(Tab|Page(Up|Down)|ContextMenu|Dead|Process|Compose|Cut|Copy|Paste|Undo|Redo|Unidentified|)$/;
+  const others = /^(Tab|Page(Up|Down)|ContextMenu|Dead|Process|Compose|Cut|Copy|Paste|Undo|Redo)$/;
 
   /**
    * The browser has a use for nearly any key: its menu, its windows, its tools, a reload that ends every view. So it keeps
@@ -34,7 +33,7 @@
   function isLeftToBrowser(event) {
     const { key, shiftKey, altKey } = event;
     const types = [...key].length === 1 || key === 'Dead';
-    if (types && event.getModifierState('AltGraph')) return true;
+    if (event.keyCode === 229 || (types && event.getModifierState('AltGraph'))) return true; // 229: an input method has it
     if (isMac && !event.metaKey && (types || moves.test(key))) return true; // Option types there, and Control edits
     if (altKey) return !event.ctrlKey && !shiftKey && /^(ArrowUp|ArrowDown|F4| )$/.test(key);
     if (!hasCommand(event))

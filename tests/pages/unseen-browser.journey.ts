@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { XTest } from 'x11';
 import { ask, type Display } from '../../app/src/shell/desktop/x11.ts';
-import { elsewhere, pageAt } from '../pages/linked-pages.ts';
+import { elsewhere, pageAt } from './linked-pages.ts';
 import { openApp } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { stackedWindows, xdotool } from '../support/real-input.ts';
