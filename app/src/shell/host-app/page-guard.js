@@ -32,7 +32,7 @@
    */
   function isLeftToBrowser(event) {
     const { key, shiftKey, altKey } = event;
-    const types = [...key].length === 1 || key === 'Dead';
+    const types = /^(\P{Cc}|Dead)$/u.test(key);
     if (event.keyCode === 229 || (types && event.getModifierState('AltGraph'))) return true; // 229: an input method has it
     if (isMac && !event.metaKey && (types || moves.test(key))) return true; // Option types there, and Control edits
     if (altKey) return !event.ctrlKey && !shiftKey && /^(ArrowUp|ArrowDown|F4| )$/.test(key);
