@@ -62,11 +62,12 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     const before = await allInSight();
     const names = Object.keys(modifiers) as (keyof typeof modifiers)[];
     for (const [page, field] of fields) {
-      // the page answers no key, so that each is left to the browser
+      // the page answers no key, so that each is left to the browser; its shortcuts rest while a text is composed
       const stop = page === app.page ? 'stopPropagation' : 'stopImmediatePropagation';
       await page.evaluate(`{
         const field = document.querySelector('${field}');
-        addEventListener('keydown', (event) => (field.focus(), event.${stop}()), true);
+        addEventListener('keydown', (event) => Object.defineProperty(event, 'isComposing', { value: true }), true);
+        document.addEventListener('keydown', (event) => (field.focus(), event.${stop}()), true);
         for (const name of ['input', 'paste']) addEventListener(name, (event) => event.stopPropagation(), true);
       }`);
       await click(page, field, 1);
@@ -76,7 +77,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
         // what the browser draws inside the window takes the keyboard, and a reload would end the page
         await xdotool('key', 'ctrl+a', 'type', `set${set}`);
         const what = `${field} with ${held.join('+')}`;
-        await expect.poll(() => page.inputValue(field), { message: what, timeout: 30_000 }).toBe(`set${set}`);
+        await expect.poll(() => page.inputValue(field), { message: what, timeout: 12_000 }).toBe(`set${set}`);
         expect(await allInSight(), what).toBe(before);
       }
     }

@@ -8,12 +8,14 @@
     const done = new AbortController();
     setTimeout(() => done.abort());
     function passed(heard) {
-      if (heard !== event || !(event.cancelBubble || event.currentTarget === last)) return;
+      const isAtEnd = event.currentTarget === last && event.eventPhase !== Event.CAPTURING_PHASE;
+      if (heard !== event || !(event.cancelBubble || isAtEnd)) return;
       done.abort();
       run();
     }
     for (const node of event.composedPath()) {
-      node.addEventListener(event.type, passed, { signal: done.signal, passive: false });
+      for (const capture of [true, false])
+        node.addEventListener(event.type, passed, { capture, signal: done.signal, passive: false });
     }
   }
 
