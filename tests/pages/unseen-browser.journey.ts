@@ -16,6 +16,9 @@ const keys = Array.from({ length: 247 }, (_, at) => 9 + at).filter((key) => !loc
 const isOurs = (combination: string) =>
   /^(ctrl\+25|(ctrl\+)?super\+25|alt\+(super\+)?70|ctrl\+shift\+65|(.*\+)?72)$/.test(combination);
 
+/** With Ctrl or Super they step the text size, and a page that is placed by hand would not follow. */
+const zoomKeys = [19, 20, 21, 82, 86, 90, 125];
+
 const place = { x: 600, y: 100, width: 480, height: 400 };
 
 async function openWithForeignPage() {
@@ -52,7 +55,9 @@ async function pressEveryKey({ X, root }: Display, held: (keyof typeof modifiers
   const heldKeys = held.map((name) => modifiers[name]);
   const press = (codes: number[]) => (move(input.KeyPress, codes), move(input.KeyRelease, codes));
   press(heldKeys); // Alt by itself leads to menus
-  for (const key of keys) if (!isOurs([...held, key].join('+'))) press([...heldKeys, key]);
+  const zooms = !held.includes('alt') && (held.includes('ctrl') || held.includes('super'));
+  for (const key of keys)
+    if (!(zooms && zoomKeys.includes(key)) && !isOurs([...held, key].join('+'))) press([...heldKeys, key]);
   await ask((answer) => X.GetGeometry(root, answer));
 }
 
@@ -76,8 +81,9 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
         await pressEveryKey(desktop.display, held);
         // what the browser draws inside the window takes the keyboard, and a reload would end the page
         await xdotool('key', 'ctrl+a', 'type', `set${set}`);
-        const what = `${field} with ${held.join('+')}`;
-        await expect.poll(() => page.inputValue(field), { message: what, timeout: 12_000 }).toBe(`set${set}`);
+        const titles = async () => (await desktop.windows()).map(({ title }) => title).join();
+        const what = `${field} with ${held.join('+')}; windows: ${await titles()}`;
+        await expect.poll(() => page.inputValue(field), { message: what, timeout: 8_000 }).toBe(`set${set}`);
         expect(await allInSight(), what).toBe(before);
       }
     }
