@@ -1,5 +1,6 @@
 // Builds the app into one ignored folder: the main process, the pages, what the windows and the practice platform need.
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build as bundle } from 'esbuild';
@@ -38,7 +39,34 @@ const nodePrograms = {
   },
 };
 
+/** All that goes into a build. The import rules keep it from reaching further. */
+const ingredients = {
+  folders: ['app', 'practice-platform', 'tests/support'],
+  files: ['package.json', 'package-lock.json', 'tsconfig.json', 'tools/build.mjs', 'tools/build-page.mjs'],
+};
+
+/** Does nothing when the last build was made of the very same files. */
 export async function build() {
+  const note = join(buildFolder, 'made-of');
+  const madeOf = digestOfIngredients(); // before: a file that changes meanwhile is built again next time
+  if (existsSync(note) && readFileSync(note, 'utf8') === madeOf) return;
+  await buildAnew();
+  writeFileSync(note, madeOf);
+}
+
+function digestOfIngredients() {
+  const inFolders = ingredients.folders
+    .flatMap((folder) => readdirSync(join(root, folder), { recursive: true, withFileTypes: true }))
+    .filter((entry) => entry.isFile() && !entry.name.endsWith('.test.ts'))
+    .map((entry) => join(entry.parentPath, entry.name));
+  const digest = createHash('sha1');
+  for (const file of [...ingredients.files.map((name) => join(root, name)), ...inFolders.sort()]) {
+    digest.update(`\0${file}\0`).update(readFileSync(file));
+  }
+  return digest.digest('hex');
+}
+
+async function buildAnew() {
   const pages = readdirSync(renderer).filter((name) => existsSync(join(renderer, name, 'index.html')));
   rmSync(buildFolder, { recursive: true, force: true });
   mkdirSync(buildFolder, { recursive: true });
