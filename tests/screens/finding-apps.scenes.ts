@@ -13,6 +13,8 @@ const after = (name: string, screen: ScreenName, ...clicks: string[]): Scene => 
 });
 
 export const scenes: Scene[] = [
+  after('tender-new', 'app_hub', '[data-tab=create]'),
+  after('tender-list', 'app_hub', '[data-tab=mine]', '.hub-rows .hub-title'),
   after('tender-of-mine', 'app_hub', '.hub-card:nth-child(2)', '.hub-proposal'),
   after('tender-proposing', 'app_hub', '.hub-card', '.hub-tender .primary'),
   after('gallery-app', 'gallery', '.gallery-cover'),
