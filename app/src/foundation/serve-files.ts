@@ -2,6 +2,9 @@ import { readFile } from 'node:fs/promises';
 import { join, normalize } from 'node:path';
 import { contentTypeOf } from './content-type.ts';
 
+/** The build puts a digest of their content into these names. A browser that may keep a script keeps its compiled code too. */
+const neverChanges = /-[A-Z2-7]{8}\.(js|woff2)$/;
+
 /** Answers requests from the files of one folder. */
 export function serveFiles(folder: string, headers: Record<string, string> = {}) {
   return async (request: Request): Promise<Response> => {
@@ -9,8 +12,9 @@ export function serveFiles(folder: string, headers: Record<string, string> = {})
     try {
       const file = join(folder, path.endsWith('/') ? `${path}index.html` : path);
       const type = contentTypeOf(file).replace(/^text\/.*/, '$&; charset=utf-8');
+      const keeping = neverChanges.test(file) ? 'max-age=31536000, immutable' : 'no-store';
       return new Response(await readFile(file), {
-        headers: { 'content-type': type, 'cache-control': 'no-store', ...headers },
+        headers: { 'content-type': type, 'cache-control': keeping, ...headers },
       });
     } catch {
       return new Response('404', { status: 404 });
