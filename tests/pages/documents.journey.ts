@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { expect, test } from 'vitest';
 import { documentNames, documentPath } from '../../practice-platform/documents/index.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { documentLinks, follow, followToDocument, offerLinks } from './preview.ts';
+import { documentLinks, documentRead, follow, followToDocument, offerLinks } from './preview.ts';
 
 async function openWithDocuments() {
   const app = await sharedApp();
@@ -96,6 +96,7 @@ test('a small file that grows without end leaves the window answering', async ()
   const app = await openWithDocuments();
   await follow(app, 'Endless.pptx');
   await app.qv2.appInfo();
+  await documentRead(app);
   await drawn(app, '.doc-ext').toEqual(['PPTX']);
   await followToDocument(app, 'Endless.docx');
   await drawn(app, '.doc-ext').toEqual(['DOCX']);

@@ -22,5 +22,9 @@ export const follow = ({ page }: App, label: string) =>
 /** Resolves once its paper or its card is there. */
 export async function followToDocument(app: App, label: string) {
   await follow(app, label);
-  await app.page.locator('.doc-view:not(.loading)').waitFor({ timeout: 30_000 });
+  await documentRead(app);
 }
+
+/** The reader has 20 s for a file, which is longer than a test usually waits. */
+export const documentRead = ({ page }: App) =>
+  page.locator('.doc-view:not(.loading)').waitFor({ timeout: 30_000 });
