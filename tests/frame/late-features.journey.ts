@@ -37,6 +37,16 @@ test('keys pressed before the palette and the settings have loaded reach them, a
   expect([await hasRule(app, '.palette-rows'), await hasRule(app, '#settings-pane')]).toEqual([true, true]);
 });
 
+test('a part that cannot be loaded is told to the owner, and the keys work again', async () => {
+  const { page, mainView, text } = await openApp({ pageMayFail: true });
+  await mainView();
+  await page.route('**/split-view-*.js', (route) => route.abort());
+  await page.evaluate(`void destinations.go('btn-split')`);
+  await text('#notice-bar').toBe('Couldn’t open this. Restart the app, then try again.');
+  await page.locator('#agent-search').pressSequentially('ma');
+  expect(await page.locator('#agent-search').inputValue()).toBe('ma');
+});
+
 test('only what must open at once is loaded at idle', async () => {
   const app = await openApp();
   await expect.poll(() => hasRule(app, '.activity-bar')).toBe(true);

@@ -1,6 +1,7 @@
 // What the first view doesn't show costs the start nothing but its row: `late(() => import('./the-panel.ts'))`.
 // The sheets that such a module imports come with it, and are in the page before it runs.
 import { holdKeys } from './held-keys.ts';
+import { listeners } from './listeners.ts';
 
 export interface Late<Module> {
   /** For what the owner opens. Openings keep their order, and keys pressed meanwhile go to what has opened. */
@@ -14,6 +15,10 @@ export interface Late<Module> {
 /** The newest opening that still waits for its module. */
 let opening: Promise<unknown> | undefined;
 const wantedAtIdle: Late<unknown>[] = [];
+const notOpened = listeners();
+
+/** What the owner asked for could not be loaded. Its `open` fails too, and so reaches the crash log. */
+export const onNotOpened = notOpened.add;
 
 /** `start` runs once, when the module has arrived. From then on nothing waits: each call runs in its own turn. */
 export function late<Module>(load: () => Promise<Module>, start?: (module: Module) => void): Late<Module> {
@@ -44,7 +49,10 @@ export function late<Module>(load: () => Promise<Module>, start?: (module: Modul
     if (opening === own) opening = undefined;
     let shown: Answer;
     try {
-      if (arrived.status === 'rejected') throw arrived.reason;
+      if (arrived.status === 'rejected') {
+        notOpened.tell();
+        throw arrived.reason;
+      }
       shown = show(arrived.value);
     } finally {
       queueMicrotask(releaseKeys); // by then it has taken the focus

@@ -2,6 +2,7 @@
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el, type Words } from '../../../shared/element.ts';
+import { onNotOpened } from '../../../shared/late.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
@@ -35,6 +36,9 @@ export function startNoticeBar() {
     else if (bar.nextElementSibling !== $('messages')) $('messages').before(bar);
     paintNotices();
   });
+  onNotOpened(() =>
+    showPassingNotice('not-opened', { title: () => t('part_not_opened'), tone: 'bad', everywhere: true }),
+  );
 }
 
 /** A key that is there already keeps its place in the order. */
