@@ -25,14 +25,15 @@ interface Search {
   factor: number;
 }
 
-// The aim is 3 times for all. Beyond it lie the waits for Node's file threads (blocking calls would let one slow drive
-// freeze the windows), the watchdog thread of each turn of a pattern, and the policy's look at the protected places.
-const text = { kind: 'search_text', plainly: readFileSync, factor: 5.5 } as const;
+// The aim is 3 times for all, most of it the waits for Node's file threads (blocking calls would let one slow drive freeze
+// the windows). Beyond it lie the watchdog thread of each turn of a pattern, the rules that every file is held against,
+// and the policy's look at the protected places, which weighs beside a listing of 2 ms.
+const text = { kind: 'search_text', plainly: readFileSync, factor: 3 } as const;
 const words: Search = { ...text, name: 'for words', payload: { query: 'Sourdough' } };
 const searches: Search[] = [
   words,
-  { ...text, name: 'for a pattern', payload: { query: '^sour\\w+ \\d+$', regex: true }, factor: 8 },
-  { name: 'by name', kind: 'find_files', payload: { name_glob: '*00.md' }, plainly() {}, factor: 6 },
+  { ...text, name: 'for a pattern', payload: { query: '^sour\\w+ \\d+$', regex: true }, factor: 5 },
+  { name: 'by name', kind: 'find_files', payload: { name_glob: '*00.md' }, plainly() {}, factor: 3.5 },
   {
     name: 'by age',
     kind: 'find_files',
@@ -54,7 +55,9 @@ export async function measure(): Promise<Figure[]> {
 
     addRule({ effect: 'deny', kind: '*', pattern: join(folder, 'private') });
     addRule({ effect: 'ask', kind: '*', pattern: '**/*.key' });
-    figures.push(await besidePlainCalls({ ...words, name: 'for words, under two rules' }, folder));
+    figures.push(
+      await besidePlainCalls({ ...words, name: 'for words, under two rules', factor: 3.5 }, folder),
+    );
     return figures;
   } finally {
     await app.stop();

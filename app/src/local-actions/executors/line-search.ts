@@ -30,6 +30,20 @@ export function lineSearch(query: string, isPattern: boolean): LineSearch {
   return isPattern ? patternSearch(compile(query)) : wordsSearch(query.toLowerCase());
 }
 
+/**
+ * False for bytes in which plain ASCII words can't stand, which spares decoding most files. The Kelvin sign and the dotted
+ * capital I are the only other letters whose lower case holds an ASCII one.
+ */
+export function bytesTest(query: string, isPattern: boolean): (bytes: Buffer) => boolean {
+  if (isPattern || /[^ -~]/.test(query)) return () => true;
+  const words = new RegExp(query.replace(/\W/g, '\\$&'), 'i');
+  const lookAlikes = [/k/i.test(query) && '\u212a', /i/i.test(query) && '\u0130'].filter(
+    (letter) => letter !== false,
+  );
+  return (bytes) =>
+    words.test(bytes.toString('latin1')) || lookAlikes.some((letter) => bytes.includes(letter));
+}
+
 function wordsSearch(words: string): LineSearch {
   const holdsWords = (text: string) => text.toLowerCase().includes(words);
   return async function* (pieces) {

@@ -14,7 +14,7 @@ import {
   type Step,
   type Walk,
 } from './folder-walk.ts';
-import { lineSearch } from './line-search.ts';
+import { bytesTest, lineSearch } from './line-search.ts';
 import { PIECE_BYTES, piecesOf, readSearched } from './searched-file.ts';
 
 const MAX_FILES = 20_000;
@@ -62,6 +62,7 @@ export async function searchInFiles(
 ) {
   if (!(await stat(walk.place)).isDirectory()) throw new Error(NO_FOLDER);
   const search = lineSearch(asText(payload.query), payload.regex === true);
+  const mayHoldHit = bytesTest(asText(payload.query), payload.regex === true);
   const fitsName = fileNamePattern(asText(payload.name_glob));
   const limit = asCount(payload.max_results, { usual: 80, most: 300 });
   const deadline = performance.now() + maxMs;
@@ -111,6 +112,7 @@ export async function searchInFiles(
         counts[read]++;
         continue;
       }
+      if (read.length <= PIECE_BYTES && !mayHoldHit(read)) continue;
       for (const { text, firstLine } of piecesOf(read)) {
         pieces.push({ path: step.path, text, firstLine, counts: { ...counts } });
         length += text.length;

@@ -89,6 +89,15 @@ test('lines are found by words or by a pattern, and the answer says what was pas
   expect(await search()).toMatchObject({ count: 1, stopped_by: 'skipped_files', skipped: { large: 1 } });
 });
 
+test.each([
+  ['a_b\\c [1.5]-$', 'A_B\\C [1.5]-$'],
+  ['300 k', '300 \u212a'],
+  ['taksi', 'TAKS\u0130'],
+  ['café', 'CAFÉ'],
+])('the words %s are found in %s', async (query, text) => {
+  expect(namesIn(await searchInFiles(walkOf({ hit: text, other: 'rye' }), { query }))).toEqual(['hit']);
+});
+
 test('a long file keeps its lines and their numbers, and what was read ahead is not counted', async () => {
   const long = Array.from({ length: 60_000 }, (_, at) => `row ${at + 1} é`).join('\r\n');
   const walk = walkOf({ long });
