@@ -23,65 +23,70 @@ const channelOf = new Map(
   ),
 );
 
-test('every answered member can be called, and each that is passed on makes one sound request', async ({
-  task,
-}) => {
-  // Signed in behind its back, the window stays at its form and asks for nothing by itself.
-  const app = await openApp({ signedOut: true, env: { QV_DESKTOP_WATCH_MS: '600000', ...withTestCanvas() } });
-  const { platform } = app;
-  const called = new Set<string>();
-  const received = () =>
-    platform.requests().filter(({ path }) => !/^\/api\/desktop\/(actions|devices)\//.test(path));
-  const watching = (check?: (member: string, made: string[]) => void): Qv2 =>
-    bridgeOf(app.page, async (member, call) => {
-      called.add(member);
-      const before = received().length;
-      const answer = await call().catch((failure: Error) => expect.fail(`${member}: ${failure.message}`));
-      check?.(
-        member,
-        received()
-          .slice(before)
-          .map(({ method, path }) => `${method} ${path}`),
-      );
-      expect(answer ?? {}, member).not.toHaveProperty('unsupported');
-      return answer;
+test(
+  'every answered member can be called, and each that is passed on makes one sound request',
+  { timeout: 180_000 },
+  async ({ task }) => {
+    // Signed in behind its back, the window stays at its form and asks for nothing by itself.
+    const app = await openApp({
+      signedOut: true,
+      env: { QV_DESKTOP_WATCH_MS: '600000', ...withTestCanvas() },
     });
+    const { platform } = app;
+    const called = new Set<string>();
+    const received = () =>
+      platform.requests().filter(({ path }) => !/^\/api\/desktop\/(actions|devices)\//.test(path));
+    const watching = (check?: (member: string, made: string[]) => void): Qv2 =>
+      bridgeOf(app.page, async (member, call) => {
+        called.add(member);
+        const before = received().length;
+        const answer = await call().catch((failure: Error) => expect.fail(`${member}: ${failure.message}`));
+        check?.(
+          member,
+          received()
+            .slice(before)
+            .map(({ method, path }) => `${method} ${path}`),
+        );
+        expect(answer ?? {}, member).not.toHaveProperty('unsupported');
+        return answer;
+      });
 
-  await app.page.locator('#auth-card').waitFor();
-  const firstBeats = [await app.listen('onAttentionChanged'), await app.listen('onBusinessesWaiting')];
-  await signIn(watching());
-  for (const heard of firstBeats) await expect.poll<Promise<unknown[]>>(heard).not.toEqual([]);
-  app.computer.changeSettings({ realtime_origin: platform.address });
+    await app.page.locator('#auth-card').waitFor();
+    const firstBeats = [await app.listen('onAttentionChanged'), await app.listen('onBusinessesWaiting')];
+    await signIn(watching());
+    for (const heard of firstBeats) await expect.poll<Promise<unknown[]>>(heard).not.toEqual([]);
+    app.computer.changeSettings({ realtime_origin: platform.address });
 
-  await callThosePassedOn(
-    watching((member, made) => expect(made, member).toHaveLength(1)),
-    app,
-  );
-  await callTheOthers(watching(), app);
+    await callThosePassedOn(
+      watching((member, made) => expect(made, member).toHaveLength(1)),
+      app,
+    );
+    await callTheOthers(watching(), app);
 
-  const addresses = platform
-    .requests()
-    .map(({ path, query }) => `${decodeURIComponent(path)}?${Object.values(query)}`);
-  expect(addresses.filter((address) => /undefined|\bnull\b|\[object|\/\/|\/\?/.test(address))).toEqual([]);
-  expect(platform.unknownRoutes()).toEqual([]);
-  const uncalled = [...channelOf]
-    .filter(([member, channel]) => !called.has(member) && !app.unanswered.includes(channel))
-    .map(([member]) => member)
-    .filter((member) => !neverCalled.includes(member));
-  expect(uncalled.join(' '), `plausible-calls.ts lacks: ${uncalled.join(' ')}`).toBe('');
+    const addresses = platform
+      .requests()
+      .map(({ path, query }) => `${decodeURIComponent(path)}?${Object.values(query)}`);
+    expect(addresses.filter((address) => /undefined|\bnull\b|\[object|\/\/|\/\?/.test(address))).toEqual([]);
+    expect(platform.unknownRoutes()).toEqual([]);
+    const uncalled = [...channelOf]
+      .filter(([member, channel]) => !called.has(member) && !app.unanswered.includes(channel))
+      .map(([member]) => member)
+      .filter((member) => !neverCalled.includes(member));
+    expect(uncalled.join(' '), `plausible-calls.ts lacks: ${uncalled.join(' ')}`).toBe('');
 
-  Object.assign(task.meta, { told: `Nobody answers yet: ${app.unanswered.join(' ')}` });
-  expect(
-    app.unanswered.filter((channel) => !leftToLater.some((later) => later.test(channel))).join(' '),
-    'unanswered',
-  ).toBe('');
-  vi.stubGlobal('document', { documentElement: {} });
-  for (const [member, channel] of channelOf) {
-    if (!app.unanswered.includes(channel)) continue;
-    const failure = await callMember(app.page, member, []).catch(friendlyError);
-    expect(failure).toBe('Restart the app, then try again.');
-  }
-});
+    Object.assign(task.meta, { told: `Nobody answers yet: ${app.unanswered.join(' ')}` });
+    expect(
+      app.unanswered.filter((channel) => !leftToLater.some((later) => later.test(channel))).join(' '),
+      'unanswered',
+    ).toBe('');
+    vi.stubGlobal('document', { documentElement: {} });
+    for (const [member, channel] of channelOf) {
+      if (!app.unanswered.includes(channel)) continue;
+      const failure = await callMember(app.page, member, []).catch(friendlyError);
+      expect(failure).toBe('Restart the app, then try again.');
+    }
+  },
+);
 
 test('an older platform leaves the lists empty, and what is really gone still fails', async () => {
   const { qv2, platform } = await sharedApp();

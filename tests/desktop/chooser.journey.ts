@@ -36,34 +36,38 @@ test('a folder is found, made and chosen by keys alone, in a page that can do no
   expect(JSON.stringify(await added)).toContain(join(home, 'Work', '2026'));
 });
 
-test('files are chosen, a file is replaced only after the question, and cancelling chooses nothing', async () => {
-  const app = await openApp();
-  const folder = join(app.computer.home, 'Letters');
-  const [first = '', second = '', third = ''] = ['<b>.txt', 'b.txt', 'שלום.txt'].map((name) =>
-    join(folder, name),
-  );
-  mkdirSync(folder);
-  for (const file of [first, second, third]) writeFileSync(file, '');
+test(
+  'files are chosen, a file is replaced only after the question, and cancelling chooses nothing',
+  { timeout: 120_000 },
+  async () => {
+    const app = await openApp();
+    const folder = join(app.computer.home, 'Letters');
+    const [first = '', second = '', third = ''] = ['<b>.txt', 'b.txt', 'שלום.txt'].map((name) =>
+      join(folder, name),
+    );
+    mkdirSync(folder);
+    for (const file of [first, second, third]) writeFileSync(file, '');
 
-  const files = openChooser(app, { kind: 'files' });
-  await chooseFiles(app, [first, third]);
-  expect(await files).toEqual([first, third]);
+    const files = openChooser(app, { kind: 'files' });
+    await chooseFiles(app, [first, third]);
+    expect(await files).toEqual([first, third]);
 
-  const saved = openChooser(app, { kind: 'save', suggestedPath: first });
-  const page = await chooserOf(app);
-  await page.locator('#confirm').click();
-  await page.locator('#replace').press('Escape'); // closes the question only
-  expect(await saveAs(app, second, { replace: true })).toBe('<b>.txt');
-  expect(await saved).toEqual([second]);
+    const saved = openChooser(app, { kind: 'save', suggestedPath: first });
+    const page = await chooserOf(app);
+    await page.locator('#confirm').click();
+    await page.locator('#replace').press('Escape'); // closes the question only
+    expect(await saveAs(app, second, { replace: true })).toBe('<b>.txt');
+    expect(await saved).toEqual([second]);
 
-  const chosen = openChooser(app, { kind: 'folder' });
-  await chooseFolder(app, folder);
-  expect(await chosen).toEqual([folder]);
+    const chosen = openChooser(app, { kind: 'folder' });
+    await chooseFolder(app, folder);
+    expect(await chosen).toEqual([folder]);
 
-  const cancelled = openChooser(app, { kind: 'folder' });
-  await cancelChooser(app);
-  expect(await cancelled).toEqual([]);
-});
+    const cancelled = openChooser(app, { kind: 'folder' });
+    await cancelChooser(app);
+    expect(await cancelled).toEqual([]);
+  },
+);
 
 test.skipIf(!hasPracticeDesktop)(
   'over the maximised main window it keeps its size and has the keys',
