@@ -79,7 +79,7 @@ export const areas = {
     load: () => import('./standing-work/area.ts'),
   },
   tasks: {
-    paths: ['/api/agents/tasks', '/api/agents/{agent}/tasks', '/api/agent-screens'],
+    paths: ['/api/agents/tasks', '/api/agents/{agent}/tasks', '/api/agent-screens', '/agent-screens'],
     load: () => import('./tasks/area.ts'),
   },
   'time-clock': { paths: ['/api/time-clock'], load: () => import('./time-clock/area.ts') },

@@ -4,7 +4,7 @@ import type { AgentCapabilities, AgentProposal } from '../../app/src/shared/reco
 import { fewSentences } from '../agents/few-sentences.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
-import { mailAddressOf } from '../mailbox/mailbox.ts';
+import { mailAddressOf } from '../mailbox/envelopes.ts';
 
 const capabilities: AgentCapabilities['capabilities'] = [
   {
@@ -59,6 +59,8 @@ export function agentCardRoutes({
     'GET /api/agents/{agent}': (call) => ({ body: agentRecord(agentOf(call)) }),
     'PUT /api/agents/{agent}': (call) => {
       const agent = agentOf(call);
+      if (agent.isManager && call.body.status === 'archived')
+        throw new Refusal(403, 'The team lead can’t be archived');
       for (const field of ['name', 'role', 'persona', 'status'] as const) {
         if (field in call.body) agent[field] = asText(call.body[field]);
       }
@@ -114,6 +116,14 @@ function proposal({ body }: Call): AgentProposal {
       questions: ['Who will the agent talk to?', 'What should it never do without asking?'],
     };
   }
-  const [name, role = 'Helps out wherever needed.'] = asText(body.prompt).split(': ');
-  return { mode: 'ready', agent: { name, role, description: role, persona: 'Friendly, brief and precise.' } };
+  const [job = ''] = asText(body.prompt)
+    .replace(/^[^:\n]{1,40}: /, '')
+    .split('\n');
+  const [talksTo, never] = body.answers.map((answer) => asText(Object(answer).a).trim());
+  const persona = [
+    'Warm, patient and to the point.',
+    talksTo && `Talks to: ${talksTo}.`,
+    never && `Always asks first: ${never}.`,
+  ];
+  return { mode: 'ready', agent: { name: 'Nina', role: job, persona: persona.filter(Boolean).join(' ') } };
 }

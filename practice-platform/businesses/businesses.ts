@@ -33,6 +33,8 @@ export interface Business {
   name: string;
   owner: string;
   agents: Agent[];
+  /** In no list, but answering to their ids: a panel can know an agent before the roster does. */
+  unlisted?: Agent[];
   /** What the owner and the agents noted about it. */
   file: { about: string; review: object; matters: { id: string; title: string }[] };
 }
@@ -46,7 +48,7 @@ const atStart = (): Business[] => [
     owner: 'owner-dana',
     agents: [
       { id: 'agent-maya', name: 'Maya', role: 'Team lead', script: weekInNumbers, isManager: true },
-      { id: 'agent-noa', name: 'נועה', role: 'שירות לקוחות', script: errandOnComputer },
+      { id: 'agent-noa', name: 'נועה', role: 'נציג שירות', script: errandOnComputer },
       {
         id: 'agent-ben',
         name: 'Ben',
@@ -59,6 +61,7 @@ const atStart = (): Business[] => [
       { id: 'agent-omar', name: 'Omar', role: 'marketing', script: fewSentences },
       { id: 'agent-clara', name: 'Clara', role: 'operations', script: officeWork },
     ],
+    unlisted: [{ id: 'agent-leo', name: 'Leo', role: 'Catering', script: fewSentences }],
     file: {
       about: 'Bread and cakes, and a small café.',
       review: { on: false, autonomous: false },
@@ -86,13 +89,22 @@ const atStart = (): Business[] => [
     id: 'business-bicycles',
     name: 'Harbour Bicycles',
     owner: 'owner-tom',
-    agents: [
-      { id: 'agent-hugo', name: 'Hugo', role: 'Team lead', script: weekInNumbers, isManager: true },
-      { id: 'agent-lena', name: 'Lena', role: 'Repairs desk', script: errandOnComputer },
-    ],
+    agents: bicycleShopTeam(),
     file: { about: 'Sells and repairs bicycles.', review: { on: false, autonomous: false }, matters: [] },
   },
 ];
+
+/** Three levels deep, with a paused agent and two job titles that the platform wrote in Hebrew. */
+function bicycleShopTeam(): Agent[] {
+  const lena = { id: 'agent-lena', name: 'Lena', role: 'Repairs desk', script: errandOnComputer };
+  const underLena = { script: fewSentences, superior: lena };
+  return [
+    { id: 'agent-hugo', name: 'Hugo', role: 'Team lead', script: weekInNumbers, isManager: true },
+    lena,
+    { id: 'agent-tal', name: 'טל', role: 'רכז/ת חומרים ורכש', ...underLena },
+    { id: 'agent-gil', name: 'גיל', role: 'רכז/ת תיאום ויומן', status: 'paused', ...underLena },
+  ];
+}
 
 export function openBusinesses({ accountOf }: Accounts) {
   const businesses = atStart();
@@ -120,7 +132,8 @@ export function openBusinesses({ accountOf }: Accounts) {
   const agentsOf = (call: Call) => everyAgentOf(call).filter(({ status }) => status !== 'archived');
 
   function agentOf(call: Call, wanted: unknown = call.ids.agent) {
-    const agent = everyAgentOf(call).find(({ id }) => id === wanted);
+    const isWanted = ({ id }: Agent) => id === wanted;
+    const agent = everyAgentOf(call).find(isWanted) ?? openBusiness(call).unlisted?.find(isWanted);
     if (!agent) throw new Refusal(404, 'Agent not found');
     return agent;
   }

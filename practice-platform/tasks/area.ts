@@ -2,4 +2,4 @@ import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { taskRoutes } from './tasks.ts';
 
-export const open = ({ businesses }: Ground) => ({ routes: taskRoutes(businesses) }) satisfies Area;
+export const open = (ground: Ground) => ({ routes: taskRoutes(ground) }) satisfies Area;

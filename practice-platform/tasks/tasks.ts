@@ -1,10 +1,11 @@
 // What agents do on a schedule, and the screens they made.
 import type { AgentScreen, AgentTask } from '../../app/src/shared/records/panel.ts';
-import type { Businesses } from '../businesses/businesses.ts';
 import { collection } from '../businesses/collection.ts';
+import type { Ground } from '../ground.ts';
+import { html, page } from '../server/page.ts';
 import { Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';
 
-export function taskRoutes(businesses: Businesses): Routes {
+export function taskRoutes({ businesses, accounts, conversations }: Ground): Routes {
   const tasks = collection<AgentTask>(businesses, {
     what: 'Task',
     listed: 'tasks',
@@ -36,6 +37,45 @@ export function taskRoutes(businesses: Businesses): Routes {
         dead_lettered: true,
         owner_repair_action: { expected_last_run_id: 'run-reviews', expected_submission_id: 'submission-1' },
       },
+      {
+        id: 'task-hours',
+        ...second,
+        title: 'לשלוח ללקוחות הקבועים את שעות הפתיחה של סוף השבוע',
+        status: 'active',
+        next_run_at: timeIn(44),
+      },
+      {
+        id: 'task-prices',
+        ...first,
+        title: 'Compare supplier prices 65f2a9c41be07d3a58c4e912 with last month’s',
+        status: 'failed',
+        last_status: 'error',
+        last_failure_at: timeIn(-29),
+        last_error: 'The price list couldn’t be downloaded.',
+        last_run_id: 'run-prices',
+      },
+      {
+        id: 'task-newsletter',
+        ...first,
+        title: 'Draft the monthly newsletter',
+        status: 'paused',
+        last_status: 'review_incomplete',
+        last_run_id: 'run-newsletter',
+      },
+      {
+        id: 'task-insurance',
+        ...first,
+        title: 'Renew the insurance',
+        status: 'completed',
+        last_status: 'completed',
+      },
+      {
+        id: 'task-heartbeat',
+        ...first,
+        title: 'Agent heartbeat',
+        status: 'active',
+        next_run_at: timeIn(0.5),
+      },
     ],
   });
   const screens = collection<AgentScreen>(businesses, {
@@ -54,11 +94,15 @@ export function taskRoutes(businesses: Businesses): Routes {
     ...tasks.routes('/api/agents/{agent}/tasks'),
     'GET /api/agents/tasks/upcoming': withStatus('active'),
     'GET /api/agents/tasks/failed': withStatus('failed'),
-    'POST /api/agents/{agent}/tasks/{id}/run-now': (call) => tasks.change(call, { last_status: 'running' }),
+    'POST /api/agents/{agent}/tasks/{id}/run-now': (call) => {
+      const { title = '' } = tasks.one(call);
+      return { body: conversations.startWork(call, businesses.agentOf(call), { title }) };
+    },
     'POST /api/agents/{agent}/tasks/{id}/stop': (call) => tasks.change(call, { last_status: 'cancelled' }),
     'POST /api/agents/tasks/{id}/reactivate': (call) => {
-      const { status, last_run_id } = tasks.one(call);
-      if (status !== 'failed' || (call.body.expected_last_run_id ?? last_run_id) !== last_run_id) {
+      const { status, last_status, last_run_id } = tasks.one(call);
+      const isStuck = status === 'failed' || (status === 'paused' && last_status === 'review_incomplete');
+      if (!isStuck || (call.body.expected_last_run_id ?? last_run_id) !== last_run_id) {
         throw new Refusal(409, 'This task has changed since you opened it');
       }
       tasks.change(call, {
@@ -70,5 +114,24 @@ export function taskRoutes(businesses: Businesses): Routes {
       return { body: { ok: true } };
     },
     ...screens.routes('/api/agent-screens'),
+    'GET /agent-screens/{slug}': (call) => {
+      const { email } = accounts.accountOf(call);
+      const screen = screens.all(call).find(({ slug }) => slug === call.ids.slug);
+      if (!screen) throw new Refusal(404, 'Screen not found');
+      const rows = Object.entries({ Monday: 42, Tuesday: 38, Wednesday: 51, Thursday: 64, Friday: 97 }).map(
+        ([day, count]) =>
+          html`<tr>
+            <td>${day}</td>
+            <td>${String(count)}</td>
+          </tr>`,
+      );
+      return page(
+        screen.title ?? '',
+        html`<p>Signed in as ${email}</p>
+          <table>
+            ${rows}
+          </table>`,
+      );
+    },
   };
 }

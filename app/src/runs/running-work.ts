@@ -8,10 +8,11 @@ const LIVE_RUN_STATUSES = new Set(['queued', 'running', 'awaiting_approval', 'aw
 const MOST_AGENTS = 60;
 const AT_ONCE = 5;
 
-/** Newest first; `failed` names the agents that could not be asked. */
+/** Newest first; `failed` names the agents that could not be asked, or were not. */
 export async function runningWork(agentIds: unknown): Promise<{ runs: RunSummary[]; failed: string[] }> {
   const given = asList(agentIds).map((id) => String(id ?? ''));
-  const ids = [...new Set(given.filter(Boolean))].slice(0, MOST_AGENTS);
+  const ids = [...new Set(given.filter(Boolean))];
+  const tooMany = ids.splice(MOST_AGENTS);
   const runs: RunSummary[] = [];
   const failed: string[] = [];
   for (let first = 0; first < ids.length; first += AT_ONCE) {
@@ -21,7 +22,7 @@ export async function runningWork(agentIds: unknown): Promise<{ runs: RunSummary
     failed.push(...group.filter((_, index) => answers[index]?.status === 'rejected'));
   }
   runs.sort((one, other) => startOf(other).localeCompare(startOf(one), 'en'));
-  return { runs, failed };
+  return { runs, failed: [...failed, ...tooMany] };
 }
 
 async function liveRunsOf(agentId: string): Promise<RunSummary[]> {

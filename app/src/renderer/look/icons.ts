@@ -1,4 +1,5 @@
 // The window's line icons by name. Most shapes come from one icon package, the others are drawn here.
+import archive from 'lucide-static/icons/archive.svg';
 import arrowDownLeft from 'lucide-static/icons/arrow-down-left.svg';
 import arrowUpRight from 'lucide-static/icons/arrow-up-right.svg';
 import bell from 'lucide-static/icons/bell.svg';
@@ -13,8 +14,10 @@ import ellipsis from 'lucide-static/icons/ellipsis.svg';
 import externalLink from 'lucide-static/icons/external-link.svg';
 import file from 'lucide-static/icons/file.svg';
 import folder from 'lucide-static/icons/folder.svg';
+import forward from 'lucide-static/icons/forward.svg';
 import globe from 'lucide-static/icons/globe.svg';
 import image from 'lucide-static/icons/image.svg';
+import inbox from 'lucide-static/icons/inbox.svg';
 import layers from 'lucide-static/icons/layers.svg';
 import layoutGrid from 'lucide-static/icons/layout-grid.svg';
 import link from 'lucide-static/icons/link.svg';
@@ -26,6 +29,7 @@ import mic from 'lucide-static/icons/mic.svg';
 import monitor from 'lucide-static/icons/monitor.svg';
 import network from 'lucide-static/icons/network.svg';
 import palette from 'lucide-static/icons/palette.svg';
+import paperclip from 'lucide-static/icons/paperclip.svg';
 import pause from 'lucide-static/icons/pause.svg';
 import pencil from 'lucide-static/icons/pencil.svg';
 import phone from 'lucide-static/icons/phone.svg';
@@ -33,6 +37,7 @@ import play from 'lucide-static/icons/play.svg';
 import plug from 'lucide-static/icons/plug.svg';
 import plus from 'lucide-static/icons/plus.svg';
 import power from 'lucide-static/icons/power.svg';
+import reply from 'lucide-static/icons/reply.svg';
 import rotateCcw from 'lucide-static/icons/rotate-ccw.svg';
 import rotateCw from 'lucide-static/icons/rotate-cw.svg';
 import search from 'lucide-static/icons/search.svg';
@@ -105,6 +110,12 @@ const drawings = {
   target: inner(target),
   steps: '<path d="M3 20h5v-5h5v-5h5V4M15 7l3-3 3 3"/>',
   display: inner(monitor),
+  inbox: inner(inbox),
+  dot: '<circle cx="12" cy="12" r="4.5"/>',
+  archive: inner(archive),
+  reply: inner(reply),
+  forward: inner(forward),
+  clip: inner(paperclip),
 };
 type IconName = keyof typeof drawings;
 

@@ -1,4 +1,5 @@
 // What an agent is called in the window, and what its role is called.
+import { agentRoleText } from '../../../../shared/agent-role-text.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { businessDisplayName, businesses } from '../../ground/businesses/index.ts';
@@ -31,7 +32,7 @@ export const isManager = (agentId: string) => agentId === state.roster.manager?.
 export function roleLabel(role: string | null | undefined): string {
   const written = role?.trim() ?? '';
   const key = ROLE_AREAS.get(written.toLowerCase());
-  return key ? t(key) : written;
+  return key ? t(key) : agentRoleText(written);
 }
 
 /** Each business has a manager, often of the same name, so an owner of several is told whose this one is. */

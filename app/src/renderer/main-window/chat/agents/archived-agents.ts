@@ -8,7 +8,7 @@ import { t } from '../../../words/lookup.ts';
 import { destinations, isDialogOpen, openPanel, VIEW_REFRESH } from '../../ground/layout/index.ts';
 import { moveTo, place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
-import { archiveRow, selectAgent } from '../conversations/index.ts';
+import { archiveRow, loadIntoChat } from '../conversations/index.ts';
 import { isManager } from './agent-names.ts';
 import { formDialog } from './form-dialog.ts';
 import { firstAgentId, loadSidebar } from './roster.ts';
@@ -46,13 +46,15 @@ export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name
   await showDialog(dialog);
 }
 
-async function dropAgent(agentId: string) {
+/** Takes an agent that was archived out of the window. */
+export async function dropAgent(agentId: string) {
   const { roster } = state;
+  if (isManager(agentId)) roster.manager = null;
   roster.agents = roster.agents.filter(({ agent }) => agent.id !== agentId);
   renderSidebar();
   if (place.agentId === agentId) {
     const next = firstAgentId();
-    if (next) void selectAgent(next);
+    if (next) void loadIntoChat(next);
     else {
       moveTo('');
       // the card that had the focus has gone, and the chat's head with it

@@ -10,6 +10,9 @@ import { stillHere } from '../../ground/place/index.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
 import { loadSidebar } from './roster.ts';
+import { createWizard } from './wizard/wizard.ts';
+
+export { words } from './wizard/words.ts';
 
 /** With `managerId` the new agent reports to that one. Resolves when the dialog has closed. */
 export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
@@ -20,6 +23,7 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
   );
   const name = Object.assign(el('input'), { id: 'new-agent-name', autocomplete: 'off' });
   const role = Object.assign(el('textarea'), { id: 'new-agent-role', rows: 6 });
+  const wizard = createWizard({ say, action }, name, role);
   fields.append(
     labelled(
       () => t('agent_name_label'),
@@ -29,6 +33,7 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
       () => t('agent_role_label'),
       localize(role, () => t('create_role_placeholder'), 'placeholder'),
     ),
+    ...wizard.nodes,
   );
   const go = action('primary', () => t('create_agent_go'), create);
   actions.append(go);
@@ -42,7 +47,7 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     const here = stillHere('business');
     localize(go, () => t('creating'));
     const { id } = await qv2
-      .createAgent({ name: name.value.trim(), role: role.value.trim(), persona: '' })
+      .createAgent({ name: name.value.trim(), role: role.value.trim(), persona: wizard.persona() })
       .finally(() => localize(go, () => t('create_agent_go')));
     // the agent is there in any case, and its card shows whom it reports to
     if (id && managerId && here()) await qv2.setAgentManager(id, managerId).catch(() => {});

@@ -1,6 +1,7 @@
 // The agents of the open business: the sidebar's list of them, and who is open in the chat.
 import './agents.css';
 import { late } from '../../../shared/late.ts';
+import { lateWithWords } from '../../../words/late-words.ts';
 import { destinations } from '../../ground/layout/index.ts';
 import { nameAgentsBy } from '../../ground/place/index.ts';
 import { agentById } from './agent-names.ts';
@@ -11,15 +12,16 @@ import { startSidebar } from './sidebar.ts';
 import { refreshWaMap, startWhatsapp } from './whatsapp.ts';
 
 export { agentById, currentAgent, managerDisplayName, roleLabel } from './agent-names.ts';
+export { dropAgent } from './archived-agents.ts';
 export { openVerifyModal } from './phone-check.ts';
-export { firstAgentId, listAgent, loadSidebar, readWithRoster } from './roster.ts';
+export { firstAgentId, listAgent, loadSidebar, readTeam, readWithRoster } from './roster.ts';
 export { renderSidebar } from './sidebar.ts';
 
 const card = late(
   () => import('./card/agent-card.ts'),
   (it) => it.startAgentCard(),
 );
-const newAgent = late(() => import('./create-agent.ts'));
+const newAgent = lateWithWords(() => import('./create-agent.ts'));
 
 export const openCreateAgent = (options?: { managerId?: string }) =>
   newAgent.open((it) => it.openCreateAgent(options));

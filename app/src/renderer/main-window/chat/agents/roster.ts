@@ -74,6 +74,15 @@ export function listAgent(agent: Agent) {
   paintRoster();
 }
 
+/** The manager first. Fails while the roster can't be read, so that no panel takes that for a business without agents. */
+export async function readTeam(): Promise<{ id: string; name: string }[]> {
+  const { roster } = state;
+  if (!roster.read) await loadSidebar({ quiet: true });
+  if (!roster.read) throw new Error('roster_not_read');
+  const lead = roster.manager ? [{ id: roster.manager.agent_id, name: roster.manager.name }] : [];
+  return [...lead, ...roster.agents.map(({ agent }) => agent)].filter(({ id }) => id);
+}
+
 function paintRoster() {
   renderSidebar();
   paintChatHead();

@@ -15,12 +15,11 @@ export { openChanges } from './open-changes.ts';
 export { openPlaceMenu } from './place-menu.ts';
 export { refresh as refreshWorkPlace } from './place.ts';
 
-const wholeWork = late(
-  () => import('./whole-work-pane.ts'),
-  (it) => it.startWholeWorkPane(),
-);
-
-export function startWorkPlace() {
+export function startWorkPlace({ openRunningWork }: { openRunningWork(): unknown }) {
+  const wholeWork = late(
+    () => import('./whole-work-pane.ts'),
+    (it) => it.startWholeWorkPane(openRunningWork),
+  );
   startPlace();
   startCommands();
   startViewedPage();

@@ -39,7 +39,11 @@ interface Row {
 
 const mostMade = 4;
 
-export function startWholeWorkPane() {
+/** For a run that has no conversation to open. */
+let openRunningWork: () => unknown;
+
+export function startWholeWorkPane(toRunningWork: () => unknown) {
+  openRunningWork = toRunningWork;
   const repaint = paintTabBy('work', (body) =>
     replaceRows(body, [...where(), ...connections(), ...made(), ...changes(), ...background()], 'key'),
   );
@@ -149,7 +153,7 @@ const runRow = ({ id, conversation_id, created_at }: RunSummary): Row => ({
   icon: 'bolt',
   label: () => agentName(place.agentId) || t('nav_working'),
   detail: () => relTime(created_at),
-  open: conversation_id ? () => openConversation(conversation_id) : destinations.wayTo('btn-tasks'),
+  open: conversation_id ? () => openConversation(conversation_id) : openRunningWork,
 });
 
 /** All that ended share one row. */

@@ -7,6 +7,7 @@ import { qv2 } from '../../../../shared/qv2.ts';
 import { t } from '../../../../words/lookup.ts';
 import { stillHere } from '../../../ground/place/index.ts';
 import { selectAgent } from '../../conversations/index.ts';
+import { roleLabel } from '../agent-names.ts';
 import { loadSidebar } from '../roster.ts';
 import { alertRefusal, section } from './section.ts';
 
@@ -61,7 +62,11 @@ function reportRow({ id, name, role }: Agent) {
   const row = button('list-row hier-item', undefined, () => selectAgent(id));
   const words = el('span');
   words.append(el('bdi', '', name || id));
-  if (role) words.append(' · ', el('bdi', 'muted', role));
+  if (role)
+    words.append(
+      ' · ',
+      el('bdi', 'muted', () => roleLabel(role)),
+    );
   row.append(el('span', 'hier-arrow', '↳'), words);
   return row;
 }

@@ -1,4 +1,9 @@
 // The agent's name, role and persona.
+import {
+  agentTextSnapshot,
+  agentTextToSave,
+  withAgentRoleText,
+} from '../../../../../shared/agent-role-text.ts';
 import type { AgentChanges } from '../../../../../shared/records/agent.ts';
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { whileBusy } from '../../../../controls/busy-button.ts';
@@ -18,9 +23,15 @@ const savedShownMs = 1600;
 /** What was saved is written into `agent` before `onSaved` is called. */
 export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
   const name = field(el('input'), 'name', agent.name);
-  const role = field(el('input'), 'role', agent.role);
+  const shown = withAgentRoleText(agent);
+  const snapshot = agentTextSnapshot(shown);
+  const role = field(el('input'), 'role', shown.role);
   const persona = field(Object.assign(el('textarea'), { rows: 4 }), 'persona', agent.persona);
-  const typed = () => ({ name: name.value.trim(), role: role.value.trim(), persona: persona.value });
+  const typed = () => ({
+    name: name.value.trim(),
+    role: agentTextToSave(snapshot, 'role', role.value.trim()),
+    persona: persona.value,
+  });
   // as the fields give it back, which is not always as it came: they drop and change line breaks
   let stored = typed();
 

@@ -1,0 +1,61 @@
+// From a few words about the job, the platform asks back or proposes an agent. It only fills the dialog's fields.
+import './wizard.css';
+import type { AgentProposal } from '../../../../../shared/records/agent.ts';
+import { iconEl } from '../../../../look/icons.ts';
+import { fill, h } from '../../../../shared/h.ts';
+import { localize } from '../../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { enterPresses, type formDialog } from '../form-dialog.ts';
+import { t } from './words.ts';
+
+type Form = Pick<ReturnType<typeof formDialog>, 'say' | 'action'>;
+type Proposed = NonNullable<Extract<AgentProposal, { mode: 'ready' }>['agent']>;
+
+export function createWizard({ say, action }: Form, name: HTMLInputElement, role: HTMLTextAreaElement) {
+  let asked: { question: string; field: HTMLInputElement }[] = [];
+  let persona = '';
+
+  const label = h('span');
+  const suggest = fill(action('', '', exchange), iconEl('sparkle', 15), label);
+  suggest.id = 'btn-wizard';
+  const questions = h('div', { id: 'wizard-questions', hidden: true });
+  const help = h('p.panel-hint', () => t('wizard_help'));
+  const wizardLabel = () => localize(label, () => t('wizard_suggest'));
+  wizardLabel();
+
+  async function exchange() {
+    if (!role.value.trim()) {
+      say(() => t('wizard_need_text'));
+      return role.focus();
+    }
+    const prompt = [name.value.trim(), role.value.trim()].filter(Boolean).join(': ');
+    const answers = asked.map(({ question, field }) => ({ q: question, a: field.value }));
+    localize(label, () => t('wizard_working'));
+    const answer = await qv2.generateAgent(prompt, answers).finally(wizardLabel);
+    if (answer.mode === 'questions' && answer.questions?.length) ask(answer.questions);
+    if (answer.mode === 'ready' && answer.agent) propose(answer.agent);
+  }
+
+  function ask(texts: string[]) {
+    asked = texts.map((question) => ({ question, field: h('input', { dir: 'auto', autocomplete: 'off' }) }));
+    fill(
+      questions,
+      h('p', () => t('wizard_questions_intro')),
+      asked.map(({ question, field }) => h('label.field', h('span', { dir: 'auto' }, question), field)),
+    ).hidden = false;
+    for (const { field } of asked) enterPresses(field, suggest);
+    asked[0]?.field.focus();
+  }
+
+  function propose(agent: Proposed) {
+    if (!name.value.trim()) name.value = agent.name ?? '';
+    role.value = agent.role || agent.description || role.value;
+    persona = agent.persona ?? '';
+    if (questions.contains(document.activeElement)) name.focus();
+    asked = [];
+    fill(questions).hidden = true;
+    say(() => t('wizard_done'), 'muted');
+  }
+
+  return { nodes: [h('.wizard-offer', suggest, help), questions], persona: () => persona };
+}

@@ -1,0 +1,11 @@
+// The agents' email. Only the count of unread mail runs before the panel is opened.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+import { startMailBadge } from './mail-badge.ts';
+
+const panel = lateWithWords(() => import('./mailbox.ts'));
+
+export function startMailbox({ showCount }: { showCount(count: number): void }) {
+  offerPanel('btn-mailbox', 'mailbox_title', () => panel.open((it) => it.openMailbox()));
+  startMailBadge(showCount);
+}

@@ -1,0 +1,125 @@
+// The listed emails. The arrow keys walk them, and the one that opens becomes read.
+import type { MailMessage } from '../../../../shared/records/panel.ts';
+import { h } from '../../../shared/h.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { relTime } from '../../../words/relative-time.ts';
+import { lowerMailBadge } from './mail-badge.ts';
+import { mailAvatar, mailGlyph } from './mail-parts.ts';
+import { changeMail, leavingDraft, mailChoice, mailEvents, mailState, openMail } from './mail-state.ts';
+import { isUnread, mailPreview, mailSubject, mailWho, needsParsing } from './mail-text.ts';
+import { t } from './words.ts';
+
+/** How long previews are made in one go. */
+const SLICE_MS = 6;
+
+export function mailList() {
+  const list = h('.mail-rows', { role: 'listbox', ariaLabel: () => t('mailbox_title'), onkeydown: walk });
+  const none = h('p.empty');
+  /** Reading a hundred HTML bodies at once would freeze the window, so their previews follow, from the top. */
+  const waiting: (() => void)[] = [];
+  const later = (work: () => void) => waiting.push(work) === 1 && setTimeout(catchUp);
+  const rows = rowsById<MailMessage>(list, (mail) => mailRow(mail, later), list);
+
+  function catchUp() {
+    if (!list.isConnected) return;
+    const until = performance.now() + SLICE_MS;
+    while (waiting.length && performance.now() < until) waiting.shift()?.();
+    if (waiting.length) setTimeout(catchUp);
+  }
+
+  function walk(event: KeyboardEvent) {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const all = [...list.children] as HTMLElement[];
+    const at = all.findIndex((row) => row === event.target);
+    const next = all[at < 0 ? 0 : at + step] ?? all[at];
+    next?.focus();
+    next?.click();
+  }
+
+  function paint() {
+    const { messages, agent } = mailState();
+    rows.show(messages);
+    // the list is one stop of the Tab key
+    list.tabIndex = openMail() ? -1 : 0;
+    list.classList.toggle('of-one', agent !== '');
+    list.hidden = !messages.length;
+    none.hidden = !list.hidden;
+    localize(none, () => t(mailChoice.search ? 'mail_no_match' : 'no_mail'));
+  }
+
+  function focus(id: string) {
+    (([...list.children] as HTMLElement[]).find(({ dataset }) => dataset.id === id) ?? list).focus();
+  }
+
+  return { nodes: [list, none], paint, focus };
+}
+
+function mailRow(first: MailMessage, later: (work: () => void) => void) {
+  let mail = first;
+  const preview = h('span.mail-preview', { dir: 'auto' });
+  const row = h(
+    'button.list-row.mail-row',
+    { type: 'button', role: 'option', onclick: () => leavingDraft(() => open(mail)) },
+    mailAvatar(mail),
+    h(
+      'span.meta',
+      h(
+        'span.mail-top',
+        h('span.mail-who', { dir: 'auto' }, () => mailWho(mail)),
+        !!mail.agent_name && h('bdi.mail-tag', mail.agent_name),
+        !!mail.attachments?.length &&
+          h('span', { role: 'img', ariaLabel: () => t('mail_has_attachments') }, mailGlyph('clip', 13)),
+        h('time', () => relTime(mail.occurred_at)),
+      ),
+      h('span.mail-subject', { dir: 'auto' }, () => mailSubject(mail)),
+      preview,
+    ),
+  );
+
+  const paintPreview = () => void (preview.textContent = mailPreview(mail));
+  const showPreview = () => (needsParsing(mail) ? later(paintPreview) : paintPreview());
+  showPreview();
+
+  function update(now: MailMessage) {
+    const isNew = now !== mail;
+    mail = now;
+    if (isNew) showPreview();
+    const isOpen = mail.id === mailState().openId;
+    row.classList.toggle('unread', isUnread(mail));
+    row.ariaDescription = isUnread(mail) ? t('mail_is_unread') : null;
+    row.classList.toggle('active', isOpen);
+    row.ariaSelected = String(isOpen);
+    row.tabIndex = isOpen ? 0 : -1;
+  }
+  update(mail);
+  return { row, update };
+}
+
+function open(mail: MailMessage) {
+  if (isUnread(mail)) void markRead(mail);
+  changeMail({ openId: mail.id, flashUntil: 0 });
+}
+
+/** The row changes at once, the counts when the platform agrees. A failure only makes the email unread again. */
+async function markRead(mail: MailMessage) {
+  const own = mailState();
+  const { counts, agentCounts } = own;
+  const isArchived = mailChoice.folder === 'archived';
+  mail.is_read = true;
+  try {
+    await qv2.updateMail(mail.id, { is_read: true });
+  } catch {
+    mail.is_read = false;
+    return mailEvents.changed.tell();
+  }
+  if (own !== mailState()) return;
+  // only the platform knows whether a listing that came meanwhile has counted it, and whether archived mail counts
+  if (counts !== own.counts || isArchived) return mailEvents.stale.tell();
+  for (const count of [counts, agentCounts[mail.agent_id ?? '']]) if (count?.unread) count.unread--;
+  lowerMailBadge();
+  mailEvents.changed.tell();
+}

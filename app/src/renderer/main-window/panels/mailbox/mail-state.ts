@@ -1,0 +1,97 @@
+// What the mailbox shows and what is being written in it. Both outlive the panel.
+import type { MailFolder, MailMessage } from '../../../../shared/records/panel.ts';
+import { confirmDialog } from '../../../controls/dialogs.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { keptFor } from '../../ground/place/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { prefill, type MailFields, type MailKind } from './mail-prefill.ts';
+import { t } from './words.ts';
+
+export interface Compose {
+  kind: MailKind;
+  /** The one that is answered or forwarded. */
+  message?: MailMessage;
+  agentId: string;
+  fields: MailFields;
+  /** As the form began. */
+  prefilled: MailFields;
+  isSending?: boolean;
+  failure?: unknown;
+}
+
+/** They name nothing of a business, and last until sign-out. */
+export const mailChoice = { folder: 'inbox' as MailFolder, search: '' };
+
+export const mailState = keptFor('business', () => ({
+  /** Empty for all mailboxes. */
+  agent: '',
+  openId: '',
+  compose: null as Compose | null,
+  messages: [] as MailMessage[],
+  counts: {} as { unread?: number; archived?: number },
+  agentCounts: {} as Record<string, { unread?: number }>,
+  /** Until when the reading pane says that an email was sent. */
+  flashUntil: 0,
+}));
+
+/** For the panel that is open now, which may not be the one in which a request began. */
+export const mailEvents = {
+  changed: listeners(),
+  /** The listing is out of date. */
+  stale: listeners(),
+  sent: listeners(),
+};
+
+export function changeMail(change: Partial<ReturnType<typeof mailState>>) {
+  Object.assign(mailState(), change);
+  mailEvents.changed.tell();
+}
+
+export const openMail = () => mailState().messages.find(({ id }) => id === mailState().openId);
+
+export function startWriting(kind: MailKind, message?: MailMessage) {
+  const prefilled = prefill(kind, message);
+  const agentId = message ? (message.agent_id ?? '') : mailState().agent;
+  changeMail({
+    compose: { kind, message, agentId, prefilled, fields: { ...prefilled } },
+    openId: message?.id ?? '',
+    flashUntil: 0,
+  });
+}
+
+export function hasDraft() {
+  const { compose } = mailState();
+  const isTyped = (key: keyof MailFields) => compose?.fields[key].trim() !== compose?.prefilled[key].trim();
+  return isTyped('to') || isTyped('subject') || isTyped('body');
+}
+
+/** Closes the form and goes on; when something is typed in it, only if the owner agrees. */
+export async function leavingDraft(goOn: () => unknown) {
+  const own = mailState();
+  if (hasDraft()) {
+    const agrees = await confirmDialog({
+      title: () => t('mail_discard_title'),
+      body: () => t('mail_discard_body'),
+      confirm: () => t('mail_discard'),
+      cancel: () => t('mail_keep_writing'),
+      danger: true,
+    });
+    if (!agrees || own !== mailState()) return;
+  }
+  own.compose = null;
+  goOn();
+}
+
+/** The manager, the roster, then agents that only their mail names. An address is known only from the listed mail. */
+export function mailSenders() {
+  const senders = new Map<string, { id: string; name: string; address: string }>();
+  function add(id = '', name = '', address = '') {
+    const known = senders.get(id);
+    if (id) senders.set(id, { id, name: known?.name || name, address: known?.address || address });
+  }
+  const { manager, agents } = state.roster;
+  add(manager?.agent_id, manager?.name);
+  for (const { agent } of agents) add(agent.id, agent.name);
+  for (const mail of mailState().messages) add(mail.agent_id, mail.agent_name, mail.agent_email_address);
+  return [...senders.values()].filter(({ name, address }) => name || address);
+}

@@ -1,0 +1,63 @@
+// What is shown of an email: its text, and who it is from or to.
+import type { MailMessage } from '../../../../shared/records/panel.ts';
+import { serverDate } from '../../../shared/platform-time.ts';
+import { isolate } from '../../../words/isolated.ts';
+import { fmtDate } from '../../../words/relative-time.ts';
+import { keptFor } from '../../ground/place/index.ts';
+import { htmlAsText } from './html-text.ts';
+import { t } from './words.ts';
+
+/** By the email's id, so that no listing reads the same markup again. */
+const htmlTexts = keptFor('business', () => new Map<string, string>());
+
+export const isOutgoing = ({ direction }: MailMessage) => direction === 'outbound';
+
+export const isUnread = (mail: MailMessage) => !isOutgoing(mail) && mail.is_read !== true;
+
+export function mailText(mail: MailMessage): string {
+  if (mail.content_redacted) return mail.safe_body ?? '';
+  if (needsParsing(mail)) htmlTexts().set(mail.id, htmlAsText(mail.html_body ?? ''));
+  return mail.text_body || (htmlTexts().get(mail.id) ?? '');
+}
+
+/** Whether `mailText` would take its time. */
+export const needsParsing = ({ id, content_redacted, text_body, html_body }: MailMessage) =>
+  !content_redacted && !text_body && !!html_body && !htmlTexts().has(id);
+
+export const mailPreview = (mail: MailMessage) =>
+  mailText(mail).trimStart().slice(0, 4000).replace(/\s+/g, ' ').trim().slice(0, 160);
+
+export const mailSubject = ({ subject }: MailMessage) => subject || t('no_title');
+
+export const mailIsolate = (text = '') => (text ? isolate(text) : '');
+
+/** Whom a reply goes to. */
+export const correspondent = (mail: MailMessage) => (isOutgoing(mail) ? mail.to?.[0] : mail.from_email) ?? '';
+
+export const senderOf = (mail: MailMessage) =>
+  isOutgoing(mail)
+    ? { name: mail.agent_name ?? '', address: mail.agent_email_address ?? '' }
+    : { name: mail.from_name ?? '', address: mail.from_email ?? '' };
+
+export const nameAndAddress = ({ name, address }: { name: string; address: string }) =>
+  name && address ? `${name} <${address}>` : name || address;
+
+/** The first words of its row. */
+export function mailWho(mail: MailMessage): string {
+  if (!isOutgoing(mail)) return mail.from_name || mail.from_email || '—';
+  const bare = (mail.to ?? []).map((one) => mailIsolate(/<([^<>]+)>/.exec(one)?.[1] ?? one));
+  return `${t('mail_to')}: ${bare.join(', ')}`;
+}
+
+export function mailInitial(mail: MailMessage): string {
+  const name = (!isOutgoing(mail) && mail.from_name) || correspondent(mail);
+  return /[\p{L}\p{N}]/u.exec(name)?.[0].toUpperCase() ?? '·';
+}
+
+export function mailHue(mail: MailMessage): number {
+  const key = correspondent(mail) || (!isOutgoing(mail) && mail.from_name) || '';
+  return [...key].reduce((hue, sign) => (hue * 31 + sign.codePointAt(0)!) % 360, 0);
+}
+
+export const mailFullDate = (time?: string) =>
+  Number.isNaN(serverDate(time).getTime()) ? '' : fmtDate(time);

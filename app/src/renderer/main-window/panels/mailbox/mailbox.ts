@@ -1,0 +1,117 @@
+// The mailbox in three panes: folders and mailboxes, the list, and what is read or written. It is built once for each
+// opening, and every change brings it up to date in place.
+import './mailbox.css';
+import type { MailboxListing } from '../../../../shared/records/panel.ts';
+import { panelRead } from '../../../controls/panel-read.ts';
+import { toast } from '../../../controls/toast.ts';
+import { fill, h } from '../../../shared/h.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
+import { paintMailBadge, refreshMailBadge } from './mail-badge.ts';
+import { FLASH_MS, mailComposer } from './mail-composer.ts';
+import { mailDetail, nothingOpen } from './mail-detail.ts';
+import { mailList } from './mail-list.ts';
+import type { Reading } from './mail-parts.ts';
+import { MAIL_FOLDERS_UI, mailRail } from './mail-rail.ts';
+import { changeMail, hasDraft, mailChoice, mailEvents, mailState, openMail } from './mail-state.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+export function openMailbox() {
+  const body = openPanel('mailbox_title');
+  if (!hasDraft()) Object.assign(mailState(), { openId: '', compose: null });
+
+  const rail = mailRail(listAnew);
+  const list = mailList();
+  const listing = panelRead({
+    name: 'mailbox_title',
+    content: list.nodes,
+    load: () => qv2.listMailbox(mailState().agent, { ...mailChoice }),
+    paint: keepListing,
+  });
+  const title = h('h2');
+  const column = h('.mail-column', h('.mail-column-head', title, searchField(listAnew)), listing.node);
+  const pane = h('.mail-reading', { tabIndex: -1 });
+  let shown: { of: unknown; reading: Reading } | undefined;
+  let flashEnd: number | undefined;
+
+  function listAnew() {
+    changeMail({ openId: '' });
+    listing.node.scrollTop = 0;
+    void listing.readAnew();
+  }
+
+  function paint() {
+    const hadFocus = body.contains(document.activeElement);
+    const wasOpen = shown?.of;
+    rail.paint();
+    list.paint();
+    localize(title, () => t(MAIL_FOLDERS_UI[mailChoice.folder].word));
+    paintMailReading();
+    // what had the focus is gone, or in a pane that a narrow panel has just put away
+    const focused = document.activeElement;
+    if (!hadFocus || (body.contains(focused) && focused?.checkVisibility())) return;
+    if (shown?.of) pane.focus();
+    else list.focus(String(wasOpen));
+  }
+
+  function paintMailReading() {
+    const { compose } = mailState();
+    const mail = openMail();
+    const of = compose ?? mail?.id;
+    if (!shown || shown.of !== of) {
+      shown = { of, reading: compose ? mailComposer(compose) : mail ? mailDetail(mail) : nothingOpen() };
+      fill(pane, shown.reading.node).classList.toggle('holds', !!of);
+      shown.reading.focus?.();
+    }
+    shown.reading.update();
+  }
+
+  function confirmSent() {
+    paint();
+    if (!pane.checkVisibility()) toast(t('mail_sent_ok'), 'ok');
+    clearTimeout(flashEnd);
+    flashEnd = window.setTimeout(paint, FLASH_MS);
+    // there, another listing would take away the email that was just answered
+    if (mailChoice.folder !== 'unread') void listing.read();
+  }
+
+  fill(body, h('.mail-panes', rail.node, column, pane)).classList.add('mail-layout');
+  refreshWith(listing.read);
+  untilPanelLeaves(
+    mailEvents.changed.add(paint),
+    mailEvents.stale.add(() => void listing.read()),
+    mailEvents.sent.add(confirmSent),
+    () => clearTimeout(flashEnd),
+  );
+  paint();
+  return listing.read();
+}
+
+function keepListing({ messages, counts, agent_counts }: MailboxListing) {
+  const { agent, openId, agentCounts } = mailState();
+  // the counts of a listing for one agent are that mailbox's
+  if (agent) void refreshMailBadge();
+  else paintMailBadge(counts);
+  changeMail({
+    messages: messages ?? [],
+    counts: counts ?? {},
+    agentCounts: agent_counts ?? agentCounts,
+    openId: messages?.some(({ id }) => id === openId) ? openId : '',
+  });
+}
+
+function searchField(listAnew: () => void) {
+  const name = () => t('mail_search');
+  const field = h('input', { type: 'search', value: mailChoice.search, placeholder: name, ariaLabel: name });
+  function search() {
+    mailChoice.search = field.value.trim();
+    listAnew();
+  }
+  field.onkeydown = (event) => void (event.key === 'Enter' && !isComposing(event) && search());
+  field.oninput = () => void (!field.value && mailChoice.search && search());
+  return field;
+}

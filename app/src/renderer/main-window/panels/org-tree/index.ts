@@ -1,0 +1,11 @@
+// Who reports to whom.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+
+const panel = lateWithWords(() => import('./org-tree.ts'));
+
+export const openHierarchy = () => panel.open((it) => it.openHierarchy());
+
+export function startOrgTree() {
+  offerPanel('btn-hierarchy', 'hierarchy_title', openHierarchy);
+}

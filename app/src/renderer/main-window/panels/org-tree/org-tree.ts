@@ -1,0 +1,99 @@
+// The business's agents as a reporting chart. A move shows at once, and goes back if the platform refuses it.
+import './org-tree.css';
+import type { Agent } from '../../../../shared/records/basics.ts';
+import { alertDialog } from '../../../controls/dialogs.ts';
+import { takeDrops } from '../../../controls/dragging.ts';
+import { panelRead } from '../../../controls/panel-read.ts';
+import { walkByArrows } from '../../../shared/arrow-keys.ts';
+import { h } from '../../../shared/h.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { dropAgent, loadSidebar, readTeam } from '../../chat/agents/index.ts';
+import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { place, stillHere } from '../../ground/place/index.ts';
+import { canDrop, placedAgents, type PlacedAgent } from './reporting-lines.ts';
+import { DRAGGED_AGENT, nameOf, treeNode, type Chart } from './tree-node.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+export function openHierarchy() {
+  const here = stillHere('business');
+  /** As the platform holds it. */
+  let stored: Agent[] = [];
+  /** Not answered yet, oldest first. They are sent one after the other, so that the last one wins. */
+  const moves = new Set<{ agentId: string; managerId: string }>();
+  let lastMove: Promise<unknown> = Promise.resolve();
+
+  const roster = () =>
+    [...moves].reduce((agents, move) => moved(agents, move.agentId, move.managerId), stored);
+  const tree = h('ul.org-tree', { role: 'tree', tabIndex: -1, ariaLabel: () => t('hierarchy_title') });
+  const zone = h('.org-top-zone', () => t('top_level_zone'));
+  const none = h('p.panel-none', () => t('no_hierarchy'));
+  const { node, read } = panelRead({
+    name: 'hierarchy_title',
+    content: [h('p.panel-hint', () => t('hierarchy_hint')), tree, zone, none],
+    load: readAgents,
+    paint: renderHierarchy,
+  });
+  const chart: Chart = { dragId: '', roster, reparent, archive, read };
+  const rows = rowsById<PlacedAgent>(tree, (agent) => treeNode(agent, chart), tree);
+  walkByArrows(tree, '.org-node');
+  takeDrops(zone, DRAGGED_AGENT, (agentId) => void reparent(agentId, ''));
+
+  function renderHierarchy(agents = stored) {
+    stored = agents;
+    rows.show(placedAgents(roster()));
+    tree.hidden = zone.hidden = !stored.length;
+    none.hidden = stored.length > 0;
+  }
+
+  async function reparent(agentId: string, managerId: string) {
+    const agent = roster().find(({ id }) => id === agentId);
+    if (!agent || !canDrop(roster(), agentId, managerId)) return;
+    const move = { agentId, managerId };
+    moves.add(move);
+    renderHierarchy();
+    const sent = lastMove.then(() => here() && qv2.setAgentManager(agentId, managerId));
+    lastMove = sent.catch(() => {});
+    try {
+      await sent;
+      stored = moved(stored, agentId, managerId);
+      if (here()) void loadSidebar({ quiet: true });
+    } catch (failure) {
+      const title = () => t('move_refused', { name: isolated(nameOf(agent)) });
+      if (here()) void alertDialog({ title, body: () => friendlyError(failure) });
+    }
+    moves.delete(move);
+    if (!node.isConnected) return;
+    renderHierarchy();
+    await read();
+  }
+
+  async function archive(agentId: string) {
+    if (!here()) return;
+    await qv2.updateAgent(agentId, { status: 'archived' });
+    if (!here()) return;
+    renderHierarchy(stored.filter(({ id }) => id !== agentId));
+    void dropAgent(agentId);
+    void read();
+  }
+
+  openPanel('hierarchy_title').append(node);
+  refreshWith(read);
+  return read();
+}
+
+/** Any agent's team answer lists the whole business. */
+async function readAgents(): Promise<Agent[]> {
+  const team = await readTeam();
+  const seed = team.find(({ id }) => id === place.agentId) ?? team[0];
+  if (!seed) return [];
+  const { all_agents } = await qv2.agentTeam(seed.id);
+  return (all_agents ?? []).filter((agent) => agent?.id).map((agent) => ({ ...agent, id: String(agent.id) }));
+}
+
+const moved = (agents: Agent[], agentId: string, manager_agent_id: string) =>
+  agents.map((agent) => (agent.id === agentId ? { ...agent, manager_agent_id } : agent));

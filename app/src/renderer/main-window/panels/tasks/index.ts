@@ -1,0 +1,15 @@
+// What agents do while nobody chats with them, and the screens they made.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+import type { TasksTab } from './tasks-panel.ts';
+
+const tasks = lateWithWords(() => import('./tasks-panel.ts'));
+const screens = lateWithWords(() => import('./agent-screens.ts'));
+
+/** Without a tab, on the one that was chosen last. */
+export const openTasks = (tab?: TasksTab) => tasks.open((it) => it.openTasks(tab));
+
+export function startTasks() {
+  offerPanel('btn-tasks', 'background_tasks', () => openTasks());
+  offerPanel('btn-screens', 'screens_title', () => screens.open((it) => it.openAgentScreens()));
+}

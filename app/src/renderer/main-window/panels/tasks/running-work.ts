@@ -1,0 +1,108 @@
+// The live runs of all agents, read again every few seconds while they are on screen.
+import type { RunSummary } from '../../../../shared/run-events.ts';
+import { oneWrite } from '../../../controls/one-write.ts';
+import { panelRow } from '../../../controls/panel-parts.ts';
+import { panelList, panelRead } from '../../../controls/panel-read.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button } from '../../../shared/element.ts';
+import { h } from '../../../shared/h.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { readTeam } from '../../chat/agents/index.ts';
+import { goToConversation } from '../../chat/conversations/index.ts';
+import { untilPanelLeaves } from '../../ground/layout/index.ts';
+import { keptFor } from '../../ground/place/index.ts';
+import { cardButton, cardTitle, finish } from './card-parts.ts';
+import { t } from './words.ts';
+
+const REFRESH_MS = 6000;
+
+interface LiveRun extends RunSummary {
+  agentName: string;
+  topic: string;
+}
+
+/** The runs that were asked to stop. That outlasts their rows, which go with the tab. */
+const stopping = keptFor('business', () => new Set<string>());
+
+export function runningWorkView() {
+  /** By run. */
+  const topics = new Map<string, string>();
+  const list = panelList(runningCard, () => t('no_running_work'));
+  const partial = h('p.panel-hint.running-partial', { role: 'status' });
+  let timer: number | undefined;
+
+  async function load() {
+    clearTimeout(timer);
+    const names = new Map((await readTeam()).map(({ id, name }) => [id, name]));
+    const { runs, failed } = await qv2.runningWork([...names.keys()]);
+    await readTopics(runs.filter(({ id, conversation_id }) => conversation_id && !topics.has(id)));
+    const named = runs.map((run) => ({
+      ...run,
+      agentName: names.get(run.agent_id) || run.agent_id,
+      topic: topics.get(run.id) ?? '',
+    }));
+    return { runs: named, unread: failed.length };
+  }
+
+  /** A run whose topic can't be read is shown without it. */
+  function readTopics(runs: RunSummary[]) {
+    return Promise.allSettled(
+      [...new Set(runs.map((run) => run.agent_id))].map(async (agentId) => {
+        const { conversations } = await qv2.listConversations(agentId);
+        for (const run of runs.filter(({ agent_id }) => agent_id === agentId))
+          topics.set(run.id, conversations?.find(({ id }) => id === run.conversation_id)?.title ?? '');
+      }),
+    );
+  }
+
+  function paint({ runs, unread }: { runs: LiveRun[]; unread: number }) {
+    list.show(runs);
+    // nobody knows that nothing runs until every agent was read
+    list.node.hidden = !runs.length && unread > 0;
+    partial.hidden = !unread;
+    localize(partial, () =>
+      t(unread === 1 ? 'running_work_partial_one' : 'running_work_partial', { n: unread }),
+    );
+    readLater();
+  }
+
+  function readLater() {
+    timer = window.setTimeout(() => {
+      if (view.node.isConnected) void (document.hidden ? readLater() : view.read());
+    }, REFRESH_MS);
+  }
+
+  const view = panelRead({ name: 'background_tasks', content: [list.node, partial], load, paint });
+  untilPanelLeaves(() => clearTimeout(timer));
+  return view;
+}
+
+function runningCard({ id, agent_id, conversation_id, created_at, agentName }: LiveRun) {
+  const { row, text, actions } = panelRow(iconEl('bolt', 16));
+  const topicLine = h('.task-about', { dir: 'auto' });
+  const stateLine = h('.panel-row-line');
+  text.append(cardTitle(agentName, created_at), topicLine, stateLine);
+
+  const asked = stopping();
+  const sayStopping = () => finish(stop, () => t('run_cancel_pending'));
+  const stop = cardButton('pause', 'stop_run', async () => {
+    if (!(await oneWrite(stop, () => qv2.cancelRun(agent_id, id), { marks: false }))) return;
+    asked.add(id);
+    sayStopping();
+  });
+  if (asked.has(id)) sayStopping();
+  const open = () => goToConversation(agent_id, conversation_id);
+  if (conversation_id) actions.append(button('', () => t('open_file'), open));
+  actions.append(stop);
+
+  let waited: boolean | undefined;
+  function update({ topic, status }: LiveRun) {
+    if (topicLine.textContent !== topic) topicLine.textContent = topic;
+    const waits = status === 'awaiting_approval' || status === 'awaiting_user_input';
+    if (waits === waited) return;
+    waited = waits;
+    localize(stateLine, () => t(waits ? 'nav_waiting' : 'nav_working')).classList.toggle('warn', waits);
+  }
+  return { row, update };
+}

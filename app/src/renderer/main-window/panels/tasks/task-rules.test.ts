@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { isBookkeeping, reactivationOf, taskTitle } from './task-rules.ts';
+
+test('the platform’s own tasks and ids are not for the owner', () => {
+  const titles = [' continue AFTER approval 7', 'Sub-agent: prices', 'Check the agent heartbeat'];
+  expect(titles.map((title) => isBookkeeping({ id: '', title }))).toEqual([true, true, false]);
+  const [long, short] = ['a1'.repeat(12), 'a1'.repeat(11)];
+  expect(taskTitle({ id: '', title: `Order ${long} again ${short}` })).toBe(`Order again ${short}`);
+});
+
+const held = { status: 'paused', last_status: 'review_incomplete', last_run_id: 'r' };
+
+test.each([
+  [
+    { ...held, owner_repair_action: { expected_last_run_id: 'x' } },
+    false,
+    {
+      label: 'reactivate_repair',
+      body: { renew_repair_allowance: true, expected_last_run_id: 'x', expected_submission_id: '' },
+    },
+  ],
+  [
+    held,
+    true,
+    { label: 'reactivate_review', body: { renew_review_allowance: true, expected_last_run_id: 'r' } },
+  ],
+  [{ status: 'failed' }, true, { label: 'reactivate' }],
+  [{ status: 'paused' }, false, null],
+])('the first way back that fits is offered: %#', (task, failed, way) => {
+  expect(reactivationOf({ id: '', ...task }, failed)).toEqual(way);
+});

@@ -1,0 +1,36 @@
+// What a task's record means to the owner.
+import type { AgentTask } from '../../../../shared/records/panel.ts';
+
+const BOOKKEEPING =
+  /^(Agent heartbeat|Continue after approval|Monitor build job|Sub-agent:|Review sub-agent result)/i;
+
+/** A task that the platform made for itself. */
+export const isBookkeeping = ({ title }: AgentTask) => BOOKKEEPING.test(title?.trim() ?? '');
+
+/** Without the ids that the platform writes into it. */
+export const taskTitle = ({ title }: AgentTask) =>
+  (title ?? '').replace(/\s*\b[\da-f]{24,}\b/gi, '').slice(0, 220);
+
+export const hasFailed = ({ status, dead_lettered }: AgentTask) =>
+  status === 'failed' || dead_lettered === true;
+
+export const isDone = ({ status = '' }: AgentTask) =>
+  ['completed', 'complete', 'done', 'succeeded'].includes(status);
+
+/** How the task is brought back, if it can be. What is expected lets the platform refuse one that has changed. */
+export function reactivationOf(task: AgentTask, failed: boolean) {
+  const offer = task.owner_repair_action;
+  if (offer && typeof offer === 'object') {
+    const body = {
+      renew_repair_allowance: true,
+      expected_last_run_id: String(offer.expected_last_run_id ?? ''),
+      expected_submission_id: String(offer.expected_submission_id ?? ''),
+    };
+    return { label: 'reactivate_repair', body } as const;
+  }
+  if (task.status === 'paused' && task.last_status === 'review_incomplete') {
+    const body = { renew_review_allowance: true, expected_last_run_id: String(task.last_run_id ?? '') };
+    return { label: 'reactivate_review', body } as const;
+  }
+  return failed ? ({ label: 'reactivate', body: undefined } as const) : null;
+}
