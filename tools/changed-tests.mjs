@@ -33,6 +33,7 @@ const alsoNamed = {
   updates: ['notices'],
   video: ['made'],
   windows: ['desktop'],
+  wizard: ['org-tree'],
 };
 
 /** For code that no area is named after: the app starts, and an agent answers. */

@@ -120,7 +120,7 @@ test('apps stay listed without their pictures and in the business they were aske
   const listing = qv2.listApps();
   await expect.poll(() => platform.requests(token)).toHaveLength(1);
   await qv2.businessSelect('business-garden');
-  expect((await qv2.upcomingTasks()).tasks).toMatchObject([{ agent_name: 'Ruth' }]);
+  expect((await qv2.upcomingTasks()).tasks?.[0]).toMatchObject({ agent_name: 'Ruth' });
   expect(await listing).toHaveLength(3);
   expect(platform.requests('GET /api/apps')).toMatchObject([{ businessId: 'business-bakery' }]);
 

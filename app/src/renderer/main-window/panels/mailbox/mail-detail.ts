@@ -3,6 +3,7 @@ import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
 import { fill, h } from '../../../shared/h.ts';
+import { nameControl } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { mailAvatar, mailButton, mailGlyph, type Reading } from './mail-parts.ts';
 import { changeMail, mailChoice, mailEvents, mailState, startWriting } from './mail-state.ts';
@@ -39,6 +40,10 @@ export function mailDetail(mail: MailMessage): Reading {
     () => t('mail_archive'),
     () => oneWrite(archive, () => archiveMail(mail), { marks: false }),
   );
+  // a narrow pane shows only their glyphs
+  nameControl(reply, () => t('mail_reply')).classList.add('mail-short');
+  nameControl(forward, () => t('mail_forward')).classList.add('mail-short');
+  nameControl(archive, () => t('mail_archive')).classList.add('mail-short');
   const flash = flashLine();
   const files = (mail.attachments ?? []).map(({ filename, name }) => filename || name).filter(Boolean);
 

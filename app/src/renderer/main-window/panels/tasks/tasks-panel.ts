@@ -7,7 +7,7 @@ import { fill, h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { readTeam } from '../../chat/agents/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { agentName, place } from '../../ground/place/index.ts';
+import { place } from '../../ground/place/index.ts';
 import { runningWorkView } from './running-work.ts';
 import { taskCard } from './task-card.ts';
 import { isBookkeeping } from './task-rules.ts';
@@ -55,9 +55,10 @@ function tasksView(tab: Exclude<TasksTab, 'running'>) {
 }
 
 async function tasksOfOpenAgent(): Promise<{ tasks?: AgentTask[] }> {
-  await readTeam();
+  const team = await readTeam();
   const { agentId } = place;
   if (!agentId) return {};
   const { tasks } = await qv2.listTasks(agentId);
-  return { tasks: tasks?.map((task) => ({ ...task, agent_id: agentId, agent_name: agentName(agentId) })) };
+  const agent_name = team.find(({ id }) => id === agentId)?.name;
+  return { tasks: tasks?.map((task) => ({ ...task, agent_id: agentId, agent_name })) };
 }
