@@ -93,7 +93,7 @@ async function passOn(connection: Connection) {
         | Message
         | { card: ApprovalView }
         | { choice: Choice }
-        | { inHost: string }
+        | { inHost: string; question: number }
         | { shortcut: true }
         | { rest: true }
         | { begin: true }
@@ -107,7 +107,13 @@ async function passOn(connection: Connection) {
         );
       }
       if ('inHost' in message) {
-        return void runInHost(message.inHost).then((params) => toParent({ method: 'inHost', params }));
+        const { inHost, question } = message;
+        return void runInHost(inHost)
+          .then(
+            (value) => ({ value }),
+            (failure: unknown) => ({ failure: String(failure) }),
+          )
+          .then((answer) => toParent({ method: 'inHost', params: { question, ...answer } }));
       }
       if ('rest' in message) return void rest();
       if ('begin' in message) return void startingOver.begin().then(admitDriver);

@@ -1,13 +1,14 @@
 // Where pages really lie over the main window, as the window itself sees it.
 import type { PageRect } from '../../app/src/shared/page-rect.ts';
 import type { AppUnderTest } from './app.ts';
+import { askHost } from './ask-host.ts';
 
 type App = Pick<AppUnderTest, 'process' | 'page'>;
 
 /** The rectangles of those in sight, in the window's pixels. */
 export const placedPages = (app: App) =>
-  inHost<PageRect[]>(
-    app,
+  askHost<PageRect[]>(
+    app.process,
     `[...document.querySelectorAll('[data-lies=shown]')].map((view) => view.getBoundingClientRect().toJSON())`,
   );
 
@@ -25,16 +26,4 @@ export async function liesOn(app: App, selector: string): Promise<boolean> {
 }
 
 export const resizeWindow = (app: App, width: number, height: number) =>
-  inHost(app, `resizeTo(${width}, ${height})`);
-
-/** One question at a time. */
-function inHost<Answer>({ process }: App, expression: string): Promise<Answer> {
-  process.send({ inHost: expression });
-  return new Promise((resolve) => {
-    process.on('message', function hear({ method, params }: { method?: string; params: Answer }) {
-      if (method !== 'inHost') return;
-      process.off('message', hear);
-      resolve(params);
-    });
-  });
-}
+  askHost(app.process, `resizeTo(${width}, ${height})`);

@@ -8,6 +8,7 @@ import { openStage } from './stage.ts';
 
 const forgottenAfterMs = 20 * 60_000;
 const longestCommandMs = 90_000;
+const longestStartMs = 120_000;
 
 const { values: options } = parseArgs({
   options: {
@@ -25,6 +26,14 @@ const { socket, ...paths } = JSON.parse(process.env['DISPLAY_PATHS']!) as Record
 >;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
 
+// Until its socket is there `stop` can't reach it, so a start that hangs, or whose caller has gone, ends by itself.
+function giveUp() {
+  console.error('The start was cut short, or took too long.');
+  process.exit(1);
+}
+const startLimit = setTimeout(giveUp, longestStartMs);
+process.once('disconnect', giveUp);
+
 const stage = await openStage({
   ...paths,
   screen: options.screen,
@@ -36,7 +45,9 @@ for (const name of ['language', 'theme', 'size'] as const) {
   if (options[name]) await commands[name]!(options[name]);
 }
 
-const forgotten = setTimeout(() => void stage.close().finally(() => process.exit()), forgottenAfterMs);
+clearTimeout(startLimit);
+process.off('disconnect', giveUp);
+const forgotten = setTimeout(() => void carryOut('stop', []).finally(() => process.exit()), forgottenAfterMs);
 
 createServer({ allowHalfOpen: true }, (line) => {
   let asked = '';

@@ -1,11 +1,11 @@
 // All that runs for one display: screen, window manager, bus, notices, tray, practice platform, and the app.
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { connectDisplay } from '../../app/src/shell/desktop/x11.ts';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
 import { startApp } from '../../tests/support/app.ts';
+import { askHost } from '../../tests/support/ask-host.ts';
 import { makePracticeComputer } from '../../tests/support/practice-computer.ts';
 import {
   startPracticeBus,
@@ -53,13 +53,7 @@ export async function openStage({ folder, build, screen: size, signedOut, hasTra
   if (!signedOut) signInProfile(computer.profile, platform.sessionToken(practiceAccounts[0]!.email));
 
   /** Runs in the page that holds the main window's views. */
-  async function inHost(script: string, child = app.process): Promise<unknown> {
-    child.send({ inHost: script });
-    for (;;) {
-      const [{ method, params }] = (await once(child, 'message')) as [{ method?: string; params: unknown }];
-      if (method === 'inHost') return params;
-    }
-  }
+  const inHost = (script: string, child = app.process): Promise<unknown> => askHost(child, script);
 
   async function launch() {
     const started = await startApp({ platform: platform.address, profile: computer.profile, build, env });

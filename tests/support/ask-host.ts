@@ -1,0 +1,27 @@
+// Runs a script in the page that holds the main window's views, which no driver sees.
+import type { ChildProcess } from 'node:child_process';
+import { inTime } from '../../app/src/foundation/in-time.ts';
+
+export interface HostAnswer<Value = unknown> {
+  question: number;
+  value?: Value;
+  failure?: string;
+}
+
+const answerWithinMs = 20_000;
+let lastQuestion = 0;
+
+export async function askHost<Value>(app: ChildProcess, script: string): Promise<Value> {
+  const question = ++lastQuestion;
+  let hear!: (message: { method?: string; params: HostAnswer<Value> }) => void;
+  // One listener for the whole wait: messages come in bursts, and one that is added anew after each misses the rest.
+  const answered = new Promise<HostAnswer<Value>>((resolve) => {
+    hear = ({ method, params }) => method === 'inHost' && params.question === question && resolve(params);
+  });
+  app.on('message', hear).send({ inHost: script, question });
+  const answer = await inTime(answerWithinMs, answered);
+  app.off('message', hear);
+  if (!answer || answer.failure)
+    throw new Error(answer?.failure ?? 'The main window did not answer in time.');
+  return answer.value as Value;
+}
