@@ -16,7 +16,7 @@ test('the log of runs shows each tool with its outcome, and why a run was blocke
   expect(await run.locator('p.failure').innerText()).toBe(
     'Why it stopped: The website connection isn’t shared with Omar.',
   );
-  expect(await run.locator('.run-reply').innerText()).toMatch(/^Prices The new prices are ready,/);
+  expect(await run.locator('.run-reply').innerText()).toMatch(/^Prices\nThe new prices are ready,/);
 });
 
 test('the credits of each period are what the agents used; a period that fails shows no figures of another', async () => {
