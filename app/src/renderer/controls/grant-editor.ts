@@ -43,7 +43,15 @@ export function grantEditor({ agents, granted, save }: Grants): GrantEditor {
       await oneWrite(box, () => change(id, isWanted), { fallback: 'set_not_saved' });
       box.checked = inForce.includes(id);
     };
-    return { id, box, row: h('.set-row', h('.set-text', h('bdi', name || id)), h('.set-control', toggle)) };
+    return {
+      id,
+      box,
+      row: h(
+        '.set-row',
+        h('.set-text', h('bdi', name || id)),
+        h('fieldset.set-control', { role: 'none' }, toggle),
+      ),
+    };
   });
 
   const rows = switches.map(({ row }) => row);

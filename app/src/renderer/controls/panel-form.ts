@@ -50,6 +50,8 @@ export function panelForm({ className, heading, fields, submit, check, send, ope
     field.ariaInvalid = 'true';
     field.focus();
     sayWhy(go, allowed);
+    // the sentence may have landed below the edge
+    if (!heading) form.scrollIntoView({ block: 'nearest' });
   };
 
   function close() {
