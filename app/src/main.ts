@@ -1,5 +1,6 @@
 // The life of the app: what starts, in which order, and how it ends.
 import { join } from 'node:path';
+import { setImmediate as endOfTurn } from 'node:timers/promises';
 import { version } from '../../package.json';
 import { askForFirstView } from './channels/first-view.ts';
 import { registerChannels } from './channels/index.ts';
@@ -99,7 +100,7 @@ export async function start({ buildFolder, canvasPage, pagesFolder, secrets }: L
     console.error('The browser has ended, and every window with it.');
     app.exit(1);
   });
-  appear(pagesFolder ?? join(buildFolder, 'pages'), canvasPage);
+  await appear(pagesFolder ?? join(buildFolder, 'pages'), canvasPage);
   return true;
 }
 
@@ -179,11 +180,14 @@ function followDesktop() {
   app.on('will-quit', () => shell.desktop.shortcuts.unregisterAll());
 }
 
-/** One turn, so that no page is answered before all of it stands. */
-function appear(pagesFolder: string, canvasPage = join(pagesFolder, 'team-canvas', 'agents-live.html')) {
+/** Nothing is read from the browser meanwhile, so no page is answered before all of it stands. */
+async function appear(
+  pagesFolder: string,
+  canvasPage = join(pagesFolder, 'team-canvas', 'agents-live.html'),
+) {
   const hidden = process.argv.includes('--hidden');
   const pages = shell.partition(ownPartition);
-  const steps: [name: string, run: () => void][] = [
+  takeSteps([
     ['pages', () => pages.serve(ownOrigin, serveFiles(pagesFolder, pageHeaders))],
     ['page sources', () => findPageSourcesIn(pagesFolder)],
     ['team canvas', () => serveTeamCanvas(canvasPage)],
@@ -192,11 +196,17 @@ function appear(pagesFolder: string, canvasPage = join(pagesFolder, 'team-canvas
       () => pages.grant(ownOrigin, ['media', 'clipboard-read', 'clipboard-write', 'notifications']),
     ],
     ['main window', () => createWindow({ hidden })],
+  ]);
+  await endOfTurn(); // the window is asked for only then; the browser makes it while the rest starts
+  takeSteps([
     ['tray', createTray],
     ['shortcut', () => shell.desktop.shortcuts.register(launcherKeys, toggleLauncher)],
     ['session services', () => void (loadSessionSecret() && startServices())],
     ['leftovers', () => [processGroups, partFiles, owedRows].forEach(({ clear }) => void clear())],
-  ];
+  ]);
+}
+
+function takeSteps(steps: [name: string, run: () => void][]) {
   for (const [name, run] of steps) {
     try {
       run();
