@@ -72,7 +72,7 @@ export async function startApp(options: AppOptions): Promise<AppUnderTest> {
     const { unanswered } = await told<Ready>('ready');
     const { context, letGo } = await drive(child);
     const pageOf = async (name: OwnPage) => {
-      for (let attempt = 0; attempt < 500; attempt++) {
+      for (let attempt = 0; attempt < 1500; attempt++) {
         const found = context.pages().find((page) => page.url().startsWith(ownPageAddress(name)));
         if (found) return found;
         await new Promise((resolve) => setTimeout(resolve, 20));

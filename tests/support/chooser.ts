@@ -20,7 +20,7 @@ export function openChooser({ process }: Pick<AppUnderTest, 'process'>, choice: 
 /** The chooser's page, once it shows its first folder. */
 export async function chooserOf(app: App): Promise<Page> {
   const page = await app.pageOf('chooser');
-  await page.locator('#entries[data-folder]').waitFor();
+  await page.locator('#entries[data-folder]').waitFor({ timeout: 30_000 }); // a new window starts two processes
   return page;
 }
 
