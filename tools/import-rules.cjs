@@ -53,8 +53,23 @@ const rules = [
     to: { path: `${app}/(?!shell/|shared/|foundation/)` },
   },
   {
+    name: 'the loader uses only shared, foundation, and the lock and the folders of the shell',
+    from: { path: `${app}/loader/`, pathNot: unitTest },
+    to: { path: `${app}/(?!loader/|shared/|foundation/|shell/(instance-lock|folders)[.]ts)|node_modules` },
+  },
+  {
+    name: 'no payload holds the loader’s start',
+    from: { path: `${app}/(?!loader/)`, pathNot: unitTest },
+    to: { path: `${app}/loader/(start-)?loader[.]ts` },
+  },
+  {
+    name: 'only updates/ uses the loader',
+    from: { path: `${app}/(?!loader/|updates/)`, pathNot: unitTest },
+    to: { path: `${app}/loader/` },
+  },
+  {
     name: 'rooms use the shell through shell/index.ts',
-    from: { path: `${app}/(?!shell/|launch[.]ts)`, pathNot: unitTest },
+    from: { path: `${app}/(?!shell/|loader/|launch[.]ts)`, pathNot: unitTest },
     to: { path: `${app}/shell/(?!index[.]ts)` },
   },
   {

@@ -1,12 +1,14 @@
 // The first moments of a launch. The browser needs the longest of all, so it is started with the shell alone, and the
 // rest of the app is read while it comes up. Whatever is imported here is read before that.
 import { recordCrash } from './foundation/crash-log.ts';
+import { loaderRecord } from './foundation/loader-record.ts';
+import { messageOf } from './shared/error-mark.ts';
 import { findBrowser } from './shell/browser/find-browser.mjs';
 import { useShell } from './shell/index.ts';
 import { openShell } from './shell/open-shell.ts';
 
 export interface AppOptions {
-  /** Where the built app lies, with its package description two folders above. */
+  /** Where the built app lies, two folders below the checkout, or one below the root of its payload. */
   buildFolder: string;
   headless?: boolean;
   /** Another file than the built app's own. */
@@ -15,9 +17,13 @@ export interface AppOptions {
   pagesFolder?: string;
 }
 
+/** An update whose code can't be read. The loader gives it up at once, and brings the installed version back. */
+class BrokenUpdate extends Error {}
+
 /** Resolves once the windows are there; null when this profile's app runs already. */
 export function startApp(options: AppOptions) {
   return launch(options).catch((failure: unknown) => {
+    if (failure instanceof BrokenUpdate) throw failure;
     // Left to the crash log alone, the process would go on without a window and keep every later launch out.
     console.error(failure);
     recordCrash('main_exception', failure, { where: 'starting' });
@@ -31,7 +37,7 @@ async function launch({ buildFolder, headless = hasNoDisplay(), canvasPage, page
     console.error('Zevovozo needs a Chromium-based browser. Install one, or set QV_BROWSER to its path.');
     process.exit(1);
   }
-  const { shell, browser, secrets } = openShell({
+  const { shell, browser, secrets, stop } = openShell({
     buildFolder,
     name: 'zevovozo-desktop',
     title: 'Zevovozo',
@@ -44,12 +50,19 @@ async function launch({ buildFolder, headless = hasNoDisplay(), canvasPage, page
   const { app } = shell;
   const movedProfile = process.env['QV_DESKTOP_USERDATA'];
   if (movedProfile) app.moveProfile(movedProfile);
+  let launches = 1;
+  app.on('second-launch', () => void launches++);
   if (!(await app.claimInstance())) {
     app.exit(0);
     return null;
   }
-  const { start } = await import('./main.ts');
-  return (await start({ buildFolder, canvasPage, pagesFolder, secrets })) ? browser : null;
+  const { start } = await import('./main.ts').catch(async (cause: unknown) => {
+    if (loaderRecord()?.running.source !== 'update') throw cause;
+    await app.ready().then(stop, stop); // the next start needs the browser's profile
+    throw new BrokenUpdate(messageOf(cause), { cause });
+  });
+  const startsHidden = () => process.argv.includes('--hidden') && launches === 1;
+  return (await start({ buildFolder, canvasPage, pagesFolder, secrets, startsHidden })) ? browser : null;
 }
 
 const hasNoDisplay = () => process.platform === 'linux' && !process.env['DISPLAY'];

@@ -1,13 +1,14 @@
 // The life of the app: what starts, in which order, and how it ends.
 import { join } from 'node:path';
 import { setImmediate as endOfTurn } from 'node:timers/promises';
-import { version } from '../../package.json';
+import { version as checkoutVersion } from '../../package.json';
 import { askForFirstView } from './channels/first-view.ts';
 import { registerChannels } from './channels/index.ts';
 import { outsideSignIns } from './connections/outside-sign-ins.ts';
 import { partFiles } from './foundation/atomic-write.ts';
 import { openCrashLog, recordCrash, recordProcessGone } from './foundation/crash-log.ts';
 import { openLeftovers } from './foundation/leftovers.ts';
+import { loaderRecord } from './foundation/loader-record.ts';
 import { findPageSourcesIn } from './foundation/page-sources.ts';
 import { processGroups } from './foundation/process-tree.ts';
 import type { SecretStorage } from './foundation/secret-storage.ts';
@@ -60,6 +61,7 @@ import {
 import { announceRunNews } from './windows/run-notices.ts';
 import { followTextSize, stepTextSize } from './windows/text-size.ts';
 import { createTray } from './windows/tray.ts';
+import { startUpdating } from './windows/updating.ts';
 import { startApprovalsWatcher, stopApprovalsWatcher } from './windows/waiting-watcher.ts';
 
 export { chooseInOwnWindow };
@@ -71,10 +73,15 @@ interface Launch {
   pagesFolder?: string;
   /** There long before the browser is. */
   secrets: Promise<SecretStorage>;
+  /** No longer once a second launch has asked for the window. */
+  startsHidden(): boolean;
 }
 
+const loader = loaderRecord();
+const version = loader?.running.version ?? checkoutVersion;
+
 /** Runs while the browser comes up, which `launch.ts` has started. False when the app ends instead of appearing. */
-export async function start({ buildFolder, canvasPage, pagesFolder, secrets }: Launch): Promise<boolean> {
+export async function start({ buildFolder, canvasPage, pagesFolder, secrets, startsHidden }: Launch): Promise<boolean> {
   const { app } = shell;
   keepCrashLog();
   defaultPlatform(); // a wrong address of this launch ends it here, with its reason
@@ -100,7 +107,7 @@ export async function start({ buildFolder, canvasPage, pagesFolder, secrets }: L
     console.error('The browser has ended, and every window with it.');
     app.exit(1);
   });
-  await appear(pagesFolder ?? join(buildFolder, 'pages'), canvasPage);
+  await appear(startsHidden(), pagesFolder ?? join(buildFolder, 'pages'), canvasPage);
   return true;
 }
 
@@ -129,14 +136,15 @@ function openProfile(buildFolder: string) {
   void openActivityLog(profile);
   void openRestorePoints(profile);
   openMainWords(() => app.locale);
+  const payload = loader && join(buildFolder, '..');
   openBuildIdentity({
-    appFolder: join(buildFolder, '..', '..'),
+    appFolder: payload ?? join(buildFolder, '..', '..'),
     appVersion: version,
     executors: executedKinds,
     policy: publicView,
     shellVersion: () => app.version,
   });
-  openReleaseNotes(join(buildFolder, 'release-notes'));
+  openReleaseNotes(join(payload ?? buildFolder, 'release-notes'));
 }
 
 /** Rooms that don't know each other hear of each other from here on. */
@@ -182,10 +190,10 @@ function followDesktop() {
 
 /** Nothing is read from the browser meanwhile, so no page is answered before all of it stands. */
 async function appear(
+  hidden: boolean,
   pagesFolder: string,
   canvasPage = join(pagesFolder, 'team-canvas', 'agents-live.html'),
 ) {
-  const hidden = process.argv.includes('--hidden');
   const pages = shell.partition(ownPartition);
   takeSteps([
     ['pages', () => pages.serve(ownOrigin, serveFiles(pagesFolder, pageHeaders))],
@@ -195,6 +203,7 @@ async function appear(
       'permissions',
       () => pages.grant(ownOrigin, ['media', 'clipboard-read', 'clipboard-write', 'notifications']),
     ],
+    ['updates', () => startUpdating(() => false)], // nothing is captured yet that a restart would ruin
     ['main window', () => createWindow({ hidden })],
   ]);
   await endOfTurn(); // the window is asked for only then; the browser makes it while the rest starts

@@ -8,10 +8,14 @@ import { signOut } from '../session/sign-out.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import { paintTrayMenu, paintTrayTooltip } from '../windows/tray.ts';
+import { confirmBoot } from '../updates/updater.ts';
 import { answer } from './registry.ts';
 
 export function registerSessionChannels() {
-  answer('session:state', sessionState);
+  answer('session:state', () => {
+    confirmBoot();
+    return sessionState();
+  });
   answer('session:disconnect', signOut);
   answer('device:reauthorize', reauthorizeDevice);
   answer('connect:start', signInByBrowser);

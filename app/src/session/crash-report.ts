@@ -8,7 +8,7 @@ import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import type { CrashReportOutcome } from '../shared/records/problem.ts';
-import { updateStatus } from '../updates/update-state.ts';
+import { updateStatus } from '../updates/update-status.ts';
 
 const REPORT_ENTRIES = 20;
 

@@ -1,6 +1,7 @@
 // The life of the app as the desktop sees it: one instance, ready, quitting, starting again.
-import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import { loaderRecord } from '../foundation/loader-record.ts';
+import { startAgain } from '../foundation/start-again.ts';
 import { makeEmitter } from './emitter.ts';
 import { ownerFolder, profileFolder } from './folders.ts';
 import { claimInstance } from './instance-lock.ts';
@@ -33,10 +34,7 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
     events.emit('will-quit');
     await stop();
     release();
-    if (nextArguments) {
-      const program = [...process.execArgv, process.argv[1] ?? '', ...nextArguments];
-      spawn(process.execPath, program, { detached: true, stdio: 'ignore' }).unref();
-    }
+    if (nextArguments) startAgain(nextArguments);
     process.exit(code);
   }
 
@@ -51,9 +49,9 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
     },
     moveProfile: (folder) => void (profile = folder),
     async claimInstance() {
-      const claimed = await claimInstance(profile, process.argv.slice(2), (args) =>
-        events.emit('second-launch', args),
-      );
+      const tell = (args: string[]) => events.emit('second-launch', args);
+      const claimed =
+        loaderRecord()?.lock.takeOver(tell) ?? (await claimInstance(profile, process.argv.slice(2), tell));
       if (!claimed) return false;
       release = claimed;
       // the browser needs the longest of all, so it starts while the app still opens its files

@@ -20,7 +20,8 @@ export async function claimInstance(
     let text = '';
     socket.on('error', () => {});
     socket.on('data', (part) => (text += String(part)));
-    socket.on('end', () => onSecondLaunch(readArguments(text)));
+    socket.on('end', () => text && onSecondLaunch(readArguments(text)));
+    socket.write(String(process.pid));
   });
   server.unref();
   const listen = () =>
@@ -35,6 +36,16 @@ export async function claimInstance(
   return (await listen()) ? release : null; // null: another launch was faster
 }
 
+/** The id of the process that has the profile, or null. Asking is no second launch. */
+export function lockHolder(profile: string): Promise<number | null> {
+  return new Promise((resolve) => {
+    const socket = connect(socketPath(profile), () => socket.end());
+    socket.on('data', (id) => resolve(Number(String(id))));
+    socket.on('close', () => resolve(null));
+    socket.on('error', () => {});
+  });
+}
+
 function socketPath(profile: string) {
   const mark = sha256(profile).slice(0, 16);
   if (process.platform === 'win32') return `\\\\.\\pipe\\zevovozo-${mark}`;
@@ -45,7 +56,7 @@ function socketPath(profile: string) {
 function handOver(path: string, args: string[]) {
   return new Promise<boolean>((resolve) => {
     const socket = connect(path, () => socket.end(JSON.stringify(args)));
-    socket.on('close', (failed) => resolve(!failed));
+    socket.on('close', (failed) => resolve(!failed)).resume();
     socket.on('error', () => {});
   });
 }

@@ -1,6 +1,9 @@
 // The system's keyring answers late, secrets are asked for at once: one key is fetched at start, and all else is done here.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
 import { inTime } from '../foundation/in-time.ts';
+import { loaderRecord } from '../foundation/loader-record.ts';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { Keyring } from './desktop/secret-service.ts';
 
@@ -55,13 +58,19 @@ async function keptKey(openKeyring: () => Promise<Keyring>): Promise<Buffer> {
   }
 }
 
+/** It has native parts, so no payload carries it: an update finds it in the installation. */
+export function keyringPackage(): typeof import('@napi-rs/keyring') {
+  const installation = loaderRecord()?.installation;
+  return createRequire(installation ? join(installation, 'package.json') : import.meta.url)('@napi-rs/keyring');
+}
+
 async function openKeyring(profile: string): Promise<Keyring> {
   const app = 'zevovozo-desktop';
   if (process.platform === 'linux') {
     const { openSecretService } = await import('./desktop/secret-service.ts');
     return openSecretService(app, { application: app, profile });
   }
-  const { AsyncEntry } = await import('@napi-rs/keyring');
+  const { AsyncEntry } = keyringPackage();
   const entry = new AsyncEntry(app, profile);
   return {
     async read() {

@@ -1,6 +1,9 @@
 /** What is new in a version: one file for each, shipped with the app. A version may have none. */
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readJson } from '../foundation/json-file.ts';
+import { unzip } from '../foundation/zip.ts';
+import { versionFolder } from '../loader/staged-state.ts';
 import { appVersion } from '../settings/build-identity.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { cut } from '../shared/cut.ts';
@@ -18,14 +21,31 @@ export function openReleaseNotes(folder: string) {
 
 export function currentNotes(): CurrentNotes {
   const version = appVersion();
-  const all = bundledNotes(ownFolder, version);
+  return notesOf(version, readJson(join(ownFolder, `${version}.json`)));
+}
+
+/** From inside the archive, so that the signature covers them too. */
+export function stagedNotes(root: string, version: string): CurrentNotes {
+  try {
+    const archive = unzip(readFileSync(versionFolder(root, version).archive));
+    return notesOf(version, JSON.parse(String(archive.read(`release-notes/${version}.json`))));
+  } catch {
+    return notesOf(version, null);
+  }
+}
+
+/** As many lines, and as long, as a window shows. */
+export const linesOf = (lines: unknown[]) =>
+  lines.map((line) => cut(line, LONGEST_LINE)).filter(Boolean).slice(0, MOST_LINES);
+
+function notesOf(version: string, stored: unknown): CurrentNotes {
+  const all = byLanguage(stored);
   return { version, notes: notesFrom(all, currentLang()), notes_by_language: all };
 }
 
 /** Null without a file, or with a damaged one. */
-function bundledNotes(folder: string, version: string): ReleaseNotes | null {
-  const stored = Object.entries<unknown>(Object(readJson(join(folder, `${version}.json`))));
-  const lists = stored.flatMap(([code, lines]) =>
+function byLanguage(stored: unknown): ReleaseNotes | null {
+  const lists = Object.entries<unknown>(Object(stored)).flatMap(([code, lines]) =>
     Array.isArray(lines) ? [[code, lines.map((line) => cut(line, LONGEST_LINE))] as const] : [],
   );
   return lists.length ? Object.fromEntries(lists) : null;
@@ -34,6 +54,5 @@ function bundledNotes(folder: string, version: string): ReleaseNotes | null {
 /** English where that language has no lines. */
 function notesFrom(notes: ReleaseNotes | null, language: string): string[] {
   const own = notes?.[appLanguage(language)];
-  const lines = own?.length ? own : (notes?.['en'] ?? []);
-  return lines.filter(Boolean).slice(0, MOST_LINES);
+  return linesOf(own?.length ? own : (notes?.['en'] ?? []));
 }

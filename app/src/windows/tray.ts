@@ -3,6 +3,7 @@ import { tellWindow } from '../foundation/event-hub.ts';
 import { pending } from '../local-actions/approval-sheet.ts';
 import { tm } from '../settings/main-words.ts';
 import { shell } from '../shell/index.ts';
+import { check } from '../updates/update-check.ts';
 import { showMain, toggleWindow } from './main-window.ts';
 
 let serverWaiting = 0;
@@ -30,12 +31,16 @@ export function paintTrayMenu() {
     showMain();
     tellWindow(channel, {});
   };
+  function checkForUpdates() {
+    open('open-updates')();
+    void check({ manual: true });
+  }
   shell.desktop.tray.setMenu([
     { label: tm('tray_toggle'), run: toggleWindow },
     { label: tm('tray_waiting'), run: open('open-waiting') },
     { label: tm('tray_permissions'), run: open('open-permissions') },
     { label: tm('tray_diagnostics'), run: open('open-diagnostics') },
-    { label: tm('tray_check_updates'), run: open('open-updates') },
+    { label: tm('tray_check_updates'), run: checkForUpdates },
     'line',
     { label: tm('tray_quit'), run: () => shell.app.quit() },
   ]);

@@ -2,10 +2,6 @@
 
 const MIB = 1024 * 1024;
 
-/** One entry of an archive, unpacked. */
-export const MAX_PART = 40 * MIB;
-/** All entries that are read. */
-export const MAX_UNPACKED = 200 * MIB;
 /** One picture. */
 export const MAX_PICTURE = 6 * MIB - 1;
 /** All pictures, each as often as it is shown. */

@@ -6,7 +6,7 @@ import { drawable } from './drawable.ts';
 import { MAX_BLOCKS, MAX_TEXT } from './limits.ts';
 import { slides, wordBody } from './word-and-slides.ts';
 import { sheets } from './workbook.ts';
-import { unzip } from './zip.ts';
+import { unzip } from '../../foundation/zip.ts';
 
 const readers: Record<DrawnEnding, (bytes: Buffer) => DocumentContent> = {
   docx: (bytes) => ({ kind: 'doc', blocks: wordBody(unzip(bytes)) }),

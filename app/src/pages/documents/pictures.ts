@@ -1,6 +1,6 @@
 import { extOf } from '../../shared/document-blocks.ts';
 import { MAX_PICTURE, MAX_PICTURES } from './limits.ts';
-import type { Archive } from './zip.ts';
+import type { Archive } from '../../foundation/zip.ts';
 
 const mediaTypes = new Map([
   ['png', 'image/png'],

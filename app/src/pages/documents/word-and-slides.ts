@@ -3,7 +3,7 @@ import type { Block, Paragraph, Run } from '../../shared/document-blocks.ts';
 import { MAX_BLOCKS, MAX_COLS, MAX_ROWS, MAX_SLIDES } from './limits.ts';
 import { picturesOf, type Pictures } from './pictures.ts';
 import { readPart, relsOf, type PartReader, type Tag } from './xml-parts.ts';
-import type { Archive } from './zip.ts';
+import type { Archive } from '../../foundation/zip.ts';
 
 export const wordBody = (archive: Archive) => flow(archive, 'word/document.xml', picturesOf(archive));
 

@@ -2,7 +2,7 @@
 import type { Block } from '../../shared/document-blocks.ts';
 import { MAX_COLS, MAX_ROWS } from './limits.ts';
 import { readPart, relsOf, type Tag } from './xml-parts.ts';
-import type { Archive } from './zip.ts';
+import type { Archive } from '../../foundation/zip.ts';
 
 const WORKBOOK = 'xl/workbook.xml';
 

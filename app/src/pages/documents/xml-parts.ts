@@ -1,7 +1,7 @@
 // The XML parts of an office document: their tags and texts in order, and the other parts they point to.
 import { posix } from 'node:path';
 import { SaxesParser } from 'saxes';
-import type { Archive } from './zip.ts';
+import type { Archive } from '../../foundation/zip.ts';
 
 export interface Tag {
   /** With its prefix: "w:p". */

@@ -1,7 +1,12 @@
 // The entries of a zip archive, unpacked only when asked for. The sizes that an archive claims are never believed.
 import { inflateRawSync } from 'node:zlib';
-import { errorCode } from '../../foundation/file-errors.ts';
-import { MAX_PART, MAX_UNPACKED } from './limits.ts';
+import { errorCode } from './file-errors.ts';
+
+const MIB = 1024 * 1024;
+/** One entry, unpacked. */
+export const MAX_PART = 40 * MIB;
+/** All entries that are read. */
+export const MAX_UNPACKED = 200 * MIB;
 
 export interface Archive {
   names: string[];

@@ -1,0 +1,7 @@
+import { spawn } from 'node:child_process';
+
+/** Starts this program once more, as a process that outlives this one. The profile must be free by then. */
+export function startAgain(args: string[]) {
+  const program = [...process.execArgv, process.argv[1] ?? '', ...args];
+  spawn(process.execPath, program, { detached: true, stdio: 'ignore' }).unref();
+}

@@ -1,0 +1,83 @@
+/**
+ * The way to a newer version where no payload serves, taken only at the owner's request. The hash shows that the file is
+ * the announced one; the signature shows who made it, which a deceived platform can't fake.
+ */
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { readJson } from '../foundation/json-file.ts';
+import { asFields, asList, asText } from '../foundation/outside-values.ts';
+import { compareVersions } from '../loader/update-verify.ts';
+import { cut } from '../shared/cut.ts';
+import { messageOf } from '../shared/error-mark.ts';
+import type { FullInstallOffer, InstallProgress } from '../shared/records/update.ts';
+import { checkUrl, download } from './installer-download.ts';
+import * as windows from './installer-on-windows.ts';
+
+const PUBLISHER = 'Zevovozo';
+const ALLOWED_HOSTS = ['zevovozo.example', 'www.zevovozo.example'];
+
+export interface InstallerOptions {
+  apiBase: string;
+  /** When given, the installer must be newer. */
+  running?: string;
+  report(step: InstallProgress): void;
+  dir?: string;
+  timeoutMs?: number;
+  readSignature?: typeof windows.readSignature;
+  launchAfterExit?: typeof windows.launchAfterExit;
+}
+
+export type InstallerOutcome = { ok: true; file: string; dry_run?: true } | { ok: false; error: string };
+
+/** Never fails. After `ok` without `dry_run` the installer waits for this process to end. */
+export async function run(offer: Partial<FullInstallOffer>, options: InstallerOptions): Promise<InstallerOutcome> {
+  const { apiBase, running, dir = join(tmpdir(), 'zevovozo-update'), timeoutMs } = options;
+  const { readSignature = windows.readSignature, launchAfterExit = windows.launchAfterExit } = options;
+  const { download_url = '', installer_sha256: sha256 = '', installer_size: size = 0 } = offer;
+  const report = (phase: InstallProgress['phase'], progress: number, error = '') =>
+    options.report({ phase, progress, error });
+  try {
+    const { publisher, hosts } = maker();
+    const { url, name, version } = checkUrl(download_url, apiBase, hosts);
+    if (running && compareVersions(version, running) <= 0)
+      throw new Error(`no full installer newer than ${running} yet`);
+    const onProgress = (share: number) => report('downloading', share);
+    onProgress(0);
+    const file = await download({ url, name, sha256, size, dir, timeoutMs, onProgress });
+    report('verifying', 1);
+    verifySignature(await readSignature(file), publisher);
+    if (process.env['QV_UPDATE_INSTALL_DRY_RUN'] === '1') {
+      report('verified', 1);
+      return { ok: true, file, dry_run: true };
+    }
+    report('installing', 1);
+    await launchAfterExit(file);
+    return { ok: true, file };
+  } catch (failure) {
+    const error = cut(messageOf(failure), 200);
+    report('error', 0, error);
+    return { ok: false, error };
+  }
+}
+
+/** What the packaging tools were told, beside this code. Nothing in the profile or the environment changes it. */
+function maker() {
+  const told = asFields(readJson(fileURLToPath(new URL('maker.json', import.meta.url))));
+  const hosts = asList(told['hosts']).map(asText);
+  return { publisher: asText(told['publisher']) || PUBLISHER, hosts: hosts.length ? hosts : ALLOWED_HOSTS };
+}
+
+function verifySignature({ status, subject }: windows.SignatureVerdict, publisher: string) {
+  if (status !== 'Valid') throw new Error(`the installer signature is not valid (${cut(status || 'unknown', 40)})`);
+  if (!namesIn(subject).includes(publisher)) throw new Error(`the installer is not signed by ${publisher}`);
+}
+
+/** The values of CN and O. A comma between quotes begins no component; a quote between quotes is written twice. */
+function namesIn(subject: string): string[] {
+  const components = subject.match(/(?:"[^"]*(?:"|$)|[^,"])+/g) ?? [];
+  return components.flatMap((component) => {
+    const value = /^\s*(?:CN|O)=(.*)$/s.exec(component)?.[1]?.trim();
+    return value === undefined ? [] : [value.replace(/^"(.*)"$/s, '$1').replaceAll('""', '"').trim()];
+  });
+}

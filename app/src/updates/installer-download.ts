@@ -1,0 +1,95 @@
+/** Where a full installer may come from, and its way onto the disk: only checked bytes get the installer's name. */
+import { createHash } from 'node:crypto';
+import { lstat, mkdir, open, rename, rm, type FileHandle } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isDigest } from '../loader/update-verify.ts';
+
+export const MAX_INSTALLER_BYTES = 400 * 1024 * 1024;
+const INSTALLER_PATH =
+  /^\/downloads\/desktop\/(\d{1,6}\.\d{1,6}\.\d{1,6})\/(Zevovozo-Setup-\1-win-x64(?:-beta)?\.exe)$/;
+const WRONG_SIZE = 'the installer is not the size the server named';
+
+/** `hosts` are the maker's download hosts; the platform's own is allowed too. */
+export function checkUrl(address: string, apiBase: string, hosts: string[]) {
+  if (!URL.canParse(address)) throw new Error('no installer address');
+  const { href, protocol, host, hostname, pathname, search, hash, username, password } = new URL(address);
+  const isAllowed = hosts.includes(host) || (URL.canParse(apiBase) && new URL(apiBase).host === host);
+  const isLocal = protocol === 'http:' && ['localhost', '127.0.0.1'].includes(hostname) && isAllowed;
+  if (protocol !== 'https:' && !isLocal) throw new Error('the installer address is not https');
+  if (!isAllowed) throw new Error('the installer is not on our server');
+  const [, version, name] = INSTALLER_PATH.exec(pathname) ?? [];
+  if (search || hash || username || password || !version || !name)
+    throw new Error('unexpected installer address');
+  return { url: href, version, name };
+}
+
+interface Download {
+  url: string;
+  name: string;
+  sha256: string;
+  /** 0 when the platform named none. */
+  size: number;
+  dir: string;
+  onProgress(share: number): void;
+  /** The longest wait for the next piece. */
+  timeoutMs?: number;
+}
+
+/** Answers the file. After a failure nothing of this download is left. */
+export async function download(wanted: Download): Promise<string> {
+  const sha256 = wanted.sha256.toLowerCase();
+  if (!isDigest(sha256)) throw new Error('the server named no checksum for the installer');
+  await makePrivateFolder(wanted.dir);
+  const file = join(wanted.dir, wanted.name);
+  const partial = `${file}.part`;
+  await rm(partial, { force: true });
+  const target = await open(partial, 'wx', 0o600);
+  try {
+    const digest = await receive(wanted, target).finally(() => target.close());
+    if (digest !== sha256) throw new Error('the installer checksum does not match');
+    await rename(partial, file);
+    return file;
+  } catch (failure) {
+    await rm(partial, { force: true }).catch(() => {}); // the first failure is the one to tell
+    throw failure;
+  }
+}
+
+/** The temporary folder may be shared, and whoever can write here could swap the file once it is checked. */
+async function makePrivateFolder(dir: string) {
+  await mkdir(dir, { recursive: true, mode: 0o700 });
+  const folder = await lstat(dir);
+  // on Windows each user has a temporary folder of their own, and modes mean nothing
+  const isOwn = !process.getuid || (folder.uid === process.getuid() && !(folder.mode & 0o077));
+  if (!folder.isDirectory() || !isOwn) throw new Error('the download folder is open to other users');
+}
+
+async function receive({ url, size, onProgress, timeoutMs = 60_000 }: Download, target: FileHandle) {
+  const cap = Math.min(size || Infinity, MAX_INSTALLER_BYTES);
+  const abort = new AbortController();
+  const idle = setTimeout(() => abort.abort(new Error('the download stopped')), timeoutMs);
+  try {
+    const { ok, status, headers, body } = await fetch(url, { redirect: 'error', signal: abort.signal });
+    if (!ok || !body) throw new Error(`download failed (${status})`);
+    const declared = Number(headers.get('content-length'));
+    if (declared && (declared > cap || (size && declared !== size))) throw new Error(WRONG_SIZE);
+
+    const total = size || declared;
+    const hash = createHash('sha256');
+    const reader = body.getReader();
+    let received = 0;
+    for (let piece; (piece = (await reader.read()).value); ) {
+      received += piece.length;
+      if (received > cap) throw new Error('the installer is larger than allowed');
+      hash.update(piece);
+      await target.appendFile(piece);
+      idle.refresh();
+      if (total) onProgress(Math.min(received / total, 0.99));
+    }
+    if (size && received !== size) throw new Error(WRONG_SIZE);
+    return hash.digest('hex');
+  } finally {
+    clearTimeout(idle);
+    abort.abort();
+  }
+}

@@ -1,0 +1,115 @@
+/** What the updater asks of the platform. Nothing here needs a session, and nothing of an answer is trusted yet. */
+import { errorCode } from '../foundation/file-errors.ts';
+import { readBodyLimited } from '../foundation/limited-body.ts';
+import { asFields, asList, asText, type Fields } from '../foundation/outside-values.ts';
+import { isCount, isDigest, isVersion } from '../loader/update-verify.ts';
+import { apiBase } from '../platform/address.ts';
+import type { FullInstallOffer } from '../shared/records/update.ts';
+import { linesOf } from './release-notes.ts';
+import { isAboveRunning } from './update-status.ts';
+
+const LONGEST_ANSWER = 1024 * 1024;
+export const PAYLOAD_ROUTE = /^\/api\/desktop\/releases\/\d{1,6}\.\d{1,6}\.\d{1,6}\/payload$/;
+
+export interface Patience {
+  signal: AbortSignal;
+  /** For the head of an answer, and for each piece of its body. */
+  timeoutMs: number;
+}
+
+export async function askForRelease(question: Record<string, string>, patience: Patience) {
+  const query = new URLSearchParams({ ...question, platform: process.platform, arch: process.arch });
+  const response = await request(`/api/desktop/releases/latest?${query}`, patience);
+  if (!response.ok) throw new Error(`update check failed (${response.status})`);
+  const body = await readBodyLimited(response, LONGEST_ANSWER, { idleTimeoutMs: patience.timeoutMs });
+  const answer = asFields(JSON.parse(body.toString()));
+  return {
+    policy: readPolicy(answer),
+    latest: asText(answer['latest']),
+    update: answer['update'] ? readUpdate(asFields(answer['update'])) : null,
+  };
+}
+
+export type OfferedUpdate = ReturnType<typeof readUpdate>;
+
+function readUpdate(update: Fields) {
+  const { version, notes, needs_full_install, manifest, signature, payload_url } = update;
+  return {
+    /** What the window may be told of it. */
+    shown: { version: asText(version), notes: linesOf(asList(notes)), ...fullInstallOf(update) },
+    needsFullInstall: Boolean(needs_full_install),
+    manifest: asText(manifest),
+    signature: asText(signature),
+    payloadPath: asText(payload_url),
+  };
+}
+
+/** A malformed answer never shuts the owner out of the app. */
+function readPolicy({ required, min_supported, installer }: Fields) {
+  const named = asFields(installer);
+  return {
+    required: required === true && isAboveRunning(min_supported),
+    min_supported: isVersion(min_supported) ? min_supported : '',
+    installer:
+      named === installer
+        ? fullInstallOf({
+            download_url: named['url'],
+            installer_version: named['version'],
+            installer_sha256: named['sha256'],
+            installer_size: named['size'],
+          })
+        : null,
+  };
+}
+
+function fullInstallOf(fields: Fields): FullInstallOffer {
+  const { installer_version: version, installer_size: size } = fields;
+  const url = asText(fields['download_url']);
+  const digest = asText(fields['installer_sha256']).toLowerCase();
+  return {
+    download_url: /^https:\/\//i.test(url) || localServer(url) ? url : '',
+    installer_version: isVersion(version) ? version : '',
+    installer_sha256: isDigest(digest) ? digest : '',
+    installer_size: isCount(size) ? size : 0,
+  };
+}
+
+const localServer = (url: string) =>
+  /^http:\/\/(127\.0\.0\.1|localhost)(:\d+)?$/i.test(apiBase()) && url.startsWith(`${apiBase()}/`);
+
+/** Never more than the signed `size`. */
+export async function download(
+  path: string,
+  size: number,
+  patience: Patience,
+  onProgress: (share: number) => void,
+): Promise<Buffer> {
+  const { ok, status, headers, body } = await request(path, patience);
+  if (!ok || !body) throw new Error(`download failed (${status})`);
+  const isCompressed = (headers.get('content-encoding') || 'identity').toLowerCase() !== 'identity';
+  const declared = Number(headers.get('content-length'));
+  if (!isCompressed && declared && declared !== size)
+    throw new Error('the server offers a different size than the signed one');
+  try {
+    // without its headers: an archive that is compressed once more may declare more than it holds
+    return await readBodyLimited(new Response(body), size, {
+      idleTimeoutMs: patience.timeoutMs,
+      onProgress: (received) => onProgress(Math.min(received / size, 0.99)),
+    });
+  } catch (failure) {
+    if (errorCode(failure) === 'too_large') throw new Error('the download is larger than the signed size');
+    throw failure;
+  }
+}
+
+async function request(path: string, { signal, timeoutMs }: Patience) {
+  const own = new AbortController();
+  signal.throwIfAborted();
+  signal.addEventListener('abort', () => own.abort(signal.reason));
+  const deadline = setTimeout(() => own.abort(new Error('update server did not answer in time')), timeoutMs);
+  try {
+    return await fetch(apiBase() + path, { redirect: 'error', signal: own.signal });
+  } finally {
+    clearTimeout(deadline);
+  }
+}

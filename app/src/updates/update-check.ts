@@ -1,0 +1,156 @@
+/**
+ * From the platform's answer to a staged payload, in the order that keeps it safe: the signature before any byte of the
+ * payload, size and hash before the bytes get their name, the state file last. Whether it runs is the loader's decision.
+ */
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { isDeepStrictEqual } from 'node:util';
+import { asText } from '../foundation/outside-values.ts';
+import { badVersions, versionFolder } from '../loader/staged-state.ts';
+import { checkPayload, verifyManifest, type UpdateKey } from '../loader/update-verify.ts';
+import { appVersion } from '../settings/build-identity.ts';
+import { currentLang } from '../settings/main-words.ts';
+import { cut } from '../shared/cut.ts';
+import { messageOf } from '../shared/error-mark.ts';
+import type { UpdateStatus } from '../shared/records/update.ts';
+import { stagedNotes } from './release-notes.ts';
+import { askForRelease, download, PAYLOAD_ROUTE, type OfferedUpdate, type Patience } from './release-service.ts';
+import {
+  activeLoader,
+  isAboveRunning,
+  set,
+  setProgress,
+  store,
+  storedState,
+  updateStatus,
+  updateView,
+  type Loader,
+} from './update-status.ts';
+
+export const FIRST_CHECK_AFTER_MS = 5000;
+export const CHECK_EVERY_MS = 4 * 3600_000;
+
+export interface CheckOptions {
+  /** Other than the running payload's own. */
+  keys?: UpdateKey[];
+  requestTimeoutMs?: number;
+  /** False: only when asked. */
+  schedule?: boolean;
+}
+
+interface Check extends Patience {
+  loader: Loader;
+  manual: boolean;
+  /** When the platform answered. */
+  stamp: string;
+}
+
+let options: CheckOptions = {};
+let timers: NodeJS.Timeout[] = [];
+let running: { abort: AbortController; outcome: Promise<UpdateStatus> } | undefined;
+
+export function startChecks(given: CheckOptions) {
+  stop();
+  options = given;
+  if (given.schedule === false || !activeLoader()) return;
+  const byItself = () => void check();
+  timers = [setTimeout(byItself, FIRST_CHECK_AFTER_MS).unref(), setInterval(byItself, CHECK_EVERY_MS).unref()];
+}
+
+export function stop() {
+  timers.splice(0).forEach(clearTimeout);
+  running?.abort.abort();
+}
+
+/** Never fails, and joins a check that is running. The owner's own (`manual`) also fetches with automatic updates off. */
+export function check({ manual = false } = {}): Promise<UpdateStatus> {
+  const loader = activeLoader();
+  if (!loader) return Promise.resolve(updateStatus());
+  if (running) return running.outcome;
+  const abort = new AbortController();
+  const timeoutMs = options.requestTimeoutMs ?? 30_000;
+  const outcome = runCheck({ loader, manual, signal: abort.signal, timeoutMs })
+    .then(updateStatus)
+    .finally(() => {
+      running = undefined;
+      abort.abort(); // lets go of an answer that was refused unread
+    });
+  running = { abort, outcome };
+  return outcome;
+}
+
+async function runCheck(asked: Omit<Check, 'stamp'>) {
+  const staged = updateView().phase === 'ready' ? updateView() : null;
+  if (!staged) set({ phase: 'checking', error: '' });
+  let offered: OfferedUpdate | null = null;
+  try {
+    const question = {
+      current: appVersion(),
+      loader: String(asked.loader.loader_version),
+      channel: asText(storedState().channel) || 'stable',
+      lang: currentLang(),
+    };
+    const { policy, latest, update } = await askForRelease(question, asked);
+    const answered = { ...asked, stamp: new Date().toISOString() };
+    store({ last_check_at: answered.stamp, required_min: policy.required ? policy.min_supported : '' });
+    // told by itself: with an update staged already, no other change would bring the gate
+    if (!isDeepStrictEqual({ ...updateView(), ...policy }, updateView())) set(policy);
+    offered = update;
+    if (update) await take(update, answered);
+    else if (!staged) settleWithoutUpdate(latest, answered);
+  } catch (failure) {
+    if (staged) {
+      const { phase, latest, update, progress, last_check_at } = staged;
+      return set({ phase, latest, update, progress, last_check_at });
+    }
+    // the offer stays: its full installer is the way that is left
+    set({ phase: 'error', error: cut(messageOf(failure), 200), update: offered?.shown ?? updateView().update });
+  }
+}
+
+function settleWithoutUpdate(latest: string, { stamp, manual }: Check) {
+  const failed = storedState().last_failure?.version;
+  const update = isAboveRunning(failed) ? { version: failed } : null;
+  set({ phase: update ? 'blocked' : 'idle', update, latest, last_check_at: stamp, checked_manually: manual });
+}
+
+async function take(offered: OfferedUpdate, check: Check) {
+  const { loader, manual, stamp: last_check_at } = check;
+  const { shown } = offered;
+  if (offered.needsFullInstall)
+    return set({ phase: 'full_install', latest: shown.version, last_check_at, update: shown });
+
+  const manifest = verifyManifest(offered.manifest, offered.signature, options.keys);
+  const { version } = manifest;
+  const found = { latest: version, last_check_at };
+  if (!isAboveRunning(version)) return set({ ...found, phase: 'idle', update: null });
+  if (manifest.min_loader > loader.loader_version)
+    throw new Error('this update needs a newer app: download the full version');
+
+  const state = storedState();
+  const update = { ...shown, version };
+  if (badVersions(state).includes(version)) return set({ ...found, phase: 'blocked', update });
+  if (state.current?.version === version && updateView().phase === 'ready') return;
+  if (state.auto === false && !manual && !updateView().required)
+    return set({ ...found, phase: 'available', update });
+  if (!PAYLOAD_ROUTE.test(offered.payloadPath)) throw new Error('the server named an unexpected download path');
+
+  set({ ...found, phase: 'downloading', progress: 0 });
+  const bytes = await download(offered.payloadPath, manifest.size, check, (progress) => setProgress({ progress }));
+  check.signal.throwIfAborted();
+  checkPayload(manifest, bytes);
+  // in one turn, so that the tidying of a boot confirmation never meets a folder that the state doesn't name yet
+  stage(versionFolder(loader.updates_root, version), bytes, offered);
+  store({ current: { version, staged_at: last_check_at }, pending_boot: null });
+  set({ phase: 'ready', progress: 1, update: { ...update, ...stagedNotes(loader.updates_root, version) } });
+}
+
+function stage(folder: ReturnType<typeof versionFolder>, bytes: Buffer, offered: OfferedUpdate) {
+  const partial = `${folder.archive}.part`;
+  const durably = { flush: true }; // what a power cut leaves half written would put the version on the bad list
+  rmSync(folder.dir, { recursive: true, force: true });
+  mkdirSync(folder.dir, { recursive: true, mode: 0o700 });
+  writeFileSync(partial, bytes, durably);
+  writeFileSync(folder.manifest, offered.manifest, durably);
+  writeFileSync(folder.signature, offered.signature, durably);
+  renameSync(partial, folder.archive);
+}

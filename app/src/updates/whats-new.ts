@@ -1,0 +1,28 @@
+/** The running version's notes are offered after an update, at every start until the owner has seen them. */
+import { appVersion } from '../settings/build-identity.ts';
+import type { VersionNotes } from '../shared/records/update.ts';
+import { currentNotes } from './release-notes.ts';
+import { activeLoader, store, storedState } from './update-status.ts';
+
+let wasInUse = false;
+
+export function openWhatsNew(existingProfile: boolean) {
+  wasInUse = existingProfile;
+}
+
+export function whatsNew(): VersionNotes | null {
+  const { version, notes } = currentNotes();
+  const { whats_new_seen, first_version } = storedState();
+  if (!activeLoader() || whats_new_seen === version) return null;
+  const isFirstQuestion = !whats_new_seen && !first_version;
+  if (isFirstQuestion) store({ first_version: version });
+  // to a fresh installation nothing is new
+  if (notes.length && (wasInUse || !isFirstQuestion)) return { version, notes };
+  ackWhatsNew();
+  return null;
+}
+
+export function ackWhatsNew() {
+  store({ whats_new_seen: appVersion() });
+  return true;
+}

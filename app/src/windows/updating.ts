@@ -1,0 +1,76 @@
+// The desktop's end of updating: the window hears of every change, a notice of a version that is ready, and the app restarts.
+import { tellWindow } from '../foundation/event-hub.ts';
+import { apiBase } from '../platform/address.ts';
+import { tm } from '../settings/main-words.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import type { AnswerOf } from '../shared/channels.ts';
+import type { UpdateStatus } from '../shared/records/update.ts';
+import { shell } from '../shell/index.ts';
+import { run as runFullInstaller } from '../updates/full-installer.ts';
+import { check } from '../updates/update-check.ts';
+import { setInstall, updateStatus } from '../updates/update-status.ts';
+import { init, type UpdaterOptions } from '../updates/updater.ts';
+import { beginQuitting, windowHidden } from './main-window.ts';
+import { notify } from './notices.ts';
+
+const switchingActive = { ok: false, reason: 'switching_active' } as const;
+
+let isCapturing = () => false;
+let updateAnnounced = '';
+let updatingNow: Promise<AnswerOf<'update:now'>> | undefined;
+
+/** `capturing` says whether something is being captured that a restart would ruin. */
+export function startUpdating(capturing: () => boolean, options?: Partial<UpdaterOptions>) {
+  const { device_id, connected_at } = loadConfig();
+  isCapturing = capturing;
+  init({ send: onUpdateChanged, existingProfile: Boolean(device_id || connected_at), ...options });
+}
+
+function onUpdateChanged(status: UpdateStatus) {
+  tellWindow('update:changed', status);
+  const version = status.phase === 'ready' && status.update?.version;
+  if (!version || version === updateAnnounced) return;
+  updateAnnounced = version;
+  if (windowHidden())
+    notify('Zevovozo', tm('notify_update_ready', { version }), () => tellWindow('open-updates', {}));
+}
+
+export function applyUpdate(): AnswerOf<'update:apply'> {
+  if (isCapturing()) return switchingActive;
+  return updateStatus().phase === 'ready' ? relaunchIntoUpdate() : { ok: false, reason: 'nothing_staged' };
+}
+
+/** Takes whichever way to a newer version is open. A second request gets the first one's answer. */
+export function updateNow() {
+  return (updatingNow ??= takeOpenWay().finally(() => (updatingNow = undefined)));
+}
+
+async function takeOpenWay(): Promise<AnswerOf<'update:now'>> {
+  if (isCapturing()) return switchingActive;
+  let status = updateStatus();
+  if (status.install) setInstall(null); // the last attempt's failure
+  if (status.phase !== 'ready' && status.phase !== 'full_install') status = await check({ manual: true });
+  if (status.phase === 'ready') return relaunchIntoUpdate();
+
+  const { update, installer, error, running_version: running } = status;
+  const offer = update?.download_url ? update : installer;
+  if (!offer?.download_url) return { ok: false, reason: 'no_installer', detail: error };
+  const outcome = await runFullInstaller(offer, { apiBase: apiBase(), running, report: setInstall });
+  if (!outcome.ok) return { ok: false, reason: 'install_failed', detail: error || outcome.error };
+  if (outcome.dry_run) return { ok: true, dry_run: true };
+  quitIn(300);
+  return { ok: true, installing: true };
+}
+
+/** The owner has pressed a button in a window, so the app comes back with one. */
+function relaunchIntoUpdate() {
+  shell.app.relaunch(process.argv.slice(2).filter((word) => word !== '--hidden'));
+  quitIn(50);
+  return { ok: true } as const;
+}
+
+/** Late enough for the answer to reach the page. */
+function quitIn(ms: number) {
+  beginQuitting();
+  setTimeout(() => shell.app.quit(), ms);
+}
