@@ -55,6 +55,10 @@ export const areas = {
     ],
     load: () => import('./pages/area.ts'),
   },
+  releases: {
+    paths: ['/api/desktop/releases', '/downloads/desktop'],
+    load: () => import('./releases/area.ts'),
+  },
   secrets: { paths: ['/api/connections/secrets'], load: () => import('./secrets/area.ts') },
   spending: {
     paths: [

@@ -10,10 +10,6 @@ export const root = join(import.meta.dirname, '..');
 export const localFolder = join(root, '.local');
 export const buildFolder = join(localFolder, 'build');
 
-const pagesFolder = join(buildFolder, 'pages');
-/** The same pages, but the main window's has a door for the tests. */
-const drivenPagesFolder = join(buildFolder, 'driven-pages');
-
 const source = join(root, 'app', 'src');
 const renderer = join(source, 'renderer');
 
@@ -50,7 +46,7 @@ export async function build() {
   const note = join(buildFolder, 'made-of');
   const madeOf = digestOfIngredients(); // before: a file that changes meanwhile is built again next time
   if (existsSync(note) && readFileSync(note, 'utf8') === madeOf) return;
-  await buildAnew();
+  await buildAnew(buildFolder, { withTests: true });
   writeFileSync(note, madeOf);
 }
 
@@ -66,7 +62,19 @@ function digestOfIngredients() {
   return digest.digest('hex');
 }
 
-async function buildAnew() {
+/** The app alone, for a payload: neither the test driver nor the practice platform. */
+export const buildProduct = (folder) => buildAnew(folder, { withTests: false });
+
+/** One file that shares nothing with any payload. */
+export function buildLoader(outfile) {
+  const entryPoints = [join(source, 'loader', 'start-loader.ts')];
+  return bundle({ ...nodePrograms, entryPoints, outfile, splitting: false, banner: {} });
+}
+
+async function buildAnew(buildFolder, { withTests }) {
+  const pagesFolder = join(buildFolder, 'pages');
+  /** The same pages, but the main window's has a door for the tests. */
+  const drivenPagesFolder = join(buildFolder, 'driven-pages');
   const pages = readdirSync(renderer).filter((name) => existsSync(join(renderer, name, 'index.html')));
   rmSync(buildFolder, { recursive: true, force: true });
   mkdirSync(buildFolder, { recursive: true });
@@ -82,8 +90,10 @@ async function buildAnew() {
       ...nodePrograms,
       entryPoints: {
         main: join(source, 'start-app.ts'),
-        'driven-app': join(root, 'tests', 'support', 'driven-app.ts'),
-        'practice-platform': join(root, 'practice-platform', 'main.ts'),
+        ...(withTests && {
+          'driven-app': join(root, 'tests', 'support', 'driven-app.ts'),
+          'practice-platform': join(root, 'practice-platform', 'main.ts'),
+        }),
       },
       outdir: buildFolder,
       outExtension: { '.js': '.mjs' },
@@ -97,13 +107,13 @@ async function buildAnew() {
     }),
     // each page by itself: files that they shared would be asked for only once its own script has arrived
     ...pages.map((name) => page(name, join(renderer, name, 'start.ts'), pagesFolder)),
-    page('main-window', join(root, 'tests', 'support', 'driven-page.ts'), drivenPagesFolder),
+    withTests && page('main-window', join(root, 'tests', 'support', 'driven-page.ts'), drivenPagesFolder),
     bundle({ ...script('bridge'), outdir: buildFolder }),
     bundle({ ...script('team-canvas-bridge'), outdir: buildFolder }),
     bundle({ ...script('theme'), outdir: pagesFolder }),
   ]);
   const isShared = (path) => path !== join(pagesFolder, 'main-window');
-  cpSync(pagesFolder, drivenPagesFolder, { recursive: true, filter: isShared });
+  if (withTests) cpSync(pagesFolder, drivenPagesFolder, { recursive: true, filter: isShared });
   cpSync(join(source, 'shell', 'host-app'), join(buildFolder, 'host-app'), { recursive: true });
   cpSync(join(root, 'app', 'assets', 'icon.png'), join(buildFolder, 'host-app', 'icon.png'));
   cpSync(join(root, 'app', 'assets'), join(buildFolder, 'assets'), { recursive: true });

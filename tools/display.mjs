@@ -12,8 +12,10 @@ import { root } from './run.mjs';
 const help = `node tools/display.mjs [--name NAME] COMMAND [+ COMMAND …]
 
 start [--language he] [--theme light] [--size 900x600] [--screen 1440x900] [--signed-out] [--no-tray]
+      [--installed]         an installation that takes updates: "control publish kind=good"; its restarts are followed
 stop                        ends all of it; the pictures stay until the next start
 restart [--build]           quits the app and starts it on the same profile; --build takes your changes along
+launch [--hidden]           starts it as its icon or a login would: a second launch, or a first after "tray Quit"
 
 key KEYS …                  as xdotool names them: ctrl+comma Escape shift+Tab
 type TEXT

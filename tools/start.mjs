@@ -1,25 +1,33 @@
 // `npm start`: installs what is missing, builds, and runs the app on a practice platform, signed in as its owner.
 // `--signed-out` begins with the sign-in form; `--platform URL` uses a real platform and the owner's normal profile.
+// `--installed` runs an installation through its loader, on a profile of its own, to try updates.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { installMissing } from './install.mjs';
 
 const { values: options } = parseArgs({
-  options: { platform: { type: 'string' }, 'signed-out': { type: 'boolean' } },
+  options: {
+    platform: { type: 'string' },
+    'signed-out': { type: 'boolean' },
+    installed: { type: 'boolean' },
+  },
 });
 process.env.QV_BROWSER = await installMissing();
 
 // From here on there are packages, and TypeScript can be imported.
 await import('./typescript.mjs');
 const { build, buildFolder, localFolder } = await import('./build.mjs');
-const { claimInstance } = await import('../app/src/shell/instance-lock.ts');
+const { claimInstance, lockHolder } = await import('../app/src/shell/instance-lock.ts');
 const { profileFolder } = await import('../app/src/shell/folders.ts');
 
 if (options.platform) await checkAddress(options.platform);
-const profile = options.platform ? profileFolder('zevovozo-desktop') : join(localFolder, 'profile');
+const workshop = join(localFolder, 'installed');
+const usualProfile = options.platform ? profileFolder('zevovozo-desktop') : join(localFolder, 'profile');
+const profile = options.installed ? join(workshop, 'profile') : usualProfile;
 const release = await claimInstance(profile, [], () => {});
 if (!release) {
   console.log('The app is already running. Bringing its window to the front.');
@@ -27,6 +35,8 @@ if (!release) {
 }
 release();
 await build();
+const hasDisplay = process.platform !== 'linux' || process.env.DISPLAY;
+const loader = options.installed ? await install() : undefined;
 
 let app;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
@@ -34,11 +44,36 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
 }
 const platform = options.platform ?? (await startPractice());
 if (process.getuid?.() === 0) console.log('Running as root, so the browser’s sandbox is off.');
-const hasDisplay = process.platform !== 'linux' || process.env.DISPLAY;
 app = hasDisplay ? startInWindow() : await startUnseen();
 console.log('Press Ctrl+C to quit.');
 const [code] = await once(app, 'exit');
-process.exit(code ?? 1);
+process.exit(loader && (await followRestarts()) ? 0 : (code ?? 1));
+
+/** Answers its loader. Without a display it carries the test driver, which takes the picture. */
+async function install() {
+  const { drivenCodeOf, makePracticeInstallation } = await import('./practice-installation.ts');
+  const { loaderOf } = await import('./payload.ts');
+  const folder = await makePracticeInstallation(workshop, hasDisplay ? undefined : drivenCodeOf(buildFolder));
+  console.log(`Installation:      ${folder}\nPublish newer versions on the practice platform’s page.`);
+  return loaderOf(folder);
+}
+
+/** An app that restarts itself is no child of this process, but it takes the profile's lock again. True when one did. */
+async function followRestarts() {
+  let [hasRestarted, isEnding] = [false, app.killed];
+  let holder;
+  app = { kill: () => ((isEnding = true), holder && process.kill(holder)) };
+  if (!hasDisplay) {
+    const { awaitRestarts } = await import('../tests/support/restarted-app.ts');
+    const stopListening = awaitRestarts(profile, () => {}); // without a driver such an app ends
+    process.on('exit', stopListening);
+  }
+  for (let lastSeen = Date.now(); Date.now() - lastSeen < 4000 && (holder || !isEnding); await pause(100)) {
+    holder = await lockHolder(profile);
+    if (holder) [hasRestarted, lastSeen] = [true, Date.now()];
+  }
+  return hasRestarted;
+}
 
 async function checkAddress(address) {
   const { platformAddress } = await import('../app/src/platform/address.ts');
@@ -54,13 +89,13 @@ async function checkAddress(address) {
 
 function startInWindow() {
   const env = { ...process.env, QV_DESKTOP_PLATFORM: platform, QV_DESKTOP_USERDATA: profile };
-  return spawn(process.execPath, [join(buildFolder, 'main.mjs')], { env, stdio: 'inherit' });
+  return spawn(process.execPath, [loader ?? join(buildFolder, 'main.mjs')], { env, stdio: 'inherit' });
 }
 
 async function startUnseen() {
   console.log('No display found, so the app is running without a window.');
   const { startApp } = await import('../tests/support/app.ts');
-  const { page, process: child } = await startApp({ platform, profile });
+  const { page, process: child } = await startApp({ platform, profile, loader });
   child.stderr.pipe(process.stderr);
   const firstView = '#input:enabled, #auth-card, #unreachable-box, .fail-note';
   await page.locator(firstView).filter({ visible: true }).first().waitFor({ timeout: 60_000 });

@@ -81,7 +81,13 @@ const loader = loaderRecord();
 const version = loader?.running.version ?? checkoutVersion;
 
 /** Runs while the browser comes up, which `launch.ts` has started. False when the app ends instead of appearing. */
-export async function start({ buildFolder, canvasPage, pagesFolder, secrets, startsHidden }: Launch): Promise<boolean> {
+export async function start({
+  buildFolder,
+  canvasPage,
+  pagesFolder,
+  secrets,
+  startsHidden,
+}: Launch): Promise<boolean> {
   const { app } = shell;
   keepCrashLog();
   defaultPlatform(); // a wrong address of this launch ends it here, with its reason

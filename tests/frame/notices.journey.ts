@@ -53,8 +53,7 @@ test.skipIf(!hasPracticeDesktop)(
         desktop.tray
           .choose('Waiting for you')
           .then(() => app.text('#workspace').toMatch(/^\s*(Back.*\s+)?Waiting/)),
-      () =>
-        desktop.tray.choose('Check for updates').then(() => page.locator('#settings-update-state').waitFor()),
+      () => desktop.tray.choose('Check for updates').then(() => page.locator('#updates-state').waitFor()),
       () => page.locator('#btn-commands').click(),
       () => page.locator('#btn-conversations').click(),
     ];

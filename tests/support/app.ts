@@ -40,17 +40,24 @@ export interface AppOptions {
   args?: string[];
   /** A copy of the build. */
   build?: string;
+  /** The loader of an installation, in the build's place. */
+  loader?: string;
   /** Headless unless it names a display. */
   env?: Record<string, string>;
 }
 
 export async function startApp(options: AppOptions): Promise<AppUnderTest> {
-  const { platform, profile, args = [], build = usualBuild, env } = options;
-  const child = fork(join(build, 'driven-app.mjs'), args, {
+  const { platform, profile, args = [], build = usualBuild, loader, env } = options;
+  const child = fork(loader ?? join(build, 'driven-app.mjs'), args, {
     silent: true,
     execArgv: [],
     env: { ...process.env, QV_DESKTOP_PLATFORM: platform, QV_DESKTOP_USERDATA: profile, DISPLAY: '', ...env },
   });
+  return takeHoldOf(child);
+}
+
+/** Resolves when that app's main window has its page. */
+export function takeHoldOf(child: ChildProcess): Promise<AppUnderTest> {
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += String(text)));
   const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));

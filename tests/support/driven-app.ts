@@ -9,8 +9,10 @@ import type { ApprovalView } from '../../app/src/shared/records/approval.ts';
 import { hostOrigin } from '../../app/src/shell/browser/browser.ts';
 import type { Connection, Message } from '../../app/src/shell/browser/pipe.ts';
 import { shell } from '../../app/src/shell/index.ts';
+import { keyringPackage } from '../../app/src/shell/secrets.ts';
 import { chooseInOwnWindow } from '../../app/src/windows/chooser.ts';
 import { toggleLauncher } from '../../app/src/windows/launcher.ts';
+import { callDriverBack } from './restarted-app.ts';
 import { prepareStartingOver } from './starting-over.ts';
 
 const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
@@ -22,6 +24,7 @@ const browser = await startApp({
   canvasPage: process.env['DRIVEN_CANVAS_PAGE'],
 });
 process.once('disconnect', () => process.exit(1)); // whoever drove it is gone
+callDriverBack(shell.app.folder('profile'));
 if (browser) await passOn(await browser);
 
 async function passOn(connection: Connection) {
@@ -95,6 +98,7 @@ async function passOn(connection: Connection) {
         | { choice: Choice }
         | { inHost: string; question: number }
         | { shortcut: true }
+        | { loadKeyring: true }
         | { rest: true }
         | { begin: true }
         | { bareWindow: string }
@@ -115,6 +119,8 @@ async function passOn(connection: Connection) {
           )
           .then((answer) => toParent({ method: 'inHost', params: { question, ...answer } }));
       }
+      if ('loadKeyring' in message)
+        return toParent({ method: 'keyring', params: Object.keys(keyringPackage()) });
       if ('rest' in message) return void rest();
       if ('begin' in message) return void startingOver.begin().then(admitDriver);
       if ('shortcut' in message) return toggleLauncher();

@@ -13,7 +13,7 @@ import { startApp, type AppOptions, type AppUnderTest } from './app.ts';
 import { makePracticeComputer, type PracticeComputer } from './practice-computer.ts';
 import { signInProfile } from './practice-session.ts';
 
-export interface PracticeOptions extends Pick<AppOptions, 'args' | 'env'> {
+export interface PracticeOptions extends Pick<AppOptions, 'args' | 'env' | 'loader'> {
   signedOut?: boolean;
   /** Those of an earlier launch, or ones that were prepared; whoever made them ends them. */
   platform?: PracticePlatform;
@@ -27,12 +27,18 @@ type Heard<Member extends EventMember> = Parameters<Parameters<Qv2[Member]>[0]>[
 
 /** Resolves once the main window has its page; the first practice account is signed in. */
 export async function startPracticeApp(options: PracticeOptions = {}) {
-  const { signedOut, args, env } = options;
+  const { signedOut, args, env, loader } = options;
   const platform = options.platform ?? (await startPracticePlatform());
   const computer = options.computer ?? makePracticeComputer();
   if (!signedOut) signIn(computer, platform);
   const { profile } = computer;
-  const app = await startApp({ platform: platform.address, profile, args, env: { ...computer.env, ...env } });
+  const app = await startApp({
+    platform: platform.address,
+    profile,
+    args,
+    loader,
+    env: { ...computer.env, ...env },
+  });
   return asPracticeApp(app, platform, computer, async () => {
     await app.quit();
     if (!options.platform) await platform.stop();
@@ -59,7 +65,7 @@ function signIn({ profile }: PracticeComputer, platform: PracticePlatform) {
   signInProfile(profile, platform.sessionToken(practiceAccounts[0]!.email));
 }
 
-function asPracticeApp(
+export function asPracticeApp(
   app: AppUnderTest,
   platform: PracticePlatform,
   computer: PracticeComputer,

@@ -113,6 +113,7 @@ function surroundings(stage: Stage): Commands {
   return {
     stop: stage.close,
     restart: () => stage.restart().then(settle),
+    launch: async (...args) => stage.launchByItself(args),
     async language(code = 'en') {
       const { page } = stage.app();
       await page.locator('#lang-select').selectOption(code, { force: true });
@@ -160,6 +161,7 @@ function surroundings(stage: Stage): Commands {
         `Home: ${computer.home}`,
         `Profile: ${computer.profile}`,
         `Pictures: ${stage.folder}`,
+        ...(stage.installation ? [`Installation: ${stage.installation}`] : []),
         ...computer.opened().map((opened) => `Opened: ${opened}`),
         output().trim(),
       ].join('\n');

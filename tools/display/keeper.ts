@@ -17,6 +17,7 @@ const { values: options } = parseArgs({
     size: { type: 'string' },
     screen: { type: 'string', default: '1440x900' },
     'signed-out': { type: 'boolean' },
+    installed: { type: 'boolean' },
     'no-tray': { type: 'boolean' },
   },
 });
@@ -38,6 +39,7 @@ const stage = await openStage({
   ...paths,
   screen: options.screen,
   signedOut: options['signed-out'] === true,
+  installed: options.installed === true,
   hasTray: !options['no-tray'],
 });
 const commands = commandsOn(stage);

@@ -4,7 +4,7 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { connectDisplay } from '../../app/src/shell/desktop/x11.ts';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
-import { startApp } from '../../tests/support/app.ts';
+import { startApp, takeHoldOf, type AppUnderTest } from '../../tests/support/app.ts';
 import { askHost } from '../../tests/support/ask-host.ts';
 import { makePracticeComputer } from '../../tests/support/practice-computer.ts';
 import {
@@ -14,6 +14,9 @@ import {
   startPracticeTray,
 } from '../../tests/support/practice-desktop.ts';
 import { signInProfile } from '../../tests/support/practice-session.ts';
+import { awaitRestarts, endHolderOf } from '../../tests/support/restarted-app.ts';
+import { loaderOf } from '../payload.ts';
+import { drivenCodeOf, makePracticeInstallation } from '../practice-installation.ts';
 
 interface StageOptions {
   folder: string;
@@ -21,13 +24,15 @@ interface StageOptions {
   screen: string;
   signedOut: boolean;
   hasTray: boolean;
+  installed: boolean;
 }
 
 export type Stage = Awaited<ReturnType<typeof openStage>>;
 
 const firstView = '#input:enabled, #auth-card, #unreachable-box, .fail-note';
 
-export async function openStage({ folder, build, screen: size, signedOut, hasTray }: StageOptions) {
+export async function openStage(options: StageOptions) {
+  const { folder, build, screen: size, signedOut, hasTray, installed } = options;
   const computer = makePracticeComputer();
   const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay({ size })]);
   // however this process ends; the app and the notices end with it by themselves
@@ -52,16 +57,28 @@ export async function openStage({ folder, build, screen: size, signedOut, hasTra
   platform.addReadyWaiting();
   if (!signedOut) signInProfile(computer.profile, platform.sessionToken(practiceAccounts[0]!.email));
 
+  const workshop = join(folder, 'installed');
+  const installation = installed ? await makePracticeInstallation(workshop, drivenCodeOf(build)) : undefined;
+  const loader = installation && loaderOf(installation);
+  (await platform.area('releases')).useWorkshop(workshop);
+
   /** Runs in the page that holds the main window's views. */
   const inHost = (script: string, child = app.process): Promise<unknown> => askHost(child, script);
 
-  async function launch() {
-    const started = await startApp({ platform: platform.address, profile: computer.profile, build, env });
+  const launch = () =>
+    startApp({ platform: platform.address, profile: computer.profile, build, loader, env }).then(whenShown);
+
+  async function whenShown(started: AppUnderTest) {
     await started.page.locator(firstView).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
     await inHost('0', started.process); // it is found while it is the only one
     return started;
   }
-  let app: Awaited<ReturnType<typeof startApp>> = await launch();
+  let app: AppUnderTest = await launch();
+  awaitRestarts(computer.profile, (child) =>
+    takeHoldOf(child)
+      .then(whenShown)
+      .then((restarted) => (app = restarted), console.error),
+  );
 
   return {
     folder,
@@ -69,10 +86,24 @@ export async function openStage({ folder, build, screen: size, signedOut, hasTra
     display,
     tray,
     platform,
+    installation,
     inHost,
     app: () => app,
+    /** Not as this process's child: if it comes to stay, it calls back. */
+    launchByItself(args: string[]) {
+      const own = {
+        ...process.env,
+        QV_DESKTOP_PLATFORM: platform.address,
+        QV_DESKTOP_USERDATA: computer.profile,
+      };
+      spawn(process.execPath, [loader ?? join(build, 'driven-app.mjs'), ...args], {
+        env: own,
+        stdio: 'ignore',
+      });
+    },
     async restart() {
       await app.quit();
+      await endHolderOf(computer.profile);
       app = await launch();
     },
     async close() {

@@ -61,7 +61,9 @@ async function keptKey(openKeyring: () => Promise<Keyring>): Promise<Buffer> {
 /** It has native parts, so no payload carries it: an update finds it in the installation. */
 export function keyringPackage(): typeof import('@napi-rs/keyring') {
   const installation = loaderRecord()?.installation;
-  return createRequire(installation ? join(installation, 'package.json') : import.meta.url)('@napi-rs/keyring');
+  return createRequire(installation ? join(installation, 'package.json') : import.meta.url)(
+    '@napi-rs/keyring',
+  );
 }
 
 async function openKeyring(profile: string): Promise<Keyring> {

@@ -31,7 +31,10 @@ export interface InstallerOptions {
 export type InstallerOutcome = { ok: true; file: string; dry_run?: true } | { ok: false; error: string };
 
 /** Never fails. After `ok` without `dry_run` the installer waits for this process to end. */
-export async function run(offer: Partial<FullInstallOffer>, options: InstallerOptions): Promise<InstallerOutcome> {
+export async function run(
+  offer: Partial<FullInstallOffer>,
+  options: InstallerOptions,
+): Promise<InstallerOutcome> {
   const { apiBase, running, dir = join(tmpdir(), 'zevovozo-update'), timeoutMs } = options;
   const { readSignature = windows.readSignature, launchAfterExit = windows.launchAfterExit } = options;
   const { download_url = '', installer_sha256: sha256 = '', installer_size: size = 0 } = offer;
@@ -69,7 +72,8 @@ function maker() {
 }
 
 function verifySignature({ status, subject }: windows.SignatureVerdict, publisher: string) {
-  if (status !== 'Valid') throw new Error(`the installer signature is not valid (${cut(status || 'unknown', 40)})`);
+  if (status !== 'Valid')
+    throw new Error(`the installer signature is not valid (${cut(status || 'unknown', 40)})`);
   if (!namesIn(subject).includes(publisher)) throw new Error(`the installer is not signed by ${publisher}`);
 }
 
@@ -78,6 +82,13 @@ function namesIn(subject: string): string[] {
   const components = subject.match(/(?:"[^"]*(?:"|$)|[^,"])+/g) ?? [];
   return components.flatMap((component) => {
     const value = /^\s*(?:CN|O)=(.*)$/s.exec(component)?.[1]?.trim();
-    return value === undefined ? [] : [value.replace(/^"(.*)"$/s, '$1').replaceAll('""', '"').trim()];
+    return value === undefined
+      ? []
+      : [
+          value
+            .replace(/^"(.*)"$/s, '$1')
+            .replaceAll('""', '"')
+            .trim(),
+        ];
   });
 }

@@ -78,7 +78,7 @@ async function receive({ url, size, onProgress, timeoutMs = 60_000 }: Download, 
     const hash = createHash('sha256');
     const reader = body.getReader();
     let received = 0;
-    for (let piece; (piece = (await reader.read()).value); ) {
+    for (let piece; (piece = (await reader.read()).value);) {
       received += piece.length;
       if (received > cap) throw new Error('the installer is larger than allowed');
       hash.update(piece);

@@ -36,7 +36,10 @@ export function stagedNotes(root: string, version: string): CurrentNotes {
 
 /** As many lines, and as long, as a window shows. */
 export const linesOf = (lines: unknown[]) =>
-  lines.map((line) => cut(line, LONGEST_LINE)).filter(Boolean).slice(0, MOST_LINES);
+  lines
+    .map((line) => cut(line, LONGEST_LINE))
+    .filter(Boolean)
+    .slice(0, MOST_LINES);
 
 function notesOf(version: string, stored: unknown): CurrentNotes {
   const all = byLanguage(stored);

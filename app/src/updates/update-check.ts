@@ -13,7 +13,13 @@ import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import type { UpdateStatus } from '../shared/records/update.ts';
 import { stagedNotes } from './release-notes.ts';
-import { askForRelease, download, PAYLOAD_ROUTE, type OfferedUpdate, type Patience } from './release-service.ts';
+import {
+  askForRelease,
+  download,
+  PAYLOAD_ROUTE,
+  type OfferedUpdate,
+  type Patience,
+} from './release-service.ts';
 import {
   activeLoader,
   isAboveRunning,
@@ -53,7 +59,10 @@ export function startChecks(given: CheckOptions) {
   options = given;
   if (given.schedule === false || !activeLoader()) return;
   const byItself = () => void check();
-  timers = [setTimeout(byItself, FIRST_CHECK_AFTER_MS).unref(), setInterval(byItself, CHECK_EVERY_MS).unref()];
+  timers = [
+    setTimeout(byItself, FIRST_CHECK_AFTER_MS).unref(),
+    setInterval(byItself, CHECK_EVERY_MS).unref(),
+  ];
 }
 
 export function stop() {
@@ -103,7 +112,11 @@ async function runCheck(asked: Omit<Check, 'stamp'>) {
       return set({ phase, latest, update, progress, last_check_at });
     }
     // the offer stays: its full installer is the way that is left
-    set({ phase: 'error', error: cut(messageOf(failure), 200), update: offered?.shown ?? updateView().update });
+    set({
+      phase: 'error',
+      error: cut(messageOf(failure), 200),
+      update: offered?.shown ?? updateView().update,
+    });
   }
 }
 
@@ -132,10 +145,13 @@ async function take(offered: OfferedUpdate, check: Check) {
   if (state.current?.version === version && updateView().phase === 'ready') return;
   if (state.auto === false && !manual && !updateView().required)
     return set({ ...found, phase: 'available', update });
-  if (!PAYLOAD_ROUTE.test(offered.payloadPath)) throw new Error('the server named an unexpected download path');
+  if (!PAYLOAD_ROUTE.test(offered.payloadPath))
+    throw new Error('the server named an unexpected download path');
 
   set({ ...found, phase: 'downloading', progress: 0 });
-  const bytes = await download(offered.payloadPath, manifest.size, check, (progress) => setProgress({ progress }));
+  const bytes = await download(offered.payloadPath, manifest.size, check, (progress) =>
+    setProgress({ progress }),
+  );
   check.signal.throwIfAborted();
   checkPayload(manifest, bytes);
   // in one turn, so that the tidying of a boot confirmation never meets a folder that the state doesn't name yet

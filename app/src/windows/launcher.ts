@@ -3,6 +3,7 @@ import { tellWindow } from '../foundation/event-hub.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
 import { shell, type ShellWindow } from '../shell/index.ts';
+import { updateView } from '../updates/update-status.ts';
 import { showMain, toggleWindow } from './main-window.ts';
 import { keepToOwnPages } from './own-pages.ts';
 
@@ -31,7 +32,8 @@ function createLauncher(): ShellWindow {
 
 /** What the global shortcut does. */
 export function toggleLauncher() {
-  if (!loadSessionSecret()) return toggleWindow();
+  // the main window has the sign-in, and the gate of a required update
+  if (!loadSessionSecret() || updateView().required) return toggleWindow();
   launcher ??= createLauncher();
   if (launcher.isVisible()) return launcher.hide();
   launcher.centre();

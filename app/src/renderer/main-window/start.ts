@@ -37,7 +37,7 @@ import { startPreview } from './ground/preview/index.ts';
 import { sayAside, startRun, unknownEvents } from './chat/run/index.ts';
 import { startRunsLog } from './panels/runs-log/index.ts';
 import { startScreens } from './frame/screens/index.ts';
-import { openSettings, startSettings } from './frame/settings/index.ts';
+import { startSettings } from './frame/settings/index.ts';
 import { boot, startSignIn, whenSignedIn } from './ground/sign-in/index.ts';
 import { startSkills } from './panels/skills/index.ts';
 import { startSpending } from './panels/spending/index.ts';
@@ -47,6 +47,7 @@ import { startTeamDock } from './frame/team-dock/index.ts';
 import { startTranscript } from './chat/transcript/index.ts';
 import { startTriggers } from './panels/triggers/index.ts';
 import { startTurns } from './chat/turns/index.ts';
+import { openUpdates, startUpdates } from './panels/updates/index.ts';
 import { startVideo } from './chat/video/index.ts';
 import { startWaiting } from './panels/waiting/index.ts';
 import { openChanges, openPlaceMenu, startWorkPlace } from './chat/work-place/index.ts';
@@ -84,7 +85,7 @@ startNotices({
   goToConversation,
   revealApproval,
   revealLocalCard,
-  openUpdates: () => openSettings('desktop'),
+  openUpdates,
 });
 startWaiting({ showCount: showWaitingCount });
 startSpending({ accountPlanName });
@@ -98,6 +99,7 @@ startMailbox({ showCount: (count) => showLinkCount('btn-mailbox', count) });
 startOrgTree();
 startPermissions();
 startLocalActivity();
+startUpdates();
 startVideo();
 whenSignedIn(() => void loadWhileIdle(), { wait: true });
 void boot();

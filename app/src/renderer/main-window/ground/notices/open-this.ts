@@ -5,6 +5,7 @@ import { clearOverlays, destinations } from '../layout/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 import { onViewShown, shownView } from '../views.ts';
 import { state } from '../window-state.ts';
+import { updateState } from './update-line.ts';
 
 type Asker = { agent_id: string; conversation_id: string };
 
@@ -58,7 +59,7 @@ export function startOpenThis(places: Places) {
 const isSignedOut = () => shownView() === 'view-connect' && !state.user;
 
 function open(go: () => unknown) {
-  if (isSignedOut()) return;
+  if (isSignedOut() || updateState()?.required) return; // nothing leads past the gate
   wish = go;
   void fulfil();
 }

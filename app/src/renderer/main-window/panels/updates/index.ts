@@ -1,0 +1,26 @@
+// Every place where updates show. Nothing of them is loaded while there is nothing to tell.
+import { qv2 } from '../../../shared/qv2.ts';
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+import { onUpdateState, refreshUpdateState, updateState } from '../../ground/notices/index.ts';
+import { whenSignedIn } from '../../ground/sign-in/index.ts';
+
+const views = lateWithWords(() => import('./update-views.ts'));
+
+export const openUpdates = () => views.open((it) => it.openUpdates());
+
+export function startUpdates() {
+  offerPanel('btn-open-updates', 'updates_title', openUpdates);
+  onUpdateState(() => {
+    const { required, update } = updateState() ?? {};
+    void views[required || update ? 'use' : 'tell']((it) => it.paintUpdate());
+  });
+  // at once: a requirement covers the sign-in too, and holds without a network
+  const first = refreshUpdateState().catch(() => null); // the next change tells it
+  whenSignedIn(async () => void ((await first)?.supported && offerWhatsNew()), { wait: false });
+}
+
+async function offerWhatsNew() {
+  const news = await qv2.whatsNew().catch(() => null); // the next start offers it again
+  if (news) await views.use((it) => it.showWhatsNew(news.version));
+}

@@ -1,0 +1,66 @@
+// What the views of an update are made of.
+import type { UpdateStatus } from '../../../../shared/records/update.ts';
+import { meter } from '../../../controls/meter.ts';
+import { button, el } from '../../../shared/element.ts';
+import { fill, h } from '../../../shared/h.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { isolate } from '../../../words/isolated.ts';
+import { lookupLanguage } from '../../../words/lookup.ts';
+import { percentOf, updateProgressLine } from './update-now.ts';
+import { t } from './words.ts';
+
+/** Hidden while there is nothing to say. The same text is not written again, which a screen reader would read anew. */
+export function say(node: HTMLElement, text: () => string) {
+  const now = text();
+  if (node.textContent !== now) localize(node, text);
+  node.hidden = !now;
+}
+
+/** Not disabled, which would drop the focus. */
+export function markBusy(control: HTMLElement, isBusy: boolean) {
+  control.ariaBusy = isBusy ? 'true' : null;
+}
+
+export const alertLine = () => h('p.update-failure', { role: 'alert', dir: 'auto', hidden: true });
+
+export function progressPart() {
+  const bar = meter(() => t('updates_title'));
+  const line = el('p');
+  const node = h('.update-progress', { hidden: true }, bar.element, line);
+  return {
+    node,
+    show(state: UpdateStatus, isShown: boolean) {
+      say(line, () => updateProgressLine(state));
+      node.hidden = !isShown || line.hidden;
+      bar.show(percentOf(state));
+    },
+  };
+}
+
+/** A version's first `most` notes. Each line is in the window's language where the version has that line. */
+export function notesPart({ most = Infinity, heading = '' } = {}) {
+  const node = h('section.update-notes', { hidden: true });
+  let shown = '';
+  return {
+    node,
+    show(update: UpdateStatus['update']) {
+      if (shown === (shown = JSON.stringify(update))) return;
+      const { version = '', notes = [], notes_by_language } = update ?? {};
+      const lines = notes.slice(0, most).map((line, at) => {
+        const text = () => notes_by_language?.[lookupLanguage()]?.[at] || line;
+        return h('li', localize(el('bdi'), text));
+      });
+      const title = heading ? h(heading, () => t('whats_new_in', { version: isolate(version) })) : null;
+      fill(node, title, h('ul', lines)).hidden = !lines.length;
+    },
+  };
+}
+
+/** `tell` is called when nothing could be opened. */
+export function downloadButton(label: () => string, tell: (sentence: () => string) => void) {
+  return button('', label, async () => {
+    const answer = await qv2.updateOpenDownload().catch(() => null);
+    tell(() => (answer?.ok ? '' : t('update_site_refused')));
+  });
+}

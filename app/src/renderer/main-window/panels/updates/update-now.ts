@@ -1,0 +1,60 @@
+// The one action that gate, side card and panel share, and the step that it is at.
+import type { UpdateStatus } from '../../../../shared/records/update.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { refreshUpdateState } from '../../ground/notices/index.ts';
+import { t } from './words.ts';
+
+/** By then the app has normally restarted, or closed for the installer. */
+const GONE_WITHIN_MS = 60_000;
+
+const changed = listeners();
+let isBusy = false;
+let failure: (() => string) | undefined;
+
+export const onUpdateNow = changed.add;
+export const updateNowBusy = () => isBusy;
+/** The last failure as a sentence; empty when there is none. */
+export const updateNowError = () => failure?.() ?? '';
+
+export const failedBecause = (reason: unknown) =>
+  t('upd_failed', { reason: friendlyError(reason, 'updates_error') });
+
+export async function runUpdateNow() {
+  if (isBusy) return;
+  failure = undefined;
+  setBusy(true);
+  const answer = await qv2
+    .updateNow()
+    .catch((detail: unknown) => ({ ok: false, reason: '', detail }) as const);
+  if (answer.ok && !answer.dry_run) return void setTimeout(setBusy, GONE_WITHIN_MS, false);
+  if (!answer.ok) {
+    const { reason, detail } = answer;
+    failure = () => (reason === 'switching_active' ? t('sw_update_blocked') : failedBecause(detail));
+    await refreshUpdateState().catch(() => {}); // the last state stays
+  }
+  setBusy(false);
+}
+
+function setBusy(busy: boolean) {
+  isBusy = busy;
+  changed.tell();
+}
+
+export const isUnderWay = ({ phase, install }: UpdateStatus) =>
+  isBusy || phase === 'downloading' || (install !== null && install.phase !== 'error');
+
+export const percentOf = ({ install, progress }: UpdateStatus) =>
+  Math.round(100 * (install && install.phase !== 'error' ? install.progress : progress));
+
+/** Empty when nothing is under way. */
+export function updateProgressLine(state: UpdateStatus): string {
+  const { phase, install } = state;
+  if (install?.phase === 'verifying' || install?.phase === 'verified') return t('upd_step_verify');
+  if (install?.phase === 'installing') return t('upd_step_install');
+  if (install?.phase === 'downloading' || phase === 'downloading')
+    return t('upd_step_download', { percent: percentOf(state) });
+  if (phase === 'checking') return t('updates_checking');
+  return isBusy && phase === 'ready' ? t('upd_step_restart') : '';
+}

@@ -1,0 +1,12 @@
+/** What can be published, with the words of its button. The broken ones are properly signed. */
+export const releaseKinds = {
+  good: 'A good version',
+  'other-key': 'Signed by another key',
+  throws: 'Throws while loading',
+  'no-window': 'Its window never comes',
+  'newer-loader': 'For a newer loader',
+  required: 'Required',
+  'full-install': 'Needs the full installer',
+};
+
+export type ReleaseKind = keyof typeof releaseKinds;

@@ -1,0 +1,53 @@
+// An installation on a practice computer, with a platform that publishes versions for it.
+import { dirname, join } from 'node:path';
+import { readState } from '../../app/src/loader/staged-state.ts';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { loaderOf } from '../../tools/payload.ts';
+import { drivenCodeOf, makePracticeInstallation } from '../../tools/practice-installation.ts';
+import { takeHoldOf, usualBuild, type AppUnderTest } from '../support/app.ts';
+import {
+  asPracticeApp,
+  startPracticeApp,
+  type PracticeApp,
+  type PracticeOptions,
+} from '../support/practice-app.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
+import { awaitRestarts, endHolderOf } from '../support/restarted-app.ts';
+
+export async function installApp() {
+  const computer = makePracticeComputer();
+  const platform = await startPracticePlatform();
+  const { profile } = computer;
+  const workshop = join(dirname(profile), 'workshop');
+  const installation = await makePracticeInstallation(workshop, drivenCodeOf(usualBuild));
+  const releases = await platform.area('releases');
+  releases.useWorkshop(workshop);
+
+  let tellRestarted: (app: Promise<AppUnderTest>) => void;
+  const stopListening = awaitRestarts(profile, (child) => tellRestarted(takeHoldOf(child)));
+  const env = { TMPDIR: dirname(profile) };
+
+  return {
+    computer,
+    platform,
+    releases,
+    installation,
+    workshop,
+    state: () => readState(join(profile, 'updates')),
+    launch: (options: PracticeOptions = {}) =>
+      startPracticeApp({ platform, computer, env, loader: loaderOf(installation), ...options }),
+    /** The app that comes by itself after `cause`. */
+    async restartedBy(cause: () => Promise<unknown>): Promise<PracticeApp> {
+      const coming = new Promise<AppUnderTest>((resolve) => (tellRestarted = resolve));
+      await cause();
+      const app = await coming;
+      return asPracticeApp(app, platform, computer, app.quit);
+    },
+    async remove() {
+      await endHolderOf(profile);
+      stopListening();
+      await platform.stop();
+      computer.remove();
+    },
+  };
+}
