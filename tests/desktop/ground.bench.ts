@@ -6,7 +6,7 @@ import { bridgeCalls } from '../support/bridge-calls.ts';
 import { median, share, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
-import { preparePlainStart } from './plain-start.ts';
+import { preparePlainStart } from '../support/plain-start.ts';
 
 const runs = 7;
 const slowAnswer = 150;

@@ -12,6 +12,7 @@ import {
   type PracticeOptions,
 } from '../support/practice-app.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
+import { startPracticeBus, startPracticeKeyring } from '../support/practice-desktop.ts';
 import { awaitRestarts, endHolderOf } from '../support/restarted-app.ts';
 
 export async function installApp() {
@@ -25,7 +26,14 @@ export async function installApp() {
 
   let tellRestarted: (app: Promise<AppUnderTest>) => void;
   const stopListening = awaitRestarts(profile, (child) => tellRestarted(takeHoldOf(child)));
-  const env = { TMPDIR: dirname(profile) };
+  // without a keyring no session outlasts a restart
+  const bus = await startPracticeBus();
+  if (!bus) throw new Error('An installed app needs the practice desktop’s bus');
+  const env = { TMPDIR: dirname(profile), DBUS_SESSION_BUS_ADDRESS: bus.address };
+  const usualBus = process.env['DBUS_SESSION_BUS_ADDRESS'] ?? '';
+  process.env['DBUS_SESSION_BUS_ADDRESS'] = bus.address;
+  const keyring = await startPracticeKeyring();
+  process.env['DBUS_SESSION_BUS_ADDRESS'] = usualBus;
 
   return {
     computer,
@@ -46,6 +54,8 @@ export async function installApp() {
     async remove() {
       await endHolderOf(profile);
       stopListening();
+      keyring.stop();
+      bus.stop();
       await platform.stop();
       computer.remove();
     },

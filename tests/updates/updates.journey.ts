@@ -57,6 +57,12 @@ test(
       body: word.file([word.paragraph('Rye')]),
     });
     expect(JSON.stringify(await app.qv2.previewDoc('/api/agents/files/Note.docx'))).toContain('Rye');
+    await app.qv2.permissionsSetMode('bypass');
+    const { outcome } = platform.queueAction({
+      kind: 'run_command',
+      payload: { command: 'echo $((6 * 7))' },
+    });
+    expect(JSON.stringify(await outcome)).toContain('42');
     const keyring = new Promise((resolve) =>
       app.process.on(
         'message',

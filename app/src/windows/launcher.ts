@@ -32,8 +32,8 @@ function createLauncher(): ShellWindow {
 
 /** What the global shortcut does. */
 export function toggleLauncher() {
-  // the main window has the sign-in, and the gate of a required update
-  if (!loadSessionSecret() || updateView().required) return toggleWindow();
+  if (!loadSessionSecret()) return toggleWindow();
+  if (updateView().required) return showMain(); // where the gate is
   launcher ??= createLauncher();
   if (launcher.isVisible()) return launcher.hide();
   launcher.centre();

@@ -18,8 +18,10 @@ export const updateNowBusy = () => isBusy;
 /** The last failure as a sentence; empty when there is none. */
 export const updateNowError = () => failure?.() ?? '';
 
-export const failedBecause = (reason: unknown) =>
-  t('upd_failed', { reason: friendlyError(reason, 'updates_error') });
+export function failedBecause(cause: unknown) {
+  const reason = friendlyError(cause, 'updates_error');
+  return reason === t('updates_error') ? reason : t('upd_failed', { reason }); // that one says it all by itself
+}
 
 export async function runUpdateNow() {
   if (isBusy) return;

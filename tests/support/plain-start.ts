@@ -6,9 +6,9 @@ import { appendFileSync, cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { practiceAccounts, type PracticePlatform } from '../../practice-platform/index.ts';
-import { memoryOf, settling } from '../support/bare-window.ts';
-import type { PracticeComputer } from '../support/practice-computer.ts';
-import { signInProfile } from '../support/practice-session.ts';
+import { memoryOf, settling } from './bare-window.ts';
+import type { PracticeComputer } from './practice-computer.ts';
+import { signInProfile } from './practice-session.ts';
 
 /** Usable is the later of two: the agents and the box stand there, and the largest part of the page is painted. */
 const probe = `;{
@@ -33,7 +33,11 @@ export function preparePlainStart() {
   appendFileSync(join(build, 'pages', 'theme.js'), probe);
 
   /** `firstView` is in milliseconds from the start of the process. */
-  async function measure(platform: PracticePlatform, { profile, env }: PracticeComputer) {
+  async function measure(
+    platform: PracticePlatform,
+    { profile, env }: PracticeComputer,
+    entry = join(build, 'main.mjs'),
+  ) {
     signInProfile(profile, platform.sessionToken(practiceAccounts[0]!.email));
     const before = platform.requests().length;
     const told = () =>
@@ -44,7 +48,7 @@ export function preparePlainStart() {
         .find(Boolean);
 
     const started = Date.now();
-    const app = spawn(process.execPath, [join(build, 'main.mjs')], {
+    const app = spawn(process.execPath, [entry], {
       env: { ...process.env, ...env, QV_DESKTOP_PLATFORM: platform.address, QV_DESKTOP_USERDATA: profile },
       stdio: ['ignore', 'ignore', 'inherit'],
     });
@@ -61,5 +65,5 @@ export function preparePlainStart() {
     }
   }
 
-  return { measure, remove: () => rmSync(build, { recursive: true, force: true }) };
+  return { build, measure, remove: () => rmSync(build, { recursive: true, force: true }) };
 }

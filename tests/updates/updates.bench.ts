@@ -1,0 +1,88 @@
+// What the loader adds to a start, and what a large download costs the page.
+import { randomBytes } from 'node:crypto';
+import { cpSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { writeState } from '../../app/src/loader/staged-state.ts';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { loaderOf } from '../../tools/payload.ts';
+import { makePracticeInstallation, makePracticeRelease } from '../../tools/practice-installation.ts';
+import { median, times, type Figure } from '../support/figure.ts';
+import { preparePlainStart } from '../support/plain-start.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
+import { watch } from '../support/smoothness.ts';
+import { installApp } from './installed-app.ts';
+
+const runs = 5;
+
+export const measure = async (): Promise<Figure[]> => [...(await starts()), ...(await largeDownload())];
+
+async function starts(): Promise<Figure[]> {
+  const platform = await startPracticePlatform();
+  const [fresh, updated] = [makePracticeComputer(), makePracticeComputer()];
+  const plainStart = preparePlainStart();
+  const workshop = join(dirname(fresh.profile), 'workshop');
+  const copyBuild = (code: string) => cpSync(plainStart.build, code, { recursive: true });
+  const loader = loaderOf(await makePracticeInstallation(workshop, copyBuild));
+  const version = '999.0.0';
+  makePracticeRelease(workshop, version, 'good');
+  cpSync(join(workshop, 'releases'), join(updated.profile, 'updates'), { recursive: true });
+  writeState(join(updated.profile, 'updates'), { current: { version, staged_at: '' } });
+
+  const rounds: Record<'plain' | 'shipped' | 'staged', number>[] = [];
+  for (let run = 0; run <= runs; run++) {
+    rounds.push({
+      plain: (await plainStart.measure(platform, fresh)).firstView,
+      shipped: (await plainStart.measure(platform, fresh, loader)).firstView,
+      staged: (await plainStart.measure(platform, updated, loader)).firstView,
+    });
+  }
+  rounds.shift(); // the first start sets the profile up, and unpacks
+  await platform.stop();
+  for (const made of [plainStart, fresh, updated]) made.remove();
+
+  const of = (name: keyof (typeof rounds)[number]) => median(rounds.map((round) => round[name]));
+  return [
+    {
+      name: 'start through the loader, shipped payload',
+      unit: 'ms',
+      value: of('shipped'),
+      ...times(1.05, of('plain')),
+    },
+    { name: 'start of a staged payload', unit: 'ms', value: of('staged'), ...times(1.15, of('plain')) },
+  ];
+}
+
+async function largeDownload(): Promise<Figure[]> {
+  const { launch, releases, workshop, remove } = await installApp();
+  try {
+    writeFileSync(join(workshop, 'payload', 'ballast'), randomBytes(56 * 1024 * 1024));
+    const { page, qv2, mainView, tellWindow } = await launch();
+    await mainView();
+    tellWindow('open-updates', {});
+    const ownNotes = await page.locator('.update-notes li').first().elementHandle();
+    const idle = await watch(page, () => pause(2000));
+    releases.deliver('slow');
+    await releases.publish();
+    const { frames } = await watch(page, () => qv2.updateCheck());
+    if ((await qv2.updateStatus()).phase !== 'ready') throw new Error('The large update was not staged');
+    const redrawn = Number(!(await ownNotes!.evaluate((line) => line.isConnected)));
+    return [
+      {
+        name: 'frames while 60 MiB download, panel open',
+        unit: 'fps',
+        value: frames,
+        beside: idle.frames,
+        mark: { atLeast: 0.9 * idle.frames },
+      },
+      {
+        name: 'the running version’s notes drawn anew meanwhile',
+        unit: 'times',
+        value: redrawn,
+        mark: { atMost: 0 },
+      },
+    ];
+  } finally {
+    await remove();
+  }
+}
