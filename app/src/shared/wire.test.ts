@@ -33,3 +33,10 @@ test('so does a value that is long only as a whole', () => {
   expect(across(value)).toEqual(value);
   expect(pack(value).text.length).toBeLessThan(100);
 });
+
+test('the larger texts of a long message travel beside it, so that little JSON is left to read', () => {
+  const mails = Array.from({ length: 30 }, (_, id) => ({ id, body: `${id}`.padEnd(100_000, 'ש') }));
+  const { text, long } = pack(mails);
+  expect(long).toHaveLength(30);
+  expect(unpack(text, long)).toEqual(mails);
+});

@@ -13,24 +13,31 @@ export interface Packed {
 const longBytes = 256 * 1024;
 /** A value of many short texts goes beside its message as a whole. */
 const longMessage = 2 * 1024 * 1024;
+/** But first its texts of this length go by themselves: reading megabytes of JSON would freeze the page. */
+const longInLongMessage = 64 * 1024;
 
 // A key that no record of ours has.
 const mark = '\0';
 type Marked = { [mark]: 'absent' | 'bytes' | 'long' | 'long text' | 'long message'; value?: string | number };
 
-export function pack(value: unknown): Packed {
+export const pack = (value: unknown): Packed => packWith(longBytes, value);
+
+function packWith(longText: number, value: unknown): Packed {
   const long: Long[] = [];
+  let hasMiddling = false;
   const text = JSON.stringify(plainBytes(value), function (this: unknown, _key, given: unknown) {
     if (given === undefined && Array.isArray(this)) return { [mark]: 'absent' } satisfies Marked;
-    if (typeof given === 'string' && given.length > longBytes) {
+    if (typeof given === 'string' && given.length > longText) {
       return { [mark]: 'long text', value: long.push(given) - 1 } satisfies Marked;
     }
+    hasMiddling ||= typeof given === 'string' && given.length > longInLongMessage;
     const bytes = given instanceof ArrayBuffer ? new Uint8Array(given) : given;
     if (!(bytes instanceof Uint8Array)) return withPlainBytes(given);
     if (bytes.length <= longBytes) return { [mark]: 'bytes', value: toBase64(bytes) } satisfies Marked;
     return { [mark]: 'long', value: long.push(bytes) - 1 } satisfies Marked;
   });
   if (text === undefined || text.length <= longMessage) return { text: text ?? 'null', long };
+  if (hasMiddling) return packWith(longInLongMessage, value);
   const whole: Marked = { [mark]: 'long message', value: long.push(text) - 1 };
   return { text: JSON.stringify(whole), long };
 }
