@@ -24,7 +24,12 @@ export const commandsOn = (stage: Stage): Commands => ({
 
 async function whenThere(stage: Stage, thing: string, seconds = 3): Promise<Place[]> {
   for (const end = Date.now() + seconds * 1000; ; await pause(150)) {
-    const places = await findPlaces(stage, thing);
+    const { process: child } = stage.app();
+    const places = await findPlaces(stage, thing).catch(async (failure: unknown) => {
+      await settle();
+      if (stage.installation && !child.connected) return []; // it may be restarting itself
+      throw failure;
+    });
     if (places.length) return places;
     if (Date.now() > end) throw new Error(`"${thing}" is not on the screen.`);
   }

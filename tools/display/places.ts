@@ -52,7 +52,6 @@ const placedViews = `[...document.querySelectorAll('[data-lies=shown]')].map((vi
 
 async function pagesInSight(stage: Stage): Promise<ShownPage[]> {
   const { context, process: child } = stage.app();
-  if (!child.connected && stage.installation) return []; // it may be restarting itself
   if (!child.connected) throw new Error('The app has ended; `restart` brings it back.');
   const [windows, views] = await Promise.all([
     stackedWindows(stage.display),

@@ -2,7 +2,7 @@
 import { appVersion } from '../settings/build-identity.ts';
 import type { VersionNotes } from '../shared/records/update.ts';
 import { currentNotes } from './release-notes.ts';
-import { activeLoader, store, storedState } from './update-status.ts';
+import { activeLoader, isAboveRunning, store, storedState } from './update-status.ts';
 
 let wasInUse = false;
 
@@ -13,7 +13,8 @@ export function openWhatsNew(existingProfile: boolean) {
 export function whatsNew(): VersionNotes | null {
   const { version, notes } = currentNotes();
   const { whats_new_seen, first_version } = storedState();
-  if (!activeLoader() || whats_new_seen === version) return null;
+  // having gone back to the installed version is no update
+  if (!activeLoader() || whats_new_seen === version || isAboveRunning(whats_new_seen)) return null;
   const isFirstQuestion = !whats_new_seen && !first_version;
   if (isFirstQuestion) store({ first_version: version });
   // to a fresh installation nothing is new

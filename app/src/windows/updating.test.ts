@@ -229,6 +229,8 @@ test('what is new is offered after an update until it was seen, and never to a f
   expect([whatsNew(), whatsNew()]).toEqual(Array(2).fill({ version: '1.1.0', notes: ['New'] }));
   ackWhatsNew();
   expect(whatsNew()).toBe(null);
+  start('1.0.0');
+  expect(whatsNew(), 'after going back').toBe(null);
   rmSync(root, { recursive: true });
   start('1.0.0', { existingProfile: true });
   expect(whatsNew()?.version).toBe('1.0.0');

@@ -5,6 +5,7 @@ import { isComposing } from '../../../shared/keys.ts';
 import type { WordKey } from '../../../words/lookup.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
 import { destinations, isDialogOpen, type DestinationId } from '../../ground/layout/index.ts';
+import { updateState } from '../../ground/notices/index.ts';
 import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { closeNavMenu } from './destinations-menu.ts';
@@ -52,7 +53,7 @@ export function startShortcuts() {
 }
 
 function onKey(event: KeyboardEvent) {
-  if (isComposing(event)) return;
+  if (isComposing(event) || updateState()?.required) return; // nothing leads past the gate
   const pressed = keysOf(event);
   const { choice, everywhere } =
     workingShortcuts().find(({ keys, also }) => keys === pressed || also?.includes(pressed)) ?? {};

@@ -67,7 +67,7 @@ function failureOf({ phase, error, update, install }: UpdateStatus, isBusy: bool
   return install?.phase === 'error' ? failedBecause(install.error) : '';
 }
 
-/** While it is shut, nothing closes the dialog, nothing stays above it, and no key reaches the window's shortcuts. */
+/** While it is shut, nothing closes the dialog and nothing stays above it. Shortcuts and notices stand back by themselves. */
 function keepOnTop(dialog: HTMLDialogElement) {
   let isShut = false;
   function raise() {
@@ -77,7 +77,6 @@ function keepOnTop(dialog: HTMLDialogElement) {
   }
   dialog.addEventListener('cancel', (event) => event.preventDefault());
   onOverlays(raise);
-  window.addEventListener('keydown', (event) => isShut && event.stopPropagation(), { capture: true });
   return (shut: boolean) => {
     isShut = shut;
     if (shut) raise();
