@@ -7,7 +7,7 @@ export const areas = {
   'agent-card': { paths: ['/api/agents'], load: () => import('./agent-card/area.ts') },
   'api-keys': { paths: ['/api/auth/api-keys'], load: () => import('./api-keys/area.ts') },
   'app-hub': { paths: ['/api/apphub'], load: () => import('./app-hub/area.ts') },
-  apps: { paths: ['/api/apps', '/apps', '/gallery'], load: () => import('./apps/area.ts') },
+  apps: { paths: ['/api/apps', '/apps', '/gallery', '/my-apps', '/p'], load: () => import('./apps/area.ts') },
   composer: {
     paths: [
       '/api/agents/{agent}/model-choice',

@@ -75,6 +75,7 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     addReadyWaiting: () => store.saveOnce(() => addReadyWaiting(store, waiting, needs)),
     endWaiting: waiting.endWaiting,
     addAccount: connections.addAccount,
+    addManyServices: connections.addManyServices,
     forgetDevice: localActions.forgetDevice,
     queueAction: localActions.queueAction,
     addConversation: store.add,

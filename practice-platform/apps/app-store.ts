@@ -49,6 +49,17 @@ const bakeryApps = (owner_id: string): App[] => [
   },
 ];
 
+const gardenPages = ['board', 'figures', 'calendar', 'list', 'shop'] as const;
+const gardenColors = [0x3f7d3a, 0x0f766e, 0xb45309, 0x4f46e5, 0xbe185d, 0x0369a1, 0x9a5b34];
+
+/** Of those that are published, in turn: an active domain, a pending one, a subdomain alone, no address. */
+const gardenAddress = (name: string, turn: number): Partial<App> | undefined =>
+  [
+    { subdomain: name, custom_domain: `${name}.levi-garden.example`, custom_domain_status: 'active' },
+    { subdomain: name, custom_domain: `${name}.levi-garden.example`, custom_domain_status: 'pending' },
+    { subdomain: name },
+  ][turn];
+
 const gardenApps = (owner_id: string): App[] =>
   [
     'Planting plan',
@@ -62,6 +73,11 @@ const gardenApps = (owner_id: string): App[] =>
       name: `${kind} ${index + 1}`,
       tagline: `For garden number ${index + 1}.`,
       published: index % 3 === 0,
+      ...gardenAddress(`${gardenPages[row]}-${index + 1}`, index / 3),
+      ...(index % 4 < 3 && {
+        thumbnail: true,
+        look: { page: gardenPages[row]!, color: gardenColors[(index * 2 + row) % gardenColors.length]! },
+      }),
       access_role: 'owner',
       owner_id,
       updated_date: timeIn(-24 * (index * 5 + row + 1)),

@@ -50,6 +50,19 @@ export function appRoutes(
       return { body: { apps: own.map(recordOf) } };
     },
     'GET /apps/{app}/preview': preview,
+    'GET /p/{app}': preview,
+    'GET /my-apps': (call) => {
+      const { id } = accountOf(call);
+      const names = allApps().flatMap((app) =>
+        app.owner_id === id ? html`<li>${app.name ?? app.id}</li>` : [],
+      );
+      return page(
+        'My Apps',
+        html`<ul>
+          ${names}
+        </ul>`,
+      );
+    },
     'GET /api/apps/{app}/thumbnail.png': picture(screenshot),
     'GET /api/apps/{app}/logo.png': picture(logo),
   };

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { practiceAccounts, type Accounts } from '../accounts/accounts.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
+import { connectors, managedApp, readyApps } from './services.ts';
 
 interface Instance {
   id: string;
@@ -22,31 +23,6 @@ interface OpenSignIn {
   provider: string;
 }
 
-const signsIn = { lane: 'native', oauth: true, oauth_available: true, token_fallback: false };
-const takesToken = { lane: 'native', oauth: false, oauth_available: false, token_fallback: true };
-
-const connectors = [
-  { provider: 'calendar', label: 'Calendar', category: 'productivity', ...signsIn },
-  { provider: 'drive', label: 'Drive', category: 'files', ...signsIn },
-  {
-    provider: 'shop',
-    label: 'Online shop',
-    category: 'sales',
-    ...signsIn,
-    token_fallback: true,
-    oauth_input: { field: 'shop', label: 'Your store’s URL', placeholder: 'my-shop.example' },
-  },
-  { provider: 'invoices', label: 'Invoices', category: 'payments', ...takesToken },
-  { provider: 'mcp', label: 'MCP server', category: 'developer', ...takesToken },
-  { provider: 'notes', label: 'Notes', category: 'productivity', ...signsIn, lane: 'composio' },
-];
-
-const apps = [
-  { provider: 'composio', slug: 'notes', name: 'Notes', category: 'productivity', connectable: true },
-  { provider: 'composio', slug: 'boards', name: 'Boards', category: 'productivity', connectable: true },
-  { provider: 'composio', slug: 'surveys', name: 'Surveys', category: 'sales', connectable: false },
-];
-
 /** Connected for the whole account: it has a flag and no instances. */
 const wholeAccountProvider = 'drive';
 
@@ -64,9 +40,13 @@ function familyOf({ provider }: Instance) {
   return provider.startsWith('composio:') ? 'apps' : 'instances';
 }
 
+/** A token or an address with this word in it is refused. */
+const isWrong = (given: unknown) => /wrong/i.test(asText(given));
+
 export type Connections = ReturnType<typeof openConnections>;
 
 export function openConnections({ accountOf }: Accounts) {
+  const apps = readyApps();
   let saved = atStart();
   let openSignIns: OpenSignIn[] = [];
   const finishing = new Map<string, { ms: number; label: string }>();
@@ -159,15 +139,15 @@ export function openConnections({ accountOf }: Accounts) {
       if (!app) throw new Refusal(404, 'This app cannot be connected');
       return { body: { redirect_url: beginSignIn(call, `composio:${app.slug}`) } };
     },
-    'POST /api/connections/mcp/connect': (call) => ({
-      body: {
-        instance: save(accountOf(call).id, 'mcp', asText(call.body.label) || asText(call.body.url)),
-        tool_count: 3,
-      },
-    }),
+    'POST /api/connections/mcp/connect': (call) => {
+      const [url, label] = [asText(call.body.url), asText(call.body.label)];
+      if (isWrong(url) || isWrong(call.body.token)) throw new Refusal(422, 'No MCP server answered');
+      return { body: { instance: save(accountOf(call).id, 'mcp', label || url), tool_count: 3 } };
+    },
     'POST /api/connections/connectors/{provider}/connect': (call) => {
       const { provider, label } = connectorOf(call);
       if (!asText(call.body.token)) throw new Refusal(400, 'A token is required');
+      if (isWrong(call.body.token)) throw new Refusal(400, 'The service refused the token');
       return { body: { instance: save(accountOf(call).id, provider, asText(call.body.name) || label) } };
     },
     'POST /api/connections/connectors/{provider}/disconnect': (call) => {
@@ -196,6 +176,11 @@ export function openConnections({ accountOf }: Accounts) {
     /** The providers at which somebody is signing in. */
     openSignIns: () => [...new Set(openSignIns.map(({ provider }) => provider))],
     addAccount,
+    /** The catalogue grows to some 500 services. */
+    addManyServices() {
+      for (let n = apps.length + connectors.length; n < 500; n++)
+        apps.push(managedApp(`service-${n}`, `Service ${n}`, 'other', `What service number ${n} does.`));
+    },
     /** From now on a sign-in at this provider needs nobody to finish it. */
     finishSignInsAfter: (ms: number, provider: string, label: string) =>
       void finishing.set(provider, { ms, label }),

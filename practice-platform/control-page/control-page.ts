@@ -30,6 +30,7 @@ export function controlPage(
     ...computer.routes,
     ...account.routes,
     'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
+    'POST /control/many-services': onPress(connections.addManyServices),
     'POST /control/add-account': onPress(({ provider = '', label }) => {
       connections.addAccount(provider, label || undefined);
     }),
@@ -93,6 +94,8 @@ export function controlPage(
       <h2>Sign-ins at outside services</h2>
       <p>The link the app opens is a placeholder. Finish signing in here.</p>
       ${open.length ? open : 'None is open.'}
+      <p>A token or an MCP server’s URL that contains “wrong” is refused.</p>
+      <form method="post" action="/control/many-services"><button>List 500 services</button></form>
     `;
   }
 

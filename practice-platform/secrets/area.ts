@@ -1,7 +1,7 @@
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
-import { timeNow } from '../server/routes.ts';
+import { Refusal, timeNow, type Routes } from '../server/routes.ts';
 import { openSecretStore } from './secret-store.ts';
 import { secretRoutes } from './secrets.ts';
 
@@ -19,13 +19,29 @@ export function open({ accounts, shared }: Ground) {
     }
   }
 
+  /** A login is changed by two requests: this lets the first through and fails the second. */
+  const failSecondChange = () => void (changesUntilFailure = 2);
+  let changesUntilFailure = 0;
+
+  const routes: Routes = {
+    'POST /control/use-secrets': onPress(useSecrets),
+    'POST /control/fail-second-change': onPress(failSecondChange),
+  };
+  for (const [route, answer] of Object.entries(secretRoutes(accounts, secretsOf)))
+    routes[route] = (call) => {
+      if (call.method !== 'GET' && --changesUntilFailure === 0) throw new Refusal(503, 'The vault is busy');
+      return answer(call);
+    };
+
   const section = () => html`
     <h2>Secrets</h2>
     <form method="post" action="/control/use-secrets">
       <button>Let agents and apps use the secrets shared with them</button>
     </form>
+    <form method="post" action="/control/fail-second-change">
+      <button>Fail the second of the next two changes</button>
+    </form>
   `;
 
-  const routes = { ...secretRoutes(accounts, secretsOf), 'POST /control/use-secrets': onPress(useSecrets) };
-  return { routes, controls: { useSecrets }, section } satisfies Area;
+  return { routes, controls: { useSecrets, failSecondChange }, section } satisfies Area;
 }

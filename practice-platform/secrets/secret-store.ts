@@ -67,6 +67,18 @@ const danasSecrets = (): Secret[] => [
     preview: '••••91fd',
     revoked: true,
   }),
+  // a login whose two secrets have different agents
+  newSecret('secret-boxes-user', 'boxes-direct_user', {
+    description: 'Sign-in at Boxes Direct',
+    agent_ids: ['agent-maya'],
+  }),
+  newSecret('secret-boxes-pass', 'boxes-direct_pass', {
+    description: 'Sign-in at Boxes Direct',
+    agent_ids: ['agent-maya', 'agent-ben'],
+  }),
+  // one that was not saved from the panel of logins
+  newSecret('secret-crm-email', 'crm_email', { description: 'Wholesale customers' }),
+  newSecret('secret-crm-password', 'crm_password', { description: 'Wholesale customers' }),
 ];
 
 export function openSecretStore() {

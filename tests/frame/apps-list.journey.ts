@@ -24,7 +24,7 @@ test('the apps tab lists the newest first, is searched by the one field, and ope
   platform.answer(route, { status: 503, times: 1 });
   await tab.click();
   await expect.poll(() => platform.requests(route).map(({ open }) => open)).toEqual([false, false, false]);
-  await page.getByPlaceholder('Search apps...').fill('ben');
+  await page.locator('#agent-search[placeholder="Search apps..."]').fill('ben');
   await app.text('#side-apps').toBe('No results found');
   await page.keyboard.press('Enter');
   await page.locator('#agent-search').fill('friday');

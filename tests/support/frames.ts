@@ -13,6 +13,9 @@ export const frameMs = 1000 / 60;
 export const framesAfterClick = (page: Page, selector: string) =>
   framesAfter(page, { type: 'click' }, () => page.locator(selector).click());
 
+export const framesAfterKey = (page: Page, key: string) =>
+  framesAfter(page, { type: 'keydown', key }, () => page.keyboard.press(key));
+
 /** With Ctrl held; the time runs from the letter. */
 export const framesAfterShortcut = (page: Page, key: string) =>
   framesAfter(page, { type: 'keydown', key }, () => page.keyboard.press(`Control+${key}`));

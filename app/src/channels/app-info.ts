@@ -1,7 +1,7 @@
 /** The app itself and the computer it runs on. */
 import { hostname } from 'node:os';
 import { hasTeamCanvas } from '../pages/team-canvas.ts';
-import { defaultPlatform } from '../platform/address.ts';
+import { appDomain, defaultPlatform } from '../platform/address.ts';
 import { diagnostics } from '../session/diagnostics.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -41,6 +41,7 @@ function appInfo(): AppInfo {
     device_revoked: Boolean(device_revoked),
     server_protocol_version,
     platform_origin: new URL(defaultPlatform()).origin,
+    app_domain: appDomain(),
     has_team_canvas: hasTeamCanvas(),
   };
 }

@@ -2,12 +2,16 @@
 import { loadConfig } from '../settings/settings-record.ts';
 
 const BUILT_IN = 'https://platform.zevovozo.example';
+const BUILT_IN_APP_DOMAIN = 'apps.zevovozo.example';
 const PLATFORM_ARGUMENT = '--platform=';
 
 /** The platform of this launch when the owner's settings name none. */
 export function defaultPlatform(): string {
   return platformAddress(namedPlatform() || BUILT_IN);
 }
+
+/** Under which the owner's published apps have their subdomains. */
+export const appDomain = () => process.env.QV_DESKTOP_APP_DOMAIN || BUILT_IN_APP_DOMAIN;
 
 /** What a launch without this one's environment needs to find the same platform. */
 export function platformArguments(): string[] {

@@ -1,4 +1,7 @@
 // Which agents may use a thing: a switch for each, saved as it is turned.
+import './panel-card.css';
+import './panel-form.css';
+import { button } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
 import { makeToggle } from './fields.ts';
@@ -8,8 +11,10 @@ interface Grants {
   agents: { id: string; name?: string }[];
   /** Ids that `agents` lacks, such as those of another business, stay in every set that is sent. */
   granted: readonly string[];
-  /** Gets the whole new set. */
-  save(agentIds: string[]): Promise<unknown>;
+  /** Gets the whole new set, and the one change that made it. */
+  save(agentIds: string[], agentId: string, isWanted: boolean): Promise<unknown>;
+  /** For a save that may leave another set than it was given, also when it fails: asked after each. */
+  held?(): readonly string[];
 }
 
 export interface GrantEditor {
@@ -19,7 +24,7 @@ export interface GrantEditor {
 }
 
 /** Saves wait for each other, and each starts from the last that went through: a right taken away never comes back. */
-export function grantEditor({ agents, granted, save }: Grants): GrantEditor {
+export function grantEditor({ agents, granted, save, held }: Grants): GrantEditor {
   let inForce = granted;
   let lastSave: Promise<unknown> = Promise.resolve();
 
@@ -27,8 +32,12 @@ export function grantEditor({ agents, granted, save }: Grants): GrantEditor {
     const saved = lastSave.then(async () => {
       const others = inForce.filter((id) => id !== agentId);
       const next = isWanted ? [...others, agentId] : others;
-      await save(next);
-      inForce = next;
+      try {
+        await save(next, agentId, isWanted);
+        inForce = next;
+      } finally {
+        inForce = held?.() ?? inForce;
+      }
     });
     lastSave = Promise.allSettled([saved]);
     return saved;
@@ -41,7 +50,7 @@ export function grantEditor({ agents, granted, save }: Grants): GrantEditor {
     box.onchange = async () => {
       const isWanted = box.checked;
       await oneWrite(box, () => change(id, isWanted), { fallback: 'set_not_saved' });
-      box.checked = inForce.includes(id);
+      for (const one of switches) if (!one.box.ariaBusy) one.box.checked = inForce.includes(one.id);
     };
     return {
       id,
@@ -63,4 +72,26 @@ export function grantEditor({ agents, granted, save }: Grants): GrantEditor {
       for (const { id, box } of switches) box.checked = inForce.includes(id);
     },
   };
+}
+
+/** Shows and hides an editor under a card. It is built once: it knows what was saved since the last reading. */
+export function shareButton(card: HTMLElement, build: () => HTMLElement): HTMLButtonElement {
+  const heading = () => t('shared_with');
+  let box: HTMLElement | undefined;
+
+  function toggle() {
+    box ??= h(
+      '.panel-form.boxed.card-sharing',
+      { role: 'group', ariaLabel: heading },
+      h('h3', heading),
+      build(),
+    );
+    card.append(box);
+    box.hidden = share.ariaExpanded === 'true';
+    share.ariaExpanded = String(!box.hidden);
+  }
+
+  const share = button('', () => t('request_share'), toggle);
+  share.ariaExpanded = 'false';
+  return share;
 }

@@ -15,6 +15,8 @@ export interface WriteOptions {
   refusal?: WordKey;
   /** The sentence for a failure of no known kind. */
   fallback?: WordKey;
+  /** The caller's own sentence for any failure. */
+  explain?(failure: unknown): string;
   /** False for an action that is no setting: it gets the sentence, but no mark. */
   marks?: boolean;
 }
@@ -23,7 +25,7 @@ export interface WriteOptions {
 export async function oneWrite(
   control: HTMLElement,
   work: () => unknown,
-  { refusal, fallback, marks = true }: WriteOptions = {},
+  { refusal, fallback, explain, marks = true }: WriteOptions = {},
 ): Promise<boolean> {
   let done = false;
   await whileBusy(control, async () => {
@@ -32,7 +34,8 @@ export async function oneWrite(
       done = true;
       sayWhy(control, null);
     } catch (failure) {
-      sayWhy(control, () => (refusal && isRefusal(failure) ? t(refusal) : friendlyError(failure, fallback)));
+      const usual = () => (refusal && isRefusal(failure) ? t(refusal) : friendlyError(failure, fallback));
+      sayWhy(control, explain ? () => explain(failure) : usual);
     }
     if (marks) flash(control, done);
   });
@@ -71,4 +74,6 @@ function flash(control: HTMLElement, saved: boolean) {
 
 const rowOf = (control: HTMLElement) => control.closest('.set-row, [data-write-row]');
 
-const isRefusal = (failure: unknown) => ['400', '422'].includes(MARK.exec(messageOf(failure))?.[1] ?? '');
+/** The platform didn't take what was entered. */
+export const isRefusal = (failure: unknown) =>
+  ['400', '422'].includes(MARK.exec(messageOf(failure))?.[1] ?? '');

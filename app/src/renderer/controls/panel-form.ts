@@ -16,13 +16,25 @@ interface Form {
   /** The field that keeps the form from being sent, and what it allows. */
   check?(): [Field, Words] | false;
   send(): Promise<unknown>;
+  /** The sentence for a failure, where the usual one says too little. */
+  explain?(failure: unknown): string;
   /** Gives the form a Cancel button, and takes the focus when the form closes. */
   opener?: HTMLElement;
   /** Marks the save as `oneWrite` does for a setting. */
   marks?: boolean;
 }
 
-export function panelForm({ className, heading, fields, submit, check, send, opener, marks = false }: Form) {
+export function panelForm({
+  className,
+  heading,
+  fields,
+  submit,
+  check,
+  send,
+  explain,
+  opener,
+  marks = false,
+}: Form) {
   const go = h('button', { type: 'submit', class: Boolean(heading) && 'primary' }, submit);
   const actions = h('.form-actions', opener && button('', () => t('cancel'), close), go);
   const form = h(
@@ -46,7 +58,7 @@ export function panelForm({ className, heading, fields, submit, check, send, ope
     if (go.ariaDisabled || go.ariaBusy) return;
     forgetRefusal();
     const [field, allowed] = check?.() || [];
-    if (!field || !allowed) return void oneWrite(go, send, { marks });
+    if (!field || !allowed) return void oneWrite(go, send, { marks, explain });
     field.ariaInvalid = 'true';
     field.focus();
     sayWhy(go, allowed);

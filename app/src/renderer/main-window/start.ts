@@ -19,6 +19,7 @@ import {
   selectAgent,
   startConversations,
 } from './chat/conversations/index.ts';
+import { startConnections } from './panels/connections/index.ts';
 import { startDevice } from './ground/device/index.ts';
 import { startFlows } from './panels/flows/index.ts';
 import { startGoals } from './panels/goals/index.ts';
@@ -28,6 +29,7 @@ import { startLocalActivity } from './panels/local-activity/index.ts';
 import { startMailbox } from './panels/mailbox/index.ts';
 import { startMade } from './chat/made/index.ts';
 import { showLinkCount, showWaitingCount, startNavigation } from './frame/navigation/index.ts';
+import { startMyApps } from './panels/my-apps/index.ts';
 import { startNotices } from './ground/notices/index.ts';
 import { startOrgTree } from './panels/org-tree/index.ts';
 import { startPermissions } from './panels/permissions/index.ts';
@@ -39,6 +41,7 @@ import { startRunsLog } from './panels/runs-log/index.ts';
 import { startScreens } from './frame/screens/index.ts';
 import { startSettings } from './frame/settings/index.ts';
 import { boot, startSignIn, whenSignedIn } from './ground/sign-in/index.ts';
+import { startSiteLogins } from './panels/site-logins/index.ts';
 import { startSkills } from './panels/skills/index.ts';
 import { startSpending } from './panels/spending/index.ts';
 import { startSplitView } from './frame/split-view/index.ts';
@@ -97,6 +100,9 @@ startFlows();
 startTasks();
 startMailbox({ showCount: (count) => showLinkCount('btn-mailbox', count) });
 startOrgTree();
+startConnections();
+startSiteLogins();
+startMyApps();
 startPermissions();
 startLocalActivity();
 startUpdates();

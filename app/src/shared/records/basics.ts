@@ -140,6 +140,8 @@ export interface AppInfo extends BuildView {
   server_protocol_version: number;
   /** The platform's public origin: for what a page may show without a session, and for addresses that are handed out. */
   platform_origin: string;
+  /** Under which published apps have their subdomains. */
+  app_domain: string;
   /** This build holds the page of the live team. */
   has_team_canvas: boolean;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { appIsPublished, findApps } from './app-rules.ts';
+import { findApps } from './app-rules.ts';
 
 test('apps are found by name, tagline or description, newest first, and those without a time last', () => {
   const apps = [
@@ -12,13 +12,4 @@ test('apps are found by name, tagline or description, newest first, and those wi
   expect(found(' Bread ')).toEqual(['new', 'old', 'timeless']);
   expect(found('')).toEqual(['new', 'other', 'old', 'timeless']);
   expect(found('undefined')).toEqual([]);
-});
-
-test.each([
-  [{ published: false, published_date: '2026-01-01' }, false],
-  [{ published_date: '2026-01-01' }, true],
-  [{ published_version: '2' }, true],
-  [{ published_version: 0 }, false],
-])('%o is published: %s', (fields, published) => {
-  expect(appIsPublished({ id: 'app', ...fields })).toBe(published);
 });

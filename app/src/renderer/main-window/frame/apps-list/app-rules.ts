@@ -10,8 +10,3 @@ export function findApps(apps: AppRecord[], searchText: string): AppRecord[] {
     )
     .sort((one, other) => changed(other).localeCompare(changed(one)));
 }
-
-export function appIsPublished({ published, published_date, published_version }: AppRecord): boolean {
-  if (typeof published === 'boolean') return published;
-  return Boolean(published_date) || Number(published_version) > 0;
-}

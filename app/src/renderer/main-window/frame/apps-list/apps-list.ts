@@ -12,19 +12,13 @@ import { replaceRows } from '../../../shared/replace-rows.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { sayAside } from '../../chat/run/index.ts';
-import { destinations } from '../../ground/layout/index.ts';
-import { keptFor, onPlace } from '../../ground/place/index.ts';
-import { appIsPublished, findApps } from './app-rules.ts';
-
-interface Catalogue {
-  apps?: AppRecord[];
-  loading?: boolean;
-  failure?: unknown;
-}
+import { currentView, destinations, refreshPanel } from '../../ground/layout/index.ts';
+import { onPlace } from '../../ground/place/index.ts';
+import { appCatalogue, appIsPublished, onAppCatalogue, readApps } from '../../panels/my-apps/index.ts';
+import { findApps } from './app-rules.ts';
 
 const ROWS = '[data-app-id]';
 
-const catalogue = keptFor('business', (): Catalogue => ({}));
 /** The apps whose window is on its way. */
 const opening = new Set<string>();
 
@@ -39,31 +33,25 @@ export function startAppsList() {
   window.addEventListener('desktop-language-change', paintApps);
   onPlace('business', () => {
     $('side-apps').replaceChildren();
-    if (isAppsMode()) void showApps();
+    if (isAppsMode()) void readApps();
   });
+  onAppCatalogue(paintApps);
 }
 
-/** What is known shows at once; it is read again because an agent may have built another app since. */
-export async function showApps(): Promise<void> {
-  const held = catalogue();
-  if (held.loading) return paintApps();
-  held.loading = true;
-  paintApps();
-  try {
-    held.apps = await qv2.listApps();
-  } catch (failure) {
-    held.failure = failure;
-  }
-  held.loading = false;
-  paintApps();
+/** With the panel open, one reading serves both. A failure is shown from the catalogue. */
+function readAgain() {
+  if (currentView() === 'apps_title') refreshPanel();
+  else void readApps();
 }
 
-function paintApps() {
-  if (isAppsMode()) replaceRows($('side-apps'), listContent(catalogue()), 'appId');
+/** What is known shows at once; the panel reads again as it opens. */
+export function paintApps() {
+  if (isAppsMode()) replaceRows($('side-apps'), listContent(), 'appId');
 }
 
-function listContent({ apps, loading, failure }: Catalogue): HTMLElement[] {
-  if (!apps) return [loading ? loadingApps() : failedNote(failure, showApps)];
+function listContent(): HTMLElement[] {
+  const { apps, failure } = appCatalogue();
+  if (!apps) return [failure ? failedNote(failure, readAgain) : loadingApps()];
   if (!apps.length) return [noApps()];
   const found = findApps(apps, search().value);
   return found.length ? found.map(appRow) : [el('p', 'empty', t('myApps.noResults'))];

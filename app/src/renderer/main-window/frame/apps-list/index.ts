@@ -3,8 +3,6 @@ import './apps-list.css';
 import { startAppsList } from './apps-list.ts';
 import { startSideMode } from './side-mode.ts';
 
-export { appIsPublished } from './app-rules.ts';
-
 export function startApps() {
   startAppsList();
   startSideMode();

@@ -3,7 +3,7 @@ import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { closeWorkspace, destinations, onPanel, sideFold } from '../../ground/layout/index.ts';
-import { showApps } from './apps-list.ts';
+import { paintApps } from './apps-list.ts';
 
 const tabs = { agents: 'btn-agents-home', apps: 'btn-apps-home' } as const;
 
@@ -47,7 +47,7 @@ function setMode(mode: keyof typeof tabs) {
   if (hadFocus) $(tabs[mode]).focus();
   const searchWords = () => t(mode === 'apps' ? 'myApps.search' : 'agent_search');
   localize(localize($('agent-search'), searchWords, 'placeholder'), searchWords, 'ariaLabel');
-  if (mode === 'apps') void showApps();
+  paintApps();
 }
 
 /** Of two tabs, either arrow leads to the other. */

@@ -1,5 +1,5 @@
 import type { Skill, SkillList } from '../../../../shared/records/panel.ts';
-import { grantEditor, type GrantEditor } from '../../../controls/grant-editor.ts';
+import { grantEditor, shareButton, type GrantEditor } from '../../../controls/grant-editor.ts';
 import { askingButton, panelCard, startOf } from '../../../controls/panel-card.ts';
 import { focusFirstField } from '../../../controls/panel-form.ts';
 import { button } from '../../../shared/element.ts';
@@ -22,7 +22,7 @@ export function skillCard(
   const recipe = h('p.panel-row-line');
   const { row, actions, show } = panelCard(recipe);
   let running: ReturnType<typeof runSkillForm> | undefined;
-  let sharing: { editor: GrantEditor; box: HTMLElement } | undefined;
+  let sharing: GrantEditor | undefined;
 
   const run = button(
     '',
@@ -40,18 +40,14 @@ export function skillCard(
         row.querySelector('.skill-form') ?? row.appendChild(skillForm(edit, readAgain, () => skill)),
       ),
   );
-  const share = button(
-    '',
-    () => t('skill_share'),
-    () => {
-      // built once and then only hidden: it knows what was saved since the last reading
-      sharing ??= skillGrants(skill);
-      row.append(sharing.box);
-      sharing.box.hidden = share.ariaExpanded === 'true';
-      share.ariaExpanded = String(!sharing.box.hidden);
-    },
-  );
-  share.ariaExpanded = 'false';
+  const share = shareButton(row, () => {
+    sharing = grantEditor({
+      agents: state.roster.agents.map(({ agent }) => agent),
+      granted: skill.granted_agent_ids ?? [],
+      save: (agentIds) => qv2.setSkillGrants(skill.id, agentIds),
+    });
+    return sharing.node;
+  });
   const remove = askingButton(
     'ghost',
     () => t('remove'),
@@ -74,23 +70,7 @@ export function skillCard(
       n ? joined(t(n === 1 ? 'skill_one_step' : 'steps_done', { n }), ...names.map(isolated)) : '',
     );
     running?.follow(skill);
-    sharing?.editor.show(skill.granted_agent_ids ?? []);
+    sharing?.show(skill.granted_agent_ids ?? []);
   }
   return { row, update };
-}
-
-function skillGrants({ id, granted_agent_ids }: Skill) {
-  const editor = grantEditor({
-    agents: state.roster.agents.map(({ agent }) => agent),
-    granted: granted_agent_ids ?? [],
-    save: (agentIds) => qv2.setSkillGrants(id, agentIds),
-  });
-  const heading = () => t('shared_with');
-  const box = h(
-    '.panel-form.boxed.skill-grants',
-    { role: 'group', ariaLabel: heading },
-    h('h3', heading),
-    editor.node,
-  );
-  return { editor, box };
 }

@@ -1,0 +1,11 @@
+// The outside services that agents work with: what can be connected, what is, and who may use it.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+
+const panel = lateWithWords(() => import('./plugins-page.ts'));
+
+export const openConnections = () => panel.open((it) => it.openPlugins());
+
+export function startConnections() {
+  offerPanel('btn-connections', 'connections_title', openConnections);
+}

@@ -1,0 +1,71 @@
+// One service: its accounts, and the ways to connect another. A change brings it up to date in place.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { openDialog } from '../../../controls/open-dialog.ts';
+import { h } from '../../../shared/h.ts';
+import { pluginsCatalog, type CatalogEntry } from '../../../shared/plugins-catalog.ts';
+import { mcpForm } from './connect-forms.ts';
+import { connectorRow } from './connector-row.ts';
+import { entryName } from './plugin-card.ts';
+import { t } from './words.ts';
+
+export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>, signal: AbortSignal) {
+  const closing = new AbortController();
+  const unverified = h('p.muted', () => t('plugins_unverified'));
+  const unavailable = h('p.muted', () => t('plugins_unavailable'));
+  const old = h(
+    '.panel-old',
+    { hidden: true },
+    h('p', { role: 'alert' }, () => t('panel_may_be_old')),
+    busyButton('', () => t('request_retry'), readAgain),
+  );
+  const about = entry.description || entry.docs;
+  const row = connectorRow(entry, readAgain, closing.signal);
+
+  const { node, closed } = openDialog({
+    title: h('bdi', entryName(entry)),
+    class: 'plugin-dialog',
+    body: [
+      h('p.muted', () => t('plugins_permissions')),
+      unverified,
+      unavailable,
+      about &&
+        h(
+          'details',
+          h('summary', () => t('plugins_service_info')),
+          h('p', { dir: 'auto' }, about),
+        ),
+      old,
+      row.node,
+      entry.provider === 'mcp' && mcpForm(readAgain),
+    ],
+    signal,
+  });
+  node.setAttribute('closedby', 'any');
+  node.addEventListener('close', () => {
+    closing.abort();
+    for (const field of node.querySelectorAll<HTMLInputElement>('[type=password]')) field.value = '';
+  });
+
+  function show(latest: CatalogEntry) {
+    entry = latest;
+    old.hidden = true;
+    unverified.hidden = !entry.instances.length;
+    unavailable.hidden = pluginsCatalog.status(entry) !== 'unavailable';
+    row.show(entry);
+  }
+  show(entry);
+  node.querySelector<HTMLElement>('.modal-close')?.focus();
+
+  const markOld = () => void (old.hidden = false);
+  return {
+    closed,
+    /** The panel says so too, but behind this dialog. */
+    markOld,
+    /** A service that is known only by its accounts leaves the catalogue with the last of them. */
+    follow(entries: CatalogEntry[], isPartial: boolean) {
+      const latest = entries.find(({ id }) => id === entry.id);
+      if (latest || !isPartial) show(latest ?? { ...entry, instances: [] });
+      else markOld();
+    },
+  };
+}

@@ -1,0 +1,78 @@
+// The sign-ins that were started from the catalogue. They are kept by service, and outlast dialog and panel. No view.
+import type { OAuthAttempt } from '../../../../shared/records/connection.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from '../../chat/cards/index.ts';
+import { keptFor } from '../../ground/place/index.ts';
+import { t } from './words.ts';
+
+interface SignIn {
+  isStarting?: boolean;
+  /** Set while the sign-in is open in the browser. */
+  attemptId?: string;
+  /** Where it stands, or how it ended. */
+  words?: () => string;
+  isBad?: boolean;
+}
+
+const signIns = keptFor('business', () => new Map<string, SignIn>());
+const changed = listeners();
+const connected = listeners();
+
+export const onSignIns = changed.add;
+export const onConnected = connected.add;
+
+export const signInAt = (provider: string): SignIn => signIns().get(provider) ?? {};
+
+export async function startSignInAt(provider: string, service: string, input: string) {
+  if (isRunning(provider)) return;
+  const held = signIns();
+
+  function follow(attempt: OAuthAttempt) {
+    const { attempt_id: attemptId, status } = attempt;
+    const words = () => signInWords(attempt, service);
+    if (isUnderWay(attempt)) {
+      whenConnected(attemptId, follow, follow);
+      return set(provider, { attemptId, words }, held);
+    }
+    set(provider, { words, isBad: status === 'open_failed' || status === 'timeout' }, held);
+    if (status === 'connected') connected.tell();
+  }
+
+  set(provider, { isStarting: true });
+  try {
+    follow(await qv2.connectOauth(provider, input));
+  } catch (failure) {
+    set(provider, { words: () => `${t('connect_failed')}: ${friendlyError(failure)}`, isBad: true }, held);
+  }
+}
+
+export async function checkSignInAt(provider: string) {
+  const { attemptId = '' } = signInAt(provider);
+  await checkSignIn(attemptId);
+  if (signInAt(provider).attemptId === attemptId)
+    set(provider, { attemptId, words: () => t('connect_not_yet') });
+}
+
+export async function cancelSignInAt(provider: string) {
+  const { attemptId = '' } = signInAt(provider);
+  await cancelSignIn(attemptId);
+  // of one that the main process has forgotten, no end is told
+  if (signInAt(provider).attemptId === attemptId) set(provider, {});
+}
+
+/** How an earlier sign-in ended is no news any more. */
+export function forgetOutcome(provider: string) {
+  if (!isRunning(provider)) set(provider, {});
+}
+
+function isRunning(provider: string) {
+  const { isStarting, attemptId } = signInAt(provider);
+  return Boolean(isStarting || attemptId);
+}
+
+function set(provider: string, signIn: SignIn, held = signIns()) {
+  held.set(provider, signIn);
+  changed.tell();
+}

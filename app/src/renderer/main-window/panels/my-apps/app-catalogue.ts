@@ -1,0 +1,35 @@
+// The apps of the open business, read once for the panel and the sidebar.
+import type { AppRecord } from '../../../../shared/records/panel.ts';
+import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { keptFor } from '../../ground/place/index.ts';
+
+interface Catalogue {
+  /** The last answer; it stays through a later failure. */
+  apps?: AppRecord[];
+  reading?: Promise<AppRecord[]>;
+  failure?: unknown;
+}
+
+const changed = listeners();
+
+export const appCatalogue = keptFor('business', (): Catalogue => ({}));
+export const onAppCatalogue = changed.add;
+
+/** Joins a reading that is under way. */
+export function readApps(): Promise<AppRecord[]> {
+  const held = appCatalogue();
+  if (held.reading) return held.reading;
+  const reading = (held.reading = qv2.listApps());
+  function end(outcome: Catalogue) {
+    Object.assign(held, outcome, { reading: undefined });
+    changed.tell();
+  }
+  reading.then(
+    (apps) => end({ apps }),
+    (failure: unknown) => end({ failure }),
+  );
+  held.failure = undefined;
+  changed.tell();
+  return reading;
+}

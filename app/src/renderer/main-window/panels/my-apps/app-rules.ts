@@ -1,0 +1,50 @@
+import type { AppRecord } from '../../../../shared/records/panel.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
+import { appIsPublished } from './published.ts';
+
+export type AppFilter = 'all' | 'published' | 'unpublished' | 'owned' | 'favorites';
+
+interface Choices {
+  search?: string;
+  filter?: AppFilter;
+  sort?: string;
+  userId?: string;
+  lang?: string;
+  favorites?: string[];
+}
+
+export const appIsOwned = (app: AppRecord, userId?: string) =>
+  app.access_role === 'owner' || (Boolean(userId) && app.owner_id === userId);
+
+export const changedAt = (app: AppRecord) => app.updated_date || app.updated_at || app.created_date;
+
+export function selectApps(apps: AppRecord[], choices: Choices = {}): AppRecord[] {
+  const { search = '', filter = 'all', sort, userId, lang = 'en', favorites = [] } = choices;
+  const query = search.trim().toLocaleLowerCase(lang);
+  const matches = ({ name, id, tagline, description, subdomain, custom_domain }: AppRecord) =>
+    [name, id, tagline, description, subdomain, custom_domain].some((text) =>
+      (text ?? '').toLocaleLowerCase(lang).includes(query),
+    );
+  const keeps: Record<AppFilter, (app: AppRecord) => boolean> = {
+    all: () => true,
+    published: appIsPublished,
+    unpublished: (app) => !appIsPublished(app),
+    owned: (app) => appIsOwned(app, userId),
+    favorites: ({ id }) => favorites.includes(id),
+  };
+  const { compare } = new Intl.Collator(lang, { numeric: true });
+  return apps
+    .filter((app) => matches(app) && keeps[filter](app))
+    .sort((one, other) =>
+      sort === 'name'
+        ? compare(one.name ?? '', other.name ?? '')
+        : serverMs(changedAt(other)) - serverMs(changedAt(one)),
+    );
+}
+
+/** Empty for an app that is reached only through the platform's own page. */
+export function publicAddress(app: AppRecord, appDomain: string): string {
+  if (app.published_url) return app.published_url;
+  if (app.custom_domain && app.custom_domain_status === 'active') return `https://${app.custom_domain}`;
+  return app.subdomain ? `https://${app.subdomain}.${appDomain}` : '';
+}

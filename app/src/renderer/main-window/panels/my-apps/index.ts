@@ -1,0 +1,12 @@
+// The apps that the owner built or was given access to.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+
+export { appCatalogue, onAppCatalogue, readApps } from './app-catalogue.ts';
+export { appIsPublished } from './published.ts';
+
+const panel = lateWithWords(() => import('./apps-panel.ts'));
+
+export function startMyApps() {
+  offerPanel('btn-apps', 'apps_title', () => panel.open((it) => it.openApps()));
+}

@@ -1,0 +1,85 @@
+// A saved login. Each change of it is one request for each of its secrets, and any of them may fail.
+import type { CloudSecret } from '../../../../shared/records/connection.ts';
+import { grantEditor, shareButton, type GrantEditor } from '../../../controls/grant-editor.ts';
+import { askingButton, panelCard } from '../../../controls/panel-card.ts';
+import { literal } from '../../../controls/panel-parts.ts';
+import { fill, h } from '../../../shared/h.ts';
+import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isolate } from '../../../words/isolated.ts';
+import { state } from '../../ground/window-state.ts';
+import { agentsOf, flawOf, handlesOf, loginsOf, type VaultLogin } from './login-rules.ts';
+import { t } from './words.ts';
+
+export const readLogins = async () => loginsOf((await qv2.listSecrets()).secrets);
+
+const namesOf = (secrets: CloudSecret[]) => secrets.map(({ name }) => isolate(name)).join(', ');
+
+export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): LiveRow<VaultLogin> {
+  const { row, actions, show } = panelCard(h('p.panel-row-line', literal(handlesOf(login.id))));
+  // below the buttons, so that they stay under the pointer
+  const flaw = h('p.panel-row-line.warn');
+  const willDelete = h('p.panel-row-line.bad.login-will-delete');
+  const notDeleted = h('p.panel-row-line.bad', { role: 'alert' });
+  let editor: GrantEditor | undefined;
+
+  /** From what the platform holds now: the key vault changes the same secrets. */
+  async function share(agentId: string, isWanted: boolean) {
+    try {
+      const latest = (await readLogins()).find(({ id }) => id === login.id);
+      if (!latest) throw new Error('login not found');
+      login = latest;
+      for (const secret of latest.secrets) {
+        const others = (secret.agent_ids ?? []).filter((id) => id !== agentId);
+        const next = isWanted ? [...others, agentId] : others;
+        await qv2.setSecretGrants(secret.id, next);
+        secret.agent_ids = next;
+      }
+    } finally {
+      await readAgain();
+    }
+  }
+
+  async function remove() {
+    const failed: { secret: CloudSecret; failure: unknown }[] = [];
+    fill(notDeleted);
+    for (const secret of login.secrets)
+      await qv2.deleteSecret(secret.id).catch((failure: unknown) => failed.push({ secret, failure }));
+    await readAgain();
+    if (!failed.length) return;
+    const names = namesOf(failed.map(({ secret }) => secret));
+    fill(notDeleted, () => `${t('vault_not_deleted', { names })} ${friendlyError(failed[0]?.failure)}`);
+  }
+
+  function openSecretGrants() {
+    editor = grantEditor({
+      agents: state.roster.agents.map(({ agent }) => agent),
+      granted: agentsOf(login),
+      save: (_all, agentId, isWanted) => share(agentId, isWanted),
+      held: () => agentsOf(login),
+    });
+    return editor.node;
+  }
+
+  const removal = askingButton(
+    'ghost',
+    () => t('remove'),
+    () => t('vault_remove_ask'),
+    remove,
+  );
+  removal.ariaDescribedByElements = [willDelete];
+  actions.append(shareButton(row, openSecretGrants), removal);
+  row.append(h('.login-notes', willDelete, notDeleted, flaw));
+
+  function update(latest: VaultLogin) {
+    login = latest;
+    const flawKey = flawOf(login);
+    show({ icon: 'lock', title: login.id });
+    localize(flaw, () => (flawKey ? t(flawKey) : '')).hidden = !flawKey;
+    localize(willDelete, () => t('vault_will_delete', { names: namesOf(login.secrets) }));
+    editor?.show(agentsOf(login));
+  }
+  return { row, update };
+}

@@ -1,0 +1,105 @@
+import './site-logins.css';
+import { confirmDialog } from '../../../controls/dialogs.ts';
+import { labelled } from '../../../controls/fields.ts';
+import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
+import { literal, panelSection } from '../../../controls/panel-parts.ts';
+import { panelList, panelRead } from '../../../controls/panel-read.ts';
+import { fill, h } from '../../../shared/h.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { isolate } from '../../../words/isolated.ts';
+import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
+import { loginCard, readLogins } from './login-card.ts';
+import { handlesOf, namespaceOf, VAULT_SUFFIXES, type VaultLogin } from './login-rules.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+export function openVault() {
+  const body = openPanel('vault_title');
+  const readAgain = (): Promise<void> => reading.read();
+  const list = panelList<VaultLogin>(
+    (login) => loginCard(login, readAgain),
+    () => t('vault_none'),
+  );
+  const saved = panelSection(() => t('vault_existing'));
+  const reading = panelRead({ name: 'vault_title', content: list.node, load: readLogins, paint: list.show });
+  saved.append(reading.node);
+  body.append(
+    h(
+      '.site-logins',
+      h('p.muted', () => t('vault_hint')),
+      loginForm(readAgain),
+      saved,
+    ),
+  );
+  refreshWith(readAgain);
+  return reading.read();
+}
+
+function loginForm(readAgain: () => Promise<void>) {
+  const left = new AbortController();
+  const field = (type: string) => h('input', { type, dir: 'ltr', autocomplete: 'off', spellcheck: 'false' });
+  const [site, user, password] = [field('text'), field('text'), field('password')];
+  const status = h('p.login-saved', { role: 'status' });
+
+  function missing() {
+    fill(status);
+    if (!namespaceOf(site.value)) return site;
+    if (!user.value.trim()) return user;
+    return !password.value && password;
+  }
+
+  async function send() {
+    const [namespace, name, secret] = [namespaceOf(site.value), user.value.trim(), password.value];
+    if (!(await mayBeWritten(namespace, left.signal))) return;
+    try {
+      await sendAndClear([site, user, password], async () => {
+        await qv2.saveSecret(namespace + VAULT_SUFFIXES.user, name, `login for ${namespace}`);
+        await qv2.saveSecret(namespace + VAULT_SUFFIXES.password, secret, `password for ${namespace}`);
+      });
+    } finally {
+      await readAgain(); // also after a failure: the username may be stored
+    }
+    fill(status, () => `${t('vault_saved')}  ${t('vault_handles')}: `, literal(handlesOf(namespace)));
+  }
+
+  const { form, actions } = panelForm({
+    className: 'login-form',
+    heading: () => t('vault_add'),
+    fields: [
+      h(
+        '.login-fields',
+        labelled(() => t('vault_site'), site),
+        labelled(() => t('vault_user'), user),
+        labelled(() => t('vault_pass'), password),
+      ),
+      h('p.panel-hint', () => t('vault_name_hint')),
+    ],
+    submit: () => t('vault_save'),
+    check() {
+      const first = missing();
+      return first && [first, () => t('vault_name_hint')];
+    },
+    send,
+  });
+  actions.prepend(status);
+  untilPanelLeaves(() => {
+    left.abort();
+    password.value = '';
+  });
+  return form;
+}
+
+/** Two sites can give one namespace, and a password that is written over can't be brought back. */
+async function mayBeWritten(namespace: string, signal: AbortSignal) {
+  const logins = await readLogins().catch(() => undefined);
+  if (logins && !logins.some(({ id }) => id === namespace)) return !signal.aborted;
+  const name = isolate(namespace);
+  return confirmDialog({
+    title: () => t(logins ? 'vault_replace_title' : 'vault_unchecked_title', { name }),
+    body: () => t(logins ? 'vault_replace_body' : 'vault_unchecked_body', { name }),
+    confirm: () => t(logins ? 'vault_replace' : 'vault_save'),
+    danger: true,
+    signal,
+  });
+}
