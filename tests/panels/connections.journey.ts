@@ -42,10 +42,10 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   const accountId = platform.addAccount('shop', 'Bakery shop');
   await press(dialog, 'Check now');
   await press(dialog, 'Share');
-  for (const name of ['Noa', 'Ben']) await dialog.getByRole('switch', { name }).click();
+  for (const name of ['Iris', 'Ben']) await dialog.getByRole('switch', { name }).click();
   await expect
     .poll(() => app.qv2.instanceGrants(accountId))
-    .toEqual({ agent_ids: ['agent-noa', 'agent-ben'] });
+    .toEqual({ agent_ids: ['agent-iris', 'agent-ben'] });
   expect(await dialog.getByRole('switch').first().getAttribute('aria-label')).toBe('Maya');
 
   // the switches show what the platform answers, not what was sent

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { speak } from '../support/frame.ts';
 import { sharedApp } from '../support/journey.ts';
 import { reloadPage } from '../support/sidebar.ts';
 import { openSixtyApps } from './connections.ts';
@@ -26,6 +27,7 @@ test('sixty apps are read once, searched, filtered and sorted, and the mode outl
   await app.text(names).toMatch(/^Before and after.* 1$/);
 
   await press(panel, 'List view');
+  await page.locator('#btn-agents-home').click();
   await reloadPage(app);
   await openPanel(app, 'btn-apps');
   expect(await page.locator('.app-cards').getAttribute('data-mode')).toBe('list');
@@ -37,7 +39,7 @@ test('an app’s pages open signed in, its address opens and is copied, and a be
   const { page, platform, computer } = app;
   const panel = await openSixtyApps(app);
   await press(cardOf(app, 'Quote 1'), 'figures-1.levi-garden.example');
-  await expect.poll(computer.opened).toEqual(['https://figures-1.levi-garden.example']);
+  await expect.poll(computer.opened).toEqual(['https://figures-1.levi-garden.example/']);
   await press(cardOf(app, 'Quote 4'), 'Copy');
   await cardOf(app, 'Quote 4').getByText('Copied').waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
@@ -68,7 +70,7 @@ test('an app’s pages open signed in, its address opens and is copied, and a be
 
 test('in Hebrew, addresses and handles still run from left to right', async () => {
   const app = await sharedApp();
-  await app.page.evaluate(`chooseLanguage('he')`);
+  await speak(app, 'he');
   for (const [id, selector] of [
     ['btn-apps', '.app-link'],
     ['btn-vault', '.panel-card .literal'],

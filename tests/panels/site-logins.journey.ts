@@ -35,10 +35,10 @@ test('a login is saved, shows only its handles, is shared as a whole, and is rep
 
   const card = cardOf(app, 'my-shop--2');
   await press(card, 'Share');
-  await card.getByRole('switch', { name: 'Noa' }).click();
+  await card.getByRole('switch', { name: 'Iris' }).click();
   await expect
     .poll(() => agentsOf(app, 'my-shop--2'))
-    .toEqual({ _user: ['agent-noa'], _pass: ['agent-noa'] });
+    .toEqual({ _user: ['agent-iris'], _pass: ['agent-iris'] });
 
   await save(app, 'Northside');
   await press(app.page.getByRole('dialog', { name: 'Replace this login?' }), 'Cancel');
@@ -65,8 +65,8 @@ test('when only the first of two requests succeeds, the panel shows what the pla
   await press(boxes, 'Share');
   expect(await boxes.getByRole('switch', { name: 'Ben' }).isChecked()).toBe(true);
   for (const [name, agents] of [
-    ['Noa', { _user: ['agent-maya', 'agent-noa'], _pass: ['agent-maya', 'agent-ben'] }],
-    ['Ben', { _user: ['agent-maya', 'agent-noa'], _pass: ['agent-maya', 'agent-ben'] }],
+    ['Iris', { _user: ['agent-maya', 'agent-iris'], _pass: ['agent-maya', 'agent-ben'] }],
+    ['Ben', { _user: ['agent-maya', 'agent-iris'], _pass: ['agent-maya', 'agent-ben'] }],
   ] as const) {
     failSecondChange();
     await boxes.getByRole('switch', { name }).click();

@@ -1,3 +1,4 @@
+import '../../../controls/panel-card.css';
 import './my-apps.css';
 import type { AppRecord } from '../../../../shared/records/panel.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
