@@ -186,7 +186,7 @@ test('the menu names what works and is not in the sidebar, finds by description 
 
   const clockAccess = gate();
   platform.answer('GET /api/time-clock/access', { until: clockAccess.opened });
-  const goneTo = await standInForUnoffered(app, 'btn-goals');
+  await standInForUnoffered(app, 'btn-goals');
   await open();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('ArrowRight');
@@ -200,8 +200,9 @@ test('the menu names what works and is not in the sidebar, finds by description 
   await page.keyboard.type('passwords');
   await app.texts('#nav-menu :is(h3, button)').toEqual(['Advanced', 'Vault']);
   await page.keyboard.press('Enter');
-  expect(await goneTo()).toEqual(['btn-vault']);
+  await app.text('#workspace-title').toBe('Vault');
   expect(await menu.isVisible()).toBe(false);
+  await page.locator('#btn-workspace-back').click();
 
   await open();
   expect(await row('btn-vault').count()).toBe(0);
