@@ -1,5 +1,5 @@
 // Nothing of the browser is ever seen. Only a real display shows that: the driver's keys and clicks never reach the browser's own.
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { XTest } from 'x11';
 import { ask, type Display } from '../../app/src/shell/desktop/x11.ts';
@@ -61,32 +61,65 @@ async function pressEveryKey({ X, root }: Display, held: (keyof typeof modifiers
   await ask((answer) => X.GetGeometry(root, answer));
 }
 
-describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
-  test('no combination of keys brings out the browser', async () => {
-    const { desktop, app, fields, click } = await openWithForeignPage();
-    const before = await allInSight();
-    const names = Object.keys(modifiers) as (keyof typeof modifiers)[];
-    const [[page, field]] = fields;
-    // the page answers no key, so that each is left to the browser; its shortcuts rest while a text is composed
-    await page.evaluate(`{
-        const field = document.querySelector('${field}');
-        addEventListener('keydown', (event) => Object.defineProperty(event, 'isComposing', { value: true }), true);
-        document.addEventListener('keydown', (event) => (field.focus(), event.stopPropagation()), true);
-        for (const name of ['input', 'paste']) addEventListener(name, (event) => event.stopPropagation(), true);
-      }`);
+type Opened = Awaited<ReturnType<typeof openWithForeignPage>>;
+
+/** Each gives its field the keyboard. */
+const fieldsIn: Record<string, (opened: Opened) => Promise<Locator>> = {
+  async 'our page'({ fields: [[page, field]], click }) {
     await click(page, field, 1);
-    for (let set = 0; set < 2 ** names.length; set++) {
-      const held = names.filter((_name, at) => set & (1 << at));
-      await pressEveryKey(desktop.display, held);
-      // what the browser draws inside the window takes the keyboard, and a reload would end the page
-      await xdotool('key', 'ctrl+a', 'type', `set${set}`);
-      const titles = async () => (await desktop.windows()).map(({ title }) => title).join();
-      const what = `${field} with ${held.join('+')}; windows: ${await titles()}`;
-      await expect.poll(() => page.inputValue(field), { message: what, timeout: 30_000 }).toBe(`set${set}`);
-      expect(await allInSight(), what).toBe(before);
-    }
-    expect(app.computer.opened()).toEqual([]);
-  }, 240_000);
+    return page.locator(field);
+  },
+  async 'a foreign page'({ fields: [, [page, field]], click }) {
+    await click(page, field, 1);
+    return page.locator(field);
+  },
+  async "another site's frame in a viewer"({ app, desktop }) {
+    await app.qv2.openAuthed('/credit-usage');
+    const viewer = await pageAt(app, `${app.platform.address}/credit-usage`);
+    const frame = `<iframe src="${elsewhere(app, 'hello')}" style="position: fixed; inset: 0; width: 100%; height: 100%">`;
+    await viewer.locator('body').evaluate((body, frame) => (body.innerHTML = frame), frame);
+    const field = viewer.frameLocator('iframe').locator('input');
+    const box = (await field.boundingBox())!;
+    const { x, y } = (await stackedWindows(desktop.display)).at(-1)!;
+    await xdotool('mousemove', Math.round(x + box.x + 20), Math.round(y + box.y + 20), 'click', 1);
+    return field;
+  },
+};
+
+describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
+  test.for(Object.keys(fieldsIn))(
+    'no combination of keys brings out the browser in %s',
+    { timeout: 240_000 },
+    async (where) => {
+      const opened = await openWithForeignPage();
+      const { desktop, app } = opened;
+      const field = await fieldsIn[where]!(opened);
+      // the page answers no key, so that each is left to the browser; its shortcuts rest while a text is composed
+      await field.evaluate((field, isOurs) => {
+        const page = field.ownerDocument;
+        const first = (name: string, hear: (event: Event) => void) =>
+          page.defaultView!.addEventListener(name, hear, true);
+        first('keydown', (event) => Object.defineProperty(event, 'isComposing', { value: true }));
+        const stop = isOurs ? 'stopPropagation' : 'stopImmediatePropagation';
+        page.addEventListener('keydown', (event) => (field.focus(), event[stop]()), true);
+        for (const name of ['input', 'paste']) first(name, (event) => event.stopPropagation());
+        first('submit', (event) => event.preventDefault()); // else Enter sends the form, and the page is gone
+      }, where === 'our page');
+      const before = await allInSight();
+      const names = Object.keys(modifiers) as (keyof typeof modifiers)[];
+      for (let set = 0; set < 2 ** names.length; set++) {
+        const held = names.filter((_name, at) => set & (1 << at));
+        await pressEveryKey(desktop.display, held);
+        // what the browser draws inside the window takes the keyboard, and a reload would end the page
+        await xdotool('key', 'ctrl+a', 'type', `set${set}`);
+        const titles = (await desktop.windows()).map(({ title }) => title);
+        const what = `with ${held.join('+')}; windows: ${titles}`;
+        await expect.poll(() => field.inputValue(), { message: what, timeout: 30_000 }).toBe(`set${set}`);
+        expect(await allInSight(), what).toBe(before);
+      }
+      expect(app.computer.opened()).toEqual([]);
+    },
+  );
 
   test("a right click on text cuts and pastes by our menu, and never opens the browser's", async () => {
     const { fields, click } = await openWithForeignPage();
