@@ -18,7 +18,7 @@ export function screenshot({ media }: ScreenContext, app: PublicApp, size: 'thum
 }
 
 export function logo({ media }: ScreenContext, app: PublicApp): HTMLElement {
-  const mark = () => h('span.gallery-logo', { ariaHidden: 'true' }, 'QV');
+  const mark = () => h('span.gallery-logo', { ariaHidden: 'true' }, 'Z');
   return app.logo ? picture('gallery-logo', media(logoPath(app)), '', mark) : mark();
 }
 
