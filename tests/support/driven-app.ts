@@ -135,6 +135,9 @@ async function passOn(connection: Connection) {
         });
         return;
       }
+      // the driver has every page believe that it has the focus, so the app would never see the owner look elsewhere
+      if (process.env['DRIVEN_REAL_FOCUS'] && message.method === 'Emulation.setFocusEmulationEnabled')
+        return toParent({ id: message.id, sessionId: message.sessionId, result: {} });
       write({ ...message, id: (message.id ?? 0) + firstId, sessionId: message.sessionId ?? root });
     },
   );

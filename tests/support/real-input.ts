@@ -3,9 +3,11 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { ask, readNumbers, readProperty, type Display } from '../../app/src/shell/desktop/x11.ts';
 
+const run = promisify(execFile);
+
 /** On the display that DISPLAY names. */
 export async function xdotool(...words: (string | number)[]): Promise<string> {
-  return (await promisify(execFile)('xdotool', words.map(String))).stdout.trim();
+  return (await run('xdotool', words.map(String))).stdout.trim();
 }
 
 const spareKeys = { first: 200, count: 55 };
@@ -25,6 +27,8 @@ export async function typeText({ X, root }: Display, text: string) {
       lentKeys.set(part, key);
       X.ChangeKeyboardMapping(key, 2, [symbol, symbol]);
       await ask((answer) => X.GetGeometry(root, answer)); // answered once the key is there
+      // the browser reads the keys anew only when a whole keyboard is announced
+      await run('xkbcomp', ['-w', '0', process.env['DISPLAY']!, process.env['DISPLAY']!]);
     }
     await xdotool('key', lentKeys.get(part)!);
   }

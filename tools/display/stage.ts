@@ -43,7 +43,7 @@ export async function openStage(options: StageOptions) {
   });
   if (!bus || !screen) throw new Error('The desktop did not start');
   const env = { ...computer.env, DISPLAY: screen.address, DBUS_SESSION_BUS_ADDRESS: bus.address };
-  Object.assign(process.env, env);
+  Object.assign(process.env, env, { DRIVEN_REAL_FOCUS: '1' });
 
   spawn('dunst', { stdio: 'ignore' });
   const [display, tray, platform] = await Promise.all([
