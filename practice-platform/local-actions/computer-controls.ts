@@ -11,10 +11,10 @@ const shownCharacters = 600;
 
 export function computerControls(address: string, localActions: LocalActions) {
   const routes: Routes = {
-    'POST /control/queue-action': onPress(({ kind = '', payload = '', seconds, again }) => {
+    'POST /control/queue-action': onPress(({ kind = '', payload = '', seconds, again, nameless }) => {
       const deadline = Number(seconds) > 0 && { expires_at: Math.ceil(Date.now() / 1000 + Number(seconds)) };
       localActions.queueAction(
-        { kind, payload: readPayload(payload), ...asker, run_id: randomUUID(), ...deadline },
+        { kind, payload: readPayload(payload), ...(!nameless && asker), run_id: randomUUID(), ...deadline },
         { listedUntilSettled: Boolean(again) },
       );
     }),
@@ -42,6 +42,7 @@ export function computerControls(address: string, localActions: LocalActions) {
           >Seconds to answer <input name="seconds" type="number" min="1" max="86400" value="600"
         /></label>
         <label><input name="again" type="checkbox" /> List it until it is settled</label>
+        <label><input name="nameless" type="checkbox" /> From no agent, so that the corner shows it</label>
         <textarea name="payload" rows="6" aria-label="Payload">${examples[0]?.payload ?? ''}</textarea>
         <button>Ask</button>
         <a href="/">See the result</a>
