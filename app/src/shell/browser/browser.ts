@@ -47,7 +47,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
   server.serve(hostSource, serveFiles(hostApp), { open: true }); // the browser itself asks for them, without cookies
   const connection = await launch(options, join(profile, 'browser'), [
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa', // one such switch only: a second replaces it
-    '--disable-features=SpareRendererForSitePerProcess', // a process kept in reserve can't serve a page of a partition
+    // a process kept in reserve can't serve a page of a partition; a PDF's toolbar would offer the browser's own cloud
+    '--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive',
   ]);
   const { browser } = connection;
   const install = browser

@@ -11,6 +11,7 @@ export const mayComeLater = (status: Status) => ['offline', 'server_error', 'err
 /** Says why, and offers another try where that could help. */
 export function notShownNote(frame: Element, status: Status, words = pictureWords(status)): HTMLElement {
   const note = el('span', 'md-image-note');
+  note.dir = 'auto'; // the reply around it may be in another language
   note.append(el('span', '', () => t(words)));
   if (!mayComeLater(status)) return note;
   note.append(
