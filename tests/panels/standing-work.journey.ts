@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { holdNext } from '../support/gate.ts';
+import { gate, holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
 import { cardOf, openPanel, press } from './work-panels.ts';
@@ -112,7 +112,7 @@ test('a flow is created, its steps are added, moved and removed, and it is archi
   await page.keyboard.press('Enter');
   await steps().toEqual(['Mix', 'Knead', 'Rest']);
   await card.getByLabel('Remove step').last().click();
-  await page.keyboard.press('Enter');
+  await card.getByRole('button', { name: 'Remove this step?' }).press('Enter');
   await steps().toEqual(['Mix', 'Knead']);
   await press(card, 'Archive');
   await press(card, 'Archive this flow?');
@@ -192,6 +192,41 @@ test('with the platform failing no list looks empty, and a control says why and 
   await press(app.page.locator('.panel-old'), 'Try again');
   await card.getByText('50%').waitFor();
   expect(await app.page.locator('#workspace-body [role=alert]').count()).toBe(0);
+});
+
+test('a right that was taken away stays away when an older reading arrives', async () => {
+  const app = await sharedApp();
+  await openPanel(app, 'btn-skills');
+  const card = cardOf(app, 'Write a quote');
+  await press(card, 'Share');
+  const before = await app.page.evaluate('qv2.listSkills()');
+  const { opened, open } = gate();
+  app.platform.answer('GET /api/agents/skills', { body: before, until: opened, times: 1 });
+  await app.page.locator('#btn-workspace-refresh').click();
+  await card.getByRole('switch', { name: 'נועה' }).click();
+  await card.locator('.write-mark.saved').waitFor();
+  open();
+  await app.page.evaluate('qv2.listSkills()');
+  await card.getByRole('switch', { name: 'Ben' }).click();
+  await expect
+    .poll(() => bodiesOf(app, 'PUT /api/agents/skills/{id}/grants'))
+    .toEqual([{ agent_ids: [] }, { agent_ids: ['agent-ben'] }]);
+});
+
+test('agents that could not be read are not taken for a business without agents', async () => {
+  const app = await sharedApp();
+  const panel = await openPanel(app, 'btn-goals');
+  const recover = app.platform.answer('GET /api/agents/operations', { status: 500 });
+  await switchTo(app, 'Levi Garden Design');
+  await app.page.locator('#workspace').waitFor({ state: 'hidden' });
+  for (const name of ['Budgets', 'Goals', 'Skills', 'Flows', 'Triggers']) {
+    await app.page.evaluate(`destinations.go('btn-${name.toLowerCase()}')`);
+    await app.text('#workspace-title').toBe(name);
+    await panel.locator('.fail-note').waitFor();
+  }
+  recover();
+  await press(panel, 'Try again');
+  await app.text('#workspace-body .panel-lead').toContain('Ruth');
 });
 
 test('an answer for the business that was left is never shown', async () => {

@@ -3,7 +3,7 @@ import './panel-card.css';
 import { iconEl } from '../look/icons.ts';
 import { textOf, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
-import { localize } from '../shared/localized-nodes.ts';
+import { localize, nameControl } from '../shared/localized-nodes.ts';
 import { t } from '../words/lookup.ts';
 import { oneWrite } from './one-write.ts';
 import { panelRow } from './panel-parts.ts';
@@ -50,11 +50,18 @@ export function actionButton(className: string, text: Words, work: () => unknown
   return made;
 }
 
-/** For what can't be taken back: the first click shows `question`, the second does it. */
-export function askingButton(className: string, text: Words, question: Words, work: () => unknown) {
+/** For what can't be taken back: the first click shows `question`, the second does it. `name` is for a `text` that is only a sign. */
+export function askingButton(
+  className: string,
+  text: Words,
+  question: Words,
+  work: () => unknown,
+  name?: Words,
+) {
   const made = h('button', { type: 'button', class: className });
   function paint(armed: boolean) {
     localize(made, () => textOf(armed ? question : text));
+    if (name) nameControl(made, () => textOf(armed ? question : name));
     made.classList.toggle('danger', armed);
   }
   const asking = secondClick(made, paint);

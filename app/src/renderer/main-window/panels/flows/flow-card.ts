@@ -68,8 +68,8 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
       '✕',
       () => t('flow_step_remove_ask'),
       () => qv2.deleteFlowStep(flow.id, id).then(readAgain),
+      () => t('flow_step_remove'),
     );
-    nameControl(remove, () => t('flow_step_remove'));
 
     function update(step: FlowStep) {
       const at = steps.indexOf(step);

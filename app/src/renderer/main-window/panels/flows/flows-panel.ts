@@ -11,12 +11,15 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { agentName, place } from '../../ground/place/index.ts';
+import { openWithTeam } from '../team-first/index.ts';
 import { flowCard, stepOf } from './flow-card.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-export function openFlows() {
+export const openFlows = () => openWithTeam('flows_title', showFlows);
+
+function showFlows() {
   const body = openPanel('flows_title');
   const readAgain = (): Promise<void> => reading.read();
   const add = button('', () => t('new_flow'), openComposer);

@@ -11,12 +11,15 @@ import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { agentName, place } from '../../ground/place/index.ts';
+import { openWithTeam } from '../team-first/index.ts';
 import { goalCard, type GoalLayer } from './goal-card.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-export function openGoals() {
+export const openGoals = () => openWithTeam('goals_title', showGoals);
+
+function showGoals() {
   const { agentId } = place;
   const name = agentName();
   const body = openPanel('goals_title', { sub: name });

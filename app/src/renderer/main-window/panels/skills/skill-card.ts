@@ -44,7 +44,11 @@ export function skillCard(
     sharing = grantEditor({
       agents: state.roster.agents.map(({ agent }) => agent),
       granted: skill.granted_agent_ids ?? [],
-      save: (agentIds) => qv2.setSkillGrants(skill.id, agentIds),
+      async save(agentIds) {
+        await qv2.setSkillGrants(skill.id, agentIds);
+        // overtakes a reading that began before the save, and would bring the old set back
+        void readAgain();
+      },
     });
     return sharing.node;
   });

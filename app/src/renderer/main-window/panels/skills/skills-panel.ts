@@ -6,13 +6,16 @@ import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { openWithTeam } from '../team-first/index.ts';
 import { skillCard } from './skill-card.ts';
 import { skillForm } from './skill-forms.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-export function openSkills() {
+export const openSkills = () => openWithTeam('skills_title', showSkills);
+
+function showSkills() {
   const body = openPanel('skills_title');
   const readAgain = (): Promise<void> => reading.read();
   let skillToolNames: SkillList = {};

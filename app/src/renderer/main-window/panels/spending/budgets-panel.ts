@@ -13,6 +13,7 @@ import { businesses } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
+import { openWithTeam } from '../team-first/index.ts';
 import { budgetRow, storedNumber, type Budgeted } from './budget-row.ts';
 import { t } from './words.ts';
 
@@ -20,7 +21,9 @@ export { words } from './words.ts';
 
 const USUAL_WARNING = 80;
 
-export function openBudgets() {
+export const openBudgets = () => openWithTeam('budgets_title', showBudgets);
+
+function showBudgets() {
   const body = openPanel('budgets_title');
   const readAgain = (): Promise<void> => reading.read();
   const list = panelList<Budgeted>((budgeted) => budgetRow(budgeted, readAgain), '');

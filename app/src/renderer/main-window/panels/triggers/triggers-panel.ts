@@ -14,6 +14,7 @@ import { isolated } from '../../../words/isolated.ts';
 import { runStatusText } from '../../../words/run-words.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { agentName, place } from '../../ground/place/index.ts';
+import { openWithTeam } from '../team-first/index.ts';
 import { watchForm, webhookForm } from './trigger-forms.ts';
 import { t } from './words.ts';
 
@@ -21,7 +22,9 @@ export { words } from './words.ts';
 
 const COPIED_MS = 1500;
 
-export async function openTriggers() {
+export const openTriggers = () => openWithTeam('triggers_title', showTriggers);
+
+async function showTriggers() {
   const { agentId } = place;
   const body = openPanel('triggers_title');
   if (!agentId) return body.append(h('p.empty', () => t('no_agents_yet')));
