@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest';
+import { DESTINATIONS } from '../../app/src/renderer/main-window/frame/navigation/destination-rows.ts';
+import { SCREENS } from '../../app/src/renderer/screens/registry.ts';
+import english from '../../app/src/renderer/words/window/en.json';
 import { unofferedScreens } from '../support/test-screens.ts';
 import { openAgent } from '../support/chat.ts';
 import { gate } from '../support/gate.ts';
@@ -48,7 +51,7 @@ test('the palette leads to an agent, a conversation, a command and a business, a
 
   await page.keyboard.press('Control+k');
   await page.keyboard.press('ArrowUp');
-  await focus(app).toBe('Settings');
+  await focus(app).toBe('Quit'); // the last entry, since the tests' desktop has no tray
   await page.keyboard.press('ArrowDown');
   await focus(app).toBe('New conversation');
   await page.keyboard.type('zzz');
@@ -82,6 +85,29 @@ test('the palette leads to an agent, a conversation, a command and a business, a
   expect(
     app.platform.requests().filter(({ method, path }) => method === 'POST' && /messages/.test(path)),
   ).toEqual([]);
+});
+
+test('the palette finds every panel and screen once, by its name', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await choose(app, 'api keys');
+  await page.locator('#embed-host[data-screen=api_keys]').waitFor();
+  await choose(app, 'goals');
+  await app.text('#workspace-title').toContain('oals');
+
+  await standInForUnoffered(app);
+  await page.keyboard.press('Control+k');
+  await app.text('.palette-rows').not.toContain('API keys');
+  const keys = [
+    ...DESTINATIONS.flatMap(({ rows }) => rows.map(({ label }) => label)),
+    ...Object.values(SCREENS).map(({ title }) => title),
+  ];
+  const counts: Record<string, number> = {};
+  for (const name of keys.map((key) => english[key])) {
+    await page.locator('.command-palette input').fill(name);
+    counts[name] = await page.locator('.palette-rows').getByRole('button', { name, exact: true }).count();
+  }
+  expect(Object.entries(counts).filter(([, count]) => count !== 1)).toEqual([]);
 });
 
 test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest while a dialog is open', async () => {

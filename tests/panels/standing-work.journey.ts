@@ -188,8 +188,8 @@ test('with the platform failing no list looks empty, and a control says why and 
   await card.getByRole('alert').waitFor();
   app.platform.answer('GET /api/agents/org-goals', { status: 500, times: 1 });
   await press(card, '+10%');
-  await app.text('.panel-old').toContain('This may be out of date.');
-  await press(app.page.locator('.panel-old'), 'Try again');
+  await app.text('.old-note').toContain('This may be out of date.');
+  await press(app.page.locator('.old-note'), 'Try again');
   await card.getByText('50%').waitFor();
   expect(await app.page.locator('#workspace-body [role=alert]').count()).toBe(0);
 });

@@ -34,7 +34,7 @@ export const scenes: Scene[] = [
       const panel = await openPanel(app, 'btn-goals');
       app.platform.answer('GET /api/agents/org-goals', { status: 500 });
       await app.page.locator('#btn-workspace-refresh').click();
-      await panel.locator('.panel-old').waitFor();
+      await panel.locator('.old-note').waitFor();
       await panel.getByRole('button', { name: 'Create' }).first().click();
     },
   },

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { practiceAccounts } from '../../practice-platform/index.ts';
+import { speak } from '../support/frame.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { becomeOwner, becomeSecondOwner, leaveScreen, openScreen, press } from '../support/screens.ts';
 
@@ -101,4 +102,47 @@ test('a tender is canceled only after a yes, and a winner that was chosen elsewh
   await app.qv2.screen.api('POST', '/api/apphub/proposals/proposal-5/select');
   await press(app, 'Choose as winner', QUESTION);
   await app.text('.ns-toast.error').toBe('This tender already has a winner.');
+});
+
+test('the arrow keys walk the tabs as they stand, also right to left, and a tab keeps what was typed', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  async function walk(...keys: string[]) {
+    const reached = [];
+    await page.locator('[data-tab=browse]').click();
+    for (const key of keys) {
+      await page.keyboard.press(key);
+      reached.push(await page.locator('.ns-tab[aria-selected=true]:focus').getAttribute('data-tab'));
+    }
+    return reached;
+  }
+  const box = await openScreen(app, 'app_hub');
+  await tab(app, 'create');
+  await box.getByLabel('Title').fill('Half');
+  const keys = ['ArrowLeft', 'ArrowRight', 'End', 'Home', 'ArrowRight'];
+  expect(await walk(...keys)).toEqual(['proposals', 'browse', 'proposals', 'browse', 'create']);
+  await page.keyboard.press('Tab');
+  expect(await box.locator(':focus').inputValue()).toBe('Half');
+
+  await speak(app, 'he');
+  await openScreen(app, 'app_hub');
+  expect(await walk('ArrowLeft', 'ArrowLeft', 'ArrowRight')).toEqual(['create', 'mine', 'create']);
+});
+
+test('a refusal that comes as a record is told in its own sentence, if that is plain', async () => {
+  const app = await sharedApp();
+  const box = await openScreen(app, 'app_hub');
+  await tab(app, 'create');
+  await box.getByLabel('Title').fill('Cake orders');
+  for (const [detail, told] of [
+    [
+      { code: 'too_many', message: 'You have five open tenders already.' },
+      /^You have five open tenders already\.$/,
+    ],
+    [[{ loc: ['body', 'title'], msg: 'field required' }], /^(?!.*(five|field|api|422))\w.*\.$/],
+  ] as const) {
+    app.platform.answer(POST, { status: 422, body: { detail }, times: 1 });
+    await press(app, 'Post tender');
+    await app.text('#embed-host [role=alert]').toMatch(told);
+  }
 });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { openScreen, press } from '../support/screens.ts';
+import { becomeSecondOwner, openScreen, press } from '../support/screens.ts';
 
 const SHEET = '.sheet-cover dialog';
 
@@ -69,4 +69,17 @@ test('a start puts the prompt into the composer, asks before replacing a draft, 
   await press(app, 'Start this app');
   await expect.poll(() => composer.inputValue()).toBe('Build a system: Only the invoices');
   expect(platform.requests('POST /api/agents/{agent}/chat/start')).toEqual([]);
+});
+
+test('without an agent a start leads to making one, and the idea stays open', async () => {
+  const app = await sharedApp();
+  app.platform.answer('GET /api/agents/operations', { body: { agents: [] } });
+  await becomeSecondOwner(app);
+  const box = await openScreen(app, 'ideas');
+  await box.locator('.idea-card').first().click();
+  await press(app, 'Start this app');
+  await app.text('.ns-toast').toBe('Create an agent first to build this app.');
+  await app.page.locator('dialog:modal').waitFor();
+  await app.text(SHEET).toContain('Start this app');
+  expect(await app.page.locator('#input').inputValue()).toBe('');
 });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openApp, sharedApp } from '../support/journey.ts';
-import { openScreen, profileFilesWith, rowButton } from '../support/screens.ts';
+import { openScreen, press, profileFilesWith, rowButton } from '../support/screens.ts';
 
 const SECRETS = '/api/connections/secrets';
 const NAME = 'MILL_TOKEN';
@@ -89,4 +89,33 @@ test('what wasn’t read is not shown as none, and sharing waits for it and keep
     agent_ids: ['agent-ruth', 'agent-omar', 'agent-maya'],
     app_ids: ['app-orders'],
   });
+});
+
+test('the picker counts what is ticked, takes all or none, and keeps each tab’s choice', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const dialog = page.locator('dialog[open]');
+  const summary = app.text('dialog[open] [role=tabpanel]:not([hidden]) .ns-faint');
+  platform.answer(`GET ${SECRETS}/{id}/grants`, { body: { agent_ids: ['of-another-business'] } });
+  platform.answer('GET /api/agents', { body: [{ id: 'a', name: 'Ann' }, { id: 'b' }] });
+  const apps = [{ id: 'mine' }, { id: 'x', access_role: 'editor' }, { id: 'y', _access_role: 'viewer' }];
+  platform.answer('GET /api/apps', { body: { apps } });
+  platform.answer(`PUT ${SECRETS}/{id}/grants`, { body: {} });
+  await openScreen(app, 'keys');
+  await rowButton(app, 'PAYMENTS', 'share').click();
+
+  await summary.toBe('0 of 2 selected');
+  await press(app, 'Select all', 'dialog[open]');
+  await summary.toBe('2 of 2 selected');
+  await press(app, 'Clear all', 'dialog[open]');
+  await dialog.getByRole('checkbox', { name: 'b' }).check();
+  await dialog.getByRole('tab', { name: 'Apps' }).click();
+  await press(app, 'Select all', 'dialog[open]');
+  await dialog.getByRole('tab', { name: 'Agents' }).click();
+  await summary.toBe('1 of 2 selected');
+  await press(app, 'Save', 'dialog[open]');
+  await dialog.waitFor({ state: 'detached' });
+  expect(platform.requests(`PUT ${SECRETS}/{id}/grants`)).toMatchObject([
+    { body: { agent_ids: ['b'], app_ids: ['mine'] } },
+  ]);
 });

@@ -169,7 +169,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
     pass(title, async () => {
       await settle();
       note(...(await look()));
-      const failures = await box.locator(':is(.fail-note, .ns-old):visible').allInnerTexts();
+      const failures = await box.locator(':is(.fail-note, .old-note):visible').allInnerTexts();
       note(...failures.map((text) => `shows a failure: ${text}`));
     });
 

@@ -4,9 +4,9 @@ import type { Words } from '../shared/element.ts';
 import { fill, h, type Child } from '../shared/h.ts';
 import { rowsById, type LiveRow } from '../shared/rows-by-id.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
-import { t, type WordKey } from '../words/lookup.ts';
-import { busyButton } from './busy-button.ts';
+import type { WordKey } from '../words/lookup.ts';
 import { failedNote, loadingNote } from './load-notes.ts';
+import { oldNote } from './old-note.ts';
 
 interface Reading<Answer> {
   /** What the loading note names. */
@@ -47,7 +47,8 @@ export function panelRead<Answer>({ name, content, load, paint }: Reading<Answer
       shown.hidden = false;
       say(null);
     } catch (failure) {
-      if (isWanted()) say(shown.hidden ? failedNote(failure, readAnew) : oldNote(failure, read));
+      if (isWanted())
+        say(shown.hidden ? failedNote(failure, readAnew) : oldNote(() => friendlyError(failure), read));
     }
   }
 
@@ -59,14 +60,6 @@ export function panelRead<Answer>({ name, content, load, paint }: Reading<Answer
   }
 
   return { node, read, readAnew };
-}
-
-function oldNote(failure: unknown, retry: () => unknown) {
-  return h(
-    '.panel-old',
-    h('p', { role: 'alert' }, () => `${t('panel_may_be_old')} ${friendlyError(failure)}`),
-    busyButton('', () => t('request_retry'), retry),
-  );
 }
 
 /** Rows kept by id, or the line `empty` while there is none. A new row gets its first `update` too. */

@@ -1,6 +1,7 @@
 import { route } from '../../../shared/platform-path.ts';
-import { asRecord, asText, type ScreenContext } from '../host/index.ts';
-import { listIn, readProposal, readStats, readTender } from './tenders.ts';
+import { listIn, type ScreenContext } from '../host/index.ts';
+import { readNamed } from '../kits/account/index.ts';
+import { readProposal, readStats, readTender } from './tenders.ts';
 
 export interface NewTender {
   title: string;
@@ -28,10 +29,7 @@ export function hubRoutes({ api, get }: ScreenContext) {
     myTenders: () => tendersAt('/api/apphub/my-tenders'),
     myProposals: async () => listIn(await get('/api/apphub/my-proposals'), 'proposals').map(readProposal),
     tender: async (id: string) => readTender(await get(route`/api/apphub/tenders/${id}`)),
-    myApps: async () =>
-      listIn(await get('/api/apps/my-apps'), 'apps')
-        .map(asRecord)
-        .map(({ id, name }) => ({ id: asText(id), name: asText(name) || asText(id) })),
+    myApps: async () => listIn(await get('/api/apps/my-apps'), 'apps').map(readNamed),
     post: (tender: NewTender) => api('POST', '/api/apphub/tenders', { ...tender, currency: 'USD', tags: [] }),
     cancel: (id: string) => api('DELETE', route`/api/apphub/tenders/${id}`),
     propose: (proposal: NewProposal) => api('POST', '/api/apphub/proposals', proposal),

@@ -1,4 +1,5 @@
 // A new tender. It goes out to everybody, so only its button posts it, never the Enter key in a box.
+import { busyButton } from '../../controls/busy-button.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
 import { fill, h } from '../host/index.ts';
@@ -14,19 +15,14 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   const features = featureList();
   const budget = amountBox(10);
   const deadline = h('input', { type: 'date' });
-  const postButton = button('primary', t('acc_hub_post'), post);
+  const postButton = busyButton('primary', t('acc_hub_post'), post);
   const line = statusLine();
-  let isPosting = false;
 
   function paintButton() {
     postButton.disabled = !title.value.trim();
-    postButton.ariaBusy = isPosting ? 'true' : null;
   }
 
   async function post() {
-    if (isPosting) return;
-    isPosting = true;
-    paintButton();
     status(line);
     try {
       await routes.post({
@@ -46,7 +42,6 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
       if (postButton.checkVisibility()) status(line, failure);
       else ctx.toast(ctx.errorText(failure), 'error');
     }
-    isPosting = false;
     paintButton();
   }
 

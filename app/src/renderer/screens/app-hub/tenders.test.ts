@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { amountOf, listIn, mayChoose, mayPropose, money, readProposal, readTender } from './tenders.ts';
+import { listIn } from '../host/readers.ts';
+import { amountOf, mayChoose, mayPropose, money, readProposal, readTender } from './tenders.ts';
 
 test.each([
   // the tender's state, whether it is the owner's, the proposal's state; then: may propose, may choose

@@ -56,10 +56,6 @@ export function readStats(answer: unknown) {
   };
 }
 
-/** A list comes bare, or under its key. */
-export const listIn = (answer: unknown, key: string) =>
-  asList(Array.isArray(answer) ? answer : asRecord(answer)[key]);
-
 export const mayCancel = ({ status }: AppTender) => status === 'open';
 
 export const mayPropose = ({ status, is_owner }: AppTender) => status === 'open' && !is_owner;

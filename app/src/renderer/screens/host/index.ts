@@ -9,6 +9,6 @@ export { errorText } from './failed-call.ts';
 export { loadedView, type LoadedView } from './loaded-view.ts';
 export { badge, emptyNote, skeletons } from './marks.ts';
 export { openAddress } from './open-address.ts';
-export { asList, asNumber, asRecord, asText } from './readers.ts';
+export { asList, asNumber, asRecord, asText, listIn } from './readers.ts';
 export type { MountedScreen, ScreenWindow } from './screen.ts';
 export { wordTable } from '../../words/word-table.ts';

@@ -1,12 +1,12 @@
 // A part of a screen that shows one read of the platform, in each of its states: waiting, remembered, fresh, failed.
 import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
-import { iconEl } from '../../look/icons.ts';
+import { oldNote } from '../../controls/old-note.ts';
 import { fill, h, type Child } from '../../shared/h.ts';
+import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText } from './failed-call.ts';
 import type { Keeping } from './remembered-answers.ts';
-import { hostWords } from './words.ts';
 
 interface Read<Answer> extends Keeping {
   /** Under which the answer is remembered. Without one it isn't. */
@@ -28,7 +28,6 @@ export interface LoadedView {
 
 /** Starts to load at once. A failed read is never shown as empty: what stood there stays, and is called old. */
 export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): LoadedView {
-  const { t } = hostWords;
   const trouble = h('div');
   const content = h('div', read.waiting ?? loadingNote());
   const node = h('.ns-loaded', { tabIndex: -1 }, trouble, content);
@@ -65,11 +64,9 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   }
 
   function sayFailed(why: string) {
-    const retry = busyButton(isPainted ? '' : 'ghost', t('request_retry'), load);
-    if (!isPainted)
-      return change(content, () => h('.fail-note', h('p.empty', { role: 'alert' }, why), retry));
-    const sentences = h('p.ns-grow', { role: 'alert' }, h('strong', t('screen_may_be_old')), ' ', why);
-    change(trouble, () => h('.ns-old', iconEl('warning', 16), sentences, retry));
+    if (isPainted) return change(trouble, () => oldNote(why, load));
+    const retry = busyButton('ghost', t('request_retry'), load);
+    change(content, () => h('.fail-note', h('p.empty', { role: 'alert' }, why), retry));
   }
 
   void load();

@@ -2,11 +2,6 @@
 import './host.css';
 import { makeCtx, type Screen } from './context.ts';
 import type { MountedScreen, ScreenOpening } from './screen.ts';
-import { hostWords } from './words.ts';
-
-export async function loadWordsOf(screen: Screen) {
-  await Promise.all([hostWords.load(), screen.words?.load()]);
-}
 
 /** The answer's `destroy` fires the screen's signal first. A mount that throws has left at once. */
 export function mountScreen(screen: Screen, root: HTMLElement, opening: ScreenOpening): MountedScreen {

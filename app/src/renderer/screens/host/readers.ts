@@ -5,6 +5,10 @@ export const asRecord = (value: unknown): Record<string, unknown> =>
 
 export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
+/** Some lists come bare, or under a key of the answer. */
+export const listIn = (answer: unknown, key: string) =>
+  asList(Array.isArray(answer) ? answer : asRecord(answer)[key]);
+
 /** A number becomes its text, since ids come as both. */
 export const asText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';

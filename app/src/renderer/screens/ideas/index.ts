@@ -1,5 +1,6 @@
 // Ideas for apps: the platform's library by category, and new ones for a direction that the owner names.
 import './ideas.css';
+import { troubleNote } from '../../controls/old-note.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
 import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';
@@ -93,9 +94,10 @@ function categoryChips(held: HeldIdeas) {
 }
 
 function troubleBox(ctx: ScreenContext, held: HeldIdeas, reload: () => unknown) {
-  const sentence = h('p.ns-grow', { role: 'alert' });
+  const sentence = new Text();
   const retry = button('', t('reload'), reload);
-  const node = h('.ns-old.ideas-trouble', iconEl('warning', 16), sentence, retry);
+  const node = troubleNote(sentence, retry);
+  node.classList.add('ideas-trouble');
   return {
     node,
     paint() {

@@ -1,4 +1,4 @@
-// Quick actions: the conversations, agents, businesses and commands in one searched list.
+// Quick actions: the conversations, agents, businesses, commands, panels and screens in one searched list.
 import './command-palette.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { makeAvatar } from '../../../controls/avatar.ts';
@@ -16,7 +16,13 @@ import { destinations, isDialogOpen } from '../../ground/layout/index.ts';
 import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { listDialog } from './list-dialog.ts';
-import { COMMANDS, NEW_CONVERSATION, findEntries, type PaletteEntry } from './palette-entries.ts';
+import {
+  COMMANDS,
+  NEW_CONVERSATION,
+  findEntries,
+  placeEntries,
+  type PaletteEntry,
+} from './palette-entries.ts';
 import { quitEntries } from './quit.ts';
 import { runChoice } from './run-choice.ts';
 import { joinFieldAndRows, searchField } from './searched-rows.ts';
@@ -58,7 +64,7 @@ export function openCommandPalette() {
     event.preventDefault();
     dialog.close();
   };
-  list.append(...drawEntries(entries.slice(0, firstSight), choose));
+  list.append(...drawEntries(findEntries(entries, '').slice(0, firstSight), choose));
   showShaded(dialog, [search, closeButton]);
   oncePaintedOrUsed(dialog, paint);
 }
@@ -101,6 +107,7 @@ function gatherEntries(): PaletteEntry[] {
     ...agentEntries(),
     ...businessEntries(),
     ...COMMANDS,
+    ...placeEntries(),
     ...quitEntries(),
   ];
   return entries.filter(({ choice }) => typeof choice === 'function' || destinations.has(choice));

@@ -1,4 +1,4 @@
-// Every place that the "···" menu can name, in its order. A row shows once its destination is offered.
+// Every place that the "···" menu can name, in its order; the palette finds them too. A row shows once its destination is offered.
 import { t, type WordKey } from '../../../words/lookup.ts';
 import type { DestinationId } from '../../ground/layout/index.ts';
 
@@ -22,7 +22,7 @@ function row(id: DestinationId, icon: string, label: WordKey, description: WordK
 
 const advanced: typeof row = (...given) => ({ ...row(...given), advanced: true });
 
-const DESTINATIONS: DestinationGroup[] = [
+export const DESTINATIONS: DestinationGroup[] = [
   {
     heading: 'nav_group_work',
     rows: [

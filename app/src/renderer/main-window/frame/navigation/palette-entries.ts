@@ -1,8 +1,10 @@
 // What the palette lists, and what a search keeps of it.
 import type { Agent } from '../../../../shared/records/basics.ts';
+import { SCREENS } from '../../../screens/registry.ts';
 import { joined } from '../../../words/figures.ts';
 import { lookupLanguage, t, type WordKey } from '../../../words/lookup.ts';
 import type { DestinationId } from '../../ground/layout/index.ts';
+import { DESTINATIONS } from './destination-rows.ts';
 
 export interface PaletteEntry {
   label: () => string;
@@ -13,6 +15,8 @@ export interface PaletteEntry {
   /** More words that find it. */
   aliases: string;
   group?: WordKey;
+  /** Listed only for a search, so that the palette opens short. */
+  searchedOnly?: true;
   choice: DestinationId | (() => unknown);
 }
 
@@ -39,10 +43,25 @@ export const COMMANDS = [
   command('btn-settings', 'settings', 'gear', 'settings preferences account notifications language'),
 ];
 
+/** The menu's rows and the screens that have none, but for what a command leads to already. */
+export function placeEntries(): PaletteEntry[] {
+  const inMenu = DESTINATIONS.flatMap(({ heading, rows }) =>
+    rows.map(({ id, label, icon }) => ({ ...command(id, label, icon, ''), group: heading })),
+  );
+  const screens = Object.values(SCREENS).flatMap(({ button, title }) =>
+    button ? [command(button, title, 'display', '')] : [],
+  );
+  const named = new Set(COMMANDS.map(({ choice }) => choice));
+  return [...inMenu, ...screens]
+    .filter(({ choice }) => !named.has(choice) && named.add(choice))
+    .map((place) => ({ ...place, searchedOnly: true }));
+}
+
 /** What matches keeps its place: a hand that knows the way finds the same entry first every time. */
 export function findEntries(entries: PaletteEntry[], searchText: string): PaletteEntry[] {
   const lower = (text: string) => text.toLocaleLowerCase(lookupLanguage());
   const query = lower(searchText).trim();
+  if (!query) return entries.filter(({ searchedOnly }) => !searchedOnly);
   const words = ({ label, detail }: PaletteEntry) => joined(label(), detail?.() ?? '');
   return entries.filter((entry) => lower(`${words(entry)} ${entry.aliases}`).includes(query));
 }

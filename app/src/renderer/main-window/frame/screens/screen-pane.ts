@@ -123,12 +123,12 @@ async function mount(opening: Opening) {
   unmount(opening);
   const host = (opening.host = frame().newHost(loadingNote(SCREENS[name].title)));
   try {
-    const [screen, { loadWordsOf, mountScreen }, { platform_origin }] = await Promise.all([
+    const [screen, { mountScreen }, { platform_origin }] = await Promise.all([
       loaders.get(name)!(),
       import('../../../screens/host/mount.ts'),
       appInfo(),
     ]);
-    await loadWordsOf(screen);
+    await screen.words?.load();
     if (opening.host !== host) return;
     host.replaceChildren();
     host.dataset.screen = name;

@@ -1,5 +1,5 @@
 // The agents and the apps that a thing can be shared with.
-import { asList, asRecord, asText, type ScreenContext } from '../../host/index.ts';
+import { asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';
 
 export interface Named {
   id: string;
@@ -8,20 +8,18 @@ export interface Named {
 }
 
 export const readAgents = async (ctx: ScreenContext): Promise<Named[]> =>
-  entriesOf(await ctx.get('/api/agents'), 'agents').map(named);
+  listIn(await ctx.get('/api/agents'), 'agents').map(readNamed);
 
 export const readOwnedApps = async (ctx: ScreenContext): Promise<Named[]> =>
-  ownedApps(await ctx.get('/api/apps')).map(named);
+  ownedApps(await ctx.get('/api/apps')).map(readNamed);
 
 /** Of an answer of "/api/apps", those that are the owner's own and not only shared with them. */
 export const ownedApps = (answer: unknown) =>
-  entriesOf(answer, 'apps').filter((app) => (app.access_role || app._access_role || 'owner') === 'owner');
+  listIn(answer, 'apps')
+    .map(asRecord)
+    .filter((app) => (app.access_role || app._access_role || 'owner') === 'owner');
 
-/** The list comes bare, or as a member of the answer. */
-const entriesOf = (answer: unknown, member: string) =>
-  asList(Array.isArray(answer) ? answer : asRecord(answer)[member]).map(asRecord);
-
-const named = ({ id, name }: Record<string, unknown>) => ({
-  id: asText(id),
-  name: asText(name) || asText(id),
-});
+export function readNamed(entry: unknown): Named {
+  const { id, name } = asRecord(entry);
+  return { id: asText(id), name: asText(name) || asText(id) };
+}

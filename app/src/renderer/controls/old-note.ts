@@ -1,0 +1,17 @@
+// Above what stays on show although it couldn't be read again, in a panel or a screen.
+import './old-note.css';
+import { iconEl } from '../look/icons.ts';
+import type { Words } from '../shared/element.ts';
+import { h, type Child } from '../shared/h.ts';
+import { t } from '../words/lookup.ts';
+import { busyButton } from './busy-button.ts';
+
+export const oldNote = (why: Words, retry: () => unknown) =>
+  troubleNote(
+    [h('strong', () => t('may_be_old')), ' ', h('span', why)],
+    busyButton('', () => t('request_retry'), retry),
+  );
+
+/** The same strip with other words. */
+export const troubleNote = (sentences: Child, retry: HTMLElement) =>
+  h('.old-note', iconEl('warning', 16), h('p', { role: 'alert' }, sentences), retry);
