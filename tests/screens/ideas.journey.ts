@@ -74,6 +74,7 @@ test('a start puts the prompt into the composer, asks before replacing a draft, 
 test('without an agent a start leads to making one, and the idea stays open', async () => {
   const app = await sharedApp();
   app.platform.answer('GET /api/agents/operations', { body: { agents: [] } });
+  app.platform.answer('POST /api/agents/manager', { body: {} });
   await becomeSecondOwner(app);
   const box = await openScreen(app, 'ideas');
   await box.locator('.idea-card').first().click();

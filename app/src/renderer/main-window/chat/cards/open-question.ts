@@ -124,7 +124,7 @@ function isOwnerOccupied() {
   const focused = document.activeElement;
   const composer = $<HTMLTextAreaElement>('input');
   if (focused === composer) return composer.value !== '';
-  return isOverlayOpen() || Boolean(focused?.matches('input, textarea, select'));
+  return isOverlayOpen() || Boolean(focused?.closest('input, textarea, select, [data-keeps-focus]'));
 }
 
 function clear() {

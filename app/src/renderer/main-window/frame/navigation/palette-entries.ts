@@ -43,7 +43,7 @@ export const COMMANDS = [
   command('btn-settings', 'settings', 'gear', 'settings preferences account notifications language'),
 ];
 
-/** The menu's rows and the screens that have none, but for what a command leads to already. */
+/** The menu's rows and the screens that have none, but for what a command has the name of. */
 export function placeEntries(): PaletteEntry[] {
   const inMenu = DESTINATIONS.flatMap(({ heading, rows }) =>
     rows.map(({ id, label, icon }) => ({ ...command(id, label, icon, ''), group: heading })),
@@ -51,9 +51,9 @@ export function placeEntries(): PaletteEntry[] {
   const screens = Object.values(SCREENS).flatMap(({ button, title }) =>
     button ? [command(button, title, 'display', '')] : [],
   );
-  const named = new Set(COMMANDS.map(({ choice }) => choice));
+  const named = new Set(COMMANDS.map(({ label }) => label()));
   return [...inMenu, ...screens]
-    .filter(({ choice }) => !named.has(choice) && named.add(choice))
+    .filter(({ label }) => !named.has(label()) && named.add(label()))
     .map((place) => ({ ...place, searchedOnly: true }));
 }
 
