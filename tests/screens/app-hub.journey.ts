@@ -146,3 +146,12 @@ test('a refusal that comes as a record is told in its own sentence, if that is p
     await app.text('#embed-host [role=alert]').toMatch(told);
   }
 });
+
+test('a hub without tenders counts zero', async () => {
+  const app = await sharedApp();
+  (await app.platform.area('libraries')).empty();
+  await openScreen(app, 'app_hub');
+  await expect
+    .poll(() => app.page.locator('.hub-tile strong').allInnerTexts())
+    .toEqual(['0', '0', '0', '0', expect.stringContaining('$0')]);
+});

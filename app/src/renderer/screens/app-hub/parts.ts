@@ -51,7 +51,7 @@ export const description = (text: string) => !!text.trim() && h('span.hub-text',
 export const tag = (text: string, ...after: Child[]) => h('span.hub-tag', h('bdi', text), after);
 
 export const tile = (value: Child, label: string) =>
-  h('.hub-tile', h('strong', value), h('span.ns-faint', label));
+  h('.hub-tile', h('strong', [value]), h('span.ns-faint', label));
 
 export const amountBox = (step: number) =>
   h('input', { type: 'number', min: '0', step: String(step), value: '0' });
