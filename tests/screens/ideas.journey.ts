@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { becomeSecondOwner, openScreen, press } from '../support/screens.ts';
+import { openScreen, press } from '../support/screens.ts';
 
 const SHEET = '.sheet-cover dialog';
 
@@ -75,7 +75,8 @@ test('without an agent a start leads to making one, and the idea stays open', as
   const app = await sharedApp();
   app.platform.answer('GET /api/agents/operations', { body: { agents: [] } });
   app.platform.answer('POST /api/agents/manager', { body: {} });
-  await becomeSecondOwner(app);
+  await app.page.reload();
+  await app.page.locator('#plan-card').waitFor();
   const box = await openScreen(app, 'ideas');
   await box.locator('.idea-card').first().click();
   await press(app, 'Start this app');

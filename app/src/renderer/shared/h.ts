@@ -1,4 +1,4 @@
-// A tree of elements in one expression: `h('p.muted', { dir: 'auto' }, 'Text', h('b', count))`.
+// A tree of elements in one expression: `h('p.muted', { dir: 'auto' }, 'Text', h('b', name))`.
 import { el } from './element.ts';
 import { localize, type LocalizedProperty } from './localized-nodes.ts';
 
@@ -22,7 +22,10 @@ type TagOf<Spec extends string> = Spec extends `${infer Tag}.${string}` ? Tag : 
 type ElementOf<Spec extends string> =
   TagOf<Spec> extends keyof HTMLElementTagNameMap ? HTMLElementTagNameMap[TagOf<Spec>] : HTMLElement;
 
-/** `spec` is a tag and its classes, "button.primary"; without a tag it is a div. */
+/**
+ * `spec` is a tag and its classes, "button.primary"; without a tag it is a div. A 0 as `first` counts as nothing, so a
+ * number goes in a list: `h('b', [count])`.
+ */
 export function h<Spec extends string>(spec: Spec, first?: Props | Child, ...rest: Child[]): ElementOf<Spec> {
   const [tag, ...classes] = spec.split('.');
   const element = document.createElement(tag || 'div');
