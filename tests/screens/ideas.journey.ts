@@ -75,7 +75,10 @@ test('without an agent a start leads to making one, and the idea stays open', as
   const app = await sharedApp();
   app.platform.answer('GET /api/agents/operations', { body: { agents: [] } });
   app.platform.answer('POST /api/agents/manager', { body: {} });
-  await app.page.reload();
+  await Promise.all([
+    app.page.waitForEvent('load', { timeout: 40_000 }),
+    app.page.evaluate('void setTimeout(() => location.reload())'),
+  ]);
   await app.page.locator('#plan-card').waitFor();
   const box = await openScreen(app, 'ideas');
   await box.locator('.idea-card').first().click();

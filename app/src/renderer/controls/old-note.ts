@@ -8,7 +8,7 @@ import { busyButton } from './busy-button.ts';
 
 export const oldNote = (why: Words, retry: () => unknown) =>
   troubleNote(
-    [h('strong', () => t('may_be_old')), ' ', h('span', why)],
+    [h('strong', () => t('panel_may_be_old')), ' ', h('span', why)],
     busyButton('', () => t('request_retry'), retry),
   );
 

@@ -1,5 +1,5 @@
 // One service: its accounts, and the ways to connect another. A change brings it up to date in place.
-import { busyButton } from '../../../controls/busy-button.ts';
+import { oldNote } from '../../../controls/old-note.ts';
 import { openDialog } from '../../../controls/open-dialog.ts';
 import { h } from '../../../shared/h.ts';
 import { pluginsCatalog, type CatalogEntry } from '../../../shared/plugins-catalog.ts';
@@ -12,12 +12,7 @@ export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>
   const closing = new AbortController();
   const unverified = h('p.muted', () => t('plugins_unverified'));
   const unavailable = h('p.muted', () => t('plugins_unavailable'));
-  const old = h(
-    '.panel-old',
-    { hidden: true },
-    h('p', { role: 'alert' }, () => t('panel_may_be_old')),
-    busyButton('', () => t('request_retry'), readAgain),
-  );
+  const old = Object.assign(oldNote('', readAgain), { hidden: true });
   const about = entry.description || entry.docs;
   const row = connectorRow(entry, readAgain, closing.signal);
 
