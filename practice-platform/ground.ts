@@ -2,6 +2,7 @@
 import { accessRequests } from './waiting/access-requests.ts';
 import { accountControls } from './accounts/account-controls.ts';
 import { openAccounts, practiceAccounts } from './accounts/accounts.ts';
+import { activityFeed, standingLists } from './conversations/activity-feed.ts';
 import { approvalPage } from './accounts/approval-page.ts';
 import { arrangementRoutes } from './businesses/arrangement.ts';
 import { attachments } from './conversations/attachments.ts';
@@ -23,6 +24,7 @@ import { phonesAtStart } from './whatsapp/phones.ts';
 import { conversationsAtStart } from './conversations/ready-conversations.ts';
 import { addReadyWaiting } from './waiting/ready-waiting.ts';
 import type { Server } from './server/server.ts';
+import { addOtherBusinesses, standingRoutes } from './businesses/standings.ts';
 import { openWaiting } from './waiting/waiting.ts';
 
 /** What an area is opened with. */
@@ -55,6 +57,8 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     ...attachments(accounts),
     ...livePictures(businesses),
     ...conversations.routes,
+    ...activityFeed(store, businesses, conversations, waiting, shared(standingLists)),
+    ...standingRoutes(businesses, waiting),
     ...arrangementRoutes(businesses),
     ...delegationRoutes(store, businesses, conversations),
     ...conversationGroupRoutes(businesses),
@@ -82,6 +86,8 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     /** The first practice owner gets a third business. */
     addLargeBusiness: () =>
       businesses.add(store.saveOnce(() => makeLargeBusiness(practiceAccounts[0]!.id, store))),
+    addOtherBusinesses: () =>
+      store.saveOnce(() => addOtherBusinesses(practiceAccounts[0]!.id, businesses, store, waiting, needs)),
     withdrawActions: localActions.withdraw,
     endRun: conversations.endRun,
   };

@@ -7,6 +7,7 @@ const { values } = parseArgs({
 });
 const platform = await startPracticePlatform({ port: Number(values.port), folder: values.folder });
 platform.addLargeBusiness();
+platform.addOtherBusinesses();
 platform.addReadyWaiting();
 // Stopping ends the runs, so that what they have said so far is kept.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {

@@ -1,5 +1,6 @@
 // Whose businesses there are, which agents work in them, and what the owner may change about them.
 import { randomUUID } from 'node:crypto';
+import type { BusinessMatter, BusinessReview } from '../../app/src/shared/records/business.ts';
 import type { Accounts } from '../accounts/accounts.ts';
 import { errandOnComputer } from '../agents/errand-on-computer.ts';
 import { fewSentences } from '../agents/few-sentences.ts';
@@ -7,7 +8,7 @@ import { minuteOfResearch } from '../agents/minute-of-research.ts';
 import { officeWork } from '../agents/office-work.ts';
 import type { Script } from '../agents/script.ts';
 import { weekInNumbers } from '../agents/week-in-numbers.ts';
-import { asText, businessOf, Refusal, type Call, type Routes } from '../server/routes.ts';
+import { asText, businessOf, Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';
 
 export interface Agent {
   id: string;
@@ -36,7 +37,7 @@ export interface Business {
   /** In no list, but answering to their ids: a panel can know an agent before the roster does. */
   unlisted?: Agent[];
   /** What the owner and the agents noted about it. */
-  file: { about: string; review: object; matters: { id: string; title: string }[] };
+  file: { about: string; review: BusinessReview; matters: BusinessMatter[] };
 }
 
 export type Businesses = ReturnType<typeof openBusinesses>;
@@ -64,8 +65,25 @@ const atStart = (): Business[] => [
     unlisted: [{ id: 'agent-leo', name: 'Leo', role: 'Catering', script: fewSentences }],
     file: {
       about: 'Bread and cakes, and a small café.',
-      review: { on: false, autonomous: false },
-      matters: [{ id: 'matter-oven', title: 'Have the second oven repaired' }],
+      review: {
+        on: true,
+        autonomous: false,
+        next_at: timeIn(18),
+        last_at: timeIn(-6),
+        said: {
+          text: 'Sales are **up 14%** on last week, mostly from cake orders. Four customers are still waiting for an answer.',
+          at: timeIn(-6),
+        },
+      },
+      matters: [
+        {
+          id: 'matter-oven',
+          title: 'Have the second oven repaired',
+          due_at: timeIn(-48),
+          next_step: 'Call the technician about the missing part.',
+        },
+        { id: 'matter-permit', title: 'Renew the permit for outdoor seating', due_at: timeIn(240) },
+      ],
     },
   },
   {
@@ -183,22 +201,13 @@ export function openBusinesses({ accountOf }: Accounts) {
       if (agent) target.agents.push(agent);
       return { body: businessRecord(target) };
     },
-    'GET /api/agents/businesses/overview': (call) => ({
-      body: {
-        businesses: ownBusinesses(call).map((business) => ({
-          ...business.file,
-          ...businessRecord(business),
-          lead: agentRecord(managerOf(business)),
-        })),
-        waiting: [],
-      },
-    }),
     'GET /api/agents/businesses/{business}/file': (call) => ({
       body: businessWith(call.ids.business, call).file,
     }),
     'PATCH /api/agents/businesses/{business}/file': (call) => {
       const business = businessWith(call.ids.business, call);
       const review = { ...business.file.review, ...Object(call.body.review) };
+      review.next_at = review.on ? review.next_at || timeIn(18) : undefined;
       business.file = { ...business.file, ...call.body, review };
       return { body: business.file };
     },
@@ -229,6 +238,7 @@ export function openBusinesses({ accountOf }: Accounts) {
 
   const agentRecord = (agent: Agent) => ({
     ...describe(agent),
+    business_unit_id: businesses.find(({ agents }) => agents.includes(agent))?.id,
     manager_agent_id: superiorOf(agent)?.id ?? '',
   });
 

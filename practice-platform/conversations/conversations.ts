@@ -34,7 +34,7 @@ export type Conversations = ReturnType<typeof openConversations>;
 
 export function openConversations(
   store: ConversationStore,
-  { agentsOf, agentOf, agentRecord }: Businesses,
+  { agentsOf, agentOf }: Businesses,
   localActions: LocalActions,
   needs: Needs,
   goAway: (ms: number) => void,
@@ -186,20 +186,6 @@ export function openConversations(
   }
 
   const routes: Routes = {
-    'GET /api/agents/operations': (call) => {
-      const rows = agentsOf(call).map((agent) => {
-        const live = [...liveRuns.values()].filter((one) => one.agent === agent);
-        const [newest] = store.of(agent.id);
-        return {
-          agent: agentRecord(agent),
-          last_event: newest && { created_at: newest.updated_at },
-          pending_approvals: needs.approvalsOf(agent.id),
-          working_now_count: live.filter(({ run }) => run.status() === 'running').length,
-          active_count: live.length,
-        };
-      });
-      return { body: { agents: rows } };
-    },
     'GET /api/agents/{agent}/conversations': (call) => {
       const listed = store.of(agentOf(call).id).filter(({ archived }) => !archived);
       return { body: { conversations: listed.slice(0, limitOf(call, 30)).map(summary) } };
@@ -301,6 +287,8 @@ export function openConversations(
       const live = liveRuns.get(conversation);
       return [...(conversation.runs ?? []), ...(live ? [loggedRun(live)] : [])];
     },
+    liveStatuses: (agent: Agent) =>
+      [...liveRuns.values()].filter((one) => one.agent === agent).map(({ run }) => run.status()),
     activeRuns: () =>
       [...liveRuns.values()].map(({ run, conversation, agent }) => ({
         id: run.id,

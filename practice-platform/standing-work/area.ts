@@ -8,6 +8,6 @@ export const open = (ground: Ground) =>
       ...triggerRoutes(ground),
       ...goalRoutes(ground),
       ...skillRoutes(ground),
-      ...flowRoutes(ground.businesses),
+      ...flowRoutes(ground),
     },
   }) satisfies Area;

@@ -1,8 +1,9 @@
 // What an owner sets up for agents once: triggers, goals, skills and flows.
 import { randomUUID } from 'node:crypto';
 import type { Flow, FlowStep, Goal, Skill, Trigger } from '../../app/src/shared/records/panel.ts';
-import type { Agent, Businesses } from '../businesses/businesses.ts';
+import type { Agent } from '../businesses/businesses.ts';
 import { collection, sentIds, type Staff } from '../businesses/collection.ts';
+import { standingLists } from '../conversations/activity-feed.ts';
 import type { Ground } from '../ground.ts';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
 
@@ -68,7 +69,7 @@ export function triggerRoutes({ businesses, conversations, server }: Ground): Ro
   };
 }
 
-export function goalRoutes({ businesses, conversations }: Ground): Routes {
+export function goalRoutes({ businesses, conversations, shared }: Ground): Routes {
   const kind = {
     what: 'Goal',
     listed: 'goals',
@@ -113,6 +114,7 @@ export function goalRoutes({ businesses, conversations }: Ground): Routes {
       },
     ]),
   });
+  shared(standingLists).goals = ofAgents.all;
   return {
     ...ofBusiness.routes('/api/agents/org-goals'),
     ...ofAgents.routes('/api/agents/{agent}/goals'),
@@ -178,7 +180,7 @@ export function skillRoutes({ businesses, conversations }: Ground): Routes {
   };
 }
 
-export function flowRoutes(businesses: Businesses): Routes {
+export function flowRoutes({ businesses, shared }: Ground): Routes {
   const numbered = (steps: Partial<FlowStep>[] = []) =>
     steps.map((step, idx) => ({ id: randomUUID(), status: 'pending', ...step, idx }));
   const step = (id: string, title: string, status = 'pending') => ({
@@ -215,6 +217,7 @@ export function flowRoutes(businesses: Businesses): Routes {
     ]),
     fresh: (sent) => ({ status: 'active', progress: 0, ...sent, steps: numbered(sent.steps) }),
   });
+  shared(standingLists).flows = flows.all;
 
   const stepsOf = (call: Call) => flows.one(call).steps ?? [];
   const withSteps = (call: Call, steps: Partial<FlowStep>[]) =>

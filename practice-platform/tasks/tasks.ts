@@ -1,11 +1,12 @@
 // What agents do on a schedule, and the screens they made.
 import type { AgentScreen, AgentTask } from '../../app/src/shared/records/panel.ts';
 import { collection } from '../businesses/collection.ts';
+import { standingLists } from '../conversations/activity-feed.ts';
 import type { Ground } from '../ground.ts';
 import { html, page } from '../server/page.ts';
 import { Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';
 
-export function taskRoutes({ businesses, accounts, conversations }: Ground): Routes {
+export function taskRoutes({ businesses, accounts, conversations, shared }: Ground): Routes {
   const tasks = collection<AgentTask>(businesses, {
     what: 'Task',
     listed: 'tasks',
@@ -78,6 +79,7 @@ export function taskRoutes({ businesses, accounts, conversations }: Ground): Rou
       },
     ],
   });
+  shared(standingLists).tasks = tasks.all;
   const screens = collection<AgentScreen>(businesses, {
     what: 'Screen',
     listed: 'screens',

@@ -140,7 +140,6 @@ export function openNeeds(
   return {
     raise,
     raiseQuestion,
-    approvalsOf: waiting.approvalsOf,
     waitsIn: waiting.waitsIn,
     /** The question that waits in the conversation, unless it was ended elsewhere. */
     questionIn(conversation: Conversation) {

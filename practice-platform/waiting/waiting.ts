@@ -46,6 +46,16 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
   const accessRequests = (call: Call) =>
     openOnes(call, 'access').map((item) => ({ label: item.text, target: item.text.toLowerCase(), ...item }));
 
+  function inAllBusinesses(call: Call) {
+    const all = ownBusinesses(call)
+      .flatMap(itemsOf)
+      .map((item) => ({ detail: Object(item).action?._human?.summary, ...item, at: item.created_at }));
+    return {
+      waiting: all.filter(({ type }) => type !== 'said').sort((one, other) => other.at.localeCompare(one.at)),
+      said: all.filter(({ type }) => type === 'said'),
+    };
+  }
+
   function decide(id: string, yes: boolean) {
     const item = items.get(id);
     items.delete(id);
@@ -84,23 +94,16 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
         questions: openOnes(call, 'question').map((item) => ({ ...item, question: item.text })),
       },
     }),
-    'GET /api/agents/businesses/waiting': (call) => {
-      const all = ownBusinesses(call).flatMap(itemsOf);
-      return {
-        body: {
-          waiting: all.filter(({ type }) => type !== 'said'),
-          said: all.filter(({ type }) => type === 'said'),
-        },
-      };
-    },
+    'GET /api/agents/businesses/waiting': (call) => ({ body: inAllBusinesses(call) }),
   };
 
   return {
     routes,
+    inAllBusinesses,
     accessRequests,
     decide,
     approvalsOf: (agentId: string) =>
-      [...items.values()].filter((item) => item.type === 'approval' && item.agentId === agentId).length,
+      [...items.values()].filter((item) => item.type === 'approval' && item.agentId === agentId),
     waitsIn: (conversationId: string) =>
       [...items.values()].some((item) => item.type !== 'said' && item.conversationId === conversationId),
     isWaiting: (id: string) => items.has(id),

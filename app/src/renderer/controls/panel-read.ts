@@ -13,6 +13,8 @@ interface Reading<Answer> {
   name?: WordKey;
   /** Hidden until there is an answer, so a failure never looks like an empty list. */
   content: Child;
+  /** The content shows an earlier answer already. */
+  isKnown?: boolean;
   load(): Promise<Answer>;
   paint(answer: Answer): void;
 }
@@ -26,9 +28,9 @@ export interface PanelRead {
 }
 
 /** Only the newest read paints, and none once `node` has left the page. */
-export function panelRead<Answer>({ name, content, load, paint }: Reading<Answer>): PanelRead {
-  const note = h('.panel-read-note', loadingNote(name));
-  const shown = h('.panel-read-content', { hidden: true }, content);
+export function panelRead<Answer>({ name, content, isKnown, load, paint }: Reading<Answer>): PanelRead {
+  const note = h('.panel-read-note', !isKnown && loadingNote(name));
+  const shown = h('.panel-read-content', { hidden: !isKnown }, content);
   const node = h('.panel-read', { tabIndex: -1 }, note, shown);
   let latest = 0;
 

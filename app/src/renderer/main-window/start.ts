@@ -9,6 +9,7 @@ import { loadWhileIdle } from '../shared/late.ts';
 import { startSheets } from '../controls/sheets.ts';
 import { startTooltip } from '../controls/tooltip.ts';
 import { loadSidebar, startAgents } from './chat/agents/index.ts';
+import { goTo, startAllBusinesses } from './panels/all-businesses/index.ts';
 import { startApps } from './frame/apps-list/index.ts';
 import { startBusinesses } from './ground/businesses/index.ts';
 import { revealApproval, revealLocalCard, startCards } from './chat/cards/index.ts';
@@ -32,6 +33,7 @@ import { showLinkCount, showWaitingCount, startNavigation } from './frame/naviga
 import { startMyApps } from './panels/my-apps/index.ts';
 import { startNotices } from './ground/notices/index.ts';
 import { startOrgTree } from './panels/org-tree/index.ts';
+import { startOverview } from './panels/overview/index.ts';
 import { startPermissions } from './panels/permissions/index.ts';
 import { accountPlanName, startPlanCard } from './frame/plan/index.ts';
 import { startPolicy } from './ground/policy/index.ts';
@@ -86,11 +88,14 @@ startSplitView();
 startNotices({
   selectAgent,
   goToConversation,
+  goTo,
   revealApproval,
   revealLocalCard,
   openUpdates,
 });
 startWaiting({ showCount: showWaitingCount });
+startAllBusinesses({ showCount: (count) => showLinkCount('btn-all-businesses', count) });
+startOverview();
 startSpending({ accountPlanName });
 startRunsLog();
 startTriggers();

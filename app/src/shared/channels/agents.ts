@@ -10,6 +10,7 @@ import type {
   NewAgent,
 } from '../records/agent.ts';
 import type { Agent, AgentSummary, ManagerRef } from '../records/basics.ts';
+import type { BusinessWaitingItem } from '../records/business.ts';
 import type {
   ActivityLogRun,
   ArchivedConversation,
@@ -19,7 +20,7 @@ import type {
   ConversationSummary,
   MessagePage,
 } from '../records/chat.ts';
-import type { Attention, BusinessItem } from '../records/waiting.ts';
+import type { Attention } from '../records/waiting.ts';
 import { asks, tells, type OrUnsupported } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
@@ -97,7 +98,7 @@ export const requests = {
 export const events = {
   onAttentionChanged:
     tells<[update: Attention & { approvals: number; total: number }]>().on('attention:changed'),
-  onBusinessesWaiting: tells<[{ waiting: BusinessItem[] }]>().on('businesses:waiting'),
+  onBusinessesWaiting: tells<[{ waiting: BusinessWaitingItem[] }]>().on('businesses:waiting'),
   onOpenAgent: tells<[agentId: string]>().on('open-agent'),
   onOpenConversation: tells<[place: { agentId: string; conversationId: string }]>().on('open-conversation'),
   onOpenInBusiness:

@@ -13,6 +13,12 @@ import type {
   SessionEnded,
   SessionState,
 } from '../records/basics.ts';
+import type {
+  AllBusinessesAnswer,
+  BusinessFile,
+  BusinessMatter,
+  ReviewChanges,
+} from '../records/business.ts';
 import type { DiagnosticsRecord } from '../records/problem.ts';
 import { asks, tells, type Nothing } from './row.ts';
 
@@ -21,10 +27,16 @@ export const requests = {
   businessSelect: asks<[id: string], { id: string }>().on('business:select'),
   businessSave: asks<[name: string, id?: string], Business>().on('business:save'),
   businessMove: asks<[agent: string, id: string]>().on('business:move'),
-  businessAll: asks().on('business:all'),
-  businessFile: asks<[id: string]>().on('business:file'),
-  businessFileSave: asks<[id: string, changes?: object]>().on('business:file-save'),
-  businessMatterSave: asks<[id: string, matterId: string, changes?: object]>().on('business:matter-save'),
+  businessAll: asks<[], AllBusinessesAnswer>().on('business:all'),
+  businessFile: asks<[id: string], BusinessFile>().on('business:file'),
+  businessFileSave: asks<
+    [id: string, changes?: { about?: string; review?: ReviewChanges }],
+    BusinessFile
+  >().on('business:file-save'),
+  businessMatterSave: asks<
+    [id: string, matterId: string, changes?: { title?: string; status?: 'done' }],
+    BusinessMatter
+  >().on('business:matter-save'),
   businessOverview: asks<[], BusinessOverview>().on('business:overview'),
 
   sessionState: asks<[], SessionState>().on('session:state'),

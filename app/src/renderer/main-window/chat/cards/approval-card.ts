@@ -57,11 +57,15 @@ export const onDecisionUnderWay = sending.add;
 export const isDecidedHere = (id: string) => decidedHere.has(id);
 
 /** For a decision made away from the card, which rests meanwhile and goes afterwards. Ask `isDecidedHere` first. */
-export async function decideAwayFromCard(id: string, decision: 'approve' | 'reject') {
+export async function decideAwayFromCard(
+  id: string,
+  decision: 'approve' | 'reject',
+  { anyBusiness = false } = {},
+) {
   decidedHere.add(id);
   visit().cards.get(id)?.rest(true);
   try {
-    const result = await qv2.decideApproval(id, decision, '');
+    const result = await qv2.decideApproval(id, decision, '', anyBusiness);
     const card = visit().cards.get(id);
     if (card) removeCard(card.element);
     visit().cards.delete(id);

@@ -1,3 +1,4 @@
+import type { Business } from '../../../../shared/records/basics.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { moveToBusiness, stillHere } from '../place/index.ts';
@@ -65,6 +66,17 @@ export async function rereadBusinesses(): Promise<void> {
   const here = stillHere('business');
   const { businesses: items = [] } = await qv2.businessList();
   if (!here() || JSON.stringify(items) === JSON.stringify(businesses.items)) return;
+  changeList(items);
+}
+
+/** One that the owner has just added or renamed. */
+export function takeBusiness(saved: Business) {
+  const { items } = businesses;
+  const at = items.findIndex(({ id }) => id === saved.id);
+  changeList(at < 0 ? [...items, saved] : items.with(at, saved));
+}
+
+function changeList(items: Business[]) {
   businesses.items = items;
   paintSwitcher(switchBusiness);
   window.dispatchEvent(new Event('desktop-businesses-changed'));

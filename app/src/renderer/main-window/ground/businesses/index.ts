@@ -1,5 +1,7 @@
 // The owner's businesses, the open one, and the switcher between them.
 import './businesses.css';
+import { lateWithWords } from '../../../words/late-words.ts';
+import type { ManagerOptions } from './manager/business-manager.ts';
 
 export {
   loadBusinesses,
@@ -9,3 +11,8 @@ export {
   switchesDone,
 } from './business-list.ts';
 export { businessDisplayName, businesses } from './record.ts';
+
+const manager = lateWithWords(() => import('./manager/business-manager.ts'));
+
+export const openBusinessManager = (options: ManagerOptions) =>
+  manager.open((it) => it.openBusinessManager(options));

@@ -1,6 +1,6 @@
 // A click on a system notice or an entry of the tray lands exactly where it points.
 import { qv2 } from '../../../shared/qv2.ts';
-import { businesses, switchBusiness, switchesDone } from '../businesses/index.ts';
+import { switchesDone } from '../businesses/index.ts';
 import { clearOverlays, destinations } from '../layout/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 import { onViewShown, shownView } from '../views.ts';
@@ -12,6 +12,12 @@ type Asker = { agent_id: string; conversation_id: string };
 export interface Places {
   selectAgent(agentId: string): Promise<void>;
   goToConversation(agentId: string, conversationId: string): Promise<void>;
+  goTo(way: {
+    businessId: string;
+    agentId: string;
+    agentName: string;
+    conversationId: string;
+  }): Promise<void>;
   revealApproval(approval: Asker & { approval_id: string }): Promise<void>;
   revealLocalCard(asker: Asker): Promise<void>;
   openUpdates(): unknown;
@@ -28,13 +34,7 @@ export function startOpenThis(places: Places) {
   qv2.onOpenConversation(({ agentId, conversationId }) =>
     open(() => places.goToConversation(agentId, conversationId)),
   );
-  qv2.onOpenInBusiness(({ businessId, agentId, conversationId }) =>
-    open(async () => {
-      if (businessId) await switchBusiness(businessId);
-      if (!businessId || businessId === businesses.selected)
-        await places.goToConversation(agentId, conversationId);
-    }),
-  );
+  qv2.onOpenInBusiness((way) => open(() => places.goTo(way)));
   qv2.onOpenApproval((approval) => open(() => places.revealApproval(approval)));
   qv2.onApprovalReveal((asker) => open(() => places.revealLocalCard(asker)));
   qv2.onOpenWaiting(() => open(() => destinations.go('btn-inbox')));

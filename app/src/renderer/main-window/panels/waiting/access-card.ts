@@ -2,6 +2,7 @@
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { button, el } from '../../../shared/element.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { lookupLanguage, t, tf } from '../../../words/lookup.ts';
@@ -17,7 +18,7 @@ import { goToConversation } from '../../chat/conversations/index.ts';
 import { agentName } from '../../ground/place/index.ts';
 import { askersOf, givenAgentName, reasonFits, serviceName, type RequestGroup } from './access-groups.ts';
 import { accessStep, connectRequestGroup, declineGroup, shareWithGroup } from './access-steps.ts';
-import { controlRow, itemFrame, whenDifferent, type Item } from './waiting-row.ts';
+import { controlRow, itemFrame, type Item } from './waiting-row.ts';
 import { whatWaits } from './what-waits.ts';
 
 const working: Note = { words: () => t('working') };

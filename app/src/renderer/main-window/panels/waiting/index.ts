@@ -4,6 +4,8 @@ import { destinations, VIEW_REFRESH } from '../../ground/layout/index.ts';
 import { onWaiting, startWhatWaits, waitingTotal } from './what-waits.ts';
 
 export { answerChoices, answerInConversation } from './answer-choices.ts';
+export { controlRow } from './waiting-row.ts';
+export { onSettled } from './what-waits.ts';
 
 const list = late(
   () => import('./waiting-list.ts'),

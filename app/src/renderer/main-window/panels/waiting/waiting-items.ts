@@ -3,6 +3,7 @@ import type { PendingApproval, WaitingQuestion } from '../../../../shared/record
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { loadSidebar } from '../../chat/agents/index.ts';
@@ -21,7 +22,7 @@ import { followApprovedRun } from '../../chat/run/index.ts';
 import { localWaitingTitle, type localWaiting } from '../../ground/notices/index.ts';
 import { agentName, isOpen, keptFor } from '../../ground/place/index.ts';
 import { answerChoices, answerInConversation } from './answer-choices.ts';
-import { controlRow, itemFrame, waitingRow, whenDifferent, type Item } from './waiting-row.ts';
+import { controlRow, itemFrame, waitingRow, type Item } from './waiting-row.ts';
 import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
 /** By id, beside the lists: the owner may leave the list and come back while a decision or an answer is on its way. */

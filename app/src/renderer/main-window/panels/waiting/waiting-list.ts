@@ -6,6 +6,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
 import { rowsById, type LiveRow, type RowsById } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
@@ -14,7 +15,7 @@ import { requestGroupCard } from './access-card.ts';
 import { groupRequests, isStale } from './access-groups.ts';
 import { forgetUnaskedServices, resumeSignIns } from './access-steps.ts';
 import { approvalItem, localItem, questionItem } from './waiting-items.ts';
-import { whenDifferent, type Item } from './waiting-row.ts';
+import { type Item } from './waiting-row.ts';
 import { dropSettled, isAllRead, onWaiting, readWhatWaits, tellWaiting, whatWaits } from './what-waits.ts';
 
 /** About what fills the window. The rest of a long list follows a frame later. */

@@ -17,17 +17,6 @@ interface RowContent {
   texts: HTMLElement[];
 }
 
-/** The answer runs `draw` unless the facts are those of its last call. */
-export function whenDifferent() {
-  let drawn: string | undefined;
-  return (facts: unknown, draw: () => void) => {
-    const signature = JSON.stringify(facts);
-    if (signature === drawn) return;
-    drawn = signature;
-    draw();
-  };
-}
-
 export function itemFrame(icon: string, className: string) {
   const { row, text, actions } = panelRow(iconEl(icon, 16));
   actions.remove(); // the buttons stand under what they decide

@@ -39,6 +39,10 @@ export interface WhatWaits {
 }
 
 const changed = listeners();
+const settling = listeners<string>();
+
+/** Told the id of what the owner settled, in the list or in its conversation. */
+export const onSettled = settling.add;
 
 /** Take it before a wait: what is written late then goes to the business it was meant for. */
 export const whatWaits = keptFor('business', (): WhatWaits => ({
@@ -100,7 +104,10 @@ export async function readWhatWaits(): Promise<void> {
 }
 
 export function settle(held: WhatWaits, kind: Kind, ids: string[]) {
-  for (const id of ids) held.settled[kind].set(id, Date.now());
+  for (const id of ids) {
+    held.settled[kind].set(id, Date.now());
+    settling.tell(id);
+  }
 }
 
 /** What is settled leaves the lists now. */

@@ -1,0 +1,122 @@
+// One dialog that renames a business, adds one, and moves an agent of the open business to another.
+import './business-manager.css';
+import type { Business } from '../../../../../shared/records/basics.ts';
+import { labelled } from '../../../../controls/fields.ts';
+import { openDialog } from '../../../../controls/open-dialog.ts';
+import { panelForm, sendAndClear } from '../../../../controls/panel-form.ts';
+import { fill, h } from '../../../../shared/h.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
+import { rowsById } from '../../../../shared/rows-by-id.ts';
+import { isolated } from '../../../../words/isolated.ts';
+import { stillHere } from '../../place/index.ts';
+import { state } from '../../window-state.ts';
+import { takeBusiness } from '../business-list.ts';
+import { businessDisplayName, businesses } from '../record.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+export interface ManagerOptions {
+  /** The agent has left the business that is open. */
+  onMoved(agentId: string): unknown;
+}
+
+export function openBusinessManager({ onMoved }: ManagerOptions) {
+  const list = h('ul');
+  const rows = rowsById(list, (business: Business) => ({ row: h('li', renameForm(business, save)) }));
+  const move = moveForm(onMoved);
+
+  function paint() {
+    rows.show(businesses.items);
+    move.paint();
+  }
+  async function save(name: string, id?: string) {
+    const saved = await qv2.businessSave(name, id);
+    takeBusiness({ id: id ?? saved.id, name: saved.name ?? name });
+    paint();
+  }
+
+  const name = nameField(() => t('manage_new_name'));
+  name.autofocus = true;
+  const add = panelForm({
+    className: 'business-add',
+    fields: name,
+    submit: () => t('manage_add'),
+    check: () => lacksName(name),
+    send: () => sendAndClear([name], () => save(name.value.trim())),
+  });
+  paint();
+  openDialog({
+    title: () => t('manage_title'),
+    class: 'business-manager',
+    body: [list, add.form, move.node],
+  });
+}
+
+const nameField = (label: () => string) => h('input', { dir: 'auto', ariaLabel: label, placeholder: label });
+
+const lacksName = (field: HTMLInputElement): [HTMLInputElement, () => string] | false =>
+  !field.value.trim() && [field, () => t('manage_needs_name')];
+
+function renameForm(business: Business, save: (name: string, id: string) => Promise<void>) {
+  const name = nameField(() => t('manage_name'));
+  name.value = businessDisplayName(business);
+  return panelForm({
+    className: 'business-rename',
+    fields: name,
+    submit: () => t('manage_rename'),
+    marks: true,
+    check: () => lacksName(name),
+    send: () => save(name.value.trim(), business.id),
+  }).form;
+}
+
+function moveForm(onMoved: ManagerOptions['onMoved']) {
+  const [agent, target] = [h('select'), h('select')];
+  const hint = h('p.panel-hint');
+  const done = h('p.panel-hint', { role: 'status' });
+  const { form } = panelForm({
+    className: 'business-move',
+    fields: [labelled(() => t('manage_agent'), agent), labelled(() => t('manage_target'), target)],
+    submit: () => t('manage_move'),
+    async send() {
+      const here = stillHere('business');
+      const [name, business] = [agent, target].map((field) => isolated(field.selectedOptions[0]?.text ?? ''));
+      const agentId = agent.value;
+      fill(done);
+      await qv2.businessMove(agentId, target.value);
+      if (here()) onMoved(agentId);
+      fill(done, () => t('manage_moved', { name, business }));
+      paint();
+    },
+  });
+
+  function paint() {
+    const open = businesses.items.find(({ id }) => id === businesses.selected);
+    const others = businesses.items.filter((one) => one !== open);
+    const agents = state.roster.agents.map((row) => row.agent);
+    offer(agent, agents);
+    offer(
+      target,
+      others.map((one) => ({ id: one.id, name: businessDisplayName(one) })),
+    );
+    form.hidden = !agents.length || !others.length;
+    const key = !others.length
+      ? 'manage_needs_second'
+      : agents.length
+        ? 'manage_move_hint'
+        : 'manage_no_agents';
+    fill(hint, () => t(key, { business: isolated(businessDisplayName(open)) }));
+  }
+  const heading = h('h3', () => t('manage_move_title'));
+  return { node: h('section', heading, hint, form, done), paint };
+}
+
+/** What was chosen stays chosen while it is offered. */
+function offer(select: HTMLSelectElement, choices: { id: string; name: string }[]) {
+  const chosen = select.value;
+  fill(
+    select,
+    choices.map(({ id, name }) => new Option(name, id, false, id === chosen)),
+  );
+}

@@ -1,0 +1,186 @@
+// The panel. Its lines are kept by id, so a beat of the watcher disturbs nothing that the owner has begun in them.
+import './all-businesses.css';
+import type { BusinessStanding, BusinessWaitingItem } from '../../../../shared/records/business.ts';
+import { panelRead } from '../../../controls/panel-read.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button } from '../../../shared/element.ts';
+import { fill, h } from '../../../shared/h.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { formatNumber, joined } from '../../../words/figures.ts';
+import { dropAgent } from '../../chat/agents/index.ts';
+import { openBusinessManager } from '../../ground/businesses/index.ts';
+import {
+  currentView,
+  openPanel,
+  refreshPanel,
+  refreshWith,
+  untilPanelLeaves,
+} from '../../ground/layout/index.ts';
+import { businessLine } from './business-line.ts';
+import { isFresh } from './freshness.ts';
+import { needRow } from './need-row.ts';
+import { splitByActivity } from './standing.ts';
+import { freshCount, onWaitingAnywhere, takeWaiting, waitingItems } from './waiting-anywhere.ts';
+import { first } from './waiting-lines.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+const NEEDS = 5;
+
+// These end with the page, and so with the account.
+let overview: BusinessStanding[] | undefined;
+/** `needs`, `older`, `quiet`, and the ids of businesses. */
+const opened = new Set<string>();
+let readings = 0;
+let saves = 0;
+/** Of the panel that is shown. */
+let repaint: (() => void) | undefined;
+
+/** One id always has one kind of line. */
+interface Line {
+  id: string;
+  make(): LiveRow<never>;
+  shown: unknown;
+}
+
+const line = <Shown>(id: string, make: () => LiveRow<Shown>, shown: Shown): Line => ({ id, make, shown });
+
+export function openAllBusinesses() {
+  const body = openPanel('biz_title');
+  const heading = h('h2', { tabIndex: -1 });
+  const drawHeading = whenDifferent();
+  const [needs, standings] = [lineList(heading), lineList(heading)];
+  const manage = button(
+    'biz-manage',
+    () => t('biz_manage'),
+    () => openBusinessManager({ onMoved: dropAgent }),
+  );
+
+  function paint() {
+    if (!overview) return;
+    const count = freshCount();
+    drawHeading(count, () =>
+      fill(
+        heading,
+        () => t(count ? 'biz_needs' : 'biz_needs_none'),
+        count > 0 && h('span.biz-count', formatNumber(count)),
+      ),
+    );
+    needs.show(waitingLines());
+    standings.show(businessLines(overview));
+  }
+
+  function toggle(key: string) {
+    if (!opened.delete(key)) opened.add(key);
+    paint();
+  }
+
+  function waitingLines() {
+    const fresh = waitingItems().filter((item) => isFresh(item));
+    const older = waitingItems().filter((item) => !isFresh(item));
+    const shown = opened.has('needs') ? fresh : first(fresh, NEEDS);
+    const toLine = (item: BusinessWaitingItem) => line(`${item.type}:${item.id}`, needRow, item);
+    return [
+      ...shown.map(toLine),
+      ...fold('needs', fresh.length - shown.length, (n) => t('biz_more', { n })),
+      ...fold('older', older.length, (n) => joined(t('biz_older'), n)),
+      ...(opened.has('older') ? older.map(toLine) : []),
+    ];
+  }
+
+  function businessLines(all: BusinessStanding[]) {
+    const { listed, quiet } = splitByActivity(all, freshCount);
+    const toLine = (business: BusinessStanding) =>
+      line(`business:${business.id}`, () => businessLine(() => toggle(business.id), onSaved), {
+        business,
+        isOpen: opened.has(business.id) && !business.unread,
+        waiting: freshCount(business.id),
+      });
+    return [
+      ...listed.map(toLine),
+      ...fold('quiet', quiet.length, (n) => joined(t('biz_quiet'), n)),
+      ...(opened.has('quiet') ? quiet.map(toLine) : []),
+    ];
+  }
+
+  const fold = (key: string, count: number, words: (count: string) => string) =>
+    count ? [line(key, () => foldLine(words, () => toggle(key)), { count, isOpen: opened.has(key) })] : [];
+
+  const reading = panelRead({
+    name: 'biz_title',
+    content: h(
+      '.all-businesses',
+      h('section.panel-section.biz-needs', heading, needs.list),
+      h(
+        'section.panel-section.biz-list',
+        h('h2', () => t('nav_businesses')),
+        standings.list,
+        manage,
+      ),
+    ),
+    isKnown: overview !== undefined,
+    load: readOverview,
+    paint,
+  });
+  body.append(reading.node);
+  repaint = paint;
+  untilPanelLeaves(onWaitingAnywhere(paint), () => (repaint = undefined));
+  refreshWith(reading.read);
+  paint();
+  return reading.read();
+}
+
+function onSaved() {
+  saves++;
+  repaint?.();
+}
+
+export function businessesChanged() {
+  if (currentView() === 'biz_title') return refreshPanel();
+  overview = undefined;
+  readings++;
+}
+
+async function readOverview(): Promise<void> {
+  const [own, savesBefore] = [++readings, saves];
+  const answer = await qv2.businessAll();
+  if (own !== readings) return;
+  // it may be older than what the owner saved while it was on its way
+  if (saves !== savesBefore) return readOverview();
+  // in place, so that a save that is still under way changes the record that is shown
+  const held = new Map(overview?.map((business) => [business.id, business]));
+  overview = (answer.businesses ?? []).map((fresh) => renew(held.get(fresh.id), fresh));
+  takeWaiting(answer.waiting);
+}
+
+function renew(held: BusinessStanding | undefined, fresh: BusinessStanding) {
+  if (!held) return fresh;
+  for (const key of Object.keys(held)) Reflect.deleteProperty(held, key);
+  return Object.assign(held, fresh);
+}
+
+function lineList(lastResort: HTMLElement) {
+  const list = h('ul.panel-rows');
+  function build({ make, shown }: Line): LiveRow<Line> {
+    const { row, update } = make();
+    update?.(shown as never);
+    return { row, update: (now) => update?.(now.shown as never) };
+  }
+  return { list, show: rowsById(list, build, lastResort).show };
+}
+
+function foldLine(words: (count: string) => string, toggle: () => void) {
+  const control = button('ghost biz-fold', undefined, toggle);
+  const draw = whenDifferent();
+  return {
+    row: h('li', { tabIndex: -1 }, control),
+    update: ({ count, isOpen }: { count: number; isOpen: boolean }) =>
+      draw([count, isOpen], () => {
+        control.ariaExpanded = String(isOpen);
+        fill(control, () => words(formatNumber(count)), iconEl('chevron', 14));
+      }),
+  };
+}

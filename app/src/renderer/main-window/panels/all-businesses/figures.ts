@@ -1,0 +1,50 @@
+// A business's figures of the week: which are worth showing, and how each reads.
+import type { BusinessGoal, BusinessNumber, BusinessStanding } from '../../../../shared/records/business.ts';
+
+const ORDER = [
+  'paid',
+  'new_records',
+  'waiting_for_answer',
+  'people_wrote',
+  'visits',
+  'calls',
+  'work_failed',
+  'mail_unread',
+  'mail_received',
+];
+const GOOD_WHEN_LOWER = ['work_failed', 'waiting_for_answer', 'mail_unread'];
+/** Below this a percentage says more than happened. */
+const COMPARED_FROM = 10;
+
+const rank = ({ key }: BusinessNumber) => (ORDER.includes(key) ? ORDER.indexOf(key) : ORDER.length);
+
+/** What waits for the owner is no figure: it is the list at the top. */
+export const counted = ({ numbers }: BusinessStanding) =>
+  (numbers?.numbers ?? [])
+    .filter(({ key, now, before }) => key !== 'waiting_for_owner' && (now || before))
+    .sort((one, other) => rank(one) - rank(other));
+
+export function change({ key, now, before }: BusinessNumber) {
+  const [from, to] = [Number(before) || 0, Number(now) || 0];
+  if (from < COMPARED_FROM || to === from) return undefined;
+  const rose = to > from;
+  return {
+    mark: `${rose ? '▲' : '▼'} ${Math.round((Math.abs(to - from) / from) * 100)}%`,
+    isGood: rose !== GOOD_WHEN_LOWER.includes(key),
+  };
+}
+
+export function amount(value: number | null | undefined, language: string, unit?: string): string {
+  const number = Number(value) || 0;
+  const plain = number.toLocaleString(language, { maximumFractionDigits: 1 });
+  if (!unit) return plain;
+  if (!/^[a-z]{3}$/i.test(unit)) return `${plain} ${unit}`;
+  return number.toLocaleString(language, { style: 'currency', currency: unit, maximumFractionDigits: 0 });
+}
+
+/** `percent` is missing for a goal that has no bar. */
+export function goalProgress({ target, current, progress }: BusinessGoal) {
+  const isCounted = Number.isFinite(target) && Number(target) > 0 && Number.isFinite(current);
+  const reached = isCounted ? (Number(current) / Number(target)) * 100 : Number(progress) || 0;
+  return { isCounted, percent: isCounted || reached ? Math.min(100, Math.max(0, reached)) : undefined };
+}

@@ -1,0 +1,10 @@
+import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
+
+const FRESH_DAYS = 14;
+
+/** What has no readable time is never folded away. */
+export function isFresh({ at }: Pick<BusinessWaitingItem, 'at'>, now = Date.now()): boolean {
+  const began = serverMs(at);
+  return !began || now - began < FRESH_DAYS * 86_400_000;
+}

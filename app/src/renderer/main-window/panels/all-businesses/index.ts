@@ -1,0 +1,18 @@
+// What needs the owner in any business, and where each one stands. Only the count runs before the panel is opened.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+import { freshCount, onWaitingAnywhere, startWaitingAnywhere } from './waiting-anywhere.ts';
+
+export { goTo } from './go-to.ts';
+
+const panel = lateWithWords(() => import('./all-businesses.ts'));
+
+export function startAllBusinesses({ showCount }: { showCount(count: number): void }) {
+  offerPanel('btn-all-businesses', 'biz_title', () => panel.open((it) => it.openAllBusinesses()));
+  startWaitingAnywhere();
+  onWaitingAnywhere(() => showCount(freshCount()));
+  window.addEventListener(
+    'desktop-businesses-changed',
+    () => void panel.tell((it) => it.businessesChanged()),
+  );
+}

@@ -1,0 +1,162 @@
+// One thing that waits, in whichever business. An approval is decided and a question answered right on its line.
+import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
+import { panelRow } from '../../../controls/panel-parts.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { fill, h } from '../../../shared/h.ts';
+import { nameControl } from '../../../shared/localized-nodes.ts';
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { relTime } from '../../../words/relative-time.ts';
+import { loadSidebar } from '../../chat/agents/index.ts';
+import {
+  cardButton,
+  decideAwayFromCard,
+  isDecidedHere,
+  shortAtFirst,
+  statusLine,
+  type Note,
+} from '../../chat/cards/index.ts';
+import { followApprovedRun } from '../../chat/run/index.ts';
+import { businesses } from '../../ground/businesses/index.ts';
+import { isOpen } from '../../ground/place/index.ts';
+import { answerChoices, answerInConversation, controlRow } from '../waiting/index.ts';
+import { nameOfBusiness } from './business-parts.ts';
+import { goTo } from './go-to.ts';
+import { isSettled, settle, tellWaitingAnywhere } from './waiting-anywhere.ts';
+import { lineText } from './waiting-lines.ts';
+import { t } from './words.ts';
+
+const KINDS = new Map<string | undefined, { icon: string; word: Parameters<typeof t>[0] }>([
+  ['approval', { icon: 'shield', word: 'biz_t_approval' }],
+  ['question', { icon: 'message', word: 'biz_t_question' }],
+  ['access', { icon: 'plug', word: 'biz_t_access' }],
+]);
+
+// By id, beside the list: the owner may leave the panel and come back while a decision or an answer is on its way.
+const decisions = new Map<string, Note>();
+const answering = new Set<string>();
+
+export function needRow(): LiveRow<BusinessWaitingItem> {
+  let item: BusinessWaitingItem;
+  let paintStrip: (() => void) | undefined;
+  const glyph = h('span.icon');
+  const { row, text, actions } = panelRow(glyph);
+  const gist = h('.need-gist');
+  // a click anywhere opens; for the keyboard this is the button, since the words may have one of their own
+  const where = h('button.need-where', { type: 'button' });
+  where.ariaDescribedByElements = [gist];
+  const strip = h('.need-strip');
+  const draw = whenDifferent();
+  actions.remove();
+  row.classList.add('need-row');
+  text.append(h('.need-line', { onclick: () => void open(item) }, gist, where), strip);
+
+  function update(latest: BusinessWaitingItem) {
+    item = latest;
+    const words = lineText(item);
+    const name = () => nameOfBusiness(item.business_id, item.business_name);
+    draw([words, item.at, item.business_id, name()], () => {
+      fill(
+        gist,
+        item.type === 'access'
+          ? h('p', () => `${t('biz_t_access')}: ${isolated(words)}`)
+          : shortAtFirst(words, 200),
+      );
+      fill(
+        where,
+        h('bdi.need-business', name),
+        h('time', () => relTime(item.at)),
+      );
+      nameControl(where, () => t('biz_open_in', { name: isolated(name()) }));
+    });
+    paintStrip ??= begin();
+    paintStrip();
+  }
+
+  function begin() {
+    const kind = KINDS.get(item.type);
+    fill(glyph, ...iconEl(kind?.icon ?? 'bell', 16).childNodes);
+    if (kind) nameControl(glyph, () => t(kind.word)).role = 'img';
+    if (item.type === 'approval') return decisionStrip(strip, () => item);
+    return item.type === 'question' ? answerStrip(strip, () => item) : () => {};
+  }
+  return { row, update };
+}
+
+const open = (item: BusinessWaitingItem) =>
+  goTo({
+    businessId: item.business_id,
+    agentId: item.agent_id,
+    agentName: item.agent_name,
+    conversationId: item.conversation_id,
+  });
+
+function decisionStrip(strip: HTMLElement, item: () => BusinessWaitingItem) {
+  const detail = h('.need-detail');
+  const status = statusLine();
+  const controls = controlRow();
+  const [drawDetail, drawControls] = [whenDifferent(), whenDifferent()];
+  let said: Note | undefined;
+  const choice = (className: string, decision: 'approve' | 'reject') =>
+    cardButton(
+      className,
+      () => t(decision),
+      () => decide(item(), decision),
+    );
+  controls.replace([choice('primary', 'approve'), choice('', 'reject')]);
+  strip.append(detail, controls.element, status.element);
+
+  return () => {
+    const { id, detail: words } = item();
+    drawDetail(words, () => fill(detail, words ? shortAtFirst(words, 240, 'panel-row-line') : null));
+    drawControls([isSettled(id), isDecidedHere(id)], () =>
+      isSettled(id) ? controls.replace([]) : controls.disable(isDecidedHere(id)),
+    );
+    const note = decisions.get(id);
+    if (note !== said) status.say((said = note));
+  };
+}
+
+async function decide(item: BusinessWaitingItem, decision: 'approve' | 'reject') {
+  const { id, agent_id = '', conversation_id } = item;
+  if (isDecidedHere(id)) return;
+  const sent = decideAwayFromCard(id, decision, { anyBusiness: true });
+  decisions.delete(id);
+  tellWaitingAnywhere();
+  try {
+    const result = await sent;
+    decisions.set(id, { words: () => t(decision === 'approve' ? 'decision_approved' : 'decision_rejected') });
+    settle(id);
+    if (decision === 'approve' && conversation_id && isOpen(agent_id, conversation_id))
+      followApprovedRun(result);
+    // the agent's row counts its approvals
+    if (item.business_id === businesses.selected) void loadSidebar({ quiet: true });
+  } catch (failure) {
+    decisions.set(id, { words: () => friendlyError(failure), tone: 'bad' });
+    tellWaitingAnywhere();
+  }
+}
+
+function answerStrip(strip: HTMLElement, item: () => BusinessWaitingItem) {
+  const draw = whenDifferent();
+  return () => {
+    const { id, choices, options } = item();
+    const rests = answering.has(id) || isSettled(id);
+    draw([choices, options, rests], () =>
+      fill(strip, !rests && answerChoices(item(), (label) => answer(item(), label))),
+    );
+  };
+}
+
+/** What comes of it is shown by the conversation, which takes the panel's place. */
+async function answer(item: BusinessWaitingItem, label: string) {
+  answering.add(item.id);
+  const isOver = await answerInConversation(item, label, () => open(item)).finally(() =>
+    answering.delete(item.id),
+  );
+  if (isOver) settle(item.id);
+  else tellWaitingAnywhere();
+  return isOver;
+}

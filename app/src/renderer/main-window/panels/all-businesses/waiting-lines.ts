@@ -1,0 +1,29 @@
+// Which of the waiting things get a line, and what a line says.
+import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
+import { plainText } from './plain-text.ts';
+
+/** Every business has its turn before any has a second, so that a busy one hides no other. In the order of the list. */
+export function first<Item extends Pick<BusinessWaitingItem, 'business_id'>>(
+  items: Item[],
+  n: number,
+): Item[] {
+  const turns = new Map<string | undefined, number>();
+  return items
+    .map((item, at) => {
+      const turn = turns.get(item.business_id) ?? 0;
+      turns.set(item.business_id, turn + 1);
+      return { item, at, turn };
+    })
+    .sort((one, other) => one.turn - other.turn)
+    .slice(0, n)
+    .sort((one, other) => one.at - other.at)
+    .map(({ item }) => item);
+}
+
+export function lineText({ type, text, bottom_line }: Partial<BusinessWaitingItem>): string {
+  if (type === 'question' && bottom_line) return plainText(bottom_line);
+  if (type === 'access') return plainText(text);
+  // an approval may name an address or an amount, in which every sign counts
+  const words = type === 'approval' ? (text?.trim().split(' — ')[0] ?? '') : plainText(text);
+  return words.replace(/^(?:\p{Extended_Pictographic}|\ufe0e|\ufe0f|\u200d|\s)+/u, '') || words;
+}

@@ -1,0 +1,9 @@
+// The open business's team and its work, live.
+import { lateWithWords } from '../../../words/late-words.ts';
+import { offerPanel } from '../../ground/layout/index.ts';
+
+const panel = lateWithWords(() => import('./open-overview.ts'));
+
+export function startOverview() {
+  offerPanel('btn-business-overview', 'overview_title', () => panel.open((it) => it.openBusinessOverview()));
+}

@@ -1,0 +1,38 @@
+// Puts the overview into the panel. A change of business closes the panel, and so ends it.
+import './overview.css';
+import type { Agent } from '../../../../shared/records/basics.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { listAgent } from '../../chat/agents/index.ts';
+import { selectAgent } from '../../chat/conversations/index.ts';
+import { businessDisplayName, businesses } from '../../ground/businesses/index.ts';
+import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
+import { openHierarchy } from '../org-tree/index.ts';
+import { createBusinessOverview } from './business-overview.ts';
+import { fields, list } from './reading.ts';
+
+export { words } from './words.ts';
+
+export function openBusinessOverview() {
+  const business = businesses.items.find(({ id }) => id === businesses.selected);
+  const body = openPanel('overview_title', { sub: businessDisplayName(business) });
+  body.classList.add('overview-layout');
+  let roster: unknown[] = [];
+
+  const view = createBusinessOverview(body, {
+    businessId: businesses.selected || 'default',
+    async load() {
+      const data = await qv2.businessOverview();
+      if (data.roster) roster = list(fields(data.roster).agents);
+      return data;
+    },
+    onOpenAgent(agentId) {
+      // the sidebar's list may be shorter, and the chat takes the agent's name from it
+      const agent = roster.find((one) => fields(one).id === agentId);
+      if (agent) listAgent(agent as Agent);
+      void selectAgent(agentId);
+    },
+    onManageTeam: openHierarchy,
+  });
+  refreshWith(view.refresh);
+  untilPanelLeaves(view.destroy);
+}

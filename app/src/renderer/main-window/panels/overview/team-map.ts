@@ -1,0 +1,179 @@
+// The team as cards and lines. It runs left to right in every language. Only the owner moves its zoom and its scrolling.
+import { initialOf, avatarClassFor } from '../../../controls/avatar.ts';
+import { button } from '../../../shared/element.ts';
+import { fill, h } from '../../../shared/h.ts';
+import { localize, nameControl } from '../../../shared/localized-nodes.ts';
+import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { joined } from '../../../words/figures.ts';
+import { roleLabel } from '../../chat/agents/index.ts';
+import { layoutOverview, linePath, type Position } from './overview-layout.ts';
+import { lineUpFrom, type OverviewModel, type OverviewNode } from './overview-model.ts';
+import { shownName, stateMark, stateWord, timeText } from './overview-parts.ts';
+import { t } from './words.ts';
+
+const MARGIN = 24;
+const ZOOM = { least: 0.35, most: 1.4, step: 0.1 };
+const SVG = 'http://www.w3.org/2000/svg';
+
+interface Card {
+  id: string;
+  node: OverviewNode;
+  position: Position;
+  isDimmed: boolean;
+  isSelected: boolean;
+}
+
+export function teamMap(select: (id: string) => void) {
+  const lines = document.createElementNS(SVG, 'svg');
+  lines.ariaHidden = 'true';
+  const list = h('ul');
+  const drawing = h('.map-drawing', lines, list);
+  const area = h('.map-area', drawing);
+  const viewport = h(
+    '.map-viewport',
+    { dir: 'ltr', tabIndex: 0, role: 'group', ariaLabel: () => t('overview_map') },
+    area,
+  );
+  const cards = rowsById(list, (card: Card) => mapCard(card, select), viewport);
+  const [drawLines, drawSize] = [whenDifferent(), whenDifferent()];
+  let width = 0;
+  let zoom = 1;
+  let autoFit = true;
+
+  function setZoom(wanted: number, most: number) {
+    zoom = Math.min(most, Math.max(ZOOM.least, wanted));
+    area.style.setProperty('--zoom', String(zoom));
+  }
+
+  function refit() {
+    if (autoFit && width && viewport.clientWidth) setZoom((viewport.clientWidth - 20) / width, 1);
+  }
+
+  /** What is in the middle of the top edge stays there. */
+  function zoomBy(step: number) {
+    const half = viewport.clientWidth / 2;
+    const [x, y] = [Math.min(viewport.scrollLeft + half, area.offsetWidth) / zoom, viewport.scrollTop / zoom];
+    const wasCentered = area.offsetWidth <= viewport.clientWidth;
+    autoFit = false;
+    setZoom(zoom + step, ZOOM.most);
+    viewport.scrollTo((wasCentered ? width / 2 : x) * zoom - half, y * zoom);
+  }
+
+  function fit() {
+    autoFit = true;
+    refit();
+  }
+
+  const tool = (sign: string, name: () => string, act: () => void) =>
+    nameControl(button('ghost', sign, act), name);
+  const node = h(
+    '.team-map',
+    h(
+      '.map-tools',
+      h('span.map-legend', () => t('overview_reports')),
+      h('span.map-legend.handoff', () => t('overview_handoff')),
+      tool(
+        '−',
+        () => t('overview_zoomOut'),
+        () => zoomBy(-ZOOM.step),
+      ),
+      tool(
+        '+',
+        () => t('overview_zoomIn'),
+        () => zoomBy(ZOOM.step),
+      ),
+      tool('↔', () => t('overview_fit'), fit),
+    ),
+    viewport,
+  );
+  // by its outer box: a scroll bar that comes with an answer is no change of size
+  const sizes = new ResizeObserver(refit);
+  sizes.observe(viewport, { box: 'border-box' });
+
+  /** A match keeps its line of managers, dimmed. */
+  function show(model: OverviewModel, matching: Set<string>, selected: string) {
+    const visible = new Set([...matching].flatMap((id) => lineUpFrom(id, model.parents)));
+    const nodes = model.nodes.filter(({ id }) => visible.has(id));
+    const layout = layoutOverview({
+      nodes,
+      parents: new Map([...model.parents].filter(([id]) => visible.has(id))),
+    });
+    const { positions } = layout;
+    width = layout.width + 2 * MARGIN;
+    drawSize([width, layout.height], () => {
+      area.style.setProperty('--width', `${width}px`);
+      area.style.setProperty('--height', `${layout.height + 2 * MARGIN}px`);
+    });
+
+    const paths = model.edges.flatMap((edge) => {
+      const [from, to] = [positions.get(edge.from), positions.get(edge.to)];
+      const state = edge.kind === 'handoff' ? edge.state : 'idle';
+      return from && to ? [{ d: linePath(from, to), class: edge.kind, 'data-state': state }] : [];
+    });
+    drawLines(paths, () => lines.replaceChildren(...paths.map(pathOf)));
+    cards.show(
+      nodes.flatMap((one) => {
+        const { id } = one;
+        const position = positions.get(id);
+        return position
+          ? [{ id, node: one, position, isDimmed: !matching.has(id), isSelected: id === selected }]
+          : [];
+      }),
+    );
+  }
+
+  return {
+    node,
+    show,
+    refit,
+    cardOf: (id: string) => list.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"] > button`),
+    destroy: () => sizes.disconnect(),
+  };
+}
+
+function pathOf(attributes: Record<string, string>) {
+  const path = document.createElementNS(SVG, 'path');
+  for (const [name, value] of Object.entries(attributes)) path.setAttribute(name, value);
+  return path;
+}
+
+function mapCard(first: Card, select: (id: string) => void): LiveRow<Card> {
+  const card = button('map-card', undefined, () => select(first.id));
+  const row = h('li', { tabIndex: -1 }, card);
+  const [drawPlace, drawContent] = [whenDifferent(), whenDifferent()];
+
+  function update({ node, position, isDimmed, isSelected }: Card) {
+    drawPlace([position, isDimmed, isSelected], () => {
+      row.style.translate = `${position.x}px ${position.y}px`;
+      card.classList.toggle('dimmed', isDimmed);
+      card.ariaPressed = String(isSelected);
+    });
+    const { id, name, role, state, next, temporary } = node;
+    const work = node.work.find(({ title }) => title)?.title;
+    drawContent([name, role, state, next, work], () => {
+      card.dataset.state = state;
+      localize(card, () => joined(shownName(name), stateWord(state)), 'ariaLabel');
+      fill(
+        card,
+        h(
+          'span.map-who',
+          h('span.avatar', { class: avatarClassFor(id) }, name ? initialOf(name) : '◈'),
+          h(
+            'span.meta',
+            h('span.name', { dir: 'auto' }, () => shownName(name)),
+            h('span.sub', { dir: 'auto' }, () => (temporary ? t('overview_temporary') : roleLabel(role))),
+          ),
+        ),
+        stateMark(state),
+        h(
+          'span.map-work',
+          { dir: 'auto' },
+          () => work ?? (next && joined(t('overview_nextRun'), timeText(next))),
+        ),
+      );
+    });
+  }
+  update(first);
+  return { row, update };
+}

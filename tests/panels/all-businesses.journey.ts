@@ -1,0 +1,165 @@
+import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { agentRow, reloadPage, switchTo } from '../support/sidebar.ts';
+import { quickBeats } from '../support/waiting.ts';
+import { beatsElsewhere, businessLine, openAllBusinesses, withOtherBusinesses } from './overviews.ts';
+import { press } from './work-panels.ts';
+
+const badge = '#btn-all-businesses .waiting-count';
+const openBusiness = '#business-switcher > button .name';
+const decision = 'POST /api/agents/approvals/{id}/{decision}';
+const fileSave = 'PATCH /api/agents/businesses/{business}/file';
+const need = ({ page }: Journey, text: string) => page.locator('.need-row', { hasText: text });
+
+test('the link counts what waits anywhere; a busy business hides no other; the old and the quiet are folded', async () => {
+  const app = await sharedApp({ env: quickBeats });
+  await withOtherBusinesses(app);
+  await app.text(badge).toBe('2');
+  for (let bill = 1; bill <= 6; bill++)
+    app.platform.addWaiting({ type: 'approval', agentId: 'agent-ben', text: `Pay bill ${bill}` });
+  await app.text(badge).toBe('8');
+
+  const panel = await openAllBusinesses(app);
+  await app
+    .texts('.need-business')
+    .toEqual([...Array(3).fill('Olive Street Bakery'), ...Array(2).fill('Levi Garden Design')]);
+  await press(panel, '3 more');
+  await press(panel, 'Waiting for a long time · 1');
+  await app.texts('.need-gist').toHaveLength(9);
+  await app.texts('.biz-head .name').not.toContain('Pottery Workshop');
+  await press(panel, 'Businesses with no activity · 1');
+  await businessLine(app, 'Pottery Workshop').waitFor();
+
+  // what is held shows at once, and is called old when it can't be read again
+  await app.page.locator('#btn-workspace-back').click();
+  app.platform.answer('GET /api/agents/businesses/overview', { status: 500, times: 1 });
+  await openAllBusinesses(app);
+  await press(panel.locator('.panel-old'), 'Try again');
+  await panel.locator('.panel-old').waitFor({ state: 'detached' });
+
+  await businessLine(app, 'This business could not be read').getByRole('button').click();
+  await app.text('#chat-title').toContain('Eli');
+});
+
+test('another business’s approval is decided once on its line; its question is answered only where it was asked', async () => {
+  const app = await sharedApp({ env: quickBeats });
+  const { platform } = app;
+  const ready = await withOtherBusinesses(app);
+  await openAllBusinesses(app);
+  const order = need(app, 'Order 12 olive trees');
+  expect(await order.innerText()).toContain('#4471 to green_valley@nursery.example: 12 * 180');
+  platform.answer(decision, { status: 500, times: 1 });
+  await press(order, 'Approve');
+  await order.locator('.card-status.bad').waitFor();
+
+  const before = await app.qv2.businessAll();
+  const letGo = holdNext(app, decision);
+  await press(order, 'Approve');
+  await beatsElsewhere(app);
+  expect(await order.getByRole('button', { name: 'Reject' }).isDisabled()).toBe(true);
+  letGo();
+  await app.text(badge).toBe('1');
+  // a beat that set out before the decision doesn't bring it back
+  platform.answer('GET /api/agents/businesses/waiting', { body: { waiting: before.waiting } });
+  await beatsElsewhere(app);
+  expect(await order.count()).toBe(0);
+  expect(platform.requests(decision).map(({ path, businessId }) => [path, businessId])).toEqual(
+    Array(2).fill([`/api/agents/approvals/${ready.order}/approve`, '']),
+  );
+  await app.text(openBusiness).toBe('Olive Street Bakery');
+
+  const sent = () => platform.requests('POST /api/agents/{agent}/chat/start');
+  const question = need(app, 'When should we visit');
+  const mend = platform.answer('GET /api/agents/businesses', { status: 500 });
+  await press(question, 'Tuesday morning');
+  await app.page.locator('.switch-failure').waitFor();
+  mend();
+  expect(sent()).toEqual([]);
+  await press(question, 'Tuesday morning');
+  await expect.poll(sent).toMatchObject([
+    {
+      businessId: 'business-garden',
+      body: { message: 'Tuesday morning', conversation_id: ready.question.conversationId },
+    },
+  ]);
+  await app.page.locator(badge).waitFor({ state: 'detached' });
+});
+
+test('a business opens in place; a matter is done; autonomy asks first, and doesn’t come back with the review', async () => {
+  const app = await sharedApp({ env: quickBeats });
+  await openAllBusinesses(app);
+  const bakery = businessLine(app, 'Olive Street Bakery');
+  await app.text('.biz-status').toMatch(/Late:\s+Have the second oven repaired/);
+  await bakery.locator('.biz-head').click();
+  await app.text('.biz-goals').toContain('20 / 50');
+  await app.text('.biz-week').toMatch(/₪18,420\s+▲ 14%\s+Paid/);
+  await bakery.getByRole('button', { name: 'Mark as done' }).first().click();
+  await app.texts('.biz-matters li').toEqual(['Renew the permit for outdoor seating']);
+
+  const garden = businessLine(app, 'Levi Garden Design');
+  const autonomy = garden.getByRole('switch');
+  await garden.locator('.biz-head').click();
+  await autonomy.click();
+  await beatsElsewhere(app);
+  expect([await autonomy.isChecked(), app.platform.requests(fileSave)]).toEqual([false, []]);
+  await app.page.keyboard.press('Enter');
+  await garden.getByText('No review has run yet.').waitFor();
+  expect(await autonomy.isChecked()).toBe(true);
+
+  await press(garden, 'Turn off');
+  await press(garden, 'Turn on daily review');
+  app.platform.answer(fileSave, { status: 500, times: 1 });
+  await press(garden.locator('.biz-question'), 'Turn on daily review');
+  await garden.locator('.write-why').waitFor();
+  await press(garden.locator('.biz-question'), 'Turn on daily review');
+  await garden.locator('.biz-review-state.on').waitFor();
+  expect([await autonomy.isChecked(), await garden.locator('.write-why').count()]).toEqual([false, 0]);
+  const daily = { on: true, timezone: expect.any(String), language: 'en' };
+  expect(app.platform.requests(fileSave).map(({ body }) => Object(body).review)).toEqual([
+    { ...daily, autonomous: true },
+    { on: false },
+    ...Array(2).fill({ ...daily, autonomous: false }),
+  ]);
+});
+
+test('a business is added, renamed and given an agent; setting it up opens its manager with the prompt unsent', async () => {
+  const app = await sharedApp({ env: quickBeats });
+  const { page } = app;
+  const panel = await openAllBusinesses(app);
+  await press(panel, 'Manage businesses…');
+  const dialog = page.getByRole('dialog', { name: 'Manage businesses' });
+  await dialog.getByLabel('Name of a new business').fill('Catering');
+  await page.keyboard.press('Enter');
+  await dialog.getByLabel('Business name').nth(2).fill('Olive Catering');
+  await page.keyboard.press('Enter');
+  await dialog.getByLabel('Move to').selectOption({ label: 'Olive Catering' });
+  await dialog.locator('select').first().selectOption({ label: 'Clara' });
+  await press(dialog, 'Move');
+  await agentRow(app, 'agent-clara').waitFor({ state: 'detached' });
+  await page.keyboard.press('Escape');
+
+  await press(panel, 'Businesses with no activity · 1');
+  await businessLine(app, 'Olive Catering').locator('.biz-head').click();
+  await press(panel, 'Start setting it up');
+  await expect.poll(() => page.locator('#input').inputValue()).toMatch(/^Let's set up this business/);
+  await app.text('#chat-title').toBe('Team lead · Olive Catering');
+  await agentRow(app, 'agent-clara').waitFor();
+  expect(app.platform.requests('POST /api/agents/{agent}/chat/start')).toEqual([]);
+
+  await page.locator('#input').fill('My own words');
+  await switchTo(app, 'Olive Street Bakery');
+  await app.text('#chat-title').toContain('Maya');
+  await openAllBusinesses(app);
+  await press(panel, 'Start setting it up');
+  await app.text('#chat-title').toContain('Olive Catering');
+  await page.locator('#messages .start').waitFor();
+  expect(await page.locator('#input').inputValue()).toBe('My own words');
+});
+
+test('the link has its count right after the start, long before the next beat', async () => {
+  const app = await sharedApp();
+  app.platform.addWaiting({ type: 'approval', agentId: 'agent-adam', text: 'Publish the ad' });
+  await reloadPage(app);
+  await app.text(badge).toBe('1');
+});

@@ -1,0 +1,58 @@
+// The view over all businesses and the business overview, for journeys, pictures and the bench.
+import type { Locator } from 'playwright-core';
+import type { PracticeApp } from '../support/practice-app.ts';
+import { reloadPage } from '../support/sidebar.ts';
+import { until } from '../support/until.ts';
+import { openPanel } from './work-panels.ts';
+
+export const businessLine = ({ page }: PracticeApp, name: string) =>
+  page.locator('.biz-line', { has: page.locator('.biz-head', { hasText: name }) });
+
+export const mapCard = ({ page }: PracticeApp, agentId: string) =>
+  page.locator(`.map-drawing [data-id="${agentId}"] > button`);
+
+/** With a bare business, an unread one, and things that wait in the garden business. */
+export async function withOtherBusinesses(app: PracticeApp) {
+  const ready = app.platform.addOtherBusinesses();
+  await reloadPage(app);
+  return ready;
+}
+
+export async function openAllBusinesses(app: PracticeApp) {
+  const panel = await openPanel(app, 'btn-all-businesses');
+  await panel.locator('.biz-line').first().waitFor();
+  return panel;
+}
+
+export async function openOverview(app: PracticeApp) {
+  const panel = await openPanel(app, 'btn-business-overview');
+  await panel.locator('.map-card').first().waitFor();
+  return panel;
+}
+
+/** Resolves once the watcher over all businesses has told the window so many times more. */
+export async function beatsElsewhere({ platform }: PracticeApp, count = 1) {
+  const asked = () => platform.requests('GET /api/agents/businesses/waiting').length;
+  const enough = asked() + count + 1;
+  await until(`${count} beats over all businesses`, () => asked() >= enough);
+}
+
+/** Iris and Omar report to Ben, who has just handed on three pieces of work. */
+export async function benDelegates({ qv2 }: PracticeApp) {
+  for (const id of ['agent-iris', 'agent-omar']) await qv2.setAgentManager(id, 'agent-ben');
+  await startChat(qv2, 'agent-ben', '#delegate 600');
+}
+
+export const startChat = (qv2: PracticeApp['qv2'], agentId: string, message: string) =>
+  qv2.sendChat(agentId, { message });
+
+/** Counts what changes below `part` from now on. */
+export async function watchChanges(part: Locator) {
+  const seen = await part.evaluateHandle((root) => {
+    const seen = { changes: 0 };
+    const everything = { subtree: true, childList: true, characterData: true, attributes: true };
+    new MutationObserver((changes) => (seen.changes += changes.length)).observe(root, everything);
+    return seen;
+  });
+  return () => seen.evaluate(({ changes }) => changes);
+}
