@@ -41,6 +41,11 @@ export async function beatsElsewhere({ platform }: PracticeApp, count = 1) {
 export async function benDelegates({ qv2 }: PracticeApp) {
   for (const id of ['agent-iris', 'agent-omar']) await qv2.setAgentManager(id, 'agent-ben');
   await startChat(qv2, 'agent-ben', '#delegate 600');
+  await until('only the long piece of work to be running', async () => {
+    const { agents = [] } = await qv2.operations();
+    const working = agents.filter(({ working_now_count }) => working_now_count).map(({ agent }) => agent.id);
+    return working.join() === 'agent-noa';
+  });
 }
 
 export const startChat = (qv2: PracticeApp['qv2'], agentId: string, message: string) =>

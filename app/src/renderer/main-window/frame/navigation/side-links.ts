@@ -32,7 +32,10 @@ export function startSideLinks() {
   showOffered();
   destinations.onOffered(showOffered);
   window.addEventListener('desktop-businesses-painted', showOffered);
-  onPanel((titleKey) => $('btn-mail-entry').classList.toggle('active', titleKey === 'mailbox_title'));
+  onPanel((titleKey) => {
+    $('btn-mail-entry').classList.toggle('active', titleKey === 'mailbox_title');
+    $('btn-all-businesses').classList.toggle('active', titleKey === 'biz_title');
+  });
 }
 
 /** The owner sees a link to it right now. */

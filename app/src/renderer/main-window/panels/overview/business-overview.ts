@@ -6,7 +6,6 @@ import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { formatNumber, joined } from '../../../words/figures.ts';
-import { isolated } from '../../../words/isolated.ts';
 import { roleLabel } from '../../chat/agents/index.ts';
 import { detailPane, type WaysOn } from './detail-pane.ts';
 import { liveReading, type Source } from './live-reading.ts';
@@ -95,8 +94,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
 
   function paintFreshness() {
     const key = live.freshness();
-    const words = () =>
-      joined(t(`overview_${key}`), known.lastSuccess > 0 && isolated(timeText(known.lastSuccess)));
+    const words = () => joined(t(`overview_${key}`), known.lastSuccess > 0 && timeText(known.lastSuccess));
     drawFreshness([key, words()], () => {
       root.dataset.freshness = freshness.dataset.freshness = key;
       localize(freshness, words);

@@ -97,4 +97,6 @@ export function detailPane(select: (id: string) => void, close: () => void, ways
 }
 
 const fact = (name: 'reports' | 'nextRun' | 'lastEvent' | 'lastError', value?: string | (() => string)) =>
-  value ? [h('dt', () => t(`overview_${name}`)), h('dd', h('bdi', value))] : null;
+  value
+    ? [h('dt', () => t(`overview_${name}`)), h('dd', typeof value === 'string' ? h('bdi', value) : value)]
+    : null;
