@@ -133,3 +133,18 @@ test('a refused token or server keeps its form, no token stays behind, and a par
   await press(cardOf(app, 'Create an image'), 'Open');
   expect(await page.locator('#input').inputValue()).toBe('Create an image: ');
 });
+
+test('of 500 services each can be found, and scrolling reaches the last', async () => {
+  const app = await sharedApp();
+  app.platform.addManyServices();
+  const panel = await openPanel(app, 'btn-connections');
+  await panel.getByRole('searchbox').fill('service 499');
+  await app.texts(names).toEqual(['Service 499']);
+  await panel.getByRole('searchbox').fill('');
+  await expect
+    .poll(async () => {
+      await panel.evaluate((body) => body.scrollTo(0, body.scrollHeight));
+      return cardOf(app, 'Create an image').isVisible();
+    })
+    .toBe(true);
+});

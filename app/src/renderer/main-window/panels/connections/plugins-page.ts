@@ -26,6 +26,9 @@ const tabHolds = {
 type Tab = keyof typeof tabHolds;
 const TABS = Object.keys(tabHolds) as Tab[];
 
+/** More than a large window holds; the next come as the end of the grid draws near. */
+const CARDS_AT_ONCE = 48;
+
 const unfiltered = { tab: 'all' as Tab, category: 'all' as Category | 'all', query: '' };
 /** The page opens again as it was left. */
 const pluginPreferences = { ...unfiltered };
@@ -34,7 +37,7 @@ export function openPlugins() {
   const body = openPanel('plugins_title', { view: 'connections_title' });
   const left = new AbortController();
   const partial = h('p.plugins-partial', { role: 'status', hidden: true }, () => t('connections_partial'));
-  const catalogue = catalogueView(showDetails);
+  const catalogue = catalogueView(body, showDetails);
   let details: ReturnType<typeof pluginDialog> | undefined;
 
   const reading = panelRead({
@@ -69,20 +72,31 @@ export function openPlugins() {
   );
   body.append(h('.plugins', lead, reading.node));
   window.addEventListener('desktop-language-change', catalogue.narrow, { signal: left.signal });
-  untilPanelLeaves(() => left.abort(), onConnected(reading.read));
+  untilPanelLeaves(() => left.abort(), catalogue.stop, onConnected(reading.read));
   refreshWith(reading.read);
   return reading.read();
 }
 
 /** Every entry has its card, and a choice only hides some: typing builds nothing. */
-function catalogueView(showDetails: (entry: CatalogEntry) => unknown) {
+function catalogueView(panel: HTMLElement, showDetails: (entry: CatalogEntry) => unknown) {
   let entries: CatalogEntry[] = [];
   const grid = h('ul.plugin-grid');
   const cards = rowsById<CatalogEntry>(grid, (entry) => pluginCard(entry, showDetails));
   const count = h('p.plugins-count', { role: 'status', dir: 'ltr' });
+  const end = h('div');
+  let room = CARDS_AT_ONCE;
+  const watcher = new IntersectionObserver(
+    (changes) => {
+      if (!changes.at(-1)?.isIntersecting) return;
+      room += CARDS_AT_ONCE;
+      narrow();
+    },
+    { root: panel, rootMargin: '400px' },
+  );
 
   function choose(change: Partial<typeof pluginPreferences>) {
     Object.assign(pluginPreferences, change);
+    room = CARDS_AT_ONCE;
     narrow();
   }
 
@@ -107,12 +121,17 @@ function catalogueView(showDetails: (entry: CatalogEntry) => unknown) {
   });
 
   function narrow() {
-    const shown = entries.map(isChosen());
-    for (const [at, card] of [...grid.children].entries()) card.toggleAttribute('hidden', !shown[at]);
+    const chosen = entries.filter(isChosen());
+    const shown = new Set(chosen.slice(0, room));
+    for (const [at, card] of [...grid.children].entries())
+      card.toggleAttribute('hidden', !shown.has(entries[at]!));
+    // anew, so that it also tells of an end that is still in sight
+    watcher.disconnect();
+    if (chosen.length > room) watcher.observe(end);
     tabs.mark(pluginPreferences.tab);
     categories.mark(pluginPreferences.category);
-    count.textContent = `${shown.filter(Boolean).length} / ${entries.length}`;
-    search.nothingFound.hidden = shown.includes(true);
+    count.textContent = `${chosen.length} / ${entries.length}`;
+    search.nothingFound.hidden = chosen.length > 0;
   }
 
   function show(latest: CatalogEntry[]) {
@@ -126,9 +145,17 @@ function catalogueView(showDetails: (entry: CatalogEntry) => unknown) {
   }
 
   return {
-    nodes: [h('.panel-tools', tabs.node, search.node), categories.node, count, grid, search.nothingFound],
+    nodes: [
+      h('.panel-tools', tabs.node, search.node),
+      categories.node,
+      count,
+      grid,
+      end,
+      search.nothingFound,
+    ],
     show,
     narrow,
+    stop: () => watcher.disconnect(),
     focus: () => search.input.focus({ preventScroll: true }),
   };
 }
