@@ -5,7 +5,7 @@ import { sharedApp } from '../support/journey.ts';
 import { openService } from './connections.ts';
 import { cardOf, openPanel, press } from './work-panels.ts';
 
-const names = '.plugin-card:not([hidden]) h3';
+const names = '.plugin-card:not([aria-hidden]) h3';
 const GRANTS = 'PUT /api/connections/instances/{id}/grants';
 
 test('a service is found, signed in at after a sign-in was given up, and shared in the same dialog', async () => {
@@ -55,7 +55,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   await expect.poll(() => dialog.getByRole('switch', { checked: true }).count()).toBe(1);
 
   await page.keyboard.press('Escape');
-  await app.text('.plugin-card:not([hidden]) .state-tag').toBe('Connection saved');
+  await app.text('.plugin-card:not([aria-hidden]) .state-tag').toBe('Connection saved');
   await app.text('#workspace-body :focus').toBe('Details');
   await panel.getByRole('searchbox').fill('');
 });
@@ -130,6 +130,7 @@ test('a refused token or server keeps its form, no token stays behind, and a par
   );
   expect(kept + (existsSync(crashLog) ? readFileSync(crashLog, 'utf8') : '')).not.toContain('s3cret');
 
+  await press(panel, 'Built-in · 2');
   await press(cardOf(app, 'Create an image'), 'Open');
   expect(await page.locator('#input').inputValue()).toBe('Create an image: ');
 });

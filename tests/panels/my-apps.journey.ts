@@ -82,5 +82,5 @@ test('in Hebrew, addresses and handles still run from left to right', async () =
     expect(await panel.locator(selector).first().evaluate(directions)).toEqual(['rtl', 'ltr']);
   }
   await app.page.locator('#workspace-body').getByRole('searchbox').fill('תשלומים');
-  await app.texts('.plugin-card:not([hidden]) h3').toContain('Stripe');
+  await app.texts('.plugin-card:not([aria-hidden]) h3').toContain('Stripe');
 });

@@ -39,6 +39,13 @@ export function showStatus(tag: HTMLElement, status: EntryStatus) {
   localize(tag, () => t(word));
 }
 
+/** A card that was seen is only parked, which keeps its layout for when the search lets it back. */
+export function showCard(card: Element, isShown: boolean) {
+  if (isShown) card.removeAttribute('hidden');
+  if (isShown === Boolean(card.ariaHidden)) card.ariaHidden = isShown ? null : 'true';
+}
+
+/** Hidden until `showCard`. */
 export function pluginCard(
   entry: CatalogEntry,
   showDetails: (entry: CatalogEntry) => unknown,
@@ -52,6 +59,7 @@ export function pluginCard(
   );
   const row = h(
     'li.plugin-card',
+    { hidden: true },
     iconEl(builtin === 'create_image' ? 'image' : glyphs[pluginsCatalog.category(entry)], 24),
     h(
       '.meta',

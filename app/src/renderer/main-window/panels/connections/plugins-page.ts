@@ -10,7 +10,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { destinations, openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
-import { categoryName, entryName, pluginCard } from './plugin-card.ts';
+import { categoryName, entryName, pluginCard, showCard } from './plugin-card.ts';
 import { pluginDialog } from './plugin-dialog.ts';
 import { onConnected } from './sign-ins.ts';
 import { t } from './words.ts';
@@ -26,8 +26,8 @@ const tabHolds = {
 type Tab = keyof typeof tabHolds;
 const TABS = Object.keys(tabHolds) as Tab[];
 
-/** More than a large window holds; the next come as the end of the grid draws near. */
-const CARDS_AT_ONCE = 48;
+/** About what a window holds; the next come as the end of the grid draws near. */
+const CARDS_AT_ONCE = 24;
 
 const unfiltered = { tab: 'all' as Tab, category: 'all' as Category | 'all', query: '' };
 /** The page opens again as it was left. */
@@ -91,7 +91,7 @@ function catalogueView(panel: HTMLElement, showDetails: (entry: CatalogEntry) =>
       room += CARDS_AT_ONCE;
       narrow();
     },
-    { root: panel, rootMargin: '400px' },
+    { root: panel, rootMargin: '100px' },
   );
 
   function choose(change: Partial<typeof pluginPreferences>) {
@@ -123,8 +123,7 @@ function catalogueView(panel: HTMLElement, showDetails: (entry: CatalogEntry) =>
   function narrow() {
     const chosen = entries.filter(isChosen());
     const shown = new Set(chosen.slice(0, room));
-    for (const [at, card] of [...grid.children].entries())
-      card.toggleAttribute('hidden', !shown.has(entries[at]!));
+    for (const [at, card] of [...grid.children].entries()) showCard(card, shown.has(entries[at]!));
     // anew, so that it also tells of an end that is still in sight
     watcher.disconnect();
     if (chosen.length > room) watcher.observe(end);
