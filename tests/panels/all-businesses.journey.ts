@@ -35,8 +35,8 @@ test('the link counts what waits anywhere; a busy business hides no other; the o
   await app.page.locator('#btn-workspace-back').click();
   app.platform.answer('GET /api/agents/businesses/overview', { status: 500, times: 1 });
   await openAllBusinesses(app);
-  await press(panel.locator('.panel-old'), 'Try again');
-  await panel.locator('.panel-old').waitFor({ state: 'detached' });
+  await press(panel.locator('.old-note'), 'Try again');
+  await panel.locator('.old-note').waitFor({ state: 'detached' });
 
   await businessLine(app, 'This business could not be read').getByRole('button').click();
   await app.text('#chat-title').toContain('Eli');
