@@ -1,4 +1,4 @@
-// "Quit" belongs to the tray. On a desktop without one, the account's menu and the palette have it.
+// "Quit" belongs to the tray. On a desktop without one, the account's menu, the palette and the sign-in have it.
 import { menuButton } from '../../../controls/floating-menu.ts';
 import { $ } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -20,7 +20,8 @@ export function startQuit() {
   );
   menu.hidden = true;
   $('btn-settings').before(menu);
-  const look = async () => void (menu.hidden = hasTray = await qv2.hasTray());
+  $('btn-quit').onclick = () => void qv2.quit();
+  const look = async () => void (menu.hidden = $('btn-quit').hidden = hasTray = await qv2.hasTray());
   // a tray may come after the app at login, and go at any time
   window.addEventListener('focus', look);
   void look();
