@@ -40,15 +40,17 @@ export async function measure(): Promise<Figure[]> {
 
 async function framesUntilPainted(app: PracticeApp) {
   const watch = await app.page.evaluateHandle(() => ({
-    took: new Promise<number>((resolve) => {
-      const qv2 = Reflect.get(window, 'qv2');
-      const ask = qv2.businessOverview;
-      qv2.businessOverview = async () => {
-        qv2.businessOverview = ask;
-        const answer = await ask();
-        const came = performance.now();
-        void window.framePainted().then(() => resolve(performance.now() - came));
-        return answer;
+    took: new Promise<number>((resolve, reject) => {
+      setTimeout(reject, 20_000, new Error('The overview’s answer was not seen'));
+      // the bridge can't be wrapped, so the answer is noticed where the page first reads it
+      const { parse } = JSON;
+      JSON.parse = (text, reviver) => {
+        if (String(text).includes('"roster":')) {
+          JSON.parse = parse;
+          const came = performance.now();
+          void window.framePainted().then(() => resolve(performance.now() - came));
+        }
+        return parse(text, reviver);
       };
     }),
   }));
