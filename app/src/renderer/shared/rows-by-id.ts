@@ -31,7 +31,7 @@ export function rowsById<Item extends { id: string }>(
     const focusAt = [...list.children].findIndex((row) => row.contains(document.activeElement));
     shown = new Map(items.map((item) => [item.id, shown.get(item.id) ?? build(item)]));
     const rows = [...shown].map(([id, { row }]) => {
-      row.dataset.id = id;
+      if (row.dataset.id !== id) row.dataset.id = id;
       return row;
     });
     replaceRows(list, rows, 'id');
