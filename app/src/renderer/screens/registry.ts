@@ -16,6 +16,8 @@ export interface ScreenRow {
   title: WordKey;
   /** The destination that leads here. Without one, only other features open the screen. */
   button?: DestinationId;
+  /** The palette leaves it out: only the places that have its button lead here. */
+  unlisted?: true;
   /**
    * The chat stays beside the screen, with the agent of the first of these departments that has one, else with the
    * manager. Without it the screen takes the whole main area.
@@ -37,7 +39,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
   workroom: { title: 'workroom_title', button: 'btn-workroom' },
   plan: { title: 'plan_manage', button: 'btn-plan' },
   upgrade: { title: 'plan_upgrade', button: 'btn-plan-upgrade' },
-  keys: { title: 'perm_keys_title', button: 'btn-keys', load: () => import('./key-vault/index.ts') },
+  keys: {
+    title: 'perm_keys_title',
+    button: 'btn-keys',
+    unlisted: true,
+    load: () => import('./key-vault/index.ts'),
+  },
   outreach: {
     title: 'outreach_title',
     button: 'btn-outreach',

@@ -48,8 +48,8 @@ export function placeEntries(): PaletteEntry[] {
   const inMenu = DESTINATIONS.flatMap(({ heading, rows }) =>
     rows.map(({ id, label, icon }) => ({ ...command(id, label, icon, ''), group: heading })),
   );
-  const screens = Object.values(SCREENS).flatMap(({ button, title }) =>
-    button ? [command(button, title, 'display', '')] : [],
+  const screens = Object.values(SCREENS).flatMap(({ button, title, unlisted }) =>
+    button && !unlisted ? [command(button, title, 'display', '')] : [],
   );
   const named = new Set(COMMANDS.map(({ label }) => label()));
   return [...inMenu, ...screens]
