@@ -5,9 +5,7 @@ import {
   agentRoleText,
   agentTextSnapshot,
   agentTextToSave,
-  deepAgentRoleText,
   withAgentRoleText,
-  withAgentsRoleText,
 } from './agent-role-text.ts';
 
 const [title, area] = ['מנהל תפעול', 'תפעול'];
@@ -29,7 +27,7 @@ test.each([
 
 test('what is shown is never saved in place of what was stored', () => {
   const plain = { name: 'Dan', role: 'Baker' };
-  expect(withAgentsRoleText([plain])[0]).toBe(plain);
+  expect(withAgentRoleText(plain)).toBe(plain);
   expect(agentTextSnapshot(plain)).toBeNull();
 
   const shown = withAgentRoleText(withAgentRoleText({ name: 'Dan', role: title }));
@@ -38,18 +36,4 @@ test('what is shown is never saved in place of what was stored', () => {
   expect(agentTextToSave(snapshot, 'role', ` ${area} `)).toBe(title);
   expect(agentTextToSave(snapshot, 'role', 'Baker')).toBe('Baker');
   expect(agentTextToSave(null, 'role', area)).toBe(area);
-});
-
-test('a whole answer is copied only where it changes, down to twelve levels', () => {
-  const nested = (levels: number): object => (levels ? { in: nested(levels - 1) } : { role: title });
-  const answer = { messages: [{ role: 'user', text: title }], agents: [{ role: title }], at: new Date() };
-  const shown = deepAgentRoleText(answer);
-  expect(shown.messages).toBe(answer.messages);
-  expect(agentTextSnapshot(shown)).toBeNull();
-  expect(agentTextSnapshot(shown.agents[0])).toMatchObject({
-    shown: { role: area },
-    stored: { role: title },
-  });
-  expect(JSON.stringify(deepAgentRoleText(nested(12)))).not.toContain(title);
-  expect(JSON.stringify(deepAgentRoleText(nested(13)))).toContain(title);
 });

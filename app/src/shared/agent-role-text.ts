@@ -26,7 +26,6 @@ export const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Ma
 
 const NAME_SEPARATOR = ' · ';
 const DESCRIPTION_SEPARATOR = ' — ';
-const DEEPEST = 12;
 /** On a shown copy. It isn't enumerable, so neither a spread nor JSON takes it anywhere. */
 const STORED = Symbol('agentStoredText');
 
@@ -77,9 +76,6 @@ export function withAgentRoleText<Agent>(agent: Agent): Agent {
   return changes.length ? keepStored({ ...agent, ...Object.fromEntries(changes) }, agent) : agent;
 }
 
-export const withAgentsRoleText = <Agents>(agents: Agents) =>
-  (Array.isArray(agents) ? agents.map(withAgentRoleText) : agents) as Agents;
-
 /** For a form that edits a shown agent. Null when nothing of it was mapped. */
 export function agentTextSnapshot(agent: unknown): AgentTextSnapshot | null {
   const stored = isObject(agent) && (agent as Shown)[STORED];
@@ -91,27 +87,6 @@ export function agentTextToSave<Value>(snapshot: AgentTextSnapshot | null, field
   const [shown, stored] = [snapshot?.shown?.[field], snapshot?.stored?.[field]];
   const isUntouched = typeof value === 'string' && typeof shown === 'string' && value.trim() === shown.trim();
   return isUntouched && typeof stored === 'string' ? stored : value;
-}
-
-/** A whole answer, only for showing. What holds no title keeps its identity. */
-export const deepAgentRoleText = <Answer>(answer: Answer) => walk(answer, 0) as Answer;
-
-function walk(value: unknown, depth: number): unknown {
-  if (!isObject(value) || depth > DEEPEST) return value;
-  if (Array.isArray(value)) {
-    const items = value.map((item) => walk(item, depth + 1));
-    return items.every((item, at) => Object.is(item, value[at])) ? value : items;
-  }
-  if (![Object.prototype, null].includes(Object.getPrototypeOf(value))) return value;
-  const changes = Object.entries(value)
-    .map(
-      ([key, own]) =>
-        [key, isObject(own) ? walk(own, depth + 1) : (MAP_BY_FIELD.get(key)?.(own) ?? own)] as const,
-    )
-    .filter(([key, shown]) => !Object.is(shown, value[key]));
-  if (!changes.length) return value;
-  const copy = { ...value, ...Object.fromEntries(changes) };
-  return changes.some(([, shown]) => typeof shown === 'string') ? keepStored(copy, value) : copy;
 }
 
 /** A copy of a copy keeps the first stored text. */
