@@ -96,6 +96,19 @@ test('an agent added from a node gets the proposed persona, keeps its typed name
   ]);
 });
 
+test('an agent that couldn’t be put under its node is there once, and the owner is told', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  platform.answer(move, { status: 500 });
+  await openPanel(app, 'btn-hierarchy');
+  await press(nodeOf(app, 'ben'), 'Add a direct report');
+  await page.locator('#new-agent-name').fill('Theo');
+  await page.keyboard.press('Enter');
+  await app.text('[role=alertdialog]').toMatch(/Theo. was created, but its manager wasn’t set/);
+  await app.text('#chat-title').toBe('Theo');
+  expect(await page.locator('#new-agent-name').count()).toBe(0);
+});
+
 test('a Hebrew job title shows as its area everywhere, and stays stored as it was', async () => {
   const app = await sharedApp();
   const { page } = app;

@@ -1,16 +1,18 @@
 // The dialog in which the owner adds an agent to the open business.
-import { showDialog } from '../../../controls/dialogs.ts';
+import { alertDialog, showDialog } from '../../../controls/dialogs.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { t } from '../../../words/lookup.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isolated } from '../../../words/isolated.ts';
 import { isDialogOpen } from '../../ground/layout/index.ts';
 import { stillHere } from '../../ground/place/index.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
 import { loadSidebar } from './roster.ts';
 import { createWizard } from './wizard/wizard.ts';
+import { t } from './wizard/words.ts';
 
 export { words } from './wizard/words.ts';
 
@@ -21,8 +23,8 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     { title: () => t('create_agent_title') },
     'create-agent',
   );
-  const name = Object.assign(el('input'), { id: 'new-agent-name', autocomplete: 'off' });
-  const role = Object.assign(el('textarea'), { id: 'new-agent-role', rows: 6 });
+  const name = Object.assign(el('input'), { id: 'new-agent-name', dir: 'auto', autocomplete: 'off' });
+  const role = Object.assign(el('textarea'), { id: 'new-agent-role', dir: 'auto', rows: 6 });
   const wizard = createWizard({ say, action }, name, role);
   fields.append(
     labelled(
@@ -49,13 +51,27 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     const { id } = await qv2
       .createAgent({ name: name.value.trim(), role: role.value.trim(), persona: wizard.persona() })
       .finally(() => localize(go, () => t('create_agent_go')));
-    // the agent is there in any case, and its card shows whom it reports to
-    if (id && managerId && here()) await qv2.setAgentManager(id, managerId).catch(() => {});
+    const refusal = id && managerId && here() && (await putUnder(managerId, id));
     const isAwaited = dialog.open;
     dialog.close();
     if (here()) await loadSidebar({ quiet: true });
     if (id && isAwaited && here()) await selectAgent(id);
+    // the agent is there in any case, so the form doesn't stay open for a second try
+    if (refusal && here()) void tellUnplaced(name.value.trim(), refusal);
   }
 
   await showDialog(dialog);
 }
+
+/** Answers the failure, if there is one. */
+const putUnder = (managerId: string, agentId: string) =>
+  qv2.setAgentManager(agentId, managerId).then(
+    () => null,
+    (failure: unknown) => failure,
+  );
+
+const tellUnplaced = (name: string, failure: unknown) =>
+  alertDialog({
+    title: () => t('manager_not_set', { name: isolated(name) }),
+    body: () => `${friendlyError(failure)} ${t('manager_not_set_hint')}`,
+  });

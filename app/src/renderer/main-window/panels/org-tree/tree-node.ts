@@ -53,7 +53,7 @@ export function treeNode(first: PlacedAgent, chart: Chart): LiveRow<PlacedAgent>
       dataset: { writeRow: '' },
       ondblclick: open,
       onkeydown: ({ key, target, currentTarget }) => key === 'Enter' && target === currentTarget && open(),
-      ondragstart: () => (chart.dragId = id),
+      ondragstart: pickUp,
       ondragend: () => (chart.dragId = ''),
     },
     who,
@@ -66,6 +66,12 @@ export function treeNode(first: PlacedAgent, chart: Chart): LiveRow<PlacedAgent>
     (dragged) => void chart.reparent(dragged, id),
     () => canDrop(chart.roster(), chart.dragId, id),
   );
+
+  /** Only the avatar goes along: the whole row would hide the one it is dropped on. */
+  function pickUp({ dataTransfer }: DragEvent) {
+    chart.dragId = id;
+    dataTransfer?.setDragImage(who.firstElementChild ?? row, 0, 0);
+  }
 
   function open() {
     listAgent(agent);

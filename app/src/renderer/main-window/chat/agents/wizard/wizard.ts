@@ -37,7 +37,11 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
   }
 
   function ask(texts: string[]) {
-    asked = texts.map((question) => ({ question, field: h('input', { dir: 'auto', autocomplete: 'off' }) }));
+    // with a placeholder, an empty field keeps its caret on the page's side
+    asked = texts.map((question) => ({
+      question,
+      field: h('input', { dir: 'auto', placeholder: ' ', autocomplete: 'off' }),
+    }));
     fill(
       questions,
       h('p', () => t('wizard_questions_intro')),
