@@ -31,6 +31,7 @@ async function openMailbox() {
 
 test('the inbox is walked, searched and archived from; mail is only ever text, and the counts follow', async () => {
   const { app, page, platform, toolbar, choose, search, field } = await openMailbox();
+  await app.text('[data-id=mail-newsletter] .mail-preview').toMatch(/^The new harvest is in Our rye/);
   await page.getByRole('listbox', { name: 'Mailbox' }).focus();
   await page.keyboard.press('ArrowUp');
   await app.text('.mail-detail h2').toBe('שעות פתיחה בחג');
@@ -52,6 +53,8 @@ test('the inbox is walked, searched and archived from; mail is only ever text, a
   await choose('Inbox');
   await search('umbrella');
   await app.texts('.mail-subject').toEqual(['Left my umbrella']);
+  // only his mail names him, and the search lists none of it
+  await app.texts('.mail-boxes bdi').toContain('Leo');
   await page.getByRole('searchbox', { name: 'Search mail' }).fill('');
   await choose('נועה');
   await app.text('.mail-folders .mail-count').toBe('1');

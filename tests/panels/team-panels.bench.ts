@@ -71,6 +71,10 @@ async function longestFrameOfMailbox(app: PracticeApp) {
     return seen;
   });
   answer();
-  await mailRow(app, 'heavy-0').locator('.mail-preview:not(:empty)').waitFor({ state: 'attached' });
+  // a preview is made when its row comes into sight: the first screenful, then the last
+  const preview = (id: string) => page.waitForSelector(`[data-id=${id}] .mail-preview:not(:empty)`);
+  await preview('heavy-92');
+  await mailRow(app, 'heavy-0').evaluate((row) => row.scrollIntoView());
+  await preview('heavy-0');
   return frames.evaluate(({ longest }) => longest);
 }

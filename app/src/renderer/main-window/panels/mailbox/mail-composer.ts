@@ -26,7 +26,7 @@ export function mailComposer(compose: Compose): Reading {
     oninput: ({ target }: Event) => (fields[key] = (target as HTMLInputElement).value),
   });
   const to = h('input', kept('to', 'ltr'));
-  const subject = h('input', kept('subject', 'auto'));
+  const subject = h('input', { ...kept('subject', 'auto'), placeholder: ' ' });
   const name = () => t('mail_message');
   const body = h('textarea', { ...kept('body', 'auto'), rows: 12, placeholder: name, ariaLabel: name });
   body.setSelectionRange(0, 0);
@@ -87,14 +87,12 @@ export function mailComposer(compose: Compose): Reading {
 function senderChoice(compose: Compose) {
   const node = h('select', { name: 'from' });
   node.onchange = () => (compose.agentId = node.value);
-  const known = new Map<string, ReturnType<typeof mailSenders>[number]>();
   let drawn = '';
   function update() {
-    for (const sender of mailSenders()) if (!known.get(sender.id)?.address) known.set(sender.id, sender);
-    const senders = [...known.values()];
+    const senders = mailSenders();
     if (drawn === JSON.stringify(senders)) return;
     drawn = JSON.stringify(senders);
-    if (!known.has(compose.agentId)) compose.agentId = senders[0]?.id ?? '';
+    if (!senders.some(({ id }) => id === compose.agentId)) compose.agentId = senders[0]?.id ?? '';
     fill(
       node,
       senders.map(({ id, name, address }) => new Option(senderText(name, address), id)),

@@ -9,25 +9,14 @@ import { lowerMailBadge } from './mail-badge.ts';
 import { mailAvatar, mailGlyph } from './mail-parts.ts';
 import { changeMail, leavingDraft, mailChoice, mailEvents, mailState, openMail } from './mail-state.ts';
 import { isUnread, mailPreview, mailSubject, mailWho, needsParsing } from './mail-text.ts';
+import { whenInSight } from './when-in-sight.ts';
 import { t } from './words.ts';
-
-/** How long previews are made in one go. */
-const SLICE_MS = 6;
 
 export function mailList() {
   const list = h('.mail-rows', { role: 'listbox', ariaLabel: () => t('mailbox_title'), onkeydown: walk });
   const none = h('p.empty');
-  /** Reading a hundred HTML bodies at once would freeze the window, so their previews follow, from the top. */
-  const waiting: (() => void)[] = [];
-  const later = (work: () => void) => waiting.push(work) === 1 && setTimeout(catchUp);
+  const later = whenInSight();
   const rows = rowsById<MailMessage>(list, (mail) => mailRow(mail, later), list);
-
-  function catchUp() {
-    if (!list.isConnected) return;
-    const until = performance.now() + SLICE_MS;
-    while (waiting.length && performance.now() < until) waiting.shift()?.();
-    if (waiting.length) setTimeout(catchUp);
-  }
 
   function walk(event: KeyboardEvent) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -58,7 +47,7 @@ export function mailList() {
   return { nodes: [list, none], paint, focus };
 }
 
-function mailRow(first: MailMessage, later: (work: () => void) => void) {
+function mailRow(first: MailMessage, later: ReturnType<typeof whenInSight>) {
   let mail = first;
   const preview = h('span.mail-preview', { dir: 'auto' });
   const row = h(
@@ -81,7 +70,7 @@ function mailRow(first: MailMessage, later: (work: () => void) => void) {
   );
 
   const paintPreview = () => void (preview.textContent = mailPreview(mail));
-  const showPreview = () => (needsParsing(mail) ? later(paintPreview) : paintPreview());
+  const showPreview = () => (needsParsing(mail) ? later(row, paintPreview) : paintPreview());
   showPreview();
 
   function update(now: MailMessage) {

@@ -19,6 +19,12 @@ export interface Compose {
   failure?: unknown;
 }
 
+interface Sender {
+  id: string;
+  name: string;
+  address: string;
+}
+
 /** They name nothing of a business, and last until sign-out. */
 export const mailChoice = { folder: 'inbox' as MailFolder, search: '' };
 
@@ -28,6 +34,8 @@ export const mailState = keptFor('business', () => ({
   openId: '',
   compose: null as Compose | null,
   messages: [] as MailMessage[],
+  /** By agent, as any listing so far has named it. */
+  senders: new Map<string, Sender>(),
   counts: {} as { unread?: number; archived?: number },
   agentCounts: {} as Record<string, { unread?: number }>,
   /** Until when the reading pane says that an email was sent. */
@@ -82,16 +90,23 @@ export async function leavingDraft(goOn: () => unknown) {
   goOn();
 }
 
-/** The manager, the roster, then agents that only their mail names. An address is known only from the listed mail. */
+/** An address, and the name of an agent outside the roster, are known only from mail; the next listing may hold none. */
+export function noteSenders(messages: MailMessage[]) {
+  for (const { agent_id, agent_name, agent_email_address } of messages)
+    addSender(mailState().senders, agent_id, agent_name, agent_email_address);
+}
+
+/** The manager, the roster, then agents that only their mail names. */
 export function mailSenders() {
-  const senders = new Map<string, { id: string; name: string; address: string }>();
-  function add(id = '', name = '', address = '') {
-    const known = senders.get(id);
-    if (id) senders.set(id, { id, name: known?.name || name, address: known?.address || address });
-  }
+  const senders = new Map<string, Sender>();
   const { manager, agents } = state.roster;
-  add(manager?.agent_id, manager?.name);
-  for (const { agent } of agents) add(agent.id, agent.name);
-  for (const mail of mailState().messages) add(mail.agent_id, mail.agent_name, mail.agent_email_address);
+  addSender(senders, manager?.agent_id, manager?.name);
+  for (const { agent } of agents) addSender(senders, agent.id, agent.name);
+  for (const { id, name, address } of mailState().senders.values()) addSender(senders, id, name, address);
   return [...senders.values()].filter(({ name, address }) => name || address);
+}
+
+function addSender(senders: Map<string, Sender>, id = '', name = '', address = '') {
+  const known = senders.get(id);
+  if (id) senders.set(id, { id, name: known?.name || name, address: known?.address || address });
 }

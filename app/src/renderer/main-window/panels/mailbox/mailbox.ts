@@ -15,7 +15,15 @@ import { mailDetail, nothingOpen } from './mail-detail.ts';
 import { mailList } from './mail-list.ts';
 import type { Reading } from './mail-parts.ts';
 import { MAIL_FOLDERS_UI, mailRail } from './mail-rail.ts';
-import { changeMail, hasDraft, mailChoice, mailEvents, mailState, openMail } from './mail-state.ts';
+import {
+  changeMail,
+  hasDraft,
+  mailChoice,
+  mailEvents,
+  mailState,
+  noteSenders,
+  openMail,
+} from './mail-state.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
@@ -96,6 +104,7 @@ function keepListing({ messages, counts, agent_counts }: MailboxListing) {
   // the counts of a listing for one agent are that mailbox's
   if (agent) void refreshMailBadge();
   else paintMailBadge(counts);
+  noteSenders(messages ?? []);
   changeMail({
     messages: messages ?? [],
     counts: counts ?? {},
