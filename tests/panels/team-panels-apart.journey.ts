@@ -54,7 +54,7 @@ test.each([
     }
     const texts = (await seen.evaluate((all) => [...all])).join();
     expect(texts).toContain(lead);
-    expect(texts).not.toMatch(/Maya|Ben|Leo|נועה|Summarize|week’s orders|harvest/);
+    expect(texts).not.toMatch(/Maya|Ben|Leo|נועה|Summarize|What’s in stock|harvest/);
     expect(await page.locator('#btn-mail-entry .waiting-count').count()).toBe(0);
   },
 );
