@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { holdNext } from '../support/gate.ts';
+import { gate } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { becomeSecondOwner } from '../support/screens.ts';
 import { switchTo } from '../support/sidebar.ts';
@@ -34,11 +34,16 @@ test.each([
     await openPanel(app, 'btn-tasks');
     await chooseTab(app, 'Upcoming');
     const lateAnswers = [];
+    // the practice businesses all begin with screens of the same titles
+    const ownScreens = { body: { screens: [{ id: 'ovens', title: 'Maya’s ovens' }] } };
+    app.platform.answer('GET /api/agent-screens', { ...ownScreens, times: 1 });
     for (const [panel, route, row] of panels) {
       const body = await openPanel(app, panel);
       await body.locator(row).first().waitFor();
       const before = app.platform.requests(route).length;
-      lateAnswers.push(holdNext(app, route));
+      const { opened, open } = gate();
+      app.platform.answer(route, { ...(panel === 'btn-screens' && ownScreens), until: opened, times: 1 });
+      lateAnswers.push(open);
       await page.locator('#btn-workspace-refresh').click();
       await expect.poll(() => app.platform.requests(route).length).toBeGreaterThan(before);
     }
@@ -54,7 +59,7 @@ test.each([
     }
     const texts = (await seen.evaluate((all) => [...all])).join();
     expect(texts).toContain(lead);
-    expect(texts).not.toMatch(/Maya|Ben|Leo|נועה|Summarize|What’s in stock|harvest/);
+    expect(texts.match(/Maya|Ben|Leo|נועה|harvest/g)).toBeNull();
     expect(await page.locator('#btn-mail-entry .waiting-count').count()).toBe(0);
   },
 );

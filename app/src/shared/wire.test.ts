@@ -40,3 +40,13 @@ test('the larger texts of a long message travel beside it, so that little JSON i
   expect(long).toHaveLength(30);
   expect(unpack(text, long)).toEqual(mails);
 });
+
+test('a message that stays long without them keeps its texts and bytes apart', () => {
+  const [bytes, body] = [new Uint8Array(300_000).fill(7), '\ufeff'.padEnd(70_000, 'ש')];
+  const { text, long } = pack({ body, bytes, lines: Array(3000).fill('x'.repeat(1000)) });
+  const asSent = long.map((one) => (typeof one === 'string' ? new TextEncoder().encode(one) : one));
+  const arrived = unpack(text, asSent) as { body: string; bytes: Uint8Array; lines: string[] };
+  expect(long).toHaveLength(3);
+  expect([arrived.body, arrived.lines.length]).toEqual([body, 3000]);
+  expect(arrived.bytes).toBe(bytes);
+});
