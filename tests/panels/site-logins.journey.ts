@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import { gate } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
+import { switchTo } from '../support/sidebar.ts';
+import { openService } from './connections.ts';
 import { cardOf, openPanel, press } from './work-panels.ts';
 
 const SECRETS = '/api/connections/secrets';
@@ -46,6 +49,11 @@ test('a login is saved, shows only its handles, is shared as a whole, and is rep
   expect(sent()).toHaveLength(2);
   await press(app.page.getByRole('dialog'), 'Replace');
   await app.text('.login-saved').toContain('vault:northside/user');
+
+  await save(app, 'crm');
+  const question = app.page.getByRole('dialog', { name: 'Save this login anyway?' });
+  expect(await question.innerText()).toMatch(/keep their old values.*crm_email.*crm_password/);
+  await press(question, 'Cancel');
 });
 
 test('when only the first of two requests succeeds, the panel shows what the platform holds', async () => {
@@ -84,4 +92,50 @@ test('when only the first of two requests succeeds, the panel shows what the pla
   await press(crm, 'Remove');
   await press(crm, 'Delete this login?');
   await crm.waitFor({ state: 'detached' });
+});
+
+test('a share that was removed stays away when an older reading arrives and the next one fails', async () => {
+  const app = await sharedApp();
+  await openPanel(app, 'btn-vault');
+  const card = cardOf(app, 'boxes-direct');
+  await press(card, 'Share');
+  const before = await app.qv2.listSecrets();
+  const [older, write] = [gate(), gate()];
+  const readings = () => app.platform.requests(`GET ${SECRETS}`).length;
+  const earlier = readings();
+  app.platform.answer(`GET ${SECRETS}`, { body: before, until: older.opened, times: 1 });
+  await app.page.locator('#btn-workspace-refresh').click();
+  await expect.poll(readings).toBe(earlier + 1);
+  const GRANTS = `PUT ${SECRETS}/{id}/grants`;
+  app.platform.answer(GRANTS, { body: {}, until: write.opened, times: 1 });
+  await card.getByRole('switch', { name: 'Ben' }).click();
+  await expect.poll(() => app.platform.requests(GRANTS)).toHaveLength(1);
+  older.open();
+  await app.qv2.listSecrets();
+  app.platform.answer(`GET ${SECRETS}`, { status: 500, times: 1 });
+  write.open();
+  await card.locator('.write-mark.saved').waitFor();
+  expect(await card.getByRole('switch', { name: 'Ben' }).isChecked()).toBe(false);
+});
+
+test('agents that could not be read are not taken for none, when a login or an account is shared', async () => {
+  const app = await sharedApp();
+  await openPanel(app, 'btn-vault');
+  const recover = app.platform.answer('GET /api/agents/operations', { status: 500 });
+  await switchTo(app, 'Levi Garden Design');
+  await app.page.locator('#workspace').waitFor({ state: 'hidden' });
+  await app.page.evaluate("destinations.go('btn-connections')");
+  const dialog = await openService(app, 'Calendar');
+  await press(dialog, 'Share');
+  await dialog.locator('.fail-note').waitFor();
+  await app.page.keyboard.press('Escape');
+
+  await app.page.evaluate("destinations.go('btn-vault')");
+  await save(app, 'nursery');
+  const card = cardOf(app, 'nursery');
+  await press(card, 'Share');
+  await card.locator('.fail-note').waitFor();
+  recover();
+  await press(card, 'Try again');
+  await card.getByRole('switch').first().waitFor();
 });

@@ -6,6 +6,7 @@ import { fill, h } from '../../../shared/h.ts';
 import { needsAttention } from '../../../shared/plugins-catalog.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { readTeam } from '../../chat/agents/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { showStatus } from './plugin-card.ts';
 import { t } from './words.ts';
@@ -52,8 +53,8 @@ function accountGrants(instanceId: string) {
 
   const reading = panelRead({
     content: [switches, notEnabled],
-    load: () => qv2.instanceGrants(instanceId),
-    paint,
+    load: () => Promise.all([qv2.instanceGrants(instanceId), readTeam()]),
+    paint: ([grants]) => paint(grants),
   });
   void reading.read();
   return reading.node;

@@ -3,19 +3,21 @@ import type { CloudSecret } from '../../../../shared/records/connection.ts';
 import { grantEditor, shareButton, type GrantEditor } from '../../../controls/grant-editor.ts';
 import { askingButton, panelCard } from '../../../controls/panel-card.ts';
 import { literal } from '../../../controls/panel-parts.ts';
+import { panelRead } from '../../../controls/panel-read.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate } from '../../../words/isolated.ts';
+import { readTeam } from '../../chat/agents/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { agentsOf, flawOf, handlesOf, loginsOf, type VaultLogin } from './login-rules.ts';
 import { t } from './words.ts';
 
 export const readLogins = async () => loginsOf((await qv2.listSecrets()).secrets);
 
-const namesOf = (secrets: CloudSecret[]) => secrets.map(({ name }) => isolate(name)).join(', ');
+export const namesOf = (secrets: CloudSecret[]) => secrets.map(({ name }) => isolate(name)).join(', ');
 
 export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): LiveRow<VaultLogin> {
   const { row, actions, show } = panelCard(h('p.panel-row-line', literal(handlesOf(login.id))));
@@ -27,10 +29,10 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
 
   /** From what the platform holds now: the key vault changes the same secrets. */
   async function share(agentId: string, isWanted: boolean) {
+    let latest: VaultLogin | undefined;
     try {
-      const latest = (await readLogins()).find(({ id }) => id === login.id);
+      latest = (await readLogins()).find(({ id }) => id === login.id);
       if (!latest) throw new Error('login not found');
-      login = latest;
       for (const secret of latest.secrets) {
         const others = (secret.agent_ids ?? []).filter((id) => id !== agentId);
         const next = isWanted ? [...others, agentId] : others;
@@ -38,6 +40,8 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
         secret.agent_ids = next;
       }
     } finally {
+      // an older reading may have arrived meanwhile, and the next one may fail
+      if (latest) update(latest);
       await readAgain();
     }
   }
@@ -54,6 +58,17 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
   }
 
   function openSecretGrants() {
+    const switches = h('div');
+    const team = panelRead({
+      content: switches,
+      load: readTeam,
+      paint: () => fill(switches, secretGrants()),
+    });
+    void team.read();
+    return team.node;
+  }
+
+  function secretGrants() {
     editor = grantEditor({
       agents: state.roster.agents.map(({ agent }) => agent),
       granted: agentsOf(login),

@@ -29,6 +29,10 @@ export function loginsOf(secrets: CloudSecret[] = []): VaultLogin[] {
   return [...groups].map(([id, secrets]) => ({ id, secrets }));
 }
 
+/** Its secrets under other names than saving writes: something else may rely on them, so they stay. */
+export const madeElsewhere = ({ id, secrets }: VaultLogin) =>
+  secrets.filter(({ name }) => !Object.values(VAULT_SUFFIXES).some((suffix) => name === id + suffix));
+
 /** Those that can use any part of it: an agent shown as off has none. */
 export const agentsOf = ({ secrets }: VaultLogin) => [
   ...new Set(secrets.flatMap(({ agent_ids }) => agent_ids ?? [])),

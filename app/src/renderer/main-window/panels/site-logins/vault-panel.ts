@@ -8,8 +8,8 @@ import { fill, h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isolate } from '../../../words/isolated.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
-import { loginCard, readLogins } from './login-card.ts';
-import { handlesOf, namespaceOf, VAULT_SUFFIXES, type VaultLogin } from './login-rules.ts';
+import { loginCard, namesOf, readLogins } from './login-card.ts';
+import { handlesOf, madeElsewhere, namespaceOf, VAULT_SUFFIXES, type VaultLogin } from './login-rules.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
@@ -93,12 +93,15 @@ function loginForm(readAgain: () => Promise<void>) {
 /** Two sites can give one namespace, and a password that is written over can't be brought back. */
 async function mayBeWritten(namespace: string, signal: AbortSignal) {
   const logins = await readLogins().catch(() => undefined);
-  if (logins && !logins.some(({ id }) => id === namespace)) return !signal.aborted;
+  const known = logins?.find(({ id }) => id === namespace);
+  if (logins && !known) return !signal.aborted;
   const name = isolate(namespace);
+  const staying = known ? madeElsewhere(known) : [];
+  const outcome = !known ? 'unchecked' : staying.length ? 'beside' : 'replace';
   return confirmDialog({
-    title: () => t(logins ? 'vault_replace_title' : 'vault_unchecked_title', { name }),
-    body: () => t(logins ? 'vault_replace_body' : 'vault_unchecked_body', { name }),
-    confirm: () => t(logins ? 'vault_replace' : 'vault_save'),
+    title: () => t(outcome === 'replace' ? 'vault_replace_title' : 'vault_unchecked_title', { name }),
+    body: () => t(`vault_${outcome}_body`, { name, names: namesOf(staying) }),
+    confirm: () => t(outcome === 'replace' ? 'vault_replace' : 'vault_save'),
     danger: true,
     signal,
   });
