@@ -122,6 +122,7 @@ test('a refused token or server keeps its form, no token stays behind, and a par
   await openService(app, 'MCP server');
   await add('https://tools.example/mcp');
   await dialog.getByText('Connection verified: 3 tools discovered.').waitFor();
+  expect(await dialog.innerText()).not.toContain('has not been verified');
   await dialog.getByRole('button', { name: 'Share' }).waitFor();
   await page.keyboard.press('Escape');
   const crashLog = join(app.computer.profile, 'crash-log.jsonl');

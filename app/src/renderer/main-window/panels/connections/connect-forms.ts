@@ -47,7 +47,7 @@ export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: (
 }
 
 /** Once a server is added, the number of its tools takes the form's place. */
-export function mcpForm(readAgain: () => Promise<void>) {
+export function mcpForm(afterVerified: () => Promise<void>) {
   const url = h('input', { type: 'url', required: true, placeholder: 'https://', ...unremembered });
   const label = h('input', { ...unremembered, dir: 'auto' });
   const token = h('input', { type: 'password', ...unremembered });
@@ -67,7 +67,7 @@ export function mcpForm(readAgain: () => Promise<void>) {
       const server = { url: url.value.trim(), label: label.value.trim(), token: token.value.trim() };
       const count = (await qv2.connectMcp(server)).tool_count ?? 0;
       token.value = '';
-      await readAgain();
+      await afterVerified();
       const words = () => t(count === 1 ? 'plugins_mcp_verified_one' : 'plugins_mcp_verified', { count });
       fill(verified, iconLabel('check', words, 'ok'));
       if (form.contains(document.activeElement)) verified.focus();

@@ -31,7 +31,7 @@ export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>
         ),
       old,
       row.node,
-      entry.provider === 'mcp' && mcpForm(readAgain),
+      entry.provider === 'mcp' && mcpForm(afterVerified),
     ],
     signal,
   });
@@ -40,6 +40,11 @@ export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>
     closing.abort();
     for (const field of node.querySelectorAll<HTMLInputElement>('[type=password]')) field.value = '';
   });
+
+  function afterVerified() {
+    unverified.remove(); // it would deny the line that takes the form's place
+    return readAgain();
+  }
 
   function show(latest: CatalogEntry) {
     entry = latest;
