@@ -14,6 +14,7 @@ import { openConversationStore } from './conversations/conversation-store.ts';
 import { openConversations } from './conversations/conversations.ts';
 import { crashReports } from './accounts/crash-reports.ts';
 import { delegationRoutes } from './conversations/delegations.ts';
+import { jobResults } from './local-actions/job-results.ts';
 import { makeLargeBusiness } from './businesses/large-business.ts';
 import { livePictures } from './conversations/live-pictures.ts';
 import { openLocalActions, type Devices } from './local-actions/local-actions.ts';
@@ -53,6 +54,7 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     ...connections.routes,
     ...accessRequests(businesses, waiting, connections),
     ...localActions.routes,
+    ...jobResults(accounts, localActions, store),
     ...crashReports(accounts),
     ...attachments(accounts),
     ...livePictures(businesses),

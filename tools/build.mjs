@@ -116,6 +116,8 @@ async function buildAnew(buildFolder, { withTests }) {
   if (withTests) cpSync(pagesFolder, drivenPagesFolder, { recursive: true, filter: isShared });
   cpSync(join(source, 'shell', 'host-app'), join(buildFolder, 'host-app'), { recursive: true });
   cpSync(join(root, 'app', 'assets', 'icon.png'), join(buildFolder, 'host-app', 'icon.png'));
+  const bridgeServer = 'qv-bridge-mcp.mjs'; // an AI program starts it, as a process of its own
+  cpSync(join(source, 'local-actions', 'ai-programs', bridgeServer), join(buildFolder, bridgeServer));
   cpSync(join(root, 'app', 'assets'), join(buildFolder, 'assets'), { recursive: true });
   cpSync(join(root, 'app', 'release-notes'), join(buildFolder, 'release-notes'), { recursive: true });
   const words = join(source, 'settings', 'i18n-main.generated.json');

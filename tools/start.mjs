@@ -3,8 +3,8 @@
 // `--installed` runs an installation through its loader, on a profile of its own, to try updates.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, rmSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { installMissing } from './install.mjs';
@@ -148,5 +148,19 @@ async function startPractice() {
 
   if (options['signed-out']) rmSync(join(profile, 'session.bin'), { force: true });
   else signInProfile(profile, token);
+  await addPracticePrograms();
   return address;
+}
+
+/** The stand-ins come first on the search path, so that no practice agent spends the account of a real AI program. */
+async function addPracticePrograms() {
+  const { installStandIns, practiceServers } = await import('../tests/support/practice-programs.ts');
+  const { changeJson } = await import('../app/src/foundation/json-file.ts');
+  const programs = join(localFolder, 'programs');
+  const isFirstTime = !existsSync(programs);
+  const { signOut } = installStandIns(programs);
+  if (isFirstTime) signOut('codex');
+  process.env.PATH = programs + delimiter + process.env.PATH;
+  const local_mcp_custom = practiceServers(programs);
+  changeJson(join(profile, 'config.json'), (settings) => ({ local_mcp_custom, ...settings }));
 }

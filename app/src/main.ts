@@ -14,6 +14,7 @@ import { processGroups } from './foundation/process-tree.ts';
 import type { SecretStorage } from './foundation/secret-storage.ts';
 import { serveFiles } from './foundation/serve-files.ts';
 import { stopActionService, wakeNow } from './local-actions/action-service.ts';
+import { jobFiles, setSignInUi } from './local-actions/ai-programs/surroundings.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
 import { openJournal } from './local-actions/journal.ts';
 import { executedKinds } from './local-actions/kinds.ts';
@@ -59,6 +60,7 @@ import {
   showMain,
 } from './windows/main-window.ts';
 import { announceRunNews } from './windows/run-notices.ts';
+import { closeSignInCards, showSignInCard } from './windows/sign-in-cards.ts';
 import { followTextSize, stepTextSize } from './windows/text-size.ts';
 import { createTray } from './windows/tray.ts';
 import { startUpdating } from './windows/updating.ts';
@@ -162,6 +164,7 @@ function connectRooms() {
   relayActionEvents();
   connectPages({ mainWindow, followTextSize });
   connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
+  setSignInUi({ show: showSignInCard });
 }
 
 /** What runs only while somebody is signed in, in the order in which it starts and stops. */
@@ -171,6 +174,7 @@ function addSessionServices() {
   addSessionService({ start: outsideSignIns.open, stop: outsideSignIns.clearAll });
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
   addSessionService({ start() {}, stop: closeViewers });
+  addSessionService({ start() {}, stop: closeSignInCards });
   // last: its stop waits for reports, and nothing else should run that long
   addSessionService(localActionService({ pickedPaths, refusal, restorePoint: saveWorkFolder, record }));
 }
@@ -217,7 +221,7 @@ async function appear(
     ['tray', createTray],
     ['shortcut', () => shell.desktop.shortcuts.register(launcherKeys, toggleLauncher)],
     ['session services', () => void (loadSessionSecret() && startServices())],
-    ['leftovers', () => [processGroups, partFiles, owedRows].forEach(({ clear }) => void clear())],
+    ['leftovers', () => [processGroups, partFiles, jobFiles, owedRows].forEach(({ clear }) => void clear())],
   ]);
 }
 

@@ -124,10 +124,6 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices) {
       return {};
     },
     'GET /api/desktop/actions/{action}/state': (call) => ({ body: { live: !entryOf(call).isSettled } }),
-    'POST /api/desktop/actions/{action}/note': (call) => {
-      entryOf(call);
-      return {};
-    },
     'POST /api/desktop/sessions/{session}/stop': (call) => {
       accountOf(call);
       return {};

@@ -5,6 +5,7 @@ import { browse, computer } from './browsing.ts';
 import { access, approval, ask, question } from './decisions.ts';
 import { badfiles, files } from './files.ts';
 import { links } from './links.ts';
+import { job, tool } from './local-ai.ts';
 import { delegate } from './delegate.ts';
 import { backlog, long, slow } from './long-replies.ts';
 import { cut, deadline, fail, strange } from './trouble.ts';
@@ -41,6 +42,8 @@ const scenes = new Map<string, (amount?: number) => Script>(
     followup,
     strange,
     links,
+    job,
+    tool,
   }),
 );
 

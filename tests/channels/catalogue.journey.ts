@@ -9,8 +9,8 @@ import { openApp, sharedApp } from '../support/journey.ts';
 import { callTheOthers, callThosePassedOn, signIn } from '../support/plausible-calls.ts';
 import { bridgeOf, callMember } from '../support/practice-app.ts';
 
-/** Computer control, other AI programs and moving over from another program. */
-const leftToLater = [/^(localai|switching):/, /^(control:state|control:stop)$/];
+/** Computer control and moving over from another program. */
+const leftToLater = [/^switching:/, /^(control:state|control:stop)$/];
 /** They end the session or the app. */
 const neverCalled = ['disconnect', 'quit', 'updateApply', 'updateNow'];
 

@@ -321,6 +321,15 @@ async function workPlaces(qv2: Qv2, app: PracticeApp) {
 }
 
 async function appItself(qv2: Qv2) {
+  await qv2.localAiSetEnabled(true);
+  await qv2.localAiAdd({ name: 'Echo', command: 'cat' });
+  await qv2.localAiOverview();
+  await qv2.localAiRemove('echo');
+  await qv2.localAiStop('gone');
+  await qv2.localAiSignIn('echo').catch((failure: Error) => {
+    if (!failure.message.includes('cannot be signed in from here')) throw failure; // it has no sign-in
+  });
+
   await qv2.appInfo();
   await qv2.autostart();
   await qv2.zoom('get');

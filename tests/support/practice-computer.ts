@@ -36,12 +36,14 @@ export function makePracticeComputer() {
   return {
     home,
     profile,
+    /** First on the search path. */
+    programs,
     /** Nothing of the desktop of whoever runs the tests is within reach. */
     env: {
       HOME: home,
       XDG_CONFIG_HOME: '',
       XDG_DATA_HOME: '',
-      PATH: programs + delimiter + process.env['PATH'],
+      PATH: [programs, ...withoutAiPrograms(process.env['PATH'])].join(delimiter),
       LANG: 'en_US.UTF-8',
       LC_ALL: '',
       DISPLAY: '',
@@ -61,6 +63,14 @@ export function makePracticeComputer() {
     },
     remove: () => remove(folder),
   };
+}
+
+/** A developer's computer may hold real ones, signed in. The folders of the system and of Node have to stay. */
+function withoutAiPrograms(searchPath = ''): string[] {
+  const holds = (folder: string, ...names: string[]) => names.some((name) => existsSync(join(folder, name)));
+  return searchPath
+    .split(delimiter)
+    .filter((folder) => !holds(folder, 'claude', 'codex', 'gemini') || holds(folder, 'sh', 'node'));
 }
 
 const remove = (path: string) => rmSync(path, { recursive: true, force: true, maxRetries: 10 });

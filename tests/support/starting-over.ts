@@ -13,7 +13,6 @@ import { hostOrigin } from '../../app/src/shell/browser/browser.ts';
 import type { Connection } from '../../app/src/shell/browser/pipe.ts';
 import { shell, type ShellWindow } from '../../app/src/shell/index.ts';
 import { mainWindow } from '../../app/src/windows/main-window.ts';
-import { closeSignInCard, listSignInCards } from '../../app/src/windows/sign-in-cards.ts';
 import { stepTextSize } from '../../app/src/windows/text-size.ts';
 
 /** Of the browser without a display. */
@@ -56,7 +55,6 @@ export function prepareStartingOver(connection: Connection) {
       cancelSignIn();
       forgetBearer();
       await changeSession(() => stopServices('signed_out'));
-      for (const { id } of listSignInCards()) closeSignInCard(id);
       await Promise.all([...others].map(close));
       if (views.size > 1) await clearWebSessions();
       views.clear();

@@ -13,6 +13,7 @@ import { registerConnectionChannels } from './connections.ts';
 import { registerCrashLogChannels } from './crash-log.ts';
 import { registerDesktopChannels } from './desktop.ts';
 import { registerDocumentChannels } from './documents.ts';
+import { registerLocalAiChannels } from './local-ai.ts';
 import { registerMediaChannels } from './media.ts';
 import { registerPageChannels } from './pages.ts';
 import { registerPassThroughChannels } from './pass-through-rows/index.ts';
@@ -44,6 +45,7 @@ export function registerChannels(workPlaces: Parameters<typeof registerChatChann
   registerSettingsChannels();
   registerPermissionChannels();
   registerCommandChannels();
+  registerLocalAiChannels();
   registerActivityChannels();
   registerRestorePointChannels();
   registerWorkPlaceChannels();

@@ -4,13 +4,16 @@ import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
 
 /** The first program of this name on the search path. Entries that count from the working folder are passed over. */
-export function findProgram(name: string, searchPath = process.env['PATH'] ?? ''): string | undefined {
-  const file = process.platform === 'win32' ? `${name}.exe` : name;
+export function findProgram(
+  name: string,
+  searchPath = process.env['PATH'] ?? '',
+  endings = [process.platform === 'win32' ? '.exe' : ''],
+): string | undefined {
   return searchPath
     .split(delimiter)
     .map((folder) => folder.replace(/^"(.*)"$/, '$1'))
     .filter((folder) => isAbsolute(folder))
-    .map((folder) => join(folder, file))
+    .flatMap((folder) => endings.map((ending) => join(folder, name + ending)))
     .find(isProgram);
 }
 

@@ -12,8 +12,10 @@ export interface TreeOptions {
   /** This process's own when empty. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
-  /** All that it gets to read. */
-  input?: string;
+  /** All that it gets to read; a stream keeps its input open. */
+  input?: string | Readable;
+  /** What the program leaves running when it ends is stopped. */
+  endsWithProgram?: boolean;
   /** Never half a character; `bytes` is what the stream has brought so far. */
   onOutput(text: string, from: { stream: 'stdout' | 'stderr'; bytes: number }): void;
   /** How long a stopped tree may tidy up before it is ended by force. */
@@ -55,7 +57,7 @@ export function startProgram(program: string, args: string[], options: TreeOptio
 function startTree(
   program: string,
   args: string[],
-  { cwd, env = process.env, input, onOutput, graceMs = GRACE_MS }: TreeOptions,
+  { cwd, env = process.env, input, endsWithProgram, onOutput, graceMs = GRACE_MS }: TreeOptions,
   shell: SpawnOptions['shell'],
 ): ProcessTree {
   const mark = randomUUID();
@@ -78,14 +80,16 @@ function startTree(
   const end: TreeEnd = { exitCode: -1 };
   child.on('error', (failure) => (end.startFailure = failure));
   child.on('exit', (code) => (end.exitCode = code ?? -1));
-  child.stdin?.on('error', (failure) => (end.inputFailure = failure)).end(input);
+  child.stdin?.on('error', (failure) => (end.inputFailure = failure));
+  if (typeof input === 'string') child.stdin?.end(input);
+  else if (child.stdin) input?.pipe(child.stdin);
   const closed = new Promise((resolve) => child.on('close', resolve));
   const heard = Promise.all([closed, hear(child, 'stdout', onOutput), hear(child, 'stderr', onOutput)]);
 
   let giveUp = () => {};
   const givenUp = new Promise<void>((resolve) => (giveUp = resolve));
   let mayStop = true;
-  return {
+  const tree: ProcessTree = {
     ended: Promise.race([heard, givenUp]).then(() => {
       mayStop = false; // its number may soon be another process's
       note?.drop();
@@ -102,6 +106,8 @@ function startTree(
       }, graceMs + 100).unref();
     },
   };
+  if (endsWithProgram && !onWindows) child.on('exit', tree.killTree); // there a tree is known only by its living root
+  return tree;
 }
 
 const PIECES_A_SECOND = 200;

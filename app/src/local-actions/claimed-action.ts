@@ -133,8 +133,8 @@ async function isWithdrawn({ action, signal, trail }: Claim, hasWaited = false):
 
 async function shapeRequest({ action, ownerFiles, trail }: Claim, row: KindRow): Promise<Asked> {
   const { kind, agent_id, agent_name } = action;
-  const fields = await row.request?.(action);
   const place = ownerFiles.pickedPaths?.(originOf(action)) ?? [];
+  const fields = await row.request?.(action, place);
   const request = { ...fields, kind, agent_id, agent_name, place };
   const named = namedPlace(request);
   const asked = { action, request, judgedPlace: named && realPath(named) };

@@ -14,8 +14,11 @@ type Soon<Value> = Value | Promise<Value>;
 export interface KindRow {
   /** What it may not share with another action, from before its verdict until after its report. */
   keys?(action: OutboxAction): ResourceKey[];
-  /** What the policy judges. */
-  request?(action: OutboxAction): Soon<Omit<PolicyRequest, 'kind' | 'agent_id' | 'agent_name' | 'place'>>;
+  /** What the policy judges. `place` is what the asking conversation picked for its work. */
+  request?(
+    action: OutboxAction,
+    place: readonly string[],
+  ): Soon<Omit<PolicyRequest, 'kind' | 'agent_id' | 'agent_name' | 'place'>>;
   /** What is touched, whole and without words of any language; the request's path when left out. */
   subject?(asked: Asked): string;
   /** What else the owner must see; asked only when there is a card. */
@@ -23,6 +26,18 @@ export interface KindRow {
   /** Where it changes files. The work folder that holds this folder gets a restore point first. */
   changedFolder?(asked: Asked): string | undefined;
   execute(allowed: Allowed): Promise<ActionResult>;
+}
+
+/** Stands for a row without keys whose code is read when its kind is first asked for. */
+export function lateRow(load: () => Promise<Omit<KindRow, 'keys'>>): KindRow {
+  let row: KindRow | undefined;
+  return {
+    request: async (action, place) => (row = await load()).request?.(action, place) ?? {},
+    subject: (asked) => row?.subject?.(asked) ?? asked.request.path ?? '',
+    card: (asked) => row?.card?.(asked) ?? {},
+    changedFolder: (asked) => row?.changedFolder?.(asked),
+    execute: async (allowed) => (await load()).execute(allowed),
+  };
 }
 
 export interface Asked {

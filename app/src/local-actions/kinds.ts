@@ -15,7 +15,9 @@ import { readFile } from './executors/read-file.ts';
 import { screenshot } from './executors/screenshot.ts';
 import { searchText } from './executors/search-text.ts';
 import { writeFile } from './executors/write-file.ts';
-import type { KindRow } from './kind-row.ts';
+import { lateRow, type KindRow } from './kind-row.ts';
+
+export const localAi = () => import('./ai-programs/index.ts');
 
 const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow } = {
   notify: notice,
@@ -36,6 +38,12 @@ const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow } = {
   command_output: commandOutput,
   command_stop: commandStop,
   view_page: viewPage,
+  agents_list: lateRow(async () => (await localAi()).agentsList),
+  agent_run: lateRow(async () => (await localAi()).agentRun),
+  agent_output: lateRow(async () => (await localAi()).agentOutput),
+  agent_stop: lateRow(async () => (await localAi()).agentStop),
+  agent_signin: lateRow(async () => (await localAi()).agentSignIn),
+  mcp_call: lateRow(async () => (await localAi()).mcpCallRow),
 };
 
 export function executedKinds(): string[] {

@@ -10,8 +10,8 @@ import { dangerous } from './command-guard.ts';
 import { folderAccess, isPageAtAddress, outsideWorkFolders } from './confinement.ts';
 import { CHANGES_MACHINE, READ_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { effectiveMode, loadPolicy, readPolicy } from './policy-file.ts';
-import { protectionOf } from './protected-places.ts';
-import { matchesRule } from './rule-matching.ts';
+import { holdsProtectedPlace, protectionOf } from './protected-places.ts';
+import { closesBelow, matchesRule } from './rule-matching.ts';
 
 type Judgement = Omit<PolicyVerdict, 'mode'>;
 
@@ -45,6 +45,16 @@ export function requiresSeparateApproval(request: PolicyRequest, approved: Polic
   );
 }
 
+/** Another AI program gets its folders whole: nothing here can keep it out of a place below them. */
+export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPolicy): boolean {
+  const { kind, cwd, dirs = [] } = request;
+  if (kind !== 'agent_run') return false;
+  const { rules } = policy ?? loadPolicy();
+  return [...(cwd ? [cwd] : []), ...dirs].some(
+    (folder) => holdsProtectedPlace(folder) || rules.some((rule) => closesBelow(rule, request, folder)),
+  );
+}
+
 /** The order is the promise: first all that refuses, then all that always asks, only then what allows. */
 function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRequest): Judgement {
   const harmless = NEVER_ASKED.get(request.kind);
@@ -69,6 +79,7 @@ function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRe
     return { ...ask('a protected location always asks'), protected: 'sensitive' };
   if (dangerous(request.risk)) return { ...ask('this command can destroy things'), risk: request.risk };
   if (request.no_undo && mode !== 'bypass') return ask('replacing a file over 50 MB cannot be undone');
+  if (holdsClosedPlace(request, policy)) return ask('a folder of this job holds a place that is closed');
   const askRule = firstRule('ask');
   if (askRule) return { ...ask('an ask rule matches'), rule: askRule };
 

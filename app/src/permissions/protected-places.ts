@@ -28,16 +28,22 @@ export function protectionOf(path: string | undefined): Protection | '' {
 
 /** For the many real paths below one real folder: whether one lies in a protected place that begins below that folder. */
 export function protectedBelow(folder: string): (path: string) => boolean {
-  const folderForm = writtenForm(folder);
-  const forms = [profile, ...sensitivePlaces()]
-    .filter(Boolean)
-    .flatMap((place) => [writtenForm(place), comparedForm(place)])
-    .filter((form) => form !== folderForm && formIsInside(form, folderForm));
+  const forms = formsBelow(folder);
   if (!forms.length) return () => false;
   return (path) => {
     const pathForm = writtenForm(path);
     return forms.some((form) => formIsInside(pathForm, form));
   };
+}
+
+export const holdsProtectedPlace = (folder: string) => formsBelow(realPath(folder)).length > 0;
+
+function formsBelow(folder: string): string[] {
+  const folderForm = writtenForm(folder);
+  return [profile, ...sensitivePlaces()]
+    .filter(Boolean)
+    .flatMap((place) => [writtenForm(place), comparedForm(place)])
+    .filter((form) => form !== folderForm && formIsInside(form, folderForm));
 }
 
 function sensitivePlaces(): string[] {

@@ -6,6 +6,7 @@ import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/rec
 import { dangerous } from './command-guard.ts';
 import { allowablePrefix, commandPrefix } from './command-patterns.ts';
 import { isPageAtAddress } from './confinement.ts';
+import { holdsClosedPlace } from './decision.ts';
 import { PATH_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { addFolder, addRule } from './policy-changes.ts';
 import { protectionOf } from './protected-places.ts';
@@ -16,9 +17,9 @@ const FOLDER_KINDS = new Set(['list_dir', 'find_files', 'search_text']);
 /** They name nothing that a narrower rule could hold on to. */
 const WHOLE_KINDS = new Set(['screenshot', 'clipboard_read', 'clipboard_write']);
 
-/** A protected place and a dangerous command ask every time, so their cards offer neither a grant nor bypass. */
+/** A protected place, a dangerous command and a job above a closed place ask every time: their cards offer neither a grant nor bypass. */
 export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): boolean {
-  return Boolean(verdict.protected) || dangerous(request.risk);
+  return Boolean(verdict.protected) || dangerous(request.risk) || holdsClosedPlace(request);
 }
 
 /** The narrowest first. None is made from a text that holds a wildcard: it would cover more than the card shows. */

@@ -1,4 +1,5 @@
 // Whether one of the owner's rules speaks of a request.
+import { isAbsolute } from 'node:path';
 import { exactForm, ignoresCase, isInside, isReallyInside, realPath } from '../foundation/real-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import type { NewRule, PolicyRequest, PolicyRule } from '../shared/records/permission.ts';
@@ -29,6 +30,20 @@ export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
   if (PATH_KINDS.has(kind) && path) return (allows ? coversPath : closesPath)(rule, path);
   if (URL_KINDS.has(kind) && url) return coversAddress(pattern, url);
   return false;
+}
+
+/** Whether a rule that denies or asks may name a place somewhere below a folder that the request hands over whole. */
+export function closesBelow(rule: PolicyRule, request: PolicyRequest, folder: string): boolean {
+  if (!holdsFor(rule, request.agent_id) || !closesGroupOf(rule, request)) return false;
+  const pattern = rule.pattern.replaceAll('\\', '/');
+  if (!isAbsolute(pattern)) return pattern.startsWith('**');
+  const isOpenEnded = holdsWildcard(pattern);
+  const fixed = isOpenEnded
+    ? pattern.slice(0, pattern.lastIndexOf('/', pattern.search(/[*?]/)) + 1)
+    : pattern;
+  return [folder, originalOf(folder) ?? folder].some(
+    (place) => isInside(fixed, place) || (isOpenEnded && isInside(place, fixed)),
+  );
 }
 
 /** The group of kinds that a rule closes beside its own. A rule for all pages is about pages, not about files. */

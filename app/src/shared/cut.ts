@@ -5,3 +5,6 @@ export function cut(value: unknown, most: number): string {
   const splitsPair = (text.codePointAt(most - 1) ?? 0) > 0xffff;
   return text.slice(0, splitsPair ? most - 1 : most);
 }
+
+/** As `cut`, with "…" where something is left out. */
+export const shortened = (text: string, most: number) => (text.length > most ? `${cut(text, most)}…` : text);

@@ -1,20 +1,10 @@
 // An AI program on this computer needs the owner's sign-in: a card with one button, in the conversation that asked.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { tm } from '../settings/main-words.ts';
-import type { SignInCard, SignInRequest } from '../shared/records/approval.ts';
+import type { SignInCard, SignInCardHandle, SignInRequest } from '../shared/records/approval.ts';
 import { approvalHost } from './approval-host.ts';
 import { windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
-
-/** For whoever watches the program's sign-in. */
-export interface SignInCardHandle {
-  /** The program is signed in; `late` when the agent had stopped waiting. */
-  done(late: boolean): void;
-  /** The agent stops waiting. */
-  late(): void;
-  /** Whether the owner has closed the card. */
-  closed(): boolean;
-}
 
 interface Kept {
   card: SignInCard;
@@ -61,6 +51,11 @@ export function closeSignInCard(id: string) {
   const kept = signInCards.get(id);
   if (kept) kept.isClosed = true;
   signInCards.delete(id);
+}
+
+/** They are one owner's: whoever signs in next finds none. */
+export function closeSignInCards() {
+  for (const id of signInCards.keys()) closeSignInCard(id);
 }
 
 /** Oldest first. */

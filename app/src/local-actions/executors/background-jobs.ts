@@ -9,6 +9,7 @@ import { raise } from '../action-events.ts';
 import type { ActionResult, Asked, KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { endOf } from '../running-children.ts';
+import { untilNews } from '../until-news.ts';
 import { lastOf, OUTPUT_CAP } from './command-result.ts';
 
 interface Job {
@@ -55,7 +56,7 @@ export const commandStop: KindRow = {
   subject: commandOf,
   async execute({ action }) {
     const job = jobOf(action);
-    if (stopJob(job)) await until(job, () => Boolean(job.end), STOP_MS);
+    if (stopJob(job)) await untilNews(job.changed, () => Boolean(job.end), STOP_MS);
     return {
       ...viewOf(job),
       ...(!job.end && { note: 'The command was told to stop and has not ended yet.' }),
@@ -160,7 +161,7 @@ function forgetOldJobs() {
 async function readJob(job: Job, from: number | undefined, waitMs: number, signal: AbortSignal) {
   const hasNews = () => Boolean(job.end) || (from !== undefined && job.seen > from);
   if (waitMs && !hasNews()) {
-    await until(job, hasNews, waitMs, signal);
+    await untilNews(job.changed, hasNews, waitMs, signal);
     if (hasNews() && !job.end) await pause(BURST_MS);
     signal.throwIfAborted();
   }
@@ -172,16 +173,6 @@ function stopJob(job: Job): boolean {
   job.stopped = true;
   job.killTree();
   return true;
-}
-
-/** Ends early, and without a failure, when the signal is aborted. */
-async function until(job: Job, holds: () => boolean, ms: number, signal?: AbortSignal) {
-  const met = new AbortController();
-  const stopListening = job.changed.listen(() => holds() && met.abort());
-  await pause(ms, undefined, { signal: AbortSignal.any([met.signal, ...(signal ? [signal] : [])]) }).catch(
-    () => {},
-  );
-  stopListening();
 }
 
 function viewOf({ id, output: held, seen, startedAt, end, stopped }: Job, from?: number) {

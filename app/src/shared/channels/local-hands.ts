@@ -16,6 +16,7 @@ import type {
   SignInCard,
 } from '../records/approval.ts';
 import type { ListedFeature } from '../records/basics.ts';
+import type { LocalAiOverview } from '../records/local-ai.ts';
 import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../records/permission.ts';
 import type { CheckpointSummary, RestorePreview, RestoreRefusal, RestoreResult } from '../records/restore.ts';
 import type { VideoProgress } from '../records/video.ts';
@@ -70,7 +71,7 @@ export const requests = {
   localSigninClose: asks<[id: string], boolean>().on('local-signin:close', mainWindowElse(false)),
   localSigninList: asks<[], SignInCard[]>().on('local-signin:list', mainWindowElse([])),
 
-  localAiOverview: asks().on('localai:overview'),
+  localAiOverview: asks<[], LocalAiOverview>().on('localai:overview'),
   localAiSetEnabled: asks<[on: boolean], boolean>().on('localai:set-enabled'),
   localAiAdd: asks<[program: { name: string; command: string; good_at?: string }], boolean>().on(
     'localai:add',

@@ -108,3 +108,13 @@ export interface SignInCard extends SignInRequest {
   /** Late: the agent has stopped waiting. */
   state: 'waiting' | 'opened' | 'late' | 'late_opened' | 'done' | 'done_late';
 }
+
+/** For whoever watches the program's sign-in. */
+export interface SignInCardHandle {
+  /** The program is signed in; `late` when the agent had stopped waiting. */
+  done(late: boolean): void;
+  /** The agent stops waiting. */
+  late(): void;
+  /** Whether the owner has closed the card. */
+  closed(): boolean;
+}

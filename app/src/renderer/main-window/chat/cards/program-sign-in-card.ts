@@ -70,7 +70,9 @@ function signInCard({ id, state: stage, agent, name }: SignInCard) {
 
   async function open() {
     status.say();
-    await qv2.localSigninOpen(id).catch(() => status.say({ words: () => t('err_generic'), tone: 'bad' }));
+    await qv2
+      .localSigninOpen(id)
+      .catch(() => status.say({ words: () => t('signin_card_failed'), tone: 'bad' }));
   }
 
   /** The card stays until the platform has taken the message. */

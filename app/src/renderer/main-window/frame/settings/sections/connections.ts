@@ -1,4 +1,5 @@
 import { row, type Row } from '../row.ts';
+import { localAiRows } from './local-ai.ts';
 
 export function connectionRows(): Row[] {
   return [
@@ -14,5 +15,6 @@ export function connectionRows(): Row[] {
       leads: { id: 'settings-keys', to: 'btn-keys' },
     }),
     row({ label: 'set_api_keys', about: 'set_api_keys_desc', leads: { to: 'btn-page-api-keys' } }),
+    ...localAiRows(),
   ];
 }

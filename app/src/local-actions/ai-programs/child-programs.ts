@@ -1,0 +1,58 @@
+/** How other AI programs and MCP servers are found and started. */
+import { findProgram } from '../../foundation/find-program.ts';
+import { startCommandLine, startProgram, type TreeOptions } from '../../foundation/process-tree.ts';
+import { endOf } from '../running-children.ts';
+
+const onWindows = process.platform === 'win32';
+const QUICK_OUTPUT_BYTES = 1024 * 1024;
+
+/** Empty when there is none. Package managers install command files on Windows. */
+export function onPath(name: string, env = process.env): string {
+  const endings = onWindows ? ['.exe', '.cmd', '.bat', ''] : [''];
+  return findProgram(name, env.PATH || env.Path || '', endings) ?? '';
+}
+
+/** Without what would tell a program that it runs inside another session of its own kind. */
+export function childEnv(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
+  const inherited = Object.entries(process.env).filter(
+    ([name]) => !/^(CLAUDECODE$|CLAUDE_CODE_|CLAUDE_AGENT_SDK_)/.test(name),
+  );
+  return { ...Object.fromEntries(inherited), ...extra };
+}
+
+export function spawnProgram(file: string, args: string[], options: TreeOptions) {
+  if (!onWindows || !/\.(cmd|bat)$/i.test(file)) return startProgram(file, args, options);
+  return startCommandLine(interpreterLine([file, ...args]), options);
+}
+
+/** For the command interpreter of Windows: no word can end its quoting, expand a variable or start another command. */
+export function interpreterLine(words: string[]): string {
+  const quoted = (word: string) =>
+    word
+      .replace(/[\r\n]/g, ' ')
+      .replace(/(\\*)"/g, '$1$1""')
+      .replace(/\\+$/, '$&$&')
+      .replaceAll('%', '%%cd:~,%'); // an empty piece of a variable, which keeps a name from being read
+  return words.map((word) => (/^[\w@+=:,./\\-]+$/.test(word) ? word : `"${quoted(word)}"`)).join(' ');
+}
+
+/** `code` is -1 when it could not start, took too long or printed too much. */
+export async function runQuick(file: string, args: string[], timeoutMs = 15_000) {
+  const output = { stdout: '', stderr: '' };
+  let wasCutOff = false;
+  function cutOff() {
+    wasCutOff = true;
+    tree.killTree();
+  }
+  const tree = spawnProgram(file, args, {
+    env: childEnv(),
+    onOutput(text, { stream, bytes }) {
+      if (bytes > QUICK_OUTPUT_BYTES) cutOff();
+      else output[stream] += text;
+    },
+  });
+  const timer = setTimeout(cutOff, timeoutMs);
+  const { exitCode, stopReason } = await endOf(tree);
+  clearTimeout(timer);
+  return { code: wasCutOff || stopReason ? -1 : exitCode, ...output };
+}

@@ -1,0 +1,140 @@
+/** An agent lists the AI programs here, gives one a task, reads what came of it, and stops it. */
+import { basename } from 'node:path';
+import { asCount, asText } from '../../foundation/outside-values.ts';
+import { realPath } from '../../foundation/real-path.ts';
+import { decide, holdsClosedPlace } from '../../permissions/decision.ts';
+import { cut, shortened } from '../../shared/cut.ts';
+import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
+import { publicServers } from '../mcp/servers.ts';
+import type { OutboxAction } from '../outbox-action.ts';
+import { endingWithRun, trackChild } from '../running-children.ts';
+import { untilNews } from '../until-news.ts';
+import { programIdOf, readTask, startRun } from './job-run.ts';
+import { jobOf, listJobs, ownerStop, view, waitFor, type Job } from './jobs.ts';
+import { accessOf, knownProgram } from './known-programs.ts';
+import { enabled, listAgents, localAgentsGate } from './programs.ts';
+import { recentFolders } from './recent-folders.ts';
+import { inputsOf } from './transfers.ts';
+import { extraFoldersOf, workFolderOf } from './work-folders.ts';
+
+const STOP_MS = 4000;
+
+/** Where an action's further folders really led when they were judged. */
+const judgedFolders = new WeakMap<OutboxAction, string[]>();
+
+export const agentsList: KindRow = {
+  async execute() {
+    if (!enabled()) {
+      const note =
+        'The owner switched this off in the desktop app (Settings -> Connections). Do not ask again unless they bring it up.';
+      return { enabled: false, agents: [], servers: [], note };
+    }
+    return {
+      enabled: true,
+      agents: (await listAgents()).map(({ command: _, ...agent }) => agent),
+      servers: await publicServers(),
+      running: listJobs().map(({ output: _, ...row }) => row),
+      recent_folders: await recentFolders(20),
+    };
+  },
+};
+
+export const agentRun: KindRow = {
+  async request(action, place) {
+    localAgentsGate();
+    readTask(action);
+    const access = accessOf(action.payload.access);
+    const cwd = workFolderOf(action, place);
+    const dirs = await extraFoldersOf(action, cwd, place);
+    judgedFolders.set(action, dirs.map(realPath));
+    return { target: `${programIdOf(action)}:${access}`, access, cwd, dirs };
+  },
+
+  subject: ({ action, request }) => `${displayName(action)} · ${request.access}\n(${request.cwd})`,
+
+  card({ action, request }) {
+    const { payload } = action;
+    const { cwd = '', dirs = [] } = request;
+    const access = accessOf(request.access);
+    const inputs = inputsOf(payload).map(({ name, url }) => name || url);
+    return {
+      detail: shortened(asText(payload.task), 1500) + (inputs.length ? `\n\n+ ${inputs.join(', ')}` : ''),
+      note_keys: [
+        'perm_agent_run_note',
+        ...(access === 'full' ? ['perm_agent_run_full_note'] : []),
+        ...(payload.upload ? ['perm_agent_run_upload_note'] : []),
+        ...(holdsClosedPlace(request) ? ['perm_agent_run_closed_note'] : []),
+      ],
+      run: {
+        program: programIdOf(action),
+        program_name: displayName(action),
+        access,
+        folder: cwd,
+        folder_name: basename(cwd) || cwd,
+        more_folders: dirs.length,
+        folders: [...dirs],
+        purpose: cut(asText(payload.purpose).replace(/\s+/g, ' ').trim(), 140),
+      },
+    };
+  },
+
+  execute(allowed) {
+    const { action, request, signal } = allowed;
+    return endingWithRun(action, async (runEnded) => {
+      const job = await startRun({
+        action,
+        access: accessOf(request.access),
+        cwd: request.cwd ?? '',
+        extraDirs: request.dirs ?? [],
+        signal,
+        unwanted: AbortSignal.any([signal, runEnded]),
+        checkStillAllowed: () => checkStillAllowed(allowed),
+      });
+      await awaitJob(action, job, 60);
+      const note = `It keeps working on this computer. Read what it does and its answer with agent_output (job_id ${job.id}); stop it with agent_stop.`;
+      return { ...view(job), ...(!job.end && { note }) };
+    });
+  },
+};
+
+export const agentOutput: KindRow = {
+  subject: ({ action }) => asText(action.payload.job_id),
+  async execute({ action }) {
+    const job = jobOf(action);
+    await endingWithRun(action, () => awaitJob(action, job, 30));
+    return view(job, Number(asText(action.payload.from) || NaN));
+  },
+};
+
+export const agentStop: KindRow = {
+  subject: agentOutput.subject,
+  async execute({ action }) {
+    const job = jobOf(action);
+    if (ownerStop(job.id)) await untilNews(job.changed, () => Boolean(job.end), STOP_MS);
+    return view(job);
+  },
+};
+
+const displayName = (action: OutboxAction) => knownProgram(programIdOf(action))?.name ?? programIdOf(action);
+
+/** While an action waits for a job, the owner's Stop of that run is the job's too. */
+async function awaitJob(action: OutboxAction, job: Job, usual: number) {
+  const untrack = trackChild(() => ownerStop(job.id), action.id);
+  await waitFor(job, asCount(action.payload.wait_seconds, { usual })).finally(untrack);
+}
+
+function checkStillAllowed(asked: Asked) {
+  const { action, request } = asked;
+  localAgentsGate();
+  const path = placeToOpen(asked);
+  const bent = request.dirs?.find((folder, index) => realPath(folder) !== judgedFolders.get(action)?.[index]);
+  if (bent) throw new Error(`${bent} leads somewhere else now; nothing was done`);
+
+  // a job that only reads passes a rule against writing, but its inputs are written
+  const { agent_id, place } = request;
+  if (
+    inputsOf(action.payload).length &&
+    decide({ kind: 'write_file', agent_id, place, path }).rule?.effect === 'deny'
+  )
+    throw new Error(`the owner allows no writing in ${request.cwd}, so no input can be put there`);
+}

@@ -1,0 +1,106 @@
+/** What a program prints, as progress that an agent can read, and its answer, which each program gives in its own way. */
+import { readFile } from 'node:fs/promises';
+import { cutIntoLines } from '../../foundation/lines.ts';
+import { asFields, asList, asNumber, asRecords, asText } from '../../foundation/outside-values.ts';
+import { parsed } from '../../platform/client.ts';
+import { cut } from '../../shared/cut.ts';
+import { lastOf } from '../executors/command-result.ts';
+import { MAX_TEXT_RESULT } from '../kind-row.ts';
+
+export interface JobAnswer {
+  answer: string;
+  is_error?: boolean;
+  error?: string;
+  session_id?: string;
+  turns?: number;
+  their_plan_cost_usd?: number;
+  refused_steps?: string[];
+}
+
+export type JobOutput = ReturnType<typeof openJobOutput>;
+
+const READABLE_KEPT = 200_000;
+const RAW_KEPT = 400_000;
+const TELLING_INPUTS = ['command', 'file_path', 'path', 'pattern', 'url', 'description'];
+
+/** `format` is a known program's id; any other program only prints. */
+export function openJobOutput(format: string | undefined, sessionId: string, onGrown: () => void) {
+  let readable = '';
+  let raw = '';
+  let written = 0;
+  let final: JobAnswer | undefined;
+  const events = cutIntoLines((line) => pushOutput(claudeEvent(line)));
+
+  /** Cutting copies all that is kept, so it waits until twice as much is there. */
+  const grown = (kept: string, text: string, most: number) =>
+    kept.length > 2 * most ? lastOf(kept + text, most) : kept + text;
+
+  function pushOutput(text: string) {
+    if (!text) return;
+    const lines = text.endsWith('\n') ? text : `${text}\n`;
+    readable = grown(readable, lines, READABLE_KEPT);
+    written += lines.length;
+    onGrown();
+  }
+
+  function claudeEvent(line: string): string {
+    const value = parsed(line, undefined);
+    if (value === undefined) return line;
+    const event = asFields(value);
+    if (event.type === 'assistant')
+      return asRecords(asFields(event.message).content).map(shownPart).filter(Boolean).join('\n');
+    if (event.type === 'system' && event.subtype === 'init')
+      sessionId = asText(event.session_id) || sessionId;
+    if (event.type === 'result') {
+      const denials = asList(event.permission_denials).slice(0, 10);
+      final = {
+        answer: asText(event.result),
+        is_error: Boolean(event.is_error),
+        session_id: asText(event.session_id) || sessionId,
+        turns: asNumber(event.num_turns),
+        ...(typeof event.total_cost_usd === 'number' && { their_plan_cost_usd: event.total_cost_usd }),
+        ...(denials.length > 0 && {
+          refused_steps: denials.map((denial) => asText(asFields(denial).tool_name || denial)),
+        }),
+      };
+    }
+    return '';
+  }
+
+  return {
+    pushOutput,
+    take(text: string, { stream }: { stream: 'stdout' | 'stderr' }) {
+      if (stream === 'stderr') return pushOutput(text);
+      if (format === 'claude') return events.take(text);
+      raw = grown(raw, text, RAW_KEPT);
+      pushOutput(text);
+    },
+    /** Characters of progress since the start, also those no longer kept. */
+    written: () => written,
+    last: (most: number) => lastOf(readable, most),
+
+    /** Once the program has ended. */
+    async answer(lastFile: string): Promise<JobAnswer> {
+      events.end();
+      if (format === 'claude') return final ?? { answer: lastOf(readable, MAX_TEXT_RESULT) };
+      const lastMessage = format === 'codex' && (await readFile(lastFile, 'utf8').catch(() => ''));
+      if (lastMessage) return { answer: cut(lastMessage, MAX_TEXT_RESULT) };
+      return (format === 'gemini' && geminiAnswer(raw)) || { answer: lastOf(raw, MAX_TEXT_RESULT) };
+    },
+  };
+}
+
+function shownPart({ type, text, name, input }: Record<string, unknown>): string {
+  if (type === 'text') return asText(text).trim();
+  if (type !== 'tool_use') return '';
+  const about = TELLING_INPUTS.map((key) => asText(asFields(input)[key])).find(Boolean);
+  return `→ ${asText(name)}${about ? `: ${cut(about, 200)}` : ''}`;
+}
+
+function geminiAnswer(raw: string): JobAnswer | undefined {
+  const value = parsed(raw, undefined);
+  if (asFields(value) !== value) return undefined;
+  const { response, error } = asFields(value);
+  const answer = cut(asText(response), MAX_TEXT_RESULT);
+  return error ? { answer, is_error: true, error: asText(asFields(error).message || error) } : { answer };
+}

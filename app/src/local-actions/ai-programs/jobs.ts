@@ -1,0 +1,128 @@
+/** The jobs of this session. Only the agent that started one reads or stops it; the owner may stop any. */
+import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { news } from '../../foundation/event-hub.ts';
+import { asText } from '../../foundation/outside-values.ts';
+import type { AiJobRow } from '../../shared/records/local-ai.ts';
+import type { OutboxAction } from '../outbox-action.ts';
+import { untilNews } from '../until-news.ts';
+import type { JobAnswer, JobOutput } from './job-output.ts';
+import type { MadeFile } from './made-files.ts';
+
+export interface Job {
+  id: string;
+  /** The program's id and name. */
+  agent: string;
+  agentName: string;
+  /** The platform's agent that asked. */
+  owner: string;
+  cwd: string;
+  output: JobOutput;
+  startedAt: number;
+  end?: { at: number; exitCode: number; final: JobAnswer; files: MadeFile[] };
+  uploads?: object[];
+  /** It has ended, and its uploads too. */
+  done: boolean;
+  stopped: boolean;
+  /** New output, the end, or the end of the uploads. */
+  changed: ReturnType<typeof news<[]>>;
+  /** The action service has stopped. */
+  signal: AbortSignal;
+  kill(): void;
+}
+
+const MAX_JOBS = 4;
+const ENDED_KEPT = 20;
+const PROGRESS_SHOWN = 6000;
+const LONGEST_WAIT_SECONDS = 280;
+/** A longer wait is for the end, a shorter one for any news. */
+const SHORT_WAIT_SECONDS = 30;
+const BURST_MS = 150;
+
+const jobs = new Map<string, Job>();
+/** The ids of those that hold a place and don't run yet. */
+const starting = new Set<string>();
+
+/** Holds one of the places while `start` lasts, however long that is, and keeps the job that it makes. */
+export async function inFreePlace(start: (id: string) => Promise<Job>): Promise<Job> {
+  const running = [...keptJobs().flatMap(({ id, end }) => (end ? [] : id)), ...starting];
+  if (running.length >= MAX_JOBS) {
+    throw new Error(
+      `${MAX_JOBS} AI jobs already run on this computer. Wait for one, or stop one with agent_stop: ${running.join(', ')}`,
+    );
+  }
+  const id = `ai_${randomUUID().slice(0, 8)}`;
+  starting.add(id);
+  try {
+    const job = await start(id);
+    jobs.set(id, job);
+    const ended = keptJobs().flatMap(({ id, end }) => (end ? [{ id, at: end.at }] : []));
+    for (const old of ended.sort((a, b) => a.at - b.at).slice(0, -ENDED_KEPT)) jobs.delete(old.id);
+    return job;
+  } finally {
+    starting.delete(id);
+  }
+}
+
+/** Whoever signs in next finds none of the last owner's. */
+function keptJobs(): Job[] {
+  for (const { id, signal } of jobs.values()) if (signal.aborted) jobs.delete(id);
+  return [...jobs.values()];
+}
+
+export function jobOf({ payload, agent_id }: OutboxAction): Job {
+  const job = keptJobs().find(({ id, owner }) => id === asText(payload.job_id) && owner === agent_id);
+  if (!job) throw new Error('no such AI job (it may have ended before the app was restarted)');
+  return job;
+}
+
+export function listJobs(): AiJobRow[] {
+  return keptJobs().map(({ id, agent, agentName, cwd, end, startedAt, output }) => ({
+    id,
+    agent,
+    agent_name: agentName,
+    cwd,
+    running: !end,
+    started_at: startedAt,
+    output: output.last(4000),
+  }));
+}
+
+/** False when there is no such job, or it has ended. */
+export function ownerStop(id: string): boolean {
+  const job = keptJobs().find((one) => one.id === id);
+  if (!job || job.end) return false;
+  job.stopped = true;
+  job.kill();
+  return true;
+}
+
+/** For news or the end, and for the uploads of a job that has ended. */
+export async function waitFor(job: Job, seconds: number) {
+  const { changed, output, signal } = job;
+  const before = output.written();
+  const hasNews = () => Boolean(job.end) || (seconds <= SHORT_WAIT_SECONDS && output.written() > before);
+  await untilNews(changed, hasNews, Math.min(seconds, LONGEST_WAIT_SECONDS) * 1000, signal);
+  if (hasNews() && !job.end) await pause(BURST_MS);
+  if (job.end) await untilNews(changed, () => job.done, LONGEST_WAIT_SECONDS * 1000, signal);
+  signal.throwIfAborted();
+}
+
+/** `from` is an earlier `next_from`. */
+export function view(job: Job, from = NaN) {
+  const { id, agent, agentName, cwd, output, startedAt, end, stopped, uploads } = job;
+  const unread = Number.isFinite(from) ? Math.max(output.written() - Math.floor(from), 0) : Infinity;
+  const progress = output.last(Math.min(unread, PROGRESS_SHOWN));
+  const seconds = Math.round(((end?.at ?? Date.now()) - startedAt) / 1000);
+  const always = { job_id: id, agent, agent_name: agentName, running: !end, cwd, seconds };
+  if (!end) return { ...always, progress, next_from: output.written() };
+  return {
+    ...always,
+    exit_code: end.exitCode,
+    ...(stopped && { stopped }),
+    ...end.final,
+    files: end.files,
+    ...(uploads && { uploads }),
+    ...(!end.final.answer && progress && { last_output: progress }),
+  };
+}

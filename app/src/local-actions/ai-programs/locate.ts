@@ -1,0 +1,51 @@
+/** Where a known program is installed. */
+import { readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { findProgram } from '../../foundation/find-program.ts';
+import { onPath } from './child-programs.ts';
+
+/** Empty when it isn't. */
+export function locate(id: string): string {
+  const found = onPath(id);
+  if (found || id !== 'claude') return found;
+  const home = homedir();
+  return claudeIn(join(home, '.local/bin')) || claudeIn(join(home, '.claude/local')) || bundledClaude(home);
+}
+
+const claudeIn = (folder: string) => findProgram('claude', folder) ?? '';
+
+/** The newest of those that its maker's desktop app carries. */
+function bundledClaude(home: string): string {
+  const roots =
+    process.platform === 'win32'
+      ? [join(process.env.LOCALAPPDATA || join(home, 'AppData/Local'), 'Claude-Data')]
+      : [join(home, 'Library/Application Support/Claude'), join(home, '.config/Claude')];
+  const places = roots.flatMap((root) => [root, ...namesIn(root).map((name) => join(root, name))]);
+
+  let newest = { key: '', file: '' };
+  for (const versions of places.map((place) => join(place, 'claude-code'))) {
+    for (const version of namesIn(versions)) {
+      const key = versionKey(version);
+      for (const build of namesIn(join(versions, version))) {
+        const file = claudeIn(join(versions, version, build));
+        if (file && key > newest.key) newest = { key, file };
+      }
+    }
+  }
+  return newest.file;
+}
+
+const versionKey = (version: string) =>
+  version
+    .split(/[.-]/)
+    .map((part) => String(Number(part) || 0).padStart(6, '0'))
+    .join('.');
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // what can't be read counts as absent
+  }
+}

@@ -1,0 +1,140 @@
+/** Files on their way into a job's work folder, and from there to the platform. */
+import { open, readFile, rm, stat } from 'node:fs/promises';
+import { basename, extname, join, parse } from 'node:path';
+import { errorCode } from '../../foundation/file-errors.ts';
+import { asFields, asList, asText, type Fields } from '../../foundation/outside-values.ts';
+import { apiUpload } from '../../platform/client.ts';
+import { isPlatformAddress, request, requestOutside } from '../../platform/request.ts';
+import { cut } from '../../shared/cut.ts';
+import { checkedPath } from '../../shared/platform-path.ts';
+import { safeName } from './work-folders.ts';
+
+export interface JobInput {
+  url: string;
+  /** Empty when the agent gave none. */
+  name: string;
+}
+
+const MOST_INPUTS = 12;
+const LARGEST_INPUT = 500 * 1024 * 1024;
+const LARGEST_UPLOAD = 300 * 1024 * 1024;
+const STALLED_MS = 30_000;
+
+const office = 'application/vnd.openxmlformats-officedocument';
+const UPLOAD_TYPES: Record<string, string> = {
+  '.mp4': 'video/mp4',
+  '.mov': 'video/quicktime',
+  '.webm': 'video/webm',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.pdf': 'application/pdf',
+  '.mp3': 'audio/mpeg',
+  '.wav': 'audio/wav',
+  '.m4a': 'audio/mp4',
+  '.txt': 'text/plain',
+  '.md': 'text/markdown',
+  '.html': 'text/html',
+  '.csv': 'text/csv',
+  '.json': 'application/json',
+  '.zip': 'application/zip',
+  '.docx': `${office}.wordprocessingml.document`,
+  '.xlsx': `${office}.spreadsheetml.sheet`,
+  '.pptx': `${office}.presentationml.presentation`,
+  '.srt': 'text/plain',
+  '.svg': 'image/svg+xml',
+};
+
+export function inputsOf(payload: Fields): JobInput[] {
+  return asList(payload.inputs)
+    .slice(0, MOST_INPUTS)
+    .map((item) => (typeof item === 'string' ? { url: item } : asFields(item)))
+    .map(({ url, name }) => ({ url: asText(url), name: asText(name) }));
+}
+
+/** Answers the name it got, which is never that of a file that was there. A failure leaves no part of it. */
+export async function fetchAgentInput(input: JobInput, cwd: string, stopped: AbortSignal): Promise<string> {
+  const { url } = input;
+  const path = platformPath(url);
+  if (!path && !(/^https:\/\//i.test(url) && URL.canParse(url)))
+    throw new Error(`input ${cut(url, 120)} is neither a platform file nor an https address`);
+  const couldNot = (why: string) => new Error(`could not fetch ${path || new URL(url).host}: ${why}`);
+
+  const givenUp = new AbortController();
+  const signal = AbortSignal.any([stopped, givenUp.signal]);
+  const silence = setTimeout(() => givenUp.abort(couldNot('transfer stalled')), STALLED_MS);
+  try {
+    const answer = await (path ? request(path, { signal, follow: false }) : requestOutside(url, { signal }));
+    if (!answer.ok) throw couldNot(`HTTP ${answer.status}`);
+    const { name, file } = await createFreely(cwd, fileNameOf(input));
+    try {
+      let bytes = 0;
+      for await (const piece of (answer.body ?? []) as AsyncIterable<Uint8Array>) {
+        silence.refresh();
+        bytes += piece.length;
+        if (bytes > LARGEST_INPUT) throw couldNot('larger than 500 MB');
+        await file.appendFile(piece);
+      }
+      await file.close();
+      return name;
+    } catch (failure) {
+      await file.close();
+      await rm(join(cwd, name), { force: true });
+      throw failure;
+    }
+  } finally {
+    clearTimeout(silence);
+    givenUp.abort(); // lets go of a body that was not read to its end
+  }
+}
+
+export async function uploadAgentFile(file: string, agentId: string, signal: AbortSignal) {
+  const type = UPLOAD_TYPES[extname(file).toLowerCase()];
+  if (!type) return { skipped: 'this kind of file is not sent to the platform; it stays on this computer' };
+  if ((await stat(file)).size > LARGEST_UPLOAD)
+    return { skipped: 'larger than 300 MB; it stays on this computer' };
+  const { download_url, document_attachment } = await apiUpload<Fields>(
+    '/api/desktop/files/upload',
+    basename(file),
+    await readFile(file),
+    type,
+    { agent_id: agentId, title: parse(file).name },
+    { signal },
+  );
+  return { download_url: asText(download_url), ...(document_attachment ? { document_attachment } : {}) };
+}
+
+/** Empty unless it names one of the account's files: the session opens every other route too. */
+function platformPath(address: string): string {
+  const path = isPlatformAddress(address) ? address.replace(/^https?:\/\/[^/]*/i, '') : address;
+  return /^\/api\/(agents\/files|uploads|agent-media)\//.test(checkedPath(path.replaceAll(' ', '%20')) ?? '')
+    ? path
+    : '';
+}
+
+function fileNameOf({ url, name }: JobInput): string {
+  const wanted = safeName(name || decoded(url.replace(/\?.*/s, '').replace(/.*\//s, '')), 120);
+  return /^\.{0,2}$/.test(wanted) ? 'file' : wanted;
+}
+
+function decoded(segment: string): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
+  }
+}
+
+async function createFreely(folder: string, wanted: string) {
+  const { name: stem, ext } = parse(wanted);
+  for (let count = 1; ; count++) {
+    const name = count === 1 ? wanted : `${stem} (${count})${ext}`;
+    try {
+      return { name, file: await open(join(folder, name), 'wx') };
+    } catch (failure) {
+      if (errorCode(failure) !== 'EEXIST') throw failure;
+    }
+  }
+}

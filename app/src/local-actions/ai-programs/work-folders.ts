@@ -1,0 +1,40 @@
+/** Where a job works, and which other folders it is given. Chosen before the owner is asked, so that the card names them. */
+import { join } from 'node:path';
+import { isFolder } from '../../foundation/file-errors.ts';
+import { asList } from '../../foundation/outside-values.ts';
+import { cut } from '../../shared/cut.ts';
+import { shell } from '../../shell/index.ts';
+import { absolutePath } from '../kind-row.ts';
+import type { OutboxAction } from '../outbox-action.ts';
+import { recentFolders } from './recent-folders.ts';
+
+const MOST_NAMED = 8;
+const RECENT_GIVEN = 6;
+
+/** `place` is what the conversation picked; it may hold only files. */
+export function workFolderOf(action: OutboxAction, place: readonly string[]): string {
+  const named = absolutePath(action.payload.cwd) ?? foldersOf(action)[0];
+  return named ?? place.find(isFolder) ?? defaultFolder(action.agent_name);
+}
+
+export async function extraFoldersOf(action: OutboxAction, cwd: string, place: readonly string[]) {
+  const { payload } = action;
+  const named = foldersOf(action);
+  const readsAnywhere = !named.length && !payload.cwd && !place.length && payload.access === 'read';
+  const folders = readsAnywhere ? (await recentFolders(RECENT_GIVEN)).map(({ path }) => path) : named;
+  return folders.filter((folder) => folder !== cwd);
+}
+
+/** A name that every file system takes; empty when nothing is left of it. */
+export const safeName = (name: string, most: number) =>
+  cut(name.replace(/[<>:"/\\|?*\0-\x1f]/g, ' ').trim(), most);
+
+function foldersOf({ payload }: OutboxAction): string[] {
+  const named = asList(payload.folders).slice(0, MOST_NAMED);
+  return [...new Set(named.flatMap((folder) => absolutePath(folder) ?? []))].filter(isFolder);
+}
+
+function defaultFolder(agentName: string): string {
+  const name = `${new Date().toISOString().slice(0, 10)} ${safeName(agentName, 40) || 'agent'}`;
+  return join(shell.app.folder('documents'), 'Zevovozo', 'AI work', name);
+}

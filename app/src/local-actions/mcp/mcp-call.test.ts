@@ -1,0 +1,106 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openLocalAi } from '../../../../tests/support/practice-jobs.ts';
+import { practiceServers } from '../../../../tests/support/practice-programs.ts';
+import { stillRunning } from '../../../../tests/support/processes.ts';
+import { setMode } from '../../permissions/policy-changes.ts';
+import { saveConfig } from '../../settings/settings-record.ts';
+import { mcpExchange } from './exchange.ts';
+import { publicServers } from './servers.ts';
+
+test(
+  'real servers: a list needs no card, a call does; text, a picture and a tool’s own error',
+  { timeout: 60_000 },
+  async () => {
+    const { ask, answer, home } = await openLocalAi();
+    saveConfig({ local_mcp_custom: practiceServers(home) });
+    writeFileSync(join(home, 'prices.txt'), 'לחם 3.20');
+    const call = async (server: string, tool = '', given = {}) =>
+      (await ask('mcp_call', { server, tool, arguments: given })).result;
+
+    for (const [server, name] of [
+      ['everything', 'echo'],
+      ['filesystem', 'read_text_file'],
+    ] as const) {
+      expect((await call(server))?.tools).toContainEqual(
+        expect.objectContaining({ name, input_schema: expect.objectContaining({ type: 'object' }) }),
+      );
+    }
+    const echoed = call('everything', 'echo', { message: 'rye' });
+    expect(await answer({ choice: 'allow', remember: 'server' })).toMatchObject({
+      subject: 'everything → echo',
+      detail: '{\n "message": "rye"\n}',
+    });
+    expect(await echoed).toEqual({ server: 'everything', tool: 'echo', is_error: false, text: 'Echo: rye' });
+    expect(await call('everything', 'get-tiny-image')).toMatchObject({ not_text: ['image'] });
+
+    setMode('bypass');
+    const read = (path: string) => call('filesystem', 'read_text_file', { path });
+    expect(await read(join(home, 'prices.txt'))).toMatchObject({ text: 'לחם 3.20' });
+    expect(await read('/etc/passwd')).toMatchObject({
+      is_error: true,
+      text: expect.stringContaining('denied'),
+    });
+    expect((await ask('mcp_call', { server: 'mill' })).error).toBe(
+      'no MCP server named "mill" on this computer. There are: everything, filesystem',
+    );
+  },
+);
+
+test('a server that fails says so without its secrets, and leaves no process', async () => {
+  const { home } = await openLocalAi();
+  const talk = (script: string, command = 'sh') =>
+    mcpExchange(
+      {
+        name: 'books',
+        source: '',
+        command,
+        args: ['-c', script, '--token=s3cret'],
+        env: { KEY: 'k3y-of-books' },
+      },
+      [['tools/list', {}]],
+      { timeoutMs: 1000, signal: new AbortController().signal },
+    ).catch((failure: Error) => failure.message);
+  const helper = 'sleep 300 & echo $! $$ > pids;';
+  const noneLeft = () => expect.poll(() => stillRunning(readFileSync(join(home, 'pids')))).toEqual([]);
+
+  expect(await talk(`${helper} echo "bad $KEY and \${0#*=}" >&2; exit 3`)).toBe(
+    'the MCP server books ended (exit 3): bad [hidden] and [hidden]',
+  );
+  await noneLeft();
+  expect(await talk(`${helper} wait`)).toBe('the MCP server books did not answer in 1 s');
+  await noneLeft();
+  expect(await talk('', '/secret/place')).toBe('the MCP server books could not start: spawn [hidden] ENOENT');
+  expect(await talk(`read a; echo '{"id":1,"error":{"message":"too old"}}'; read b`)).toBe('books: too old');
+
+  const asksBack = `read a; echo starting; echo '{"id":1,"method":"ping"}'; read pong; echo '{"id":7,"method":"roots/list"}'; read no
+    echo '{"id":1,"result":{}}'; read b; read c; echo "{\\"id\\":2,\\"result\\":[$pong,$no]}"`;
+  expect(await talk(asksBack)).toMatchObject([
+    [
+      { id: 1, result: {} },
+      { id: 7, error: { code: -32601 } },
+    ],
+  ]);
+});
+
+test('of the servers in other apps’ settings the first of a name counts, and only those that run here', async () => {
+  const { home } = await openLocalAi();
+  const write = (file: string, mcpServers: object) =>
+    writeFileSync(join(home, file), JSON.stringify({ mcpServers }));
+  mkdirSync(join(home, '.cursor'));
+  write('.claude.json', {
+    books: { command: '/opt/books', env: { KEY: 'k' } },
+    'My-Zevovozo': { command: 'x' },
+  });
+  write('.cursor/mcp.json', {
+    books: { command: 'y' },
+    far: { url: 'x' },
+    off: { command: 'x', disabled: true },
+    mill: { command: 'z' },
+  });
+  expect(await publicServers()).toEqual([
+    { name: 'books', source: 'Claude Code', program: 'books' },
+    { name: 'mill', source: 'Cursor', program: 'z' },
+  ]);
+});

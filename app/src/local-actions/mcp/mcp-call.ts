@@ -1,0 +1,81 @@
+/** An agent lists the tools of one of the owner's MCP servers, or calls one. */
+import { asCount, asFields, asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
+import { cut, shortened } from '../../shared/cut.ts';
+import { localAgentsGate } from '../ai-programs/programs.ts';
+import { MAX_TEXT_RESULT, type KindRow } from '../kind-row.ts';
+import { endingWithRun } from '../running-children.ts';
+import { mcpExchange } from './exchange.ts';
+import { mcpServers } from './servers.ts';
+
+const CALL_SECONDS = { usual: 120, least: 10, most: 280 };
+const LIST_MS = 60_000;
+const MOST_TOOLS = 150;
+const LONGEST_SCHEMA = 2000;
+
+export const mcpCallRow: KindRow = {
+  request({ payload }) {
+    localAgentsGate();
+    return { target: `${asText(payload.server)}:${asText(payload.tool)}` };
+  },
+
+  subject: ({ action: { payload } }) =>
+    [payload.server, payload.tool].map(asText).filter(Boolean).join(' → '),
+
+  card: ({ action: { payload } }) => ({
+    detail: asText(payload.tool) && shortened(JSON.stringify(asFields(payload.arguments), null, 1), 1500),
+    note_keys: ['perm_mcp_call_note'],
+  }),
+
+  execute({ action, signal }) {
+    localAgentsGate();
+    return endingWithRun(action, (runEnded) => mcpCall(action.payload, AbortSignal.any([signal, runEnded])));
+  },
+};
+
+async function mcpCall(payload: Fields, signal: AbortSignal) {
+  const [name, tool] = [asText(payload.server), asText(payload.tool)];
+  const servers = await mcpServers();
+  const server = servers.get(name);
+  if (!server) {
+    const others = servers.size ? `. There are: ${[...servers.keys()].join(', ')}` : '';
+    throw new Error(`no MCP server named "${name}" on this computer${others}`);
+  }
+
+  if (!tool) {
+    const [listed] = await mcpExchange(server, [['tools/list', {}]], { timeoutMs: LIST_MS, signal });
+    const tools = asRecords(asFields(listed).tools).slice(0, MOST_TOOLS).map(listedTool);
+    return { server: name, source: server.source, tools };
+  }
+  const timeoutMs = asCount(payload.timeout_seconds, CALL_SECONDS) * 1000;
+  const params = { name: tool, arguments: asFields(payload.arguments) };
+  const [answered] = await mcpExchange(server, [['tools/call', params]], { timeoutMs, signal });
+  const result = asFields(answered);
+  return { server: name, tool, is_error: Boolean(result.isError), ...contentText(result) };
+}
+
+function listedTool({ name, description, inputSchema }: Fields) {
+  const schema = asFields(inputSchema);
+  const schemaText = JSON.stringify(schema);
+  return {
+    name: asText(name),
+    description: cut(asText(description), 400),
+    input_schema: schemaText.length > LONGEST_SCHEMA ? shortened(schemaText, LONGEST_SCHEMA) : schema,
+  };
+}
+
+function contentText({ content, structuredContent }: Fields) {
+  const texts: string[] = [];
+  const not_text: string[] = [];
+  for (const { type, text, resource } of asRecords(content)) {
+    const embedded = type === 'resource' && asFields(resource).text;
+    if (type === 'text') texts.push(asText(text));
+    else if (embedded) texts.push(asText(embedded));
+    else if (type) not_text.push(asText(type));
+  }
+  const text = texts.join('\n\n') || asText(structuredContent);
+  return {
+    text: cut(text, MAX_TEXT_RESULT),
+    ...(text.length > MAX_TEXT_RESULT && { truncated: true }),
+    ...(not_text.length > 0 && { not_text }),
+  };
+}

@@ -1,0 +1,18 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { news } from '../foundation/event-hub.ts';
+
+/** Waits until `holds`, which is asked at every change, but at most `ms`. Ends without a failure when the signal is aborted. */
+export async function untilNews(
+  changed: ReturnType<typeof news<[]>>,
+  holds: () => boolean,
+  ms: number,
+  signal?: AbortSignal,
+) {
+  if (holds()) return;
+  const met = new AbortController();
+  const stopListening = changed.listen(() => holds() && met.abort());
+  await pause(ms, undefined, { signal: AbortSignal.any([met.signal, ...(signal ? [signal] : [])]) }).catch(
+    () => {},
+  );
+  stopListening();
+}

@@ -1,0 +1,16 @@
+// The action service on a computer whose only AI programs are the stand-ins.
+import { realpathSync } from 'node:fs';
+import { join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
+import { makeFolder } from './folders.ts';
+import { openActions } from './practice-actions.ts';
+import { installStandIns } from './practice-programs.ts';
+
+export async function openLocalAi() {
+  const home = realpathSync(makeFolder());
+  const programs = join(home, 'programs');
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('PATH', `${programs}:/usr/bin:/bin`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  return { ...(await openActions()), ...installStandIns(programs), home };
+}
