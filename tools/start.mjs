@@ -158,8 +158,8 @@ async function addPracticePrograms() {
   const { changeJson } = await import('../app/src/foundation/json-file.ts');
   const programs = join(localFolder, 'programs');
   const isFirstTime = !existsSync(programs);
-  const { signOut } = installStandIns(programs);
-  if (isFirstTime) signOut('codex');
+  const { signOutProgram } = installStandIns(programs);
+  if (isFirstTime) signOutProgram('codex');
   process.env.PATH = programs + delimiter + process.env.PATH;
   const local_mcp_custom = practiceServers(programs);
   changeJson(join(profile, 'config.json'), (settings) => ({ local_mcp_custom, ...settings }));

@@ -1,4 +1,5 @@
 import type { PracticeApp } from '../support/practice-app.ts';
+import { installStandIns, practiceServers } from '../support/practice-programs.ts';
 import type { Scene } from '../support/scene.ts';
 import { openSection } from '../support/settings.ts';
 import { standInForUnoffered } from './destinations.ts';
@@ -22,6 +23,12 @@ function fixDates({ platform }: PracticeApp) {
   platform.answer('GET /api/auth/data-export', { body: { exports } });
 }
 
+async function addPrograms({ computer, qv2 }: PracticeApp) {
+  installStandIns(computer.programs).signOutProgram('codex');
+  computer.changeSettings({ local_mcp_custom: practiceServers(computer.home) });
+  await qv2.localAiAdd({ name: 'Translator', command: 'translate --to he' });
+}
+
 async function openInvitation({ page }: PracticeApp, shown: string) {
   await page.locator('#btn-invite').click();
   await page.locator(`.invite-dialog ${shown}`).waitFor();
@@ -33,6 +40,7 @@ export const scenes: Scene[] = [
     async prepare(app: PracticeApp) {
       fixDates(app);
       app.platform.setTelegramChat(true);
+      if (section === 'connections') await addPrograms(app);
       await standInForUnoffered(app);
       await openSection(app, section);
     },

@@ -14,7 +14,7 @@ export function installStandIns(folder: string) {
     else writeFileSync(join(folder, name), `#!/bin/sh\nexec ${command} "$@"\n`, { mode: 0o755 });
   }
   return {
-    signOut: (name: string) => writeFileSync(join(folder, `${name}.signed-out`), ''),
+    signOutProgram: (name: string) => writeFileSync(join(folder, `${name}.signed-out`), ''),
     /** How it was last given a task. */
     lastTask: (name: string): { args: string[]; brief: string; cwd: string } =>
       JSON.parse(readFileSync(join(folder, `${name}.last.json`), 'utf8')),

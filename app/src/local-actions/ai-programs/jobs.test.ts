@@ -89,9 +89,9 @@ test('an owner’s own program: inputs replace no file, and twenty notes arrive,
 });
 
 test('what cannot start says why, and leaves nothing', async () => {
-  const { run, ask, signOut, scratch, cwd } = await openJobs();
+  const { run, ask, signOutProgram, scratch, cwd } = await openJobs();
   setMode('bypass');
-  signOut('codex');
+  signOutProgram('codex');
   addRule({ effect: 'deny', kind: 'write_file', pattern: join(cwd, '../kept') });
   for (const [payload, why] of [
     [{ agent: 'other' }, /^no AI agent "other".*There are: claude, codex, gemini$/],
