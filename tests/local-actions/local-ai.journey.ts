@@ -24,6 +24,7 @@ test(
     const { page } = app;
     const list = page.locator('#settings-local-ai-list');
     const says = (text: string) => page.getByText(text).first().waitFor();
+    app.signOutProgram('codex'); // before the first list, which would remember a yes
     await openAgent(app, 'agent-maya');
     await write(app, '#job Sum up the orders');
     await app.text('.local-card').toMatch(/Maya.*Claude.*\d{4}-\d\d-\d\d Maya/s);
@@ -34,7 +35,6 @@ test(
     await (await app.card('everything → echo')).press('Allow');
     await says('Echo: #tool');
 
-    app.signOutProgram('codex');
     await openSection(app, 'connections');
     await app
       .text('#settings-local-ai-list')

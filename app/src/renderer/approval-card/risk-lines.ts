@@ -10,6 +10,7 @@ import { wordIfAny } from './wording.ts';
 /** The notes that change what the answer means, with their icons. */
 const WARNINGS: Partial<Record<string, string>> = {
   perm_protected_note: 'lock',
+  perm_agent_run_closed_note: 'lock',
   perm_no_undo_note: 'warning',
   perm_replaces_note: 'warning',
   perm_background_note: 'clock',
