@@ -1,19 +1,23 @@
 // What the loader adds to a start, and what a large download costs the page.
 import { randomBytes } from 'node:crypto';
-import { cpSync, writeFileSync } from 'node:fs';
+import { cpSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { writeState } from '../../app/src/loader/staged-state.ts';
+import { readState, versionFolder, writeState } from '../../app/src/loader/staged-state.ts';
+import { MAX_PAYLOAD_BYTES } from '../../app/src/loader/update-verify.ts';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { loaderOf } from '../../tools/payload.ts';
 import { makePracticeInstallation, makePracticeRelease } from '../../tools/practice-installation.ts';
 import { median, times, type Figure } from '../support/figure.ts';
 import { preparePlainStart } from '../support/plain-start.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
+import type { PracticeApp } from '../support/practice-app.ts';
 import { watch } from '../support/smoothness.ts';
 import { installApp } from './installed-app.ts';
 
 const runs = 5;
+/** Random bytes grow a little in an archive. */
+const ZIP_ROOM = 512 * 1024;
 
 export const measure = async (): Promise<Figure[]> => [...(await starts()), ...(await largeDownload())];
 
@@ -38,8 +42,10 @@ async function starts(): Promise<Figure[]> {
     });
   }
   rounds.shift(); // the first start sets the profile up, and unpacks
+  const { last_started } = readState(join(updated.profile, 'updates'));
   await platform.stop();
   for (const made of [plainStart, fresh, updated]) made.remove();
+  if (last_started?.version !== version) throw new Error('The staged payload was passed over');
 
   const of = (name: keyof (typeof rounds)[number]) => median(rounds.map((round) => round[name]));
   return [
@@ -54,18 +60,22 @@ async function starts(): Promise<Figure[]> {
 }
 
 async function largeDownload(): Promise<Figure[]> {
-  const { launch, releases, workshop, remove } = await installApp();
+  const { launch, releases, workshop, computer, remove } = await installApp();
   try {
-    writeFileSync(join(workshop, 'payload', 'ballast'), randomBytes(56 * 1024 * 1024));
+    // as large as a payload may be, however much the app itself has grown
+    const own = statSync(versionFolder(join(workshop, 'releases'), await releases.publish()).archive).size;
+    writeFileSync(join(workshop, 'payload', 'ballast'), randomBytes(MAX_PAYLOAD_BYTES - own - ZIP_ROOM));
+    await releases.publish();
+    writeState(join(computer.profile, 'updates'), { auto: false }); // the download waits for the watch
     const { page, qv2, mainView, tellWindow } = await launch();
     await mainView();
     tellWindow('open-updates', {});
-    const ownNotes = await page.locator('.update-notes li').first().elementHandle();
+    const ownNotes = await page.locator('.updates-panel > :last-child li').first().elementHandle();
     const idle = await watch(page, () => pause(2000));
     releases.deliver('slow');
-    await releases.publish();
+    await expectPhase(qv2, 'available'); // the app's own first check, which a click would only join
     const { frames } = await watch(page, () => qv2.updateCheck());
-    if ((await qv2.updateStatus()).phase !== 'ready') throw new Error('The large update was not staged');
+    await expectPhase(qv2, 'ready');
     const redrawn = Number(!(await ownNotes!.evaluate((line) => line.isConnected)));
     return [
       {
@@ -84,5 +94,13 @@ async function largeDownload(): Promise<Figure[]> {
     ];
   } finally {
     await remove();
+  }
+}
+
+async function expectPhase(qv2: PracticeApp['qv2'], wanted: string) {
+  for (const until = Date.now() + 30_000; ; await pause(200)) {
+    const { phase, error } = await qv2.updateStatus();
+    if (phase === wanted) return;
+    if (error || Date.now() > until) throw new Error(`The large update is ${phase}, not ${wanted}. ${error}`);
   }
 }

@@ -153,6 +153,18 @@ test.each<[string, (copy: string) => unknown]>([
   expect(fs.readdirSync(dir)).not.toContain('app.part');
 });
 
+test('killed while it unpacks, the loader counts no start and runs the update the next time', async () => {
+  const many = Object.fromEntries(Array.from({ length: 3000 }, (_, at) => [`assets/${at}`, '.']));
+  const { dir } = stage('1.1.0', many);
+  const loader = spawn(process.execPath, [installation], { env });
+  const watcher = fs.watch(dir, () => loader.kill('SIGKILL'));
+  await once(loader, 'exit');
+  watcher.close();
+  expect(fs.readdirSync(dir)).toContain('app.part');
+  await launch();
+  expect([starts(), readState(root).pending_boot?.attempts]).toEqual([['1.1.0'], 1]);
+}, 60_000);
+
 test('where a payload can’t be unpacked it is neither counted nor marked', async () => {
   stage('1.1.0', { ['n'.repeat(300)]: '' });
   await launch();

@@ -4,6 +4,7 @@ import { readBodyLimited } from '../foundation/limited-body.ts';
 import { asFields, asList, asText, type Fields } from '../foundation/outside-values.ts';
 import { isCount, isDigest, isVersion } from '../loader/update-verify.ts';
 import { apiBase } from '../platform/address.ts';
+import { messageOf } from '../shared/error-mark.ts';
 import type { FullInstallOffer } from '../shared/records/update.ts';
 import { linesOf } from './release-notes.ts';
 import { isAboveRunning } from './update-status.ts';
@@ -109,6 +110,10 @@ async function request(path: string, { signal, timeoutMs }: Patience) {
   const deadline = setTimeout(() => own.abort(new Error('update server did not answer in time')), timeoutMs);
   try {
     return await fetch(apiBase() + path, { redirect: 'error', signal: own.signal });
+  } catch (failure) {
+    // "fetch failed" would send the owner to look at a connection that works
+    const { cause } = asFields(failure);
+    throw /redirect/.test(messageOf(cause)) ? cause : failure;
   } finally {
     clearTimeout(deadline);
   }

@@ -133,7 +133,7 @@ test.each<[ReleaseKind, Delivery, string, number]>([
   ['good', 'wrong-length', 'the server offers a different size than the signed one', 1],
   ['good', 'long', 'the download is larger than the signed size', 1],
   ['good', 'stalled', 'transfer stalled', 1],
-  ['good', 'redirected', 'fetch failed', 1],
+  ['good', 'redirected', 'unexpected redirect', 1],
 ])('%s, %s: "%s", and what is staged stays ready', async (kind, delivery, error, asked) => {
   start('1.0.0', { requestTimeoutMs: delivery === 'stalled' ? 1000 : undefined });
   await publish('1.2.0', kind, delivery);

@@ -2,6 +2,7 @@
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
@@ -40,8 +41,17 @@ export function updateStateLine(state = updateState()): string {
   if (phase === 'blocked') return tf('updates_blocked', { version, running });
   if (phase === 'downloading') return tf('updates_downloading', { percent: Math.round(progress * 100) });
   if (phase === 'checking') return t('updates_checking');
-  if (phase === 'error') return `${t('updates_error')} ${error}`.trim();
+  if (phase === 'error') return failureLine(error);
   if (update && (phase === 'ready' || phase === 'available' || phase === 'full_install'))
     return tf(`updates_${phase}`, { version });
   return tf('updates_current', { version: running });
+}
+
+/** What any call can meet (no network, a full disk) has a sentence in the owner's language; a refusal is quoted. */
+function failureLine(error: string) {
+  const failed = t('updates_error');
+  if (!error) return failed;
+  const sentence = friendlyError(error, 'updates_error');
+  const isKnown = sentence !== failed && !error.endsWith(sentence);
+  return isKnown ? `${failed} ${sentence}` : tf('updates_failed', { reason: isolate(error) });
 }
