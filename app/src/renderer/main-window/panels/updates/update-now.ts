@@ -3,6 +3,7 @@ import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isolate } from '../../../words/isolated.ts';
 import { refreshUpdateState } from '../../ground/notices/index.ts';
 import { t } from './words.ts';
 
@@ -20,7 +21,9 @@ export const updateNowError = () => failure?.() ?? '';
 
 export function failedBecause(cause: unknown) {
   const reason = friendlyError(cause, 'updates_error');
-  return reason === t('updates_error') ? reason : t('upd_failed', { reason }); // that one says it all by itself
+  if (reason !== t('updates_error')) return t('upd_failed', { reason });
+  // the updater's refusals exist only in English, and say more than no reason at all
+  return cause && typeof cause === 'string' ? t('upd_failed', { reason: isolate(cause) }) : reason;
 }
 
 export async function runUpdateNow() {
