@@ -111,6 +111,16 @@ test(
     await app.page.getByRole('button', { name: 'Download in browser' }).click();
     await text(app, '#workspace').toContain('Couldn’t open the download page.');
 
+    await releases.publish('other-key');
+    await app.qv2.updateCheck();
+    await text(app, '#updates-state').toBe(
+      'Couldn’t update the app: signature does not match any trusted key.',
+    );
+    const reconnect = platform.goAway();
+    await app.qv2.updateCheck();
+    await text(app, '#updates-state').toMatch(/^Couldn’t update the app. Can’t reach Zevovozo/);
+    reconnect();
+
     const required = await releases.publish('required');
     releases.deliver('short');
     await app.qv2.updateCheck();
