@@ -6,22 +6,16 @@ import { fill, h } from '../../../shared/h.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { relTime } from '../../../words/relative-time.ts';
-import { loadSidebar } from '../../chat/agents/index.ts';
+import { isDecidedHere, shortAtFirst, statusLine, type Note } from '../../chat/cards/index.ts';
 import {
-  cardButton,
-  decideAwayFromCard,
-  isDecidedHere,
-  shortAtFirst,
-  statusLine,
-  type Note,
-} from '../../chat/cards/index.ts';
-import { followApprovedRun } from '../../chat/run/index.ts';
-import { businesses } from '../../ground/businesses/index.ts';
-import { isOpen } from '../../ground/place/index.ts';
-import { answerChoices, answerInConversation, controlRow } from '../waiting/index.ts';
+  answerChoices,
+  answerInConversation,
+  decideInList,
+  decisionControls,
+  type Decision,
+} from '../waiting/index.ts';
 import { nameOfBusiness } from './business-parts.ts';
 import { goTo } from './go-to.ts';
 import { isSettled, settle, tellWaitingAnywhere } from './waiting-anywhere.ts';
@@ -96,16 +90,9 @@ const open = (item: BusinessWaitingItem) =>
 function decisionStrip(strip: HTMLElement, item: () => BusinessWaitingItem) {
   const detail = h('.need-detail');
   const status = statusLine();
-  const controls = controlRow();
+  const controls = decisionControls((decision) => decide(item(), decision));
   const [drawDetail, drawControls] = [whenDifferent(), whenDifferent()];
   let said: Note | undefined;
-  const choice = (className: string, decision: 'approve' | 'reject') =>
-    cardButton(
-      className,
-      () => t(decision),
-      () => decide(item(), decision),
-    );
-  controls.replace([choice('primary', 'approve'), choice('', 'reject')]);
   strip.append(detail, controls.element, status.element);
 
   return () => {
@@ -119,24 +106,20 @@ function decisionStrip(strip: HTMLElement, item: () => BusinessWaitingItem) {
   };
 }
 
-async function decide(item: BusinessWaitingItem, decision: 'approve' | 'reject') {
-  const { id, agent_id = '', conversation_id } = item;
-  if (isDecidedHere(id)) return;
-  const sent = decideAwayFromCard(id, decision, { anyBusiness: true });
-  decisions.delete(id);
-  tellWaitingAnywhere();
-  try {
-    const result = await sent;
-    decisions.set(id, { words: () => t(decision === 'approve' ? 'decision_approved' : 'decision_rejected') });
-    settle(id);
-    if (decision === 'approve' && conversation_id && isOpen(agent_id, conversation_id))
-      followApprovedRun(result);
-    // the agent's row counts its approvals
-    if (item.business_id === businesses.selected) void loadSidebar({ quiet: true });
-  } catch (failure) {
-    decisions.set(id, { words: () => friendlyError(failure), tone: 'bad' });
-    tellWaitingAnywhere();
-  }
+function decide(item: BusinessWaitingItem, decision: Decision) {
+  const { id, agent_id: agentId = '', conversation_id: conversationId, business_id: businessId } = item;
+  return decideInList({ id, agentId, conversationId, businessId, anyBusiness: true }, decision, {
+    say(note) {
+      decisions.set(id, note);
+      tellWaitingAnywhere();
+    },
+    onDecided() {
+      decisions.set(id, {
+        words: () => t(decision === 'approve' ? 'decision_approved' : 'decision_rejected'),
+      });
+      settle(id);
+    },
+  });
 }
 
 function answerStrip(strip: HTMLElement, item: () => BusinessWaitingItem) {

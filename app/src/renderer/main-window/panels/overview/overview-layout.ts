@@ -3,6 +3,9 @@
 const CARD = { width: 236, height: 142 };
 const GAP = 28;
 const LEVEL = 194;
+/** How far from the cards a line that goes round them runs, and how round its corners are. */
+const LANE = 14;
+const BEND = 10;
 
 export interface Position {
   x: number;
@@ -42,13 +45,27 @@ export function layoutOverview({
   };
 }
 
-/** From the bottom of one card to the top of another. To one that doesn't lie below, it bends out to the right. */
-export function linePath(from: Position, to: Position): string {
+/**
+ * From the bottom of one card to the top of another. To the level below it is a curve. To any other it goes round to
+ * the right of both, through the gaps, so that it never seems to end at one of the `cards` on its way.
+ */
+export function linePath(from: Position, to: Position, cards: Position[]): string {
   const [startX, startY] = [from.x + from.width / 2, from.y + from.height];
   const [endX, endY] = [to.x + to.width / 2, to.y];
-  const middle = (startY + endY) / 2;
-  const side = Math.max(from.x, to.x) + CARD.width + 12;
-  const controls =
-    endY > startY ? `${startX} ${middle} ${endX} ${middle}` : `${side} ${startY + 24} ${side} ${endY - 24}`;
-  return `M ${startX} ${startY} C ${controls} ${endX} ${endY}`;
+  if (to.y - from.y === LEVEL) {
+    const middle = (startY + endY) / 2;
+    return `M ${startX} ${startY} C ${startX} ${middle} ${endX} ${middle} ${endX} ${endY}`;
+  }
+  const [out, back] = [startY + LANE, endY - LANE];
+  const passed = cards.filter(({ y }) => y > Math.min(out, back) && y < Math.max(out, back));
+  let side = Math.max(from.x, to.x) + CARD.width + GAP / 2;
+  for (const { x } of passed.sort((one, other) => one.x - other.x))
+    if (side > x - GAP / 4 && side < x + CARD.width + GAP / 4) side = x + CARD.width + GAP / 2;
+  const turn = Math.sign(back - out) * BEND;
+  return [
+    `M ${startX} ${startY} Q ${startX} ${out} ${startX + LANE} ${out}`,
+    `H ${side - BEND} Q ${side} ${out} ${side} ${out + turn}`,
+    `V ${back - turn} Q ${side} ${back} ${side - BEND} ${back}`,
+    `H ${endX + LANE} Q ${endX} ${back} ${endX} ${endY}`,
+  ].join(' ');
 }

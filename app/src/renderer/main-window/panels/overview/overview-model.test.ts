@@ -88,13 +88,18 @@ test('half an answer is partial, and claims nothing', () => {
   });
 });
 
-test('a manager stands centered over its team, and a line to the same level bends out', () => {
+test('a manager stands centered over its team, and a line to the same level goes round the cards', () => {
   const { positions, width, height } = layoutOverview({
     nodes: [...'mabc'].map((id) => ({ id })),
     parents: new Map([...'abc'].map((id) => [id, 'm'])),
   });
   const [m, a, b] = [positions.get('m')!, positions.get('a')!, positions.get('b')!];
   expect([m.x, m.y, a.x, a.y, b.x, width, height]).toEqual([264, 0, 0, 194, 264, 764, 336]);
-  expect(linePath(m, a)).toBe('M 382 142 C 382 168 118 168 118 194');
-  expect(linePath(a, b)).toBe('M 118 336 C 512 360 512 170 382 194');
+  const cards = [...positions.values()];
+  expect(linePath(m, a, cards)).toBe('M 382 142 C 382 168 118 168 118 194');
+  expect(linePath(a, b, cards)).toBe(
+    'M 118 336 Q 118 350 132 350 H 504 Q 514 350 514 340 V 190 Q 514 180 504 180 H 396 Q 382 180 382 194',
+  );
+  // a card that stands across the first gap sends it on to the next that is free on every level
+  expect(linePath(a, m, [...cards, { ...m, x: 396 }])).toContain('Q 778 350');
 });

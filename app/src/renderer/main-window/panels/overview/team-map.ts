@@ -101,15 +101,18 @@ export function teamMap(select: (id: string) => void) {
     });
     const { positions } = layout;
     width = layout.width + 2 * MARGIN;
+    // before the first cards stand, while measuring is cheap: they are then laid out and painted once, as they stay
+    if (!list.childElementCount) refit();
     drawSize([width, layout.height], () => {
       area.style.setProperty('--width', `${width}px`);
       area.style.setProperty('--height', `${layout.height + 2 * MARGIN}px`);
     });
 
+    const placed = [...positions.values()];
     const paths = model.edges.flatMap((edge) => {
       const [from, to] = [positions.get(edge.from), positions.get(edge.to)];
       const state = edge.kind === 'handoff' ? edge.state : 'idle';
-      return from && to ? [{ d: linePath(from, to), class: edge.kind, 'data-state': state }] : [];
+      return from && to ? [{ d: linePath(from, to, placed), class: edge.kind, 'data-state': state }] : [];
     });
     drawLines(paths, () => lines.replaceChildren(...paths.map(pathOf)));
     cards.show(

@@ -4,7 +4,7 @@ import { destinations, VIEW_REFRESH } from '../../ground/layout/index.ts';
 import { onWaiting, startWhatWaits, waitingTotal } from './what-waits.ts';
 
 export { answerChoices, answerInConversation } from './answer-choices.ts';
-export { controlRow } from './waiting-row.ts';
+export { decideInList, decisionControls, type Decision } from './list-decision.ts';
 export { onSettled } from './what-waits.ts';
 
 const list = late(

@@ -4,25 +4,21 @@ import { plainAgentName } from '../../../shared/agent-name.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, tf } from '../../../words/lookup.ts';
-import { loadSidebar } from '../../chat/agents/index.ts';
 import {
   approvalConversationId,
   approvalParts,
-  cardButton,
-  decideAwayFromCard,
   isDecidedHere,
   shortAtFirst,
   statusLine,
   type Note,
 } from '../../chat/cards/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
-import { followApprovedRun } from '../../chat/run/index.ts';
 import { localWaitingTitle, type localWaiting } from '../../ground/notices/index.ts';
-import { agentName, isOpen, keptFor } from '../../ground/place/index.ts';
+import { agentName, keptFor } from '../../ground/place/index.ts';
 import { answerChoices, answerInConversation } from './answer-choices.ts';
-import { controlRow, itemFrame, waitingRow, type Item } from './waiting-row.ts';
+import { decideInList, decisionControls, type Decision } from './list-decision.ts';
+import { itemFrame, waitingRow, type Item } from './waiting-row.ts';
 import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
 /** By id, beside the lists: the owner may leave the list and come back while a decision or an answer is on its way. */
@@ -55,20 +51,8 @@ export function approvalItem(): Item<PendingApproval> {
   const { element, text } = itemFrame('shield', 'waiting-approval');
   const row = waitingRow(() => goToConversation(agentOf(approval), approvalConversationId(approval)));
   const status = statusLine();
-  const controls = controlRow();
+  const controls = decisionControls((decision) => decide(approval, decision));
   const draw = whenDifferent();
-  controls.replace([
-    cardButton(
-      'primary',
-      () => t('approve'),
-      () => decide(approval, 'approve'),
-    ),
-    cardButton(
-      '',
-      () => t('reject'),
-      () => decide(approval, 'reject'),
-    ),
-  ]);
   text.append(row.element, status.element, controls.element);
 
   function paint(listed: PendingApproval) {
@@ -93,26 +77,22 @@ export function approvalItem(): Item<PendingApproval> {
 
 const agentOf = ({ agent_id, _context }: PendingApproval) => agent_id || _context?.agent?.id || '';
 
-async function decide(approval: PendingApproval, decision: 'approve' | 'reject') {
+function decide(approval: PendingApproval, decision: Decision) {
   const held = whatWaits();
   const { decisions } = underWay();
   const { id } = approval;
-  if (isDecidedHere(id)) return;
-  const sent = decideAwayFromCard(id, decision);
-  decisions.set(id, { words: () => t('working') });
-  tellWaiting();
-  try {
-    const result = await sent;
-    settle(held, 'approvals', [id]);
-    decisions.set(id, { words: () => t('approval_sent') });
-    const conversationId = approvalConversationId(approval);
-    if (decision === 'approve' && conversationId && isOpen(agentOf(approval), conversationId))
-      followApprovedRun(result);
-    void loadSidebar({ quiet: true }); // its row counts the agent's approvals
-  } catch (failure) {
-    decisions.set(id, { words: () => friendlyError(failure), tone: 'bad' });
+  const listed = { id, agentId: agentOf(approval), conversationId: approvalConversationId(approval) };
+  function say(note: Note) {
+    decisions.set(id, note);
+    tellWaiting();
   }
-  tellWaiting();
+  return decideInList(listed, decision, {
+    say,
+    onDecided() {
+      settle(held, 'approvals', [id]);
+      say({ words: () => t('approval_sent') });
+    },
+  });
 }
 
 export function questionItem(): Item<WaitingQuestion> {

@@ -1,0 +1,55 @@
+// An approval that is decided on a line of a list, away from its card: the two buttons, and what follows a decision.
+import { friendlyError } from '../../../words/failure-sentences.ts';
+import { t } from '../../../words/lookup.ts';
+import { loadSidebar } from '../../chat/agents/index.ts';
+import { cardButton, decideAwayFromCard, isDecidedHere, type Note } from '../../chat/cards/index.ts';
+import { followApprovedRun } from '../../chat/run/index.ts';
+import { businesses } from '../../ground/businesses/index.ts';
+import { isOpen } from '../../ground/place/index.ts';
+import { controlRow } from './waiting-row.ts';
+
+export type Decision = 'approve' | 'reject';
+
+interface Listed {
+  id: string;
+  agentId: string;
+  conversationId?: string;
+  /** Only in a list over all businesses. */
+  businessId?: string;
+  anyBusiness?: boolean;
+}
+
+interface Outcome {
+  /** The line's note while the decision is on its way, and after a failure. */
+  say(note: Note): void;
+  onDecided(): void;
+}
+
+export function decisionControls(decide: (decision: Decision) => unknown) {
+  const controls = controlRow();
+  const choice = (className: string, decision: Decision) =>
+    cardButton(
+      className,
+      () => t(decision),
+      () => decide(decision),
+    );
+  controls.replace([choice('primary', 'approve'), choice('', 'reject')]);
+  return controls;
+}
+
+export async function decideInList(approval: Listed, decision: Decision, { say, onDecided }: Outcome) {
+  const { id, agentId, conversationId, businessId, anyBusiness } = approval;
+  if (isDecidedHere(id)) return;
+  const sent = decideAwayFromCard(id, decision, { anyBusiness });
+  say({ words: () => t('working') });
+  try {
+    const result = await sent;
+    onDecided();
+    if (decision === 'approve' && conversationId && isOpen(agentId, conversationId))
+      followApprovedRun(result);
+    // the agent's row counts its approvals
+    if (!businessId || businessId === businesses.selected) void loadSidebar({ quiet: true });
+  } catch (failure) {
+    say({ words: () => friendlyError(failure), tone: 'bad' });
+  }
+}
