@@ -96,6 +96,8 @@ test('a business opens in place; a matter is done; autonomy asks first, and does
   await app.text('.biz-week').toMatch(/₪18,420\s+▲ 14%\s+Paid/);
   await bakery.getByRole('button', { name: 'Mark as done' }).first().click();
   await app.texts('.biz-matters li').toEqual(['Renew the permit for outdoor seating']);
+  // the second half of a double click meets the matter that has moved up
+  await bakery.getByRole('button', { name: 'Mark as done' }).dispatchEvent('click', { detail: 2 });
 
   const garden = businessLine(app, 'Levi Garden Design');
   const autonomy = garden.getByRole('switch');
@@ -115,6 +117,7 @@ test('a business opens in place; a matter is done; autonomy asks first, and does
   await press(garden.locator('.biz-question'), 'Turn on daily review');
   await garden.locator('.biz-review-state.on').waitFor();
   expect([await autonomy.isChecked(), await garden.locator('.write-why').count()]).toEqual([false, 0]);
+  expect(await bakery.locator('.biz-matters li').count()).toBe(1);
   const daily = { on: true, timezone: expect.any(String), language: 'en' };
   expect(app.platform.requests(fileSave).map(({ body }) => Object(body).review)).toEqual([
     { ...daily, autonomous: true },
@@ -137,6 +140,9 @@ test('a business is added, renamed and given an agent; setting it up opens its m
   await dialog.locator('select').first().selectOption({ label: 'Clara' });
   await press(dialog, 'Move');
   await agentRow(app, 'agent-clara').waitFor({ state: 'detached' });
+  // a second press moves nobody else
+  await press(dialog, 'Move');
+  await dialog.getByText('Choose an agent to move.').waitFor();
   await page.keyboard.press('Escape');
 
   await press(panel, 'Businesses with no activity · 1');

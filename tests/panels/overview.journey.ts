@@ -6,7 +6,7 @@ import { benDelegates, mapCard, openOverview, startChat } from './overviews.ts';
 import { press } from './work-panels.ts';
 
 const movingLines = ({ page }: Journey) =>
-  page.locator('.map-drawing svg').evaluate((lines) => lines.getAnimations({ subtree: true }).length);
+  page.locator('.map-drawing .moving').evaluate((lines) => lines.getAnimations({ subtree: true }).length);
 
 test('the team with its lines; search and filter keep a match’s managers; details lead on', async () => {
   const app = await sharedApp();

@@ -7,14 +7,14 @@ import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { joined } from '../../../words/figures.ts';
 import { roleLabel } from '../../chat/agents/index.ts';
-import { layoutOverview, linePath, type Position } from './overview-layout.ts';
+import { mapLines } from './map-lines.ts';
+import { layoutOverview, type Position } from './overview-layout.ts';
 import { lineUpFrom, type OverviewModel, type OverviewNode } from './overview-model.ts';
 import { shownName, stateMark, stateWord, timeText } from './overview-parts.ts';
 import { t } from './words.ts';
 
 const MARGIN = 24;
 const ZOOM = { least: 0.35, most: 1.4, step: 0.1 };
-const SVG = 'http://www.w3.org/2000/svg';
 
 interface Card {
   id: string;
@@ -25,10 +25,9 @@ interface Card {
 }
 
 export function teamMap(select: (id: string) => void) {
-  const lines = document.createElementNS(SVG, 'svg');
-  lines.ariaHidden = 'true';
+  const lines = mapLines();
   const list = h('ul');
-  const drawing = h('.map-drawing', lines, list);
+  const drawing = h('.map-drawing', lines.nodes, list);
   const area = h('.map-area', drawing);
   const viewport = h(
     '.map-viewport',
@@ -36,7 +35,7 @@ export function teamMap(select: (id: string) => void) {
     area,
   );
   const cards = rowsById(list, (card: Card) => mapCard(card, select), viewport);
-  const [drawLines, drawSize] = [whenDifferent(), whenDifferent()];
+  const drawSize = whenDifferent();
   let width = 0;
   let zoom = 1;
   let autoFit = true;
@@ -108,13 +107,7 @@ export function teamMap(select: (id: string) => void) {
       area.style.setProperty('--height', `${layout.height + 2 * MARGIN}px`);
     });
 
-    const placed = [...positions.values()];
-    const paths = model.edges.flatMap((edge) => {
-      const [from, to] = [positions.get(edge.from), positions.get(edge.to)];
-      const state = edge.kind === 'handoff' ? edge.state : 'idle';
-      return from && to ? [{ d: linePath(from, to, placed), class: edge.kind, 'data-state': state }] : [];
-    });
-    drawLines(paths, () => lines.replaceChildren(...paths.map(pathOf)));
+    lines.show(model.edges, positions);
     cards.show(
       nodes.flatMap((one) => {
         const { id } = one;
@@ -133,12 +126,6 @@ export function teamMap(select: (id: string) => void) {
     cardOf: (id: string) => list.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"] > button`),
     destroy: () => sizes.disconnect(),
   };
-}
-
-function pathOf(attributes: Record<string, string>) {
-  const path = document.createElementNS(SVG, 'path');
-  for (const [name, value] of Object.entries(attributes)) path.setAttribute(name, value);
-  return path;
 }
 
 function mapCard(first: Card, select: (id: string) => void): LiveRow<Card> {

@@ -1,5 +1,6 @@
 // What the sections of the policy share: how a change is made, and whom an entry is for.
 import { EVERY_AGENT, type PolicyView } from '../../../../shared/records/permission.ts';
+import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { sayWhy } from '../../../controls/one-write.ts';
@@ -52,9 +53,7 @@ export function removeButton(remove: () => Promise<PolicyView>): HTMLButtonEleme
     () => changePolicy(control, remove),
     15,
   );
-  // the second half of a double click would meet the row that has moved up
-  control.addEventListener('click', (click) => click.detail > 1 && click.stopImmediatePropagation(), true);
-  return control;
+  return firstClickOnly(control);
 }
 
 export function whoMay(agentId: string): string {

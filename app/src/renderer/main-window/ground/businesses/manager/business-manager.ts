@@ -79,6 +79,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
     className: 'business-move',
     fields: [labelled(() => t('manage_agent'), agent), labelled(() => t('manage_target'), target)],
     submit: () => t('manage_move'),
+    check: () => !agent.value && [agent, () => t('manage_needs_agent')],
     async send() {
       const here = stillHere('business');
       const [name, business] = [agent, target].map((field) => isolated(field.selectedOptions[0]?.text ?? ''));
@@ -95,7 +96,8 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
     const open = businesses.items.find(({ id }) => id === businesses.selected);
     const others = businesses.items.filter((one) => one !== open);
     const agents = state.roster.agents.map((row) => row.agent);
-    offer(agent, agents);
+    // nobody is chosen at first or after a move, or a double click would move the next one too
+    offer(agent, [{ id: '', name: t('manage_choose') }, ...agents]);
     offer(
       target,
       others.map((one) => ({ id: one.id, name: businessDisplayName(one) })),
