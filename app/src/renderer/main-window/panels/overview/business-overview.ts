@@ -48,7 +48,6 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
   const searchName = () => t('overview_search');
   const search = h('input', {
     type: 'search',
-    dir: 'auto',
     placeholder: searchName,
     ariaLabel: searchName,
     oninput: paintForOwner,
@@ -168,6 +167,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
   function paintForOwner() {
     paint();
     map.refit();
+    map.revealMatch();
   }
 
   function select(id: string) {

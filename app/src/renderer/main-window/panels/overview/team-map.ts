@@ -119,9 +119,28 @@ export function teamMap(select: (id: string) => void) {
     );
   }
 
+  /** After a search the part of the map in view may hold dimmed managers only. The page around it stays. */
+  function revealMatch() {
+    if (!list.querySelector('.dimmed')) return;
+    const view = viewport.getBoundingClientRect();
+    const boxes = [...list.querySelectorAll('.map-card:not(.dimmed)')].map((card) =>
+      card.getBoundingClientRect(),
+    );
+    const bottom = Math.min(view.bottom, innerHeight);
+    const isInView = (box: DOMRect) =>
+      box.left >= view.left && box.right <= view.right && box.top >= view.top && box.bottom <= bottom;
+    const [box] = boxes;
+    if (!box || boxes.some(isInView)) return;
+    viewport.scrollBy(
+      (box.left + box.right - view.left - view.right) / 2,
+      (box.top + box.bottom - view.top - bottom) / 2,
+    );
+  }
+
   return {
     node,
     show,
+    revealMatch,
     refit,
     cardOf: (id: string) => list.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"] > button`),
     destroy: () => sizes.disconnect(),
