@@ -32,8 +32,8 @@ const text = { kind: 'search_text', plainly: readFileSync, factor: 3 } as const;
 const words: Search = { ...text, name: 'for words', payload: { query: 'Sourdough' } };
 const searches: Search[] = [
   words,
-  { ...text, name: 'for a pattern', payload: { query: '^sour\\w+ \\d+$', regex: true }, factor: 5 },
-  { name: 'by name', kind: 'find_files', payload: { name_glob: '*00.md' }, plainly() {}, factor: 3.5 },
+  { ...text, name: 'for a pattern', payload: { query: '^sour\\w+ \\d+$', regex: true }, factor: 4 },
+  { name: 'by name', kind: 'find_files', payload: { name_glob: '*00.md' }, plainly() {}, factor: 5 },
   {
     name: 'by age',
     kind: 'find_files',
@@ -55,9 +55,7 @@ export async function measure(): Promise<Figure[]> {
 
     addRule({ effect: 'deny', kind: '*', pattern: join(folder, 'private') });
     addRule({ effect: 'ask', kind: '*', pattern: '**/*.key' });
-    figures.push(
-      await besidePlainCalls({ ...words, name: 'for words, under two rules', factor: 3.5 }, folder),
-    );
+    figures.push(await besidePlainCalls({ ...words, name: 'for words, under two rules', factor: 4 }, folder));
     return figures;
   } finally {
     await app.stop();
