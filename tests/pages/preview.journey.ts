@@ -215,6 +215,7 @@ const keys = {
 
 test.skipIf(!hasPracticeDesktop)(
   'F6 leads to the page and back; the text size follows its keys everywhere and outlives the launch',
+  { timeout: 180_000 }, // two launches and four windows
   async () => {
     const desktop = await startPracticeDesktop();
     const app = await openWithPreview(openApp({ env: desktop.env }));

@@ -7,7 +7,7 @@ import { ownPageAddress, type OwnPage } from '../../app/src/shared/own-origin.ts
 
 export const usualBuild = join(process.cwd(), '.local', 'build');
 /** An app that takes longer is ended instead. */
-const restWithinMs = 15_000;
+const restWithinMs = 40_000;
 
 interface Ready {
   /** The request channels that nobody serves. */

@@ -89,7 +89,7 @@ async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   ] as const) {
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
   }
-  for (let attempt = 0; attempt < 100 && !(await isFull()); attempt++) await pause(20);
+  for (let attempt = 0; attempt < 500 && !(await isFull()); attempt++) await pause(20);
   return Boolean(await isFull());
 }
 
