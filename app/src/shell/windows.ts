@@ -149,6 +149,8 @@ export function openWindow(
 
     /** The owner or the desktop has moved, resized or maximised the window. */
     async function readPlace() {
+      // Only we place a panel. While it is hidden or shown, the browser may take it to be in the screen's corner.
+      if (isPanel && frame) return;
       const place = await browser.send('Browser.getWindowBounds', { windowId }).catch(() => null);
       if (!place) return;
       const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = place.bounds;
