@@ -89,8 +89,13 @@ async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   ] as const) {
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
   }
-  for (let attempt = 0; attempt < 500 && !(await isFull()); attempt++) await pause(20);
-  return Boolean(await isFull());
+  // on its way the page has the full size for a moment, and then a border again
+  for (let attempt = 0, inARow = 0; attempt < 300; attempt++) {
+    inARow = (await isFull()) ? inARow + 1 : 0;
+    if (inARow === 10) return true;
+    await pause(30);
+  }
+  return false;
 }
 
 function close(window: ShellWindow) {
