@@ -206,7 +206,7 @@ async function appear(
 ) {
   const pages = shell.partition(ownPartition);
   takeSteps([
-    ['pages', () => pages.serve(ownOrigin, serveFiles(pagesFolder, pageHeaders))],
+    ['pages', () => pages.serve(ownOrigin, serveFiles(pagesFolder, pageHeaders()))],
     ['page sources', () => findPageSourcesIn(pagesFolder)],
     ['team canvas', () => serveTeamCanvas(canvasPage)],
     [
@@ -243,8 +243,13 @@ const launcherKeys = {
   key: 'Space',
 };
 
-/** An own page runs and loads only what the app itself serves. */
-const pageHeaders = {
-  'content-security-policy': `default-src 'self'; img-src 'self' data: blob: https: ${teamOrigin}; media-src 'self' data: blob: https: ${teamOrigin}; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
-  'x-content-type-options': 'nosniff',
-};
+/** An own page runs and loads only what the app itself serves. Pictures and media may come from the web. */
+function pageHeaders() {
+  // a platform on this computer speaks plain http, and its pictures are wanted all the same
+  const { protocol, origin } = new URL(defaultPlatform());
+  const media = `'self' data: blob: https: ${teamOrigin} ${protocol === 'http:' ? origin : ''}`;
+  return {
+    'content-security-policy': `default-src 'self'; img-src ${media}; media-src ${media}; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
+    'x-content-type-options': 'nosniff',
+  };
+}

@@ -1,6 +1,7 @@
 // The frame of every request channel: who may ask, the business that was open when the call arrived, and the mark that
 // carries a failure's status and code to the page.
 import { businessSelection, withBusiness } from '../platform/business-scope.ts';
+import { PlatformError } from '../platform/client.ts';
 import {
   requests,
   type AnswerOf,
@@ -38,10 +39,16 @@ export function answerFrom<Channel extends RequestChannel>(
       if (askedBy && askedBy.page !== page) return refuse(askedBy.refusal);
       return await withBusiness(businessSelection(), () => handler(sender, ...(values as SentTo<Channel>)));
     } catch (failure) {
-      throw marked(failure);
+      const crossing = marked(failure);
+      if (bringsRefusal(channel) && failure instanceof PlatformError)
+        crossing.refusal = { status: failure.status, data: failure.data };
+      throw crossing;
     }
   });
 }
+
+/** The making screens decide by the whole answer, such as the record in a refusal's `detail`. */
+const bringsRefusal = (channel: RequestChannel) => channel.startsWith('create:');
 
 /** The channels that pages know and nobody serves. */
 export function unansweredChannels(): string[] {

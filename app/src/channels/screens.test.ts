@@ -230,6 +230,20 @@ describe('making screens', () => {
     });
   });
 
+  test('a refusal brings its status and its whole answer to the page', async () => {
+    const { ask, platform } = await openDoors();
+    const body = { detail: { code: 'no_credits', missing: 12 } };
+    platform.answer(`* ${ECHO}`, { status: 402, body });
+    const refusal = { status: 402, data: body };
+    await expect(ask('create:call', 'POST', ECHO, null, {})).rejects.toMatchObject({
+      message: `POST ${ECHO} -> 402 [qv:402:]`,
+      ...refusal,
+    });
+    await expect(
+      ask('create:upload', ECHO, { bytes: bytes('a'), name: 'a' }, {}, {}, 'file'),
+    ).rejects.toMatchObject(refusal);
+  });
+
   test('a cancelled save asks nothing, and a picture keeps only a picture type', async () => {
     const { ask, platform, shell } = await openDoors();
     expect(await ask('create:save-file', ECHO, 'a/b\\c:d.pdf', null)).toBe('');

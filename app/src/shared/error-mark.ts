@@ -1,4 +1,5 @@
-// Only a failure's message crosses from the main process to a page. Its status and code travel in a mark at the end.
+// A failure crosses from the main process to a page as its message. Its status and code travel in a mark at the end.
+import type { Refusal } from './wire.ts';
 
 /** The mark at the end of a failed call's message: " [qv:<status>:<code>]". */
 export const MARK = /\s\[qv:(\d*):([\w.-]*)\]$/;
@@ -6,6 +7,8 @@ export const MARK = /\s\[qv:(\d*):([\w.-]*)\]$/;
 export interface Failure extends Error {
   status?: number;
   code?: string;
+  /** Crosses beside the message. */
+  refusal?: Refusal;
 }
 
 /** A failure ready to cross: one mark, with the latest status and code. */

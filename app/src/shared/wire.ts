@@ -88,10 +88,16 @@ export type FromPage =
   | { kind: 'ask'; call: number; channel: string; text: string; long: string[] }
   | { kind: 'say'; channel: string; text: string; long: string[] };
 
+/** What the platform answered, on the channels whose callers decide by it. It becomes the failure's own fields. */
+export interface Refusal {
+  status: number;
+  data: unknown;
+}
+
 /** Main process to page. */
 export type ToPage =
   | { kind: 'answer'; call: number; text: string; long: string[] }
-  | { kind: 'failure'; call: number; message: string }
+  | { kind: 'failure'; call: number; message: string; refusal?: Refusal }
   | { kind: 'event'; channel: string; text: string; long: string[] };
 
 /** The function a page sends with; the bridge takes it away before the page's first script. */

@@ -1,5 +1,5 @@
 // The main process's end of the bridge: questions from pages are answered here, events go to one page each.
-import { messageOf } from '../shared/error-mark.ts';
+import { messageOf, type Failure } from '../shared/error-mark.ts';
 import { unpack, pack, type FromPage, type ToPage } from '../shared/wire.ts';
 import { leaveBytes, takeBytes } from './browser/long-bytes.ts';
 import type { Sender, ShellChannels } from './types.ts';
@@ -41,6 +41,7 @@ export function makeExchange(): Exchange {
           kind: 'failure',
           call,
           message: messageOf(failure),
+          refusal: (Object(failure) as Failure).refusal,
         });
       }
     },

@@ -56,7 +56,7 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
       const question: FromPage = { kind: 'ask', call: 0, channel, ...close(values) };
       channels.arrived(sender, question, resolve).catch(reject);
     });
-    if (reply.kind === 'failure') throw new Error(reply.message);
+    if (reply.kind === 'failure') throw Object.assign(new Error(reply.message), reply.refusal);
     return unpack(reply.text, reply.long.map(takeBytes)) as AnswerOf<Channel>;
   }
 

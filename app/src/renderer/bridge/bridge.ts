@@ -98,7 +98,7 @@ function publish(send: (message: FromPage) => void) {
 }
 
 function settle(call: Question, message: Exclude<ToPage, { kind: 'event' }>) {
-  if (message.kind === 'failure') call.reject(new Error(message.message));
+  if (message.kind === 'failure') call.reject(Object.assign(new Error(message.message), message.refusal));
   else call.resolve(message.long.length ? openText(message) : unpack(message.text));
 }
 
