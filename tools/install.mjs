@@ -8,7 +8,11 @@ import { root, run } from './run.mjs';
 /** Resolves with the browser's program. When something can't be had, it says what and ends the command. */
 export async function installMissing() {
   process.chdir(root);
-  const [packages, browser] = await Promise.allSettled([installPackages(), installBrowser()]);
+  const [packages, browser] = await Promise.allSettled([
+    installPackages(),
+    installBrowser(),
+    installFilmPrograms(),
+  ]);
   const failures = [packages, browser].filter(({ status }) => status === 'rejected');
   if (!failures.length) return browser.value;
   for (const { reason } of failures) console.error(reason.message);
@@ -53,6 +57,19 @@ async function installBrowser() {
   return installed;
 }
 
+/** The app renders videos with the first two; the third speaks in the practice platform's films. */
+const filmPrograms = { ffmpeg: 'ffmpeg', ffprobe: 'ffmpeg', 'espeak-ng': 'espeak-ng' };
+
+/** Never fails: everything else works without them. */
+async function installFilmPrograms() {
+  const packages = new Set(missingOf(filmPrograms));
+  if (!packages.size || !canInstall()) return;
+  console.log(`Installing what makes videos (${[...packages].join(', ')}) …`);
+  await installFromSystem(['--no-install-recommends', ...packages], 'Videos can’t be rendered.').catch(
+    ({ message }) => console.error(message),
+  );
+}
+
 /** The programs of the practice desktop, with their packages. Where they can't be had, their tests skip themselves. */
 const desktopPrograms = {
   Xvfb: 'xvfb',
@@ -71,14 +88,19 @@ const emojiFont = {
 
 /** Resolves with the packages of the programs that are still missing. */
 export async function installPracticeDesktop() {
-  const missing = Object.entries(desktopPrograms).filter(([program]) => !existsSync(`/usr/bin/${program}`));
-  const programs = missing.map(([, name]) => name);
+  const programs = missingOf(desktopPrograms);
   const packages = existsSync(emojiFont.file) ? programs : [...programs, emojiFont.name];
   if (!packages.length || !canInstall()) return programs;
   console.log(`Installing a desktop for the tests (${packages.join(', ')}) …`);
   await installFromSystem(['--no-install-recommends', ...packages], 'The desktop could not be installed.');
   return [];
 }
+
+/** The packages of the programs that are not there. */
+const missingOf = (programs) =>
+  Object.entries(programs)
+    .filter(([program]) => !existsSync(`/usr/bin/${program}`))
+    .map(([, name]) => name);
 
 const canInstall = () => process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
 

@@ -1,0 +1,42 @@
+// A player asks for the part of a file that it needs, and can only seek where that is answered.
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { Readable } from 'node:stream';
+import { contentTypeOf } from './content-type.ts';
+
+/** The part of a file that the request's `Range` names, or all of it, read while it is sent. 404 for all that is no file. */
+export async function serveFile(request: Request, path: string): Promise<Response> {
+  const facts = await stat(path).catch(() => undefined);
+  if (!facts?.isFile()) return new Response(null, { status: 404 });
+  const { size } = facts;
+  const headers = {
+    'content-type': contentTypeOf(path).replace('text/html', '$&; charset=utf-8'),
+    'accept-ranges': 'bytes',
+    'cache-control': 'no-store',
+    'access-control-allow-origin': '*', // for a page's canvas; the server's cookie says who may ask at all
+  };
+
+  const range = rangeOf(request.headers.get('range') ?? '', size);
+  if (range === 'outside')
+    return new Response(null, { status: 416, headers: { 'content-range': `bytes */${size}` } });
+  const { start, end } = range ?? { start: 0, end: size - 1 };
+  const length = { 'content-length': String(end - start + 1) };
+  const part = range && { 'content-range': `bytes ${start}-${end}/${size}` };
+  const hasBody = request.method !== 'HEAD' && size > 0;
+  return new Response(hasBody ? bodyOf(path, start, end) : null, {
+    status: range ? 206 : 200,
+    headers: { ...headers, ...length, ...part },
+  });
+}
+
+/** Of several ranges only the first. `end` is the last byte. */
+function rangeOf(header: string, size: number): { start: number; end: number } | 'outside' | undefined {
+  const [, first = '', last = ''] = /bytes=(\d*)-(\d*)/.exec(header) ?? [];
+  if (!first && !last) return undefined;
+  const start = first ? Number(first) : Math.max(0, size - Number(last));
+  const end = Math.min(first && last ? Number(last) : Infinity, size - 1);
+  return start >= size || start > end ? 'outside' : { start, end };
+}
+
+const bodyOf = (path: string, start: number, end: number) =>
+  Readable.toWeb(createReadStream(path, { start, end })) as ReadableStream;
