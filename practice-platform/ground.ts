@@ -10,6 +10,7 @@ import { openBusinesses } from './businesses/businesses.ts';
 import { openConnections } from './connections/connections.ts';
 import { conversationGroupRoutes, groupedConversationsAtStart } from './conversations/conversation-groups.ts';
 import { conversationHistory } from './conversations/conversation-history.ts';
+import { openErrands } from './errands/errands.ts';
 import { openConversationStore } from './conversations/conversation-store.ts';
 import { openConversations } from './conversations/conversations.ts';
 import { crashReports } from './accounts/crash-reports.ts';
@@ -36,7 +37,8 @@ export function openGround(server: Server, folder: string, devices: Devices) {
   const accounts = openAccounts(server.address, (): void => localActions.wakePolls());
   const businesses = openBusinesses(accounts);
   const waiting = openWaiting(businesses);
-  const connections = openConnections(accounts);
+  const errands = openErrands();
+  const connections = openConnections(accounts, errands);
   const localActions = openLocalActions(accounts, devices);
   const store = openConversationStore(folder, () => [
     ...conversationsAtStart(),
@@ -81,6 +83,9 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     addReadyWaiting: () => store.saveOnce(() => addReadyWaiting(store, waiting, needs)),
     endWaiting: waiting.endWaiting,
     addAccount: connections.addAccount,
+    finishErrand: errands.finish,
+    refuseErrand: errands.refuse,
+    errandsEndThemselves: errands.endThemselves,
     addManyServices: connections.addManyServices,
     forgetDevice: localActions.forgetDevice,
     queueAction: localActions.queueAction,
@@ -100,13 +105,18 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     businesses,
     waiting,
     needs,
+    errands,
     connections,
     localActions,
     conversationStore: store,
     conversations,
     shared,
   };
-  return { ground, routes, controls, account, end: conversations.endAllRuns };
+  function end() {
+    errands.end();
+    conversations.endAllRuns();
+  }
+  return { ground, routes, controls, account, end };
 }
 
 /** `shared(openAppStore)` gives every area the same store, made when the first one asks and anew after a reset. */

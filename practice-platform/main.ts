@@ -9,6 +9,7 @@ const platform = await startPracticePlatform({ port: Number(values.port), folder
 platform.addLargeBusiness();
 platform.addOtherBusinesses();
 platform.addReadyWaiting();
+platform.errandsEndThemselves(4000);
 // Stopping ends the runs, so that what they have said so far is kept.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => void platform.stop().finally(() => process.exit()));

@@ -1,6 +1,7 @@
 // The owners' outside accounts: what can be connected, what is, and which agents may use it.
 import { randomUUID } from 'node:crypto';
 import { practiceAccounts, type Accounts } from '../accounts/accounts.ts';
+import type { Errands } from '../errands/errands.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { connectors, managedApp, readyApps } from './services.ts';
 
@@ -15,12 +16,6 @@ interface Saved {
   owner: string;
   instance: Instance;
   agentIds: string[];
-}
-
-/** The owner was sent to the outside service and hasn't come back. */
-interface OpenSignIn {
-  owner: string;
-  provider: string;
 }
 
 /** Connected for the whole account: it has a flag and no instances. */
@@ -45,10 +40,9 @@ const isWrong = (given: unknown) => /wrong/i.test(asText(given));
 
 export type Connections = ReturnType<typeof openConnections>;
 
-export function openConnections({ accountOf }: Accounts) {
+export function openConnections({ accountOf }: Accounts, errands: Errands) {
   const apps = readyApps();
   let saved = atStart();
-  let openSignIns: OpenSignIn[] = [];
   const finishing = new Map<string, { ms: number; label: string }>();
   const ownersWithFlag = new Set<string>();
 
@@ -75,26 +69,29 @@ export function openConnections({ accountOf }: Accounts) {
     return instance;
   }
 
-  /** A sign-in's address has to be https, so it leads nowhere: `addAccount` stands for what happens there. */
   function beginSignIn(call: Call, provider: string) {
-    const signIn = { owner: accountOf(call).id, provider };
-    openSignIns.push(signIn);
+    const { id: owner } = accountOf(call);
     const end = finishing.get(provider);
-    if (end)
-      setTimeout(() => openSignIns.includes(signIn) && addAccount(provider, end.label), end.ms).unref();
-    return `https://sign-in.practice.example/${encodeURIComponent(provider)}`;
+    return errands.begin({
+      place: 'sign-in',
+      what: provider,
+      finish: (label) => void connect(owner, provider, label || end?.label),
+      endsAfter: end?.ms,
+    });
   }
 
-  /**
-   * As when the owner who began it last has finished a sign-in in the browser. Answers the new instance's id, which
-   * is empty for a provider of the whole account.
-   */
-  function addAccount(provider: string, label = 'New account'): string {
-    const owner = openSignIns.findLast((one) => one.provider === provider)?.owner ?? practiceAccounts[0]!.id;
-    openSignIns = openSignIns.filter((one) => one.provider !== provider);
+  /** Answers the new instance's id, which is empty for a provider of the whole account. */
+  function connect(owner: string, provider: string, label = 'New account') {
     if (provider !== wholeAccountProvider) return save(owner, provider, label).id;
     ownersWithFlag.add(owner);
     return '';
+  }
+
+  /** As when the owner who began it last has finished a sign-in in the browser; without one, the first practice owner. */
+  function addAccount(provider: string, label?: string): string {
+    const before = saved.length;
+    if (errands.finish('sign-in', provider, label)) return saved[before]?.instance.id ?? '';
+    return connect(practiceAccounts[0]!.id, provider, label);
   }
 
   const grantRoutes = (path: string, families: string[]): Routes => ({
@@ -173,8 +170,6 @@ export function openConnections({ accountOf }: Accounts) {
       const { agentIds } = savedWith(call, instanceId);
       if (!agentIds.includes(agentId)) agentIds.push(agentId);
     },
-    /** The providers at which somebody is signing in. */
-    openSignIns: () => [...new Set(openSignIns.map(({ provider }) => provider))],
     addAccount,
     /** The catalogue grows to some 500 services. */
     addManyServices() {

@@ -8,7 +8,7 @@ import type { Routes } from '../server/routes.ts';
 const shownRequests = 30;
 
 export function controlPage(
-  { server, accounts, localActions, conversations, connections }: Ground,
+  { server, accounts, localActions, conversations, connections, errands }: Ground,
   account: AccountControls,
   sectionsOfAreas: () => Markup[],
 ): Routes {
@@ -19,7 +19,7 @@ export function controlPage(
         'Practice platform',
         html`
           <p>A local stand-in for the hosted platform. Conversations are saved between launches.</p>
-          ${signIn()} ${computer.section()} ${runs()} ${outsideAccounts()} ${account.section()}
+          ${signIn()} ${computer.section()} ${runs()} ${errands.section()} ${services()} ${account.section()}
           ${sectionsOfAreas()} ${answers()} ${requests()}
         `,
       ),
@@ -31,9 +31,7 @@ export function controlPage(
     ...account.routes,
     'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
     'POST /control/many-services': onPress(connections.addManyServices),
-    'POST /control/add-account': onPress(({ provider = '', label }) => {
-      connections.addAccount(provider, label || undefined);
-    }),
+    ...errands.routes,
     'POST /control/answer': onPress(({ route = '', status, delay, never, once }) => {
       server.answer(route, {
         status: status ? Number(status) : undefined,
@@ -80,20 +78,9 @@ export function controlPage(
     `;
   }
 
-  function outsideAccounts() {
-    const open = connections.openSignIns().map(
-      (provider) => html`
-        <form method="post" action="/control/add-account">
-          <b>${provider}</b>
-          <label>Account <input name="label" value="New account" /></label>
-          <button name="provider" value="${provider}">Add the account</button>
-        </form>
-      `,
-    );
+  function services() {
     return html`
-      <h2>Sign-ins at outside services</h2>
-      <p>The link the app opens is a placeholder. Finish signing in here.</p>
-      ${open.length ? open : 'None is open.'}
+      <h2>Outside services</h2>
       <p>A token or an MCP server’s URL that contains “wrong” is refused.</p>
       <form method="post" action="/control/many-services"><button>List 500 services</button></form>
     `;

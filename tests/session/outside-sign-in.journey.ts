@@ -8,10 +8,11 @@ const READ = 'GET /api/connections/instances';
 const ONE_POLL = 3500;
 
 /** Presses the button on the practice platform's own page. */
-async function finishSignIn({ platform }: Journey, provider: string, label: string) {
-  expect(await (await fetch(platform.address)).text()).toContain(`name="provider" value="${provider}"`);
-  const body = new URLSearchParams({ provider, label });
-  await fetch(`${platform.address}/control/add-account`, { method: 'POST', body });
+async function finishSignIn({ platform }: Journey, provider: string, given: string) {
+  const controlPage = await (await fetch(platform.address)).text();
+  const [, id = ''] = controlPage.split(`<b>${provider}</b>`)[1]?.match(/name="id" value="([^"]+)"/) ?? [];
+  const body = new URLSearchParams({ id, given });
+  await fetch(`${platform.address}/control/finish-errand`, { method: 'POST', body });
 }
 
 test('only a new account proves a sign-in; it is shared with the agent that asked; a sign-out ends the next one', async () => {

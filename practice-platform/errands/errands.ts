@@ -1,0 +1,93 @@
+// What the owner does in the browser, away from the app: signs in at another service, pays, gives consent. The app opens
+// only https addresses, so these lead nowhere; the errand ends on the control page, in a journey, or by itself.
+import { randomUUID } from 'node:crypto';
+import { html, onPress } from '../server/page.ts';
+
+export interface Errand {
+  place: 'sign-in' | 'checkout' | 'billing-portal' | 'consent';
+  /** What it is about, such as the provider or the name of a plan. */
+  what: string;
+  /** `given` is what the owner has typed there, such as the name of the account. */
+  finish(given?: string): void;
+  /** The owner said no, or the payment failed. Leaving the page open needs no word. */
+  refuse?(): void;
+  /** Needs nobody to finish it. */
+  endsAfter?: number;
+}
+
+interface OpenErrand extends Errand {
+  id: string;
+}
+
+export type Errands = ReturnType<typeof openErrands>;
+
+export function openErrands() {
+  const open = new Map<string, OpenErrand>();
+  let hasEnded = false;
+  let usualEnd: number | undefined;
+
+  function take(id: string) {
+    const errand = open.get(id);
+    open.delete(id);
+    return errand;
+  }
+
+  const latest = (place: string, what?: string) =>
+    [...open.values()].findLast((one) => one.place === place && (what === undefined || one.what === what));
+
+  function end(way: 'finish' | 'refuse', place: string, what?: string, given?: string) {
+    const errand = latest(place, what);
+    if (errand) take(errand.id)?.[way]?.(given);
+    return !!errand;
+  }
+
+  return {
+    /** Answers the address that the app is to open. */
+    begin(errand: Errand) {
+      const id = randomUUID();
+      open.set(id, { ...errand, id });
+      const ms = errand.endsAfter ?? usualEnd;
+      if (ms !== undefined) setTimeout(() => hasEnded || take(id)?.finish(), ms).unref();
+      return `https://${errand.place}.practice.example/${encodeURIComponent(errand.what)}`;
+    },
+    /** Ends the latest one at this place, and says whether there was one. */
+    finish: (place: Errand['place'], what?: string, given?: string) => end('finish', place, what, given),
+    refuse: (place: Errand['place'], what?: string) => end('refuse', place, what),
+    /** From now on every errand is finished after this time. */
+    endThemselves: (ms: number | undefined) => void (usualEnd = ms),
+    end: () => void (hasEnded = true),
+    routes: {
+      'POST /control/finish-errand': onPress(({ id = '', given }) => take(id)?.finish(given || undefined)),
+      'POST /control/refuse-errand': onPress(({ id = '' }) => take(id)?.refuse?.()),
+      'POST /control/errands': onPress(({ seconds, leave }) => {
+        usualEnd = seconds && !leave ? Number(seconds) * 1000 : undefined;
+      }),
+    },
+    section() {
+      const rows = [...open.values()].map(
+        ({ id, place, what }) => html`
+          <form method="post" action="/control/finish-errand">
+            ${place} <b>${what}</b>
+            <label>Account <input name="given" placeholder="New account" /></label>
+            <button name="id" value="${id}">Finish</button>
+            <button name="id" value="${id}" formaction="/control/refuse-errand">Refuse</button>
+          </form>
+        `,
+      );
+      return html`
+        <h2>In the browser</h2>
+        <p>Sign-ins, payments and consents. The link that the app opens is a placeholder; finish it here.</p>
+        ${rows.length ? rows : 'None is open.'}
+        <form method="post" action="/control/errands">
+          <label
+            >Finish them after
+            <input name="seconds" type="number" min="1" value="${usualEnd ? String(usualEnd / 1000) : ''}" />
+            seconds</label
+          >
+          <button>Save</button>
+          <button name="leave" value="yes">Leave them open</button>
+        </form>
+      `;
+    },
+  };
+}
