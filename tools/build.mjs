@@ -1,7 +1,7 @@
 // Builds the app into one ignored folder: the main process, the pages, what the windows and the practice platform need.
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build as bundle } from 'esbuild';
 import { buildPage } from './build-page.mjs';
@@ -119,9 +119,27 @@ async function buildAnew(buildFolder, { withTests }) {
   const bridgeServer = 'qv-bridge-mcp.mjs'; // an AI program starts it, as a process of its own
   cpSync(join(source, 'local-actions', 'ai-programs', bridgeServer), join(buildFolder, bridgeServer));
   cpSync(join(root, 'app', 'assets'), join(buildFolder, 'assets'), { recursive: true });
-  cpSync(join(root, 'app', 'release-notes'), join(buildFolder, 'release-notes'), { recursive: true });
-  const words = join(source, 'settings', 'i18n-main.generated.json');
-  if (existsSync(words)) cpSync(words, join(buildFolder, 'i18n-main.generated.json'));
+  const { en, he, ...translated } = wordsByLanguage(join(source, 'settings', 'words')); // those two are in the bundle
+  writeFileSync(join(buildFolder, 'i18n-main.generated.json'), JSON.stringify(translated));
+  const releaseNotes = join(root, 'app', 'release-notes');
+  mkdirSync(join(buildFolder, 'release-notes'));
+  for (const version of readdirSync(releaseNotes)) {
+    const words = wordsByLanguage(join(releaseNotes, version));
+    const lines = Object.entries(words).map(([language, own]) => [
+      language,
+      Object.entries(words.en).map(([key, english]) => own[key] || english),
+    ]);
+    const file = join(buildFolder, 'release-notes', `${version}.json`);
+    writeFileSync(file, JSON.stringify(Object.fromEntries(lines)));
+  }
+}
+
+/** A folder of words has a file for each language; the main process reads them from one. */
+function wordsByLanguage(folder) {
+  const files = readdirSync(folder).filter((name) => name !== 'notes.json');
+  return Object.fromEntries(
+    files.map((name) => [basename(name, '.json'), JSON.parse(readFileSync(join(folder, name), 'utf8'))]),
+  );
 }
 
 /** Run before the first script of a page. */

@@ -1,12 +1,17 @@
-// `npm run pictures`; `npm run pictures -- sign-in` saves the scenes so named.
+// `npm run pictures`; `npm run pictures -- sign-in` saves the scenes so named, `--language de` shows them in German.
 import { join } from 'node:path';
+import { parseArgs } from 'node:util';
 import { installMissing, installPracticeDesktop } from './install.mjs';
 
+const { values, positionals } = parseArgs({
+  options: { language: { type: 'string', multiple: true, default: ['en', 'he'] } },
+  allowPositionals: true,
+});
 process.env.QV_BROWSER = await installMissing();
 await installPracticeDesktop();
 await import('./typescript.mjs');
 const { build, localFolder } = await import('./build.mjs');
 const { savePictures } = await import('./pictures.ts');
 await build();
-const page = await savePictures(join(localFolder, 'pictures'), process.argv.slice(2));
+const page = await savePictures(join(localFolder, 'pictures'), positionals, values.language);
 console.log(`The pictures, side by side: ${page}`);

@@ -1,11 +1,10 @@
-// Saves every scene in two languages, two themes and two sizes, with one page that shows them side by side.
+// Saves every scene in some languages, two themes and two sizes, with one page that shows them side by side.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startPracticeApp } from '../tests/support/practice-app.ts';
 import type { Scene } from '../tests/support/scene.ts';
 import { testFiles } from './test-files.ts';
 
-const languages = ['en', 'he'];
 const themes = ['light', 'dark'];
 const sizes = [
   { width: 900, height: 600 },
@@ -13,13 +12,13 @@ const sizes = [
 ];
 
 /** With names, only the scenes so named. */
-export async function savePictures(folder: string, names: string[]) {
+export async function savePictures(folder: string, names: string[], languages: string[]) {
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
   const pictures = [];
   const scenes = await allScenes();
   const wanted = scenes.filter(({ name }) => !names.length || names.some((part) => name.includes(part)));
-  for (const scene of wanted) pictures.push({ scene, files: await play(scene, folder) });
+  for (const scene of wanted) pictures.push({ scene, files: await play(scene, folder, languages) });
   const page = join(folder, 'index.html');
   writeFileSync(page, sideBySide(pictures));
   return page;
@@ -33,7 +32,7 @@ async function allScenes() {
   return scenes;
 }
 
-async function play(scene: Scene, folder: string) {
+async function play(scene: Scene, folder: string, languages: string[]) {
   const app = await startPracticeApp({ signedOut: scene.signedOut, env: scene.env });
   const { page } = app;
   const files: string[] = [];

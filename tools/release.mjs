@@ -51,7 +51,7 @@ async function release(version, key, { out, channel, 'min-loader': minLoader }) 
     await buildPayload(tree, settings);
     const files = filesIn(tree);
     if (!files[`release-notes/${version}.json`])
-      console.warn(`There is no app/release-notes/${version}.json.`);
+      console.warn(`There is no app/release-notes/${version}/en.json.`);
     const build = JSON.parse(files['build-info.json']);
     const made = writeRelease(resolve(out), files, key, {
       ...build,

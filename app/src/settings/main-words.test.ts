@@ -2,8 +2,6 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import english from './main-words.en.json';
-import hebrew from './main-words.he.json';
 import { currentLang, openMainWords, tm } from './main-words.ts';
 import { openSettings, saveConfig } from './settings-record.ts';
 
@@ -39,10 +37,4 @@ test('placeholders take any text and stay without a value', () => {
   expect(tm('notify_approval', { agent: '$& Ada' })).toBe('$& Ada — approval needed');
   expect(tm('tray_tooltip_waiting', { n: 0 })).toBe('Zevovozo — 0 waiting for you');
   expect(tm('tray_tooltip_waiting')).toBe('Zevovozo — {n} waiting for you');
-});
-
-test('both languages have the same keys and placeholders', () => {
-  const shape = (words: Record<string, string>) =>
-    Object.entries(words).map(([key, text]) => [key, text.match(/\{\w+\}/g)?.sort()]);
-  expect(shape(hebrew)).toEqual(shape(english));
 });

@@ -2,8 +2,8 @@
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../foundation/json-file.ts';
 import { appLanguage } from '../shared/languages.ts';
-import english from './main-words.en.json';
-import hebrew from './main-words.he.json';
+import english from './words/en.json';
+import hebrew from './words/he.json';
 import { loadConfig } from './settings-record.ts';
 
 /** Not every kind of action has words; one without shows its key. */
@@ -18,7 +18,7 @@ const besideThisModule = fileURLToPath(new URL('i18n-main.generated.json', impor
 let generated = new Map<string, Words>();
 let systemLocale = () => '';
 
-/** The other languages' tables lie in one generated file; without it they show English. */
+/** The build puts the other languages' tables into one file; without it they show English. */
 export function openMainWords(locale: () => string, generatedFile = besideThisModule) {
   systemLocale = locale;
   generated = new Map(Object.entries(Object(readJson(generatedFile)) as Record<string, Words>));

@@ -1,0 +1,97 @@
+/** Where the app's words lie: a family is a folder with an `en.json` and a file for each other language. */
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { LANGUAGES } from '../../app/src/shared/languages.ts';
+
+export type Words = Record<string, string>;
+
+export interface Family {
+  name: string;
+  folder: string;
+  english: Words;
+}
+
+export const languages = LANGUAGES.map(([code]) => code as string).filter((code) => code !== 'en');
+
+/** Screens that open inside the window; all other families are the window's own. */
+const businessScreens = /^(screens|web-screens|team-canvas)\//;
+
+export function familiesOf(root: string): Family[] {
+  const app = join(root, 'app');
+  return readdirSync(app, { recursive: true, encoding: 'utf8' })
+    .map((file) => file.replaceAll('\\', '/'))
+    .filter((file) => file.endsWith('/en.json'))
+    .map((file) => {
+      const folder = join(app, dirname(file));
+      const name = dirname(file).replace(/^src\/(renderer\/)?|\/words$/g, '');
+      return { name, folder, english: readWords(join(folder, 'en.json')) };
+    })
+    .sort((one, other) => (one.name < other.name ? -1 : 1));
+}
+
+/** "window" and "all" are groups; anything else is a family's name or some of its folders. */
+export function chosenFamilies(families: Family[], selector: string): Family[] {
+  if (selector === 'all') return families;
+  if (selector === 'window') return families.filter(({ name }) => !businessScreens.test(name));
+  return families.filter(({ name }) => `/${name}/`.includes(`/${selector}/`));
+}
+
+export const fileOf = (family: Family, language: string) => join(family.folder, `${language}.json`);
+
+export const wordsOf = (family: Family, language: string) => readWords(fileOf(family, language));
+
+/** In the order of the English file. */
+export function writeWords(family: Family, language: string, words: Words) {
+  const entries = Object.keys(family.english).flatMap((key) =>
+    words[key] === undefined ? [] : [[key, words[key]]],
+  );
+  writeJson(fileOf(family, language), Object.fromEntries(entries));
+}
+
+const readWords = (path: string) =>
+  existsSync(path) ? (JSON.parse(readFileSync(path, 'utf8')) as Words) : {};
+
+export function writeJson(path: string, value: unknown) {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, `${JSON.stringify(value, null, 2)}\n`);
+}
+
+/**
+ * Which English each translation was made of, one file for each language, apart from what the app loads. A family is one
+ * text of marks, four characters for each word: a file of keys would be as long as the translations.
+ */
+const markLength = 4;
+const originsFile = (root: string, language: string) =>
+  join(root, 'tools', 'words', 'translated-from', `${language}.json`);
+
+export const markOf = (key: string, english: string) =>
+  createHash('sha1').update(`${key}\0${english}`).digest('base64url').slice(0, markLength);
+
+export function originsOf(root: string, language: string) {
+  const stored = readWords(originsFile(root, language));
+  return {
+    marks: (family: Family) => new Set(stored[family.name]?.match(/.{4}/g)),
+    keep(family: Family, marks: Set<string>) {
+      stored[family.name] = [...marks].join('');
+    },
+    write() {
+      const sorted = Object.entries(stored).sort(([one], [other]) => (one < other ? -1 : 1));
+      writeJson(originsFile(root, language), Object.fromEntries(sorted));
+    },
+  };
+}
+
+export type State = 'missing' | 'stale' | 'fresh';
+
+/** Hebrew is written by hand together with the English, so only the other languages grow stale. */
+export function statesOf(root: string, family: Family, language: string): Map<string, State> {
+  const words = wordsOf(family, language);
+  const marks = originsOf(root, language).marks(family);
+  return new Map(
+    Object.entries(family.english).map(([key, english]) => {
+      if (!words[key]) return [key, 'missing'];
+      return [key, language === 'he' || marks.has(markOf(key, english)) ? 'fresh' : 'stale'];
+    }),
+  );
+}

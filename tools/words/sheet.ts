@@ -1,0 +1,131 @@
+/** Texts on their way to a translator and back: numbered lines, so that nobody writes a key. */
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  chosenFamilies,
+  familiesOf,
+  markOf,
+  originsOf,
+  statesOf,
+  wordsOf,
+  writeJson,
+  writeWords,
+  type Family,
+} from './families.ts';
+import { faultOf } from './word-check.ts';
+
+/** A line's number is its place in here, from 1. It holds until the next `out` or `read` of the same kind. */
+type Sheet = { family: string; key: string; english: string }[];
+
+const sheetFile = (root: string, selector: string, language: string) =>
+  join(root, '.local', 'words', `${selector.replaceAll('/', '.')}-${language}.json`);
+
+const onOneLine = (text: string) => text.replaceAll('\n', '\\n');
+
+/** Words that decide what happens to the owner's computer, money or data are read first. */
+const ofConsequence =
+  /\b(allow|approv|den(y|ied)|never|always|delet|remov|eras|undo|undone|restor|replac|overwrit|without asking|password|protect|permission|sign out|stop)/i;
+
+/** `all` lists every text with its translation, for a second reader; else what is missing or stale. */
+export function sheetFor(root: string, selector: string, language: string, all: boolean): string[] {
+  const size = ({ english }: Family) => Object.keys(english).length;
+  const largestFirst = families(root, selector).sort((one, other) => size(other) - size(one)); // it sets the terms
+  const rows = largestFirst.flatMap((family) => {
+    const states = statesOf(root, family, language);
+    const [words, hebrew, notes] = [language, 'he', 'notes'].map((file) => wordsOf(family, file));
+    return Object.entries(family.english)
+      .filter(([key]) => all || states.get(key) !== 'fresh')
+      .map(([key, english]) => {
+        const translation = words?.[key];
+        const facts = [
+          key,
+          english,
+          all ? (translation ?? '(missing)') : hebrew?.[key],
+          notes?.[key] && `note: ${notes[key]}`,
+          !all && translation && `until now: ${translation}`,
+        ];
+        const line = onOneLine(facts.filter(Boolean).join(' | '));
+        return { family: family.name, key, english, line, first: all && ofConsequence.test(english) };
+      });
+  });
+  if (all) rows.sort((one, other) => Number(other.first) - Number(one.first));
+  const sheet: Sheet = rows.map(({ family, key, english }) => ({ family, key, english }));
+  writeJson(sheetFile(root, selector, language), sheet);
+  return rows.flatMap(({ family, line }, index) => [
+    ...(rows[index - 1]?.family === family ? [] : [`# ${family}`]),
+    `${index + 1} | ${line}`,
+  ]);
+}
+
+/** Takes "12 | the text" for each line; with any bad line it changes nothing and says which and why. */
+export function takeBack(root: string, selector: string, language: string, given: string) {
+  const path = sheetFile(root, selector, language);
+  if (!existsSync(path)) throw new Error(`First run: npm run words out ${selector} ${language}`);
+  const sheet = JSON.parse(readFileSync(path, 'utf8')) as Sheet;
+  const known = new Map(families(root, selector).map((family) => [family.name, family]));
+  const hebrew = new Map([...known].map(([name, family]) => [name, wordsOf(family, 'he')]));
+  const taken = new Map<number, string>();
+  const bad: string[] = [];
+  for (const line of given.split('\n')) {
+    if (!line.trim() || line.startsWith('#')) continue;
+    const [, number, written] = /^\s*(\d+)\s*\|(.*)$/.exec(line) ?? [];
+    const row = sheet[Number(number) - 1];
+    if (!row || written === undefined)
+      bad.push(`${line}\n  is not "number | text" with a number of the list`);
+    else if (taken.has(Number(number))) bad.push(`${line}\n  has a number that was there before`);
+    else {
+      const text = inItsForm(language, row.english, written);
+      const fault = faultOf(language, row.english, hebrew.get(row.family)?.[row.key] ?? '', text);
+      if (fault) bad.push(`${line}\n  ${fault}`);
+      taken.set(Number(number), text);
+    }
+  }
+  if (bad.length) return { bad, added: 0, changed: 0 };
+
+  const origins = originsOf(root, language);
+  let [added, changed] = [0, 0];
+  for (const [name, family] of known) {
+    const own = [...taken].flatMap(([number, text]) => {
+      const row = sheet[number - 1];
+      return row?.family === name && Object.hasOwn(family.english, row.key) ? [{ ...row, text }] : [];
+    });
+    if (!own.length) continue;
+    const words = wordsOf(family, language);
+    const before = origins.marks(family);
+    for (const { key, text } of own) {
+      if (!words[key]) added++;
+      else if (words[key] !== text) changed++;
+      words[key] = text;
+    }
+    writeWords(family, language, words);
+    const made = new Set(own.map(({ key, english }) => markOf(key, english)));
+    const current = Object.entries(family.english).map(([key, english]) => markOf(key, english));
+    origins.keep(family, new Set(current.filter((mark) => before.has(mark) || made.has(mark))));
+  }
+  origins.write();
+  return { bad, added, changed };
+}
+
+/** What a translator should not have to think of, and can't see in a list. */
+export function inItsForm(language: string, english: string, written: string): string {
+  let text = written
+    .trim()
+    .replaceAll('\\n', '\n')
+    .replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(parseInt(code, 16)));
+  if (language === 'fr') {
+    text = text
+      .replace(/[ \u202f\u00a0]+([:;?!»])/g, '\u00a0$1')
+      .replace(/«[ \u202f\u00a0]*/g, '«\u00a0')
+      .replace(/(\p{L})'(\p{L})/gu, '$1’$2');
+  }
+  if (['he', 'ar', 'fa', 'ur'].includes(language)) {
+    text = text.replace(/\u2066?(Ctrl( (\+|−)( (Shift|Space|[A-Z]\b|[/,+−]))*)?)\u2069?/g, '\u2066$1\u2069');
+  }
+  return `${/^\s*/.exec(english)?.[0]}${text}${/\s*$/.exec(english)?.[0]}`;
+}
+
+function families(root: string, selector: string): Family[] {
+  const chosen = chosenFamilies(familiesOf(root), selector);
+  if (!chosen.length) throw new Error(`No family is named like "${selector}". "npm run words" lists them.`);
+  return chosen;
+}

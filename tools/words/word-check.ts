@@ -1,0 +1,86 @@
+/** What can be wrong with a word whatever it says. `npm test` holds every family and language against it. */
+import { familiesOf, languages, wordsOf, type Words } from './families.ts';
+import sameAsEnglish from './same-as-english.json' with { type: 'json' };
+
+/** Texts of several words that a language writes just like English. */
+const alike: Record<string, string[]> = sameAsEnglish;
+
+const placeholder = /\{\{\w+\}\}|\{\w+\}/g;
+const directionMark = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/;
+/** "Ctrl + /" would read "/ + Ctrl" among letters that run the other way. */
+const isolatedKeys = /\u2066(Ctrl[^\u2066-\u2069]*)\u2069/g;
+
+const scripts: Record<string, RegExp> = {
+  he: /\p{Script=Hebrew}/gu,
+  ar: /\p{Script=Arabic}/gu,
+  fa: /\p{Script=Arabic}/gu,
+  ur: /\p{Script=Arabic}/gu,
+  hi: /\p{Script=Devanagari}/gu,
+  ru: /\p{Script=Cyrillic}/gu,
+  ko: /\p{Script=Hangul}/gu,
+  zh: /\p{Script=Han}/gu,
+  ja: /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu,
+};
+const latin = /\p{Script=Latin}/gu;
+
+const strangers: Record<string, [letters: RegExp, whose: string]> = {
+  ar: [/[یک]/, 'Persian'],
+  fa: [/[يك]/, 'Arabic'],
+  ur: [/[يك]/, 'Arabic'],
+};
+
+/** Empty if nothing is wrong. `hebrew` tells what is a name: names are what it leaves in Latin letters. */
+export function faultOf(language: string, english: string, hebrew: string, text: string): string {
+  if (!text.trim()) return 'it is empty';
+  const differs = sameInBoth.find(([, of]) => String(of(english)) !== String(of(text)));
+  if (differs) return `${differs[0]} differ: ${JSON.stringify(differs[1](english))} in English`;
+  if (directionMark.test(text.replace(isolatedKeys, '$1'))) return 'it has a direction mark';
+  const [letters, whose] = strangers[language] ?? [];
+  if (letters?.test(text)) return `it has the ${whose} letter ${letters.exec(text)?.[0]}`;
+  if (language === 'he') return '';
+
+  const names = new Set(hebrew.match(/[A-Za-z][\w.-]*/g));
+  const isName = (word: string) => names.has(word) || /[A-Z\d].*[A-Z\d]/.test(word);
+  const plain = text.replace(placeholder, ' ');
+  const rest = plain.replace(/[A-Za-z][\w.-]*/g, (word) => (isName(word) ? ' ' : word));
+  const severalWords = /\p{L}[^\p{L}]* [^\p{L}]*\p{L}/u.test(plain);
+  if (text === english && severalWords && /\p{L}/u.test(rest) && !alike[language]?.includes(text))
+    return 'it is still English';
+  const own = rest.match(scripts[language] ?? latin)?.length ?? 0;
+  if (own * 2 < (rest.match(/\p{L}/gu)?.length ?? 0)) return 'most of its letters are of another script';
+  return '';
+}
+
+const sameInBoth: [what: string, of: (text: string) => string[]][] = [
+  ['the placeholders', (text) => (text.match(placeholder) ?? []).sort()],
+  ['the line breaks', (text) => text.match(/\n/g) ?? []],
+  ['the emoji at its start', (text) => [/^\p{Extended_Pictographic}?/u.exec(text)?.[0] ?? '']],
+  ['the blanks at its ends', (text) => [/^\s*/.exec(text)?.[0] ?? '', /\s*$/.exec(text)?.[0] ?? '']],
+];
+
+/** A missing translation is no fault: a new English word never waits for the others. Hebrew comes with it. */
+export function faultsOf(root: string): string[] {
+  return familiesOf(root).flatMap((family) => {
+    const hebrew = wordsOf(family, 'he');
+    const place = (language: string, key: string) => `${family.name}, ${language}, ${key}`;
+    const unknown = (language: string, words: Words) =>
+      Object.keys(words)
+        .filter((key) => !Object.hasOwn(family.english, key))
+        .map((key) => `${place(language, key)}: there is no such key in English`);
+    return [
+      ...Object.keys(family.english)
+        .filter((key) => !Object.hasOwn(hebrew, key))
+        .map((key) => `${place('he', key)}: it is missing`),
+      ...unknown('notes', wordsOf(family, 'notes')),
+      ...languages.flatMap((language) => {
+        const words = wordsOf(family, language);
+        const wrong = Object.entries(words).flatMap(([key, text]) => {
+          const english = family.english[key];
+          const fault = english === undefined ? '' : faultOf(language, english, hebrew[key] ?? '', text);
+          return fault ? [`${place(language, key)}: ${fault} (${text})`] : [];
+        });
+        return [...unknown(language, words), ...wrong];
+      }),
+    ];
+  });
+}

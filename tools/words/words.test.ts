@@ -1,0 +1,70 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { root } from '../run.mjs';
+import { familiesOf, statesOf } from './families.ts';
+import { sheetFor, takeBack } from './sheet.ts';
+import { faultOf, faultsOf } from './word-check.ts';
+
+test('no word of any family and language has a fault', () => {
+  expect(familiesOf(root).length).toBeGreaterThan(10);
+  expect(faultsOf(root)).toEqual([]);
+});
+
+test.each([
+  ['de', 'Files: {n} of {n}', '{n} קבצים', '{n} Dateien', 'the placeholders differ'],
+  ['de', 'One\ntwo', '', 'Eins zwei', 'the line breaks differ'],
+  ['de', '🆕 New app', '', 'Neue App', 'the emoji at its start differ'],
+  ['de', ' to {purpose}', '', '{purpose}', 'the blanks at its ends differ'],
+  ['de', 'Sign out', 'יציאה', 'Sign out', 'it is still English'],
+  ['de', 'Zevovozo Desktop', 'Zevovozo Desktop', 'Zevovozo Desktop', ''],
+  ['de', 'Version {n}', 'גרסה {n}', 'Version {n}', ''],
+  ['fa', 'One', '', 'يك', 'it has the Arabic letter'],
+  ['ar', 'One', '', '\u200fواحد', 'it has a direction mark'],
+  ['ar', 'Also Ctrl + /.', '', 'أيضًا \u2066Ctrl + /\u2069.', ''],
+  ['ja', 'Connect WhatsApp', 'חיבור WhatsApp', 'Connect WhatsApp', 'it is still English'],
+  ['ja', 'Connect WhatsApp now', 'חיבור WhatsApp', 'WhatsApp と connect now', 'most of its letters'],
+  ['ja', 'WhatsApp via API', 'WhatsApp דרך API', 'API で WhatsApp', ''],
+])('in %s, "%s" (%s) as "%s": %s', (language, english, hebrew, text, fault) => {
+  const found = faultOf(language, english, hebrew, text);
+  expect(fault ? found.startsWith(fault) : !found, found).toBe(true);
+});
+
+function oneFamily(english: Record<string, string>) {
+  const folder = mkdtempSync(join(tmpdir(), 'words-'));
+  const words = join(folder, 'app/src/settings/words');
+  const file = (language: string) => join(words, `${language}.json`);
+  const write = (language: string, texts: object) => writeFileSync(file(language), JSON.stringify(texts));
+  mkdirSync(words, { recursive: true });
+  write('en', english);
+  const states = () => {
+    const [family] = familiesOf(folder);
+    return family && Object.fromEntries(statesOf(folder, family, 'fr'));
+  };
+  return { folder, write, states, french: () => JSON.parse(readFileSync(file('fr'), 'utf8')) as object };
+}
+
+test('texts go out as numbered lines and come back; one whose English has changed is stale', () => {
+  const english = { ask: 'Sure?', save: 'Save', start: 'Write: ' };
+  const { folder, write, states, french } = oneFamily(english);
+  expect(sheetFor(folder, 'window', 'fr', false)).toContain('2 | save | Save');
+  expect(takeBack(folder, 'window', 'fr', "3 | Écrire :\n1 | Sûr d'accord ?")).toMatchObject({ added: 2 });
+  expect(Object.entries(french())).toEqual([
+    ['ask', 'Sûr d’accord\u00a0?'],
+    ['start', 'Écrire\u00a0: '],
+  ]);
+  write('en', { ...english, ask: 'Really sure?' });
+  expect(states()).toEqual({ ask: 'stale', save: 'missing', start: 'fresh' });
+  sheetFor(folder, 'window', 'fr', false);
+  expect(takeBack(folder, 'window', 'fr', '1 | Vraiment ?\n2 | Enregistrer')).toMatchObject({ changed: 1 });
+  expect(new Set(Object.values(states() ?? {}))).toEqual(new Set(['fresh']));
+});
+
+test('a bad line is named and leaves everything as it was', () => {
+  const { folder, states } = oneFamily({ save: 'Save', count: '{n} files' });
+  sheetFor(folder, 'settings', 'fr', false);
+  const { bad } = takeBack(folder, 'settings', 'fr', '1 | Enregistrer\n2 | fichiers\n3 | Quoi\n1 | Encore');
+  expect(bad.map((line) => line.split('\n')[0])).toEqual(['2 | fichiers', '3 | Quoi', '1 | Encore']);
+  expect(states()).toEqual({ save: 'missing', count: 'missing' });
+});
