@@ -25,6 +25,14 @@ export interface ScreenWindow {
   boxDraft(): { text: string };
   /** Puts a text into the composer as if it were typed. Nothing is sent. */
   editBox(change: { text: string }): void;
+  /** Reads the plan for the sidebar's card again, after it may have changed. It never fails. */
+  paintPlan(): Promise<void>;
+  /** The id of a plan in words, for one that has no label. */
+  planLabel(plan: string): string;
+  /** Once the platform has taken the owner's new name. */
+  renameOwner(name: string): void;
+  /** Leads to the sign-in, for a session that the owner has just ended. */
+  signInAgain(): void;
 }
 
 /** For whom, and with what, a screen is mounted. */

@@ -30,6 +30,7 @@ export function startPlanCard() {
 
 /** For whoever has changed the plan. A plan that can't be read hides the card. */
 export async function paintPlan(): Promise<void> {
+  await Promise.allSettled([underWay]); // it may answer the plan from before the change
   await Promise.allSettled([readPlan()]);
 }
 

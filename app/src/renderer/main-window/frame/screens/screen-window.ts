@@ -2,8 +2,20 @@
 import type { ScreenWindow } from '../../../screens/host/screen.ts';
 import { boxDraft, editBox } from '../../chat/composer/index.ts';
 import { destinations } from '../../ground/layout/index.ts';
+import { renameOwner, signInAgain } from '../../ground/sign-in/index.ts';
+import { paintPlan, planLabel } from '../plan/index.ts';
 import { ensureChatAgent } from './agent-beside.ts';
 
 export function screenWindow(pane: Pick<ScreenWindow, 'openScreen' | 'hasScreen'>): ScreenWindow {
-  return { ...pane, wayTo: destinations.wayTo, ensureChatAgent, boxDraft, editBox };
+  return {
+    ...pane,
+    wayTo: destinations.wayTo,
+    ensureChatAgent,
+    boxDraft,
+    editBox,
+    paintPlan,
+    planLabel,
+    renameOwner,
+    signInAgain,
+  };
 }
