@@ -1,5 +1,6 @@
 // What a screen is to the window, and what the window is to a screen.
 import type { DestinationId } from '../../shared/destination-ids.ts';
+import type { OAuthAttempt } from '../../../shared/records/connection.ts';
 import type { ScreenName } from '../names.ts';
 
 export interface MountedScreen {
@@ -21,6 +22,9 @@ export interface ScreenWindow {
   wayTo(id: DestinationId): (() => unknown) | undefined;
   /** The id of the agent in the chat, opened if none is. Empty when the owner has no agent. */
   ensureChatAgent(): Promise<string>;
+  /** Opens the agent's latest conversation; the calling screen leaves. */
+  selectAgent(agentId: string): Promise<void>;
+  signIns: OutsideSignIns;
   /** What stands in the composer. */
   boxDraft(): { text: string };
   /** Puts a text into the composer as if it were typed. Nothing is sent. */
@@ -33,6 +37,23 @@ export interface ScreenWindow {
   renameOwner(name: string): void;
   /** Leads to the sign-in, for a session that the owner has just ended. */
   signInAgain(): void;
+}
+
+/** The sign-ins at other services that the main process follows. `qv2.connectOauth` starts one. */
+export interface OutsideSignIns {
+  /**
+   * Hears how the attempt ends: `run` when it has connected an account, else `otherwise`. The last caller is the only one
+   * heard, and also after its screen has left, so that it asks its signal first.
+   */
+  whenConnected(
+    attemptId: string,
+    run: (attempt: OAuthAttempt) => void,
+    otherwise?: (attempt: OAuthAttempt) => void,
+  ): void;
+  checkSignIn(attemptId: string): Promise<void>;
+  cancelSignIn(attemptId: string): Promise<void>;
+  /** Where it stands, or how it ended, in a sentence. */
+  signInWords(attempt: OAuthAttempt, service: string): string;
 }
 
 /** For whom, and with what, a screen is mounted. */

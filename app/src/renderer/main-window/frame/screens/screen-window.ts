@@ -1,6 +1,8 @@
 // What the window lends to its screens, which import nothing of it.
 import type { ScreenWindow } from '../../../screens/host/screen.ts';
+import { cancelSignIn, checkSignIn, signInWords, whenConnected } from '../../chat/cards/index.ts';
 import { boxDraft, editBox } from '../../chat/composer/index.ts';
+import { selectAgent } from '../../chat/conversations/index.ts';
 import { destinations } from '../../ground/layout/index.ts';
 import { renameOwner, signInAgain } from '../../ground/sign-in/index.ts';
 import { paintPlan, planLabel } from '../plan/index.ts';
@@ -11,11 +13,13 @@ export function screenWindow(pane: Pick<ScreenWindow, 'openScreen' | 'hasScreen'
     ...pane,
     wayTo: destinations.wayTo,
     ensureChatAgent,
+    selectAgent,
     boxDraft,
     editBox,
     paintPlan,
     planLabel,
     renameOwner,
     signInAgain,
+    signIns: { whenConnected, checkSignIn, cancelSignIn, signInWords },
   };
 }
