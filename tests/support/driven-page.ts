@@ -8,9 +8,11 @@ import { SCREENS } from '../../app/src/renderer/screens/registry.ts';
 import { framePainted } from '../../app/src/renderer/shared/frame-painted.ts';
 
 const loadFilesScreen = () => import('./files-screen.ts');
+const loadMakingScreen = () => import('./making-screen.ts');
 
 Object.assign(window, {
   loadFilesScreen,
+  loadMakingScreen,
   destinations,
   SCREENS,
   screens,

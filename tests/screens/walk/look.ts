@@ -19,11 +19,14 @@ export async function prepareLook(page: Page) {
 }
 
 let families: string[] | undefined;
+/** Of the making screens, also before a table has such a key. */
+const making = ['w:', 'c:', 'a:', 'cr_'];
 
 /** How the keys of all word tables begin: "apiKeysPage.", "acc_". A key that was never written begins so too. */
 function keyFamilies() {
   const renderer = join(process.cwd(), 'app', 'src', 'renderer');
   return (families ??= [
+    ...making,
     ...new Set(
       readdirSync(renderer, { recursive: true, encoding: 'utf8' })
         .filter((file) => /\ben\.json$/.test(file))
@@ -43,7 +46,8 @@ function wrongTexts({ within, families }: { within: string; families: string[] }
   });
   return texts.flatMap((found) => {
     const text = found?.trim() ?? '';
-    if (/^[\w.:]+\w$/.test(text) && families.some((family) => text.startsWith(family)))
+    // a sentence can be a key too
+    if (/^[\w.:]+\w$|^c:\S/.test(text) && families.some((family) => text.startsWith(family)))
       return `raw key "${text}"`;
     return /\{\w+\}|\b(undefined|NaN|Invalid Date)\b|\[object /.test(text) ? `unfilled text "${text}"` : [];
   });

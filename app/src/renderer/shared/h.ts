@@ -49,7 +49,7 @@ export function nodesOf(child: Child): Node[] {
   return [typeof child === 'function' ? el('span', '', child) : new Text(String(child))];
 }
 
-const isProps = (value: unknown): value is Props =>
+export const isProps = (value: unknown): value is Props =>
   typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;
 
 /** The props that may be given as a function, and what each binds. */

@@ -10,14 +10,14 @@ export function platformCalls({ business, outlives }: ScreenOpening, signal: Abo
    * A call under way is answered after the leave too, but none starts then: it never answers, so the work that waits
    * for it ends there. What the screen's row names still goes out, to the business that the screen was opened for.
    */
-  function send(
+  function send<Answer>(
     call: string,
     headers: HeaderValues | undefined,
-    go: (headers?: HeaderValues) => Promise<unknown>,
+    go: (headers?: HeaderValues) => Promise<Answer>,
   ) {
     if (!signal.aborted) return go(headers);
     if (outlives.some((named) => isCallOf(named, call))) return go({ 'x-business-id': business, ...headers });
-    return new Promise<unknown>(() => {});
+    return new Promise<Answer>(() => {});
   }
 
   const api = (method: Method, path: string, body?: unknown, headers?: HeaderValues) =>
@@ -29,6 +29,8 @@ export function platformCalls({ business, outlives }: ScreenOpening, signal: Abo
     get: (path: string, headers?: HeaderValues) => api('GET', path, undefined, headers),
     upload: (path: string, files: ScreenUploadFile[], fields?: FormFields, headers?: HeaderValues) =>
       send(`POST ${path}`, headers, (sent) => qv2.screen.upload(path, files, fields, sent)),
+    /** For a kit whose calls take another door: the rule of `send` holds for them too. */
+    send,
     filesOf,
     media,
   };

@@ -52,5 +52,12 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     dropAnswer(cacheKey(key));
   }
 
-  return { cached, forget };
+  return {
+    cached,
+    forget,
+    /** What `keep` or `cached` last held under the key in this window. */
+    kept: <Value>(key: string) => memory.get(cacheKey(key)) as Value | undefined,
+    /** For what the owner has begun, until they come back to it. It never reaches the disk. */
+    keep: (key: string, value: unknown) => void memory.set(cacheKey(key), value),
+  };
 }

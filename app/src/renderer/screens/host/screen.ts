@@ -16,6 +16,8 @@ export interface MountedScreen {
 export interface ScreenWindow {
   /** The calling screen leaves. The other one finds `argument` in its context. */
   openScreen(name: ScreenName, argument?: unknown): Promise<void>;
+  /** The calling screen is built from the start, with this argument. */
+  buildAnew(argument?: unknown): Promise<void>;
   /** A button that leads to a screen which isn't offered is left out. */
   hasScreen(name: ScreenName): boolean;
   /** Nothing while nobody offers the destination; its button is left out then. */

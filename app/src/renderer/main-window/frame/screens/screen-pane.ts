@@ -139,7 +139,15 @@ async function mount(opening: Opening) {
       argument: opening.argument,
       outlives: SCREENS[name].outlives ?? [],
       webBase: platform_origin,
-      window: screenWindow({ openScreen: openEmbed, hasScreen: screens.has }),
+      window: screenWindow({
+        openScreen: openEmbed,
+        hasScreen: screens.has,
+        async buildAnew(argument) {
+          if (opening.host !== host) return;
+          opening.argument = argument;
+          await mount(opening);
+        },
+      }),
     });
     opening.argument = undefined;
     // it may have led elsewhere at once

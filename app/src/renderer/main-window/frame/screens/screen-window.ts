@@ -8,7 +8,9 @@ import { renameOwner, signInAgain } from '../../ground/sign-in/index.ts';
 import { paintPlan, planLabel } from '../plan/index.ts';
 import { ensureChatAgent } from './agent-beside.ts';
 
-export function screenWindow(pane: Pick<ScreenWindow, 'openScreen' | 'hasScreen'>): ScreenWindow {
+type OfPane = Pick<ScreenWindow, 'openScreen' | 'buildAnew' | 'hasScreen'>;
+
+export function screenWindow(pane: OfPane): ScreenWindow {
   return {
     ...pane,
     wayTo: destinations.wayTo,

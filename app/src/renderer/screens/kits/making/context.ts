@@ -1,0 +1,119 @@
+// What a making screen is built with: its calls, its dialogs, its memory and its place. All that it starts through its
+// context ends when it leaves.
+import { qv2 } from '../../../shared/qv2.ts';
+import { fill, type Screen, type ScreenContext, type ScreenName } from '../../host/index.ts';
+import { makingDialogs } from './dialogs.ts';
+import { errorNote } from './elements.ts';
+import { makingCalls } from './platform-calls.ts';
+
+export interface MakingScreen {
+  /** Loaded in the owner's language before the mount. */
+  words?: { load(): Promise<void> };
+  /** Builds into `root`. When it fails, also later, its failure takes the screen's place, with a retry. */
+  mount(root: HTMLElement, ctx: MakingContext): unknown;
+  /** Runs once everything of its context has ended. */
+  unmount?(ctx: MakingContext): void;
+  /** Loads its data again. Without it the screen is built anew. */
+  refresh?(ctx: MakingContext): unknown;
+}
+
+export type MakingContext = ReturnType<typeof contextOf>;
+
+/** Of the platform in use, for `absolute`. Known before a screen is mounted, unless it can't be read. */
+let base = '';
+
+/** What a making screen's `index.ts` exports: `export const { words, mount } = screen({ … })`. */
+export function screen({ words, mount, unmount, refresh }: MakingScreen): Required<Screen> {
+  async function learnBase() {
+    base = await qv2.create.base().catch(() => base);
+  }
+  return {
+    words: { load: async () => void (await Promise.all([words?.load(), learnBase()])) },
+    mount(root, host) {
+      const ctx = contextOf(root, host);
+      void build();
+      async function build() {
+        try {
+          await mount(root, ctx);
+        } catch (failure) {
+          if (!ctx.alive) return;
+          console.error(`The screen "${ctx.name}" was not built`, failure);
+          fill(
+            root,
+            errorNote(failure, () => host.window.buildAnew(host.argument)),
+          );
+        }
+      }
+      return {
+        destroy: () => unmount?.(ctx),
+        refresh: refresh && (() => refresh(ctx)),
+        placeOf: () => ctx.place,
+      };
+    },
+  };
+}
+
+function contextOf(root: HTMLElement, host: ScreenContext) {
+  let place = '';
+  let handed: unknown = host.argument;
+
+  return {
+    /** The ground's own context, for what takes one, such as `loadedView`. */
+    host,
+    root,
+    name: host.name,
+    business: host.business,
+    lang: host.lang,
+    signal: host.signal,
+    /** False for good once the screen has left. Ask it after every wait. */
+    get alive() {
+      return !host.signal.aborted;
+    },
+    every: (ms: number, run: () => unknown) => host.every(ms, run),
+    later: host.later,
+    onClose: host.onLeave,
+    newest: host.newest,
+    listen: host.listen,
+    objectUrl: host.objectUrl,
+    /** Builds the screen from the start. */
+    refresh: () => host.window.buildAnew(),
+
+    /** Where the owner is in the screen, in their own words: an app and a tab, a document. */
+    get place() {
+      return place;
+    },
+    setPlace: (text = '') => void (place = text),
+
+    /** Opens another screen with something for it, which that takes with `takeHandoff`. */
+    handoff: (name: ScreenName, data: unknown) => host.window.openScreen(name, data),
+    /** What the opener left, once. */
+    takeHandoff() {
+      const taken = handed;
+      handed = undefined;
+      return taken;
+    },
+
+    /**
+     * What is remembered under a key while the window lasts, for this screen and business: the last answer, or what the
+     * owner has begun. It never reaches the disk.
+     */
+    cached: host.kept,
+    keep: host.keep,
+    forget: host.forget,
+    /** Loads, remembers the answer and gives it. A failure leaves the remembered one. */
+    async fresh<Answer>(key: string, load: () => Promise<Answer>): Promise<Answer> {
+      const answer = await load();
+      host.keep(key, answer);
+      return answer;
+    },
+
+    /** A full address for what the platform names by its path. */
+    absolute(url: string): string {
+      if (!url || /^(https?|data|blob):/i.test(url)) return url;
+      return `${base || host.webBase}${url.startsWith('/') ? '' : '/'}${url}`;
+    },
+
+    ...makingCalls(host),
+    ...makingDialogs(host),
+  };
+}

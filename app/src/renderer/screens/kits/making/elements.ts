@@ -1,0 +1,145 @@
+// The pieces that the making screens are built of, under the names that they share. The window's controls draw them.
+import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
+import { labelled, makeToggle } from '../../../controls/fields.ts';
+import { tabBar } from '../../../controls/tabs.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { isProps, nodesOf, type Props } from '../../../shared/h.ts';
+import { t } from '../../../words/lookup.ts';
+import { errorText, h as element, type Child } from '../../host/index.ts';
+
+/** Like the ground's `h`, but `class` replaces the classes of the tag, `text` is a child, and a first child may be 0. */
+export function h<Spec extends string>(
+  spec: Spec,
+  first?: Props | Child,
+  ...rest: Child[]
+): ReturnType<typeof element<Spec>> {
+  if (!isProps(first)) return element(spec, null, first, rest);
+  const { class: classes, text, ...props } = first;
+  const made = element(spec, props, text as Child, rest);
+  if (classes !== undefined) made.className = classes || '';
+  return made;
+}
+
+export function append<Parent extends Element>(parent: Parent, ...children: Child[]): Parent {
+  parent.append(...nodesOf(children));
+  return parent;
+}
+
+export const icon = (name: string, size = 16) => iconEl(name, size);
+
+/** "ghost" among other things, "primary" for the one next step, "danger" for what ends something. */
+export type ButtonKind = 'plain' | 'ghost' | 'primary' | 'danger';
+
+interface ButtonOptions {
+  kind?: ButtonKind;
+  icon?: string;
+  /** Its tooltip; the name of a button that shows an icon alone. */
+  title?: string;
+  disabled?: boolean;
+  small?: boolean;
+}
+
+/** Busy until `onClick` is done, so that a double click sends once. A failure is the handler's to report. */
+export function button(
+  label: Child,
+  onClick?: (event: Event) => unknown,
+  { kind = 'ghost', icon: drawing, title, disabled, small }: ButtonOptions = {},
+): HTMLButtonElement {
+  const made = element(
+    'button',
+    { type: 'button', class: kind === 'plain' ? '' : kind, disabled, onclick },
+    drawing && icon(drawing, small ? 14 : 15),
+    label,
+  );
+  if (small) made.classList.add('tiny-btn');
+  if (title) made.dataset.tip = title;
+  if (title && !label) made.ariaLabel = title;
+  return made;
+
+  function onclick(event: Event) {
+    void whileBusy(made, () => onClick?.(event));
+  }
+}
+
+interface TabItem<Key extends string> {
+  key: Key;
+  label: Child;
+  icon?: string;
+  badge?: string | number;
+}
+
+/** `initial` is selected at once, unheard. `onChange` hears every other selection, also of the tab that is current. */
+export function tabs<Key extends string>(
+  items: (TabItem<Key> | false | null | undefined)[],
+  onChange: (key: Key) => unknown,
+  initial?: Key,
+) {
+  let isSilent = false;
+  const bar = tabBar(
+    items
+      .filter((item) => !!item)
+      .map(({ key, label, icon: drawing, badge }) => ({
+        id: key,
+        label: [
+          drawing && icon(drawing, 14),
+          label,
+          badge !== undefined && element('span.ns-badge', null, badge),
+        ],
+      })),
+    ({ id }) => isSilent || void onChange(id as Key),
+  );
+  function select(key: Key, silent = false) {
+    isSilent = silent;
+    try {
+      bar.select(key);
+    } finally {
+      isSilent = false;
+    }
+  }
+  if (initial !== undefined) select(initial, true);
+  return {
+    node: bar.node,
+    select,
+    get current() {
+      return bar.current() as Key | '';
+    },
+  };
+}
+
+export const field = (label: string, control: HTMLElement, hint?: string) =>
+  append(labelled(label, control), hint && element('span.ns-faint', hint));
+
+export const input = (attributes: Props = {}) => h('input', { type: 'text', dir: 'auto', ...attributes });
+
+export const textarea = (attributes: Props = {}) => h('textarea', { rows: 4, dir: 'auto', ...attributes });
+
+export const select = (
+  options: { value: string; label?: Child }[],
+  value?: string,
+  attributes: Props = {},
+): HTMLSelectElement =>
+  h(
+    'select',
+    { value, ...attributes },
+    options.map(({ value: of, label = of }) => element('option', { value: of }, label)),
+  );
+
+/** A switch. `name` is what a screen reader calls it, unless it stands in a `field`. */
+export function toggle(on: boolean, onChange?: (on: boolean) => unknown, name?: string): HTMLElement {
+  const made = makeToggle(on);
+  made.box.onchange = () => void onChange?.(made.box.checked);
+  if (name) made.box.ariaLabel = name;
+  return made.toggle;
+}
+
+/** In the place of a view, or as a line within it: nothing here yet, wait, done, failed. */
+export const note = (text: Child, kind: '' | 'error' | 'ok' | 'warn' = '') =>
+  element('p.empty', { role: kind === 'error' ? 'alert' : 'status', class: kind && `ck-${kind}` }, text);
+
+export function errorNote(failure: unknown, retry?: () => unknown): HTMLElement {
+  return element(
+    '.fail-note',
+    note(errorText(failure), 'error'),
+    retry && busyButton('ghost', () => t('request_retry'), retry),
+  );
+}

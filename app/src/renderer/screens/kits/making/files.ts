@@ -1,0 +1,37 @@
+// Files on their way in and out, and the clipboard.
+import { toast } from '../../../controls/toast.ts';
+import { chooseFiles, saveFile } from '../../../shared/page-files.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { errorText, fmtDate } from '../../host/index.ts';
+import { serverDate } from '../../../shared/platform-time.ts';
+import { t } from './words.ts';
+
+/** Opens the system's chooser; call it from a click. `null`, or an empty list, when the owner picks nothing. */
+export function pickFiles(accept?: string, multiple?: false): Promise<File | null>;
+export function pickFiles(accept: string, multiple: true): Promise<File[]>;
+export async function pickFiles(accept = '', multiple = false) {
+  const files = await chooseFiles({ accept, multiple });
+  return multiple ? files : (files[0] ?? null);
+}
+
+/** Asks the owner where. Only a file that was saved is called so, and a failure is told. */
+export async function download(blob: Blob, name: string): Promise<boolean> {
+  try {
+    const { saved } = await saveFile(name, blob);
+    return saved;
+  } catch (failure) {
+    toast(errorText(failure), 'error');
+    return false;
+  }
+}
+
+/** Says whether it was copied, and answers it. */
+export async function copyText(text: string): Promise<boolean> {
+  const isCopied = await qv2.copyText(text).catch(() => false);
+  toast(t(isCopied ? 'share_copied' : 'ck_copy_failed'), isCopied ? 'ok' : 'error');
+  return isCopied;
+}
+
+/** A platform time with its date, in the window's language. Empty for what is no time. */
+export const when = (iso: string | null | undefined) =>
+  Number.isNaN(serverDate(iso).getTime()) ? '' : fmtDate(iso);

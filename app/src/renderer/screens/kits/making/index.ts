@@ -1,0 +1,26 @@
+// What the making screens share: their own door to the platform, the pieces they are built of, and their words. What
+// belongs to one opening of a screen, calls and dialogs among it, is in its context.
+import './making.css';
+
+export { toast } from '../../../controls/toast.ts';
+export { errorText, fill, type Child } from '../../host/index.ts';
+export { screen, type MakingContext, type MakingScreen } from './context.ts';
+export type { DialogAction } from './dialogs.ts';
+export {
+  append,
+  button,
+  errorNote,
+  field,
+  h,
+  icon,
+  input,
+  note,
+  select,
+  tabs,
+  textarea,
+  toggle,
+  type ButtonKind,
+} from './elements.ts';
+export { copyText, download, pickFiles, when } from './files.ts';
+export { qs, type BinaryAnswer, type Stream } from './platform-calls.ts';
+export { screenWords } from './words.ts';

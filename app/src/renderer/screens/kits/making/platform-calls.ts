@@ -1,0 +1,130 @@
+// The making screens' own door to the platform: a fixed list of routes, with files, uploads and streamed answers. A
+// refusal arrives as an error with its `status`, and with the platform's answer as `data`.
+import type { FormFields, HeaderValues, Method, StreamOutcome } from '../../../../shared/records/screen.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import type { ScreenContext } from '../../host/index.ts';
+
+interface UploadOptions {
+  headers?: HeaderValues;
+  /** "file" when left out. */
+  fieldName?: string;
+  /** In the place of the file's own. */
+  name?: string;
+}
+
+/** `blob` is what can be saved or sent on; `url` shows it in the page, and ends with the screen. */
+export interface BinaryAnswer {
+  blob: Blob;
+  url: string;
+  type: string;
+  /** Only "x-voice-credits" and "content-disposition". */
+  headers: HeaderValues;
+}
+
+export interface Stream {
+  /** Settles after the last event. Fails when the stream broke or was refused. */
+  done: Promise<StreamOutcome>;
+  stop(): void;
+}
+
+let streams = 0;
+
+export function makingCalls(host: ScreenContext) {
+  function call(method: Method, path: string, body?: unknown, headers?: HeaderValues): Promise<unknown> {
+    const at = encodedPath(path);
+    return host.send(`${method} ${at}`, headers, (sent) => qv2.create.call(method, at, body, sent));
+  }
+
+  async function upload(path: string, file: Blob, fields?: FormFields, options: UploadOptions = {}) {
+    const at = encodedPath(path);
+    const sent = {
+      name: options.name || (file instanceof File && file.name) || 'file',
+      type: file.type || 'application/octet-stream',
+      bytes: new Uint8Array(await file.arrayBuffer()),
+    };
+    return host.send(`POST ${at}`, options.headers, (headers) =>
+      qv2.create.upload(at, sent, fields, headers, options.fieldName),
+    );
+  }
+
+  async function binary(
+    method: Method,
+    path: string,
+    body?: unknown,
+    headers?: HeaderValues,
+  ): Promise<BinaryAnswer> {
+    const at = encodedPath(path);
+    const answer = await host.send(`${method} ${at}`, headers, (sent) =>
+      qv2.create.binary(method, at, body, sent),
+    );
+    const blob = new Blob([answer.bytes as BlobPart], { type: answer.type });
+    return { blob, url: host.objectUrl(blob), type: answer.type, headers: answer.headers };
+  }
+
+  /** Ends with the screen by itself. `onEvent` gets an event's name, "message" when it has none, and its data. */
+  function stream(
+    method: Method,
+    path: string,
+    body: unknown,
+    onEvent: (name: string, data: unknown) => void,
+    headers?: HeaderValues,
+  ): Stream {
+    if (host.signal.aborted) return { done: Promise.resolve({ ok: false, cancelled: true }), stop() {} };
+    const id = `s${Date.now()}_${++streams}`;
+    const stopHearing = qv2.create.onStream((of, name, data) => {
+      if (of === id && !host.signal.aborted) onEvent(name, data);
+    });
+    const stop = host.onLeave(() => {
+      qv2.create.streamStop(id).catch(() => {}); // `done` tells how it ended
+    });
+    const done = qv2.create.stream(id, method, encodedPath(path), body, headers).finally(() => {
+      stopHearing();
+      stop();
+    });
+    done.catch(() => {}); // a caller that only stops it needn't hear of its failure
+    return { done, stop };
+  }
+
+  return {
+    call,
+    get: (path: string, headers?: HeaderValues) => call('GET', path, undefined, headers),
+    post: (path: string, body: unknown = {}, headers?: HeaderValues) => call('POST', path, body, headers),
+    put: (path: string, body: unknown = {}, headers?: HeaderValues) => call('PUT', path, body, headers),
+    patch: (path: string, body: unknown = {}, headers?: HeaderValues) => call('PATCH', path, body, headers),
+    del: (path: string, body?: unknown, headers?: HeaderValues) => call('DELETE', path, body, headers),
+    upload,
+    binary,
+    stream,
+    /** Asks the owner where, then fetches. Answers the saved file's path; empty when the owner cancelled. */
+    saveFile(path: string, filename: string, body?: unknown): Promise<string> {
+      const at = encodedPath(path);
+      const method = body === undefined ? 'GET' : 'POST';
+      return host.send(`${method} ${at}`, undefined, () => qv2.create.saveFile(at, filename, body));
+    },
+    /** A data address; empty when the platform has no such picture. */
+    picture(path: string, mime?: string): Promise<string> {
+      const at = encodedPath(path);
+      return host.send(`GET ${at}`, undefined, () => qv2.create.picture(at, mime));
+    },
+  };
+}
+
+/** The list of routes knows only plain characters, and a file's name may hold any: "photo (1).png". */
+export function encodedPath(path: string): string {
+  const [bare = '', ...query] = path.split('?');
+  const encoded = bare.replace(/%(?![\da-f]{2})|[^\w/.:@%-]+/gi, (rest) =>
+    [...new TextEncoder().encode(rest)]
+      .map((byte) => `%${byte.toString(16).toUpperCase().padStart(2, '0')}`)
+      .join(''),
+  );
+  return [encoded, ...query].join('?');
+}
+
+/** "?a=0&b=x+y"; what is missing, null or empty is left out, and of nothing it is empty. */
+export function qs(params: Record<string, string | number | boolean | null | undefined>): string {
+  const given = Object.entries(params).filter(
+    ([, value]) => value !== undefined && value !== null && value !== '',
+  );
+  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
+  return given.length ? `?${query}` : '';
+}
