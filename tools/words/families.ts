@@ -16,6 +16,7 @@ export const languages = LANGUAGES.map(([code]) => code as string).filter((code)
 
 /** Screens that open inside the window; all other families are the window's own. */
 const businessScreens = /^(screens|web-screens|team-canvas)\//;
+export const isOfWindow = (family: string) => !businessScreens.test(family);
 
 export function familiesOf(root: string): Family[] {
   const app = join(root, 'app');
@@ -33,7 +34,7 @@ export function familiesOf(root: string): Family[] {
 /** "window" and "all" are groups; anything else is a family's name or some of its folders. */
 export function chosenFamilies(families: Family[], selector: string): Family[] {
   if (selector === 'all') return families;
-  if (selector === 'window') return families.filter(({ name }) => !businessScreens.test(name));
+  if (selector === 'window') return families.filter(({ name }) => isOfWindow(name));
   return families.filter(({ name }) => `/${name}/`.includes(`/${selector}/`));
 }
 

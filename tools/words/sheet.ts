@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import {
   chosenFamilies,
   familiesOf,
+  isOfWindow,
   markOf,
   originsOf,
   statesOf,
@@ -74,7 +75,7 @@ export function takeBack(root: string, selector: string, language: string, given
       bad.push(`${line}\n  is not "number | text" with a number of the list`);
     else if (taken.has(Number(number))) bad.push(`${line}\n  has a number that was there before`);
     else {
-      const text = inItsForm(language, row.english, written);
+      const text = inItsForm(language, row.english, written, isOfWindow(row.family));
       const fault = faultOf(language, row.english, hebrew.get(row.family)?.[row.key] ?? '', text);
       if (fault) bad.push(`${line}\n  ${fault}`);
       taken.set(Number(number), text);
@@ -106,17 +107,15 @@ export function takeBack(root: string, selector: string, language: string, given
   return { bad, added, changed };
 }
 
-/** What a translator should not have to think of, and can't see in a list. */
-export function inItsForm(language: string, english: string, written: string): string {
+/** What a translator should not have to think of, and can't see in a list. Some screens have their own typography. */
+function inItsForm(language: string, english: string, written: string, ofWindow: boolean): string {
   let text = written
     .trim()
     .replaceAll('\\n', '\n')
     .replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(parseInt(code, 16)));
-  if (language === 'fr') {
-    text = text
-      .replace(/[ \u202f\u00a0]+([:;?!»])/g, '\u00a0$1')
-      .replace(/«[ \u202f\u00a0]*/g, '«\u00a0')
-      .replace(/(\p{L})'(\p{L})/gu, '$1’$2');
+  if (ofWindow) text = text.replace(/(\p{L})'(?=\p{L})/gu, '$1’');
+  if (ofWindow && language === 'fr') {
+    text = text.replace(/[ \u202f\u00a0]+([:;?!»])/g, '\u00a0$1').replace(/«[ \u202f\u00a0]*/g, '«\u00a0');
   }
   if (['he', 'ar', 'fa', 'ur'].includes(language)) {
     text = text.replace(/\u2066?(Ctrl( (\+|−)( (Shift|Space|[A-Z]\b|[/,+−]))*)?)\u2069?/g, '\u2066$1\u2069');

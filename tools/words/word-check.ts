@@ -40,7 +40,8 @@ export function faultOf(language: string, english: string, hebrew: string, text:
   if (language === 'he') return '';
 
   const names = new Set(hebrew.match(/[A-Za-z][\w.-]*/g));
-  const isName = (word: string) => names.has(word) || /[A-Z\d].*[A-Z\d]/.test(word);
+  const isName = (word: string) =>
+    names.has(word) || /[A-Z\d].*[A-Z\d]/.test(word) || /^webhooks?$/i.test(word);
   const plain = text.replace(placeholder, ' ');
   const rest = plain.replace(/[A-Za-z][\w.-]*/g, (word) => (isName(word) ? ' ' : word));
   const severalWords = /\p{L}[^\p{L}]* [^\p{L}]*\p{L}/u.test(plain);
