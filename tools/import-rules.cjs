@@ -11,6 +11,7 @@ const mainProcess = [
   'platform',
   'permissions',
   'owner-files',
+  'video',
   sideBySide,
   'session',
   'windows',

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import type { Picture, ShellPage } from '../../app/src/shell/types.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
-import { openBareShell } from './bare-shell.ts';
+import { openBareShell } from '../support/bare-shell.ts';
 
 /** Red, green and blue at one point of a picture, each as 0 or 1. */
 function colourAt(page: ShellPage, { type, bytes }: Picture, x: number, y: number) {

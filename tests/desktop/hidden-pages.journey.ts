@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { ownPageAddress } from '../../app/src/shared/own-origin.ts';
 import type { PageRequest, PageTrouble } from '../../app/src/shell/types.ts';
-import { openBareShell } from './bare-shell.ts';
+import { openBareShell } from '../support/bare-shell.ts';
 
 const size = { width: 640, height: 480 };
 const html = (markup: string) => new Response(markup, { headers: { 'content-type': 'text/html' } });

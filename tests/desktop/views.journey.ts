@@ -6,7 +6,7 @@ import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { pagePath } from '../../practice-platform/pages/index.ts';
 import { withMicrophone } from '../support/composer.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
-import { openBareShell } from './bare-shell.ts';
+import { openBareShell } from '../support/bare-shell.ts';
 
 test('an unseen view larger than its window is pictured whole', async () => {
   const platform = await startPracticePlatform();

@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { LoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { whileUsed } from './browser/while-used.ts';
+import { filmPicture, filmWindow, prepareFilm } from './hidden-page-film.ts';
 import { deadEnd } from './hidden-page-relay.ts';
 import { watchHiddenPage } from './hidden-page-watch.ts';
 import type { Size } from './picture-size.ts';
@@ -58,7 +59,11 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
   const untilOver = (stop: () => void) =>
     over.signal.aborted ? stop() : over.signal.addEventListener('abort', stop);
   const [{ targetId }] = await Promise.all([
-    browser.send('Target.createTarget', { url: 'about:blank', browserContextId }),
+    browser.send('Target.createTarget', {
+      url: 'about:blank',
+      browserContextId,
+      ...(options.film && filmWindow(options)),
+    }),
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
     browser.send('Browser.grantPermissions', { permissions: [], browserContextId }), // refuses all others
   ]);
@@ -85,6 +90,7 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
   const [watch] = await Promise.all([
     watchHiddenPage(connection, session, targetId, options),
     resize(options),
+    options.film && prepareFilm(session, options.film),
   ]);
   const setCookie = async (url: string, cookie: { name: string; value: string; sameSite?: 'Strict' }) => {
     await session.send('Network.setCookie', { ...cookie, url });
@@ -109,8 +115,10 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
     },
     load: (address) => unlessOver(over.signal, load(address)),
     run: (script) => unlessOver(over.signal, runApart(session, targetId, script)),
+    runInPage: (script) => unlessOver(over.signal, session.run(script)),
     resize,
     async picture() {
+      if (options.film) return unlessOver(over.signal, filmPicture(session));
       const { data } = await unlessOver(
         over.signal,
         session.send('Page.captureScreenshot', { format: 'png' }),

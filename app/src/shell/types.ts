@@ -249,6 +249,11 @@ export interface HiddenPageOptions {
    * The page then has no sockets, WebRTC or workers. Names that end in ".localhost" are still reached directly.
    */
   relay?(address: string, request: RelayedRequest): Promise<RelayedAnswer>;
+  /**
+   * For many pictures in a row, as fast as they come. Once loaded the page stays where it is, and its animations move
+   * only as a script moves them. A transparent one shows through where it paints nothing.
+   */
+  film?: 'opaque' | 'transparent';
   onTrouble?(trouble: PageTrouble): void;
 }
 
@@ -287,6 +292,8 @@ export interface HiddenPage {
   load(address: string): Promise<LoadOutcome>;
   /** Sees the document, but nothing that the page's own scripts have defined or changed. */
   run(script: string): Promise<unknown>;
+  /** Among the page's own scripts, which may have changed all that this one calls: its answer comes from outside. */
+  runInPage(script: string): Promise<unknown>;
   resize(size: { width: number; height: number }): Promise<void>;
   /** A PNG. */
   picture(): Promise<Buffer>;

@@ -73,6 +73,8 @@ export function startHiddenBrowser(options: BrowserOptions): Promise<Connection>
     '--mute-audio',
     '--hide-scrollbars',
     '--disable-auto-reload',
+    '--disable-frame-rate-limit', // the frames of a video are taken as fast as they can be drawn
+    '--disable-gpu-vsync',
     '--webrtc-ip-handling-policy=disable_non_proxied_udp', // else a way around the proxy of a page that is cut off
   ]);
 }

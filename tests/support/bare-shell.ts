@@ -6,7 +6,7 @@ import { ownOrigin } from '../../app/src/shared/own-origin.ts';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
 import { openShell } from '../../app/src/shell/open-shell.ts';
 import { ownPartition, type WindowOptions } from '../../app/src/shell/types.ts';
-import { makePracticeComputer } from '../support/practice-computer.ts';
+import { makePracticeComputer } from './practice-computer.ts';
 
 /** Lasts for one test. Headless unless `env` names a display. */
 export async function openBareShell(env: Record<string, string> = {}) {

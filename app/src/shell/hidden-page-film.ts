@@ -1,0 +1,33 @@
+// A hidden page that is pictured again and again, as the frames of a film.
+import type { Session } from './browser/pipe.ts';
+import type { Size } from './picture-size.ts';
+import type { HiddenPageOptions } from './types.ts';
+
+/** One of its own: to draw a large page in a small window takes two to three times as long. */
+export const filmWindow = ({ width, height }: Size) => ({ newWindow: true, width, height });
+
+export async function prepareFilm(session: Session, film: NonNullable<HiddenPageOptions['film']>) {
+  await Promise.all([
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: stay, runImmediately: true }),
+    session
+      .send('Animation.enable')
+      .then(() => session.send('Animation.setPlaybackRate', { playbackRate: 0 })),
+    film === 'transparent' &&
+      session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 0, g: 0, b: 0, a: 0 } }),
+  ]);
+}
+
+/** `mayRequest` sees only where the network is asked: not a page that goes to one of its own making. */
+const stay = `if (top === self) globalThis.navigation?.addEventListener('navigate', (event) => {
+  if (event.cancelable && !event.hashChange && document.readyState === 'complete') event.preventDefault();
+});`;
+
+export async function filmPicture(session: Session): Promise<Buffer> {
+  const { data } = await session.send('Page.captureScreenshot', {
+    format: 'png',
+    optimizeForSpeed: true,
+    fromSurface: true,
+    captureBeyondViewport: false,
+  });
+  return Buffer.from(data, 'base64');
+}

@@ -1,0 +1,25 @@
+/** The one build of the encoder that this app may install. It comes with a release; a checkout has none. */
+import { fileURLToPath } from 'node:url';
+import { readJson } from '../../foundation/json-file.ts';
+import { asFields, asList, asNumber, asText } from '../../foundation/outside-values.ts';
+
+export interface PinnedBuild {
+  version: string;
+  /** Where the very same archive lies, in the order in which they are tried. */
+  urls: string[];
+  sha256: string;
+  bytes: number;
+}
+
+export function pinnedBuild(
+  file = fileURLToPath(new URL('encoder-build.json', import.meta.url)),
+): PinnedBuild | undefined {
+  const { version, urls, sha256, bytes } = asFields(readJson(file));
+  const pinned = {
+    version: asText(version),
+    urls: asList(urls).map(asText),
+    sha256: asText(sha256),
+    bytes: asNumber(bytes),
+  };
+  return pinned.urls.length && /^[\da-f]{64}$/.test(pinned.sha256) && pinned.bytes > 0 ? pinned : undefined;
+}

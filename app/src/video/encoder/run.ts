@@ -1,0 +1,106 @@
+/** One run of the encoder or the media reader: its progress, its lines, its end, and a stop that is felt at once. */
+import type { Readable } from 'node:stream';
+import { startProgram } from '../../foundation/process-tree.ts';
+
+export interface RunOptions {
+  signal?: AbortSignal;
+  /** Seconds of output written so far. */
+  onProgress?(seconds: number): void;
+  /** Each whole line of what it tells about its work. */
+  onLine?(line: string): void;
+  /** What it reads as its input. When that fails, the run ends with the same failure. */
+  input?: Readable;
+  /** 0 is no limit. */
+  timeoutMs?: number;
+}
+
+export interface RunAnswer {
+  code: 0;
+  /** Only the end of it. */
+  stderr: string;
+}
+
+const KEPT_CHARACTERS = 24_000;
+/** An encoder that is stopped would still finish its file; nobody wants that one. */
+const GRACE_MS = 200;
+
+export const cancelled = () => Object.assign(new Error('cancelled'), { cancelled: true });
+
+export async function run(
+  bin: string,
+  args: string[],
+  { signal, onProgress, onLine, input, timeoutMs = 0 }: RunOptions = {},
+): Promise<RunAnswer> {
+  if (signal?.aborted) throw cancelled();
+  const leading = ['-hide_banner', '-nostdin', '-progress', 'pipe:1', '-nostats'];
+  const progressLines = lines((line) => {
+    const [, microseconds] = /^out_time_us=(\d+)$/.exec(line.trim()) ?? [];
+    if (microseconds) onProgress?.(Number(microseconds) / 1_000_000);
+  });
+  const ownLines = lines((line) => onLine?.(line));
+  let stderr = '';
+  let failure: Error | undefined;
+
+  const tree = startProgram(bin, [...leading, ...args], {
+    input,
+    graceMs: GRACE_MS,
+    onOutput(text, { stream }) {
+      if (stream === 'stdout') return progressLines(text);
+      stderr = (stderr + text).slice(-KEPT_CHARACTERS);
+      ownLines(text);
+    },
+  });
+  const stop = (why: Error) => {
+    failure ??= why;
+    tree.killTree();
+  };
+  const cancel = () => stop(cancelled());
+  signal?.addEventListener('abort', cancel);
+  input?.on('error', stop);
+  const limit = timeoutMs > 0 && setTimeout(() => stop(new Error('ffmpeg took too long')), timeoutMs);
+
+  const { exitCode, startFailure } = await tree.ended;
+  signal?.removeEventListener('abort', cancel);
+  if (limit) clearTimeout(limit);
+  ownLines('\n');
+  failure ??= startFailure;
+  if (failure) throw failure;
+  if (exitCode === 0) return { code: 0, stderr };
+  const told = stderr.split('\n').filter((line) => line.trim());
+  const tail = told.slice(-6).join(' | ').slice(0, 900);
+  throw Object.assign(new Error(`ffmpeg failed (${exitCode}): ${tail}`), { stderr });
+}
+
+/** What a short program prints on its standard output; fails as the program does. */
+export async function printed(bin: string, args: string[], timeoutMs: number): Promise<string> {
+  const most = 16 * 1024 * 1024;
+  let [text, complaint, tooMuch] = ['', '', ''];
+  const tree = startProgram(bin, args, {
+    graceMs: GRACE_MS,
+    onOutput(piece, { stream, bytes }) {
+      if (stream === 'stderr') complaint = (complaint + piece).slice(0, 1000);
+      else text += piece;
+      if (bytes <= most) return;
+      tooMuch = 'it prints too much';
+      tree.killTree();
+    },
+  });
+  const limit = setTimeout(() => {
+    tooMuch = 'it took too long';
+    tree.killTree();
+  }, timeoutMs);
+  const { exitCode, startFailure } = await tree.ended;
+  clearTimeout(limit);
+  if (exitCode === 0 && !tooMuch) return text;
+  throw startFailure ?? new Error(tooMuch || complaint.trim() || `it ended with ${exitCode}`);
+}
+
+/** Calls back for each whole line of a text that comes in pieces. */
+function lines(hear: (line: string) => void) {
+  let rest = '';
+  return (piece: string) => {
+    const all = (rest + piece).split(/\r?\n/);
+    rest = all.pop() ?? '';
+    all.forEach(hear);
+  };
+}

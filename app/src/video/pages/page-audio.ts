@@ -1,0 +1,30 @@
+/** A sound that a page wants in its video. A page can answer anything, and this becomes part of a filter graph. */
+import { asFields, asList, asText } from '../../foundation/outside-values.ts';
+import { clamp, num } from '../plan/values.ts';
+
+/** Times in seconds of the scene, `media_start` in those of the file. */
+export interface PageAudio {
+  src: string;
+  start: number;
+  media_start: number;
+  /** 0 is to the file's end. */
+  duration: number;
+  volume: number;
+}
+
+const MOST_SOUNDS = 200;
+const LOUDEST = 4;
+
+export function readPageAudio(answer: unknown): PageAudio[] {
+  const notNegative = (value: unknown, otherwise: number) => Math.max(0, num(value, otherwise));
+  return asList(answer)
+    .slice(0, MOST_SOUNDS)
+    .map(asFields)
+    .map(({ src, start, media_start, duration, volume }) => ({
+      src: asText(src),
+      start: notNegative(start, 0),
+      media_start: notNegative(media_start, 0),
+      duration: notNegative(duration, 0),
+      volume: clamp(num(volume, 1), 0, LOUDEST),
+    }));
+}

@@ -1,0 +1,27 @@
+/** No wait is endless: what takes longer fails with its reason. The work itself may go on. */
+import { inTime } from '../foundation/in-time.ts';
+
+export async function within<Result>(ms: number, work: Promise<Result>, reason: string): Promise<Result> {
+  const answer = await inTime(
+    ms,
+    work.then((value) => ({ value })),
+  );
+  if (!answer) throw new Error(reason);
+  return answer.value;
+}
+
+const UNANSWERED_MS = 30_000;
+
+/** An answer has to begin in time; its body may take as long as it keeps coming. */
+export async function answerOf(
+  ask: (signal: AbortSignal) => Promise<Response>,
+  signal?: AbortSignal,
+): Promise<Response> {
+  const silence = new AbortController();
+  const deadline = setTimeout(() => silence.abort(new Error('transfer stalled')), UNANSWERED_MS);
+  try {
+    return await ask(signal ? AbortSignal.any([signal, silence.signal]) : silence.signal);
+  } finally {
+    clearTimeout(deadline);
+  }
+}

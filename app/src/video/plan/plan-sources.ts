@@ -1,0 +1,36 @@
+/** What a plan may name as a source: a file of this computer, one of the platform, or a public address. */
+import { resolve } from 'node:path';
+import { asText } from '../../foundation/outside-values.ts';
+import { PlanError, type VideoPlan } from './video-plan.ts';
+
+export function sourceKind(source: unknown): 'url' | 'platform' | 'local' | '' {
+  const text = asText(source).trim();
+  if (/^https:\/\//i.test(text)) return 'url';
+  if (text.startsWith('/api/')) return 'platform';
+  const isLocal = /^([a-z]:[\\/]|\\\\)/i.test(text) || (process.platform !== 'win32' && text.startsWith('/'));
+  return isLocal ? 'local' : '';
+}
+
+export function checkSource(source: unknown, where: string): string {
+  if (!sourceKind(source)) {
+    const shown = JSON.stringify(asText(source || '').slice(0, 120));
+    throw new PlanError(
+      `${where}: source must be an absolute local path, a platform path or an https URL (got ${shown})`,
+    );
+  }
+  const text = asText(source).trim();
+  if (text.includes('\0')) throw new PlanError(`${where}: malformed source`);
+  return text;
+}
+
+/** Every source that the plan names, in its order; the same one may come twice. */
+export function sourcesOf({ scenes, overlays, voiceover, music, assets }: VideoPlan): string[] {
+  const shown = [...scenes, ...overlays].flatMap((part) => ('source' in part ? [part.source] : []));
+  return [...shown, ...[voiceover, music].flatMap((sound) => sound?.source ?? []), ...assets.values()];
+}
+
+/** The files of this computer among them, as absolute paths, each once. */
+export function localSources(plan: VideoPlan): string[] {
+  const local = sourcesOf(plan).filter((source) => sourceKind(source) === 'local');
+  return [...new Set(local.map((source) => resolve(source)))];
+}

@@ -1,0 +1,28 @@
+/** How a field of a plan is read: leniently for what a writer may get nearly right, and never as more than it is. */
+
+/** `otherwise` is also what a record or a list gives. Without it the answer may be NaN, which fails every comparison. */
+export function num(value: unknown, otherwise = NaN): number {
+  const isReadable = value === null || ['number', 'string', 'boolean'].includes(typeof value);
+  const read = isReadable ? Number(value) : NaN;
+  return Number.isFinite(read) ? read : otherwise;
+}
+
+export const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
+
+/** To milliseconds, where it is a time. */
+export const round3 = (value: number) => Math.round(value * 1000) / 1000;
+
+/** A number with its usual value and its bounds. */
+export const bounded = (value: unknown, usual: number, least: number, most: number) =>
+  clamp(num(value, usual), least, most);
+
+export const wholeBounded = (value: unknown, usual: number, least: number, most: number) =>
+  clamp(Math.round(num(value, usual)), least, most);
+
+export function oneOf<Choice extends string, Default extends string>(
+  choices: readonly Choice[],
+  value: unknown,
+  otherwise: Default,
+): Choice | Default {
+  return choices.find((choice) => choice === value) ?? otherwise;
+}

@@ -1,0 +1,203 @@
+/** The plan of a video, as every step of a render reads it. `normalizePlan` alone makes one. */
+
+export const PLAN_VERSION = 1;
+export const ASPECTS = ['9:16', '16:9', '1:1', '4:5'] as const;
+/** Pixels of the output's short side. */
+export const QUALITY_SHORT_SIDE = { '720p': 720, '1080p': 1080, '4k': 2160 } as const;
+/** All but "cut" are names that the encoder's cross-fade knows. */
+export const TRANSITIONS = [
+  'cut',
+  'fade',
+  'fadeblack',
+  'fadewhite',
+  'dissolve',
+  'slideleft',
+  'slideright',
+  'slideup',
+  'slidedown',
+  'wipeleft',
+  'wiperight',
+  'smoothleft',
+  'smoothright',
+  'circleopen',
+  'zoomin',
+] as const;
+export const GRADE_PRESETS = ['none', 'natural', 'punchy', 'warm', 'cool', 'film', 'bw', 'moody'] as const;
+export const CAPTION_STYLES = ['bold', 'boxed', 'clean', 'karaoke'] as const;
+export const CAPTION_POSITIONS = ['lower', 'center', 'upper'] as const;
+export const FITS = ['cover', 'contain', 'blur'] as const;
+export const MOTIONS = ['none', 'zoomin', 'zoomout', 'panleft', 'panright'] as const;
+
+export type Aspect = (typeof ASPECTS)[number];
+export type Quality = keyof typeof QUALITY_SHORT_SIDE;
+export type Fit = (typeof FITS)[number];
+export type CaptionStyle = (typeof CAPTION_STYLES)[number];
+export type CaptionPosition = (typeof CAPTION_POSITIONS)[number];
+
+/** A preset's name, or a record of settings. `gradeChain` alone reads it. */
+export type VideoGrade = unknown;
+
+/** In seconds of the source, without its end. */
+export interface TimeRange {
+  from: number;
+  to: number;
+}
+
+export interface SilenceRemoval {
+  threshold_db: number;
+  min_silence: number;
+  /** Seconds of quiet that stay at each side. */
+  keep: number;
+}
+
+/** In seconds of the finished scene. `x` and `y` are the focus, as fractions of the frame. */
+export interface PunchIn {
+  start: number;
+  end: number;
+  scale: number;
+  x: number;
+  y: number;
+  ease: number;
+}
+
+export interface HtmlScene {
+  kind: 'html';
+  html: string;
+  duration: number;
+}
+
+export interface ImageScene {
+  kind: 'image';
+  source: string;
+  duration: number;
+  motion: (typeof MOTIONS)[number];
+  fit: Fit;
+  /** Only where the scene names one. */
+  grade?: VideoGrade;
+}
+
+export interface FootageScene {
+  kind: 'footage';
+  source: string;
+  in: number;
+  /** Null is the end of the source. */
+  out: number | null;
+  cuts: TimeRange[];
+  remove_silences: SilenceRemoval | null;
+  speed: number;
+  zooms: PunchIn[];
+  /** Empty is chosen for each export. */
+  fit: Fit | '';
+  focus_x: number;
+  volume: number;
+  mute: boolean;
+  grade?: VideoGrade;
+}
+
+export type VideoScene = HtmlScene | ImageScene | FootageScene;
+
+/** In seconds of the final timeline. */
+interface Placed {
+  start: number;
+  duration: number;
+}
+
+export interface HtmlOverlay extends Placed {
+  kind: 'html';
+  html: string;
+  transparent: boolean;
+}
+
+export interface BrollOverlay extends Placed {
+  kind: 'broll';
+  source: string;
+  in: number;
+  fit: Fit;
+  mute: boolean;
+  volume: number;
+  grade?: VideoGrade;
+}
+
+export type VideoOverlay = HtmlOverlay | BrollOverlay;
+
+export interface CaptionWord {
+  text: string;
+  start: number;
+  end: number;
+}
+
+export interface Voiceover {
+  source: string;
+  start: number;
+  volume: number;
+  words: CaptionWord[];
+  text: string;
+}
+
+export interface Music {
+  source: string;
+  volume: number;
+  duck: boolean;
+  fade_in: number;
+  fade_out: number;
+  start: number;
+  offset: number;
+}
+
+export interface VideoCaptions {
+  from: 'voiceover' | 'audio' | 'words';
+  words: CaptionWord[];
+  text: string;
+  language: string;
+  style: CaptionStyle;
+  position: CaptionPosition;
+  highlight: string[];
+  accent: string;
+  color: string;
+  /** 0 is automatic. */
+  max_words: number;
+  /** Empty is automatic. */
+  font: string;
+  size: number;
+}
+
+export interface VideoExport {
+  aspect: Aspect;
+  fit: Fit | '';
+}
+
+export interface VideoPlan {
+  version: typeof PLAN_VERSION;
+  title: string;
+  /** Never empty, without an ending. */
+  filename: string;
+  output_dir: string;
+  assets: Map<string, string>;
+  aspect: Aspect;
+  quality: Quality;
+  fps: number;
+  scenes: VideoScene[];
+  overlays: VideoOverlay[];
+  transition: { type: (typeof TRANSITIONS)[number]; duration: number };
+  voiceover: Voiceover | null;
+  music: Music | null;
+  captions: VideoCaptions | null;
+  grade: VideoGrade;
+  /** In LUFS; null leaves the sound as loud as it is. */
+  loudness: number | null;
+  exports: VideoExport[];
+}
+
+/** Its message tells the plan's writer, in one sentence, which place is wrong. */
+export class PlanError extends Error {
+  readonly code = 'invalid_plan';
+}
+
+/** Any ratio of two numbers; both sides come out even, as the encoder wants them. */
+export function sizeFor(aspect: string, quality: string = '1080p'): { width: number; height: number } {
+  const [across = 0, down = 0] = aspect.split(':').map(Number);
+  if (!across || !down) throw new PlanError(`unknown aspect ${aspect}`);
+  const short = QUALITY_SHORT_SIDE[quality as Quality] ?? QUALITY_SHORT_SIDE['1080p'];
+  const long = Math.round((short * Math.max(across / down, down / across)) / 2) * 2;
+  return across >= down ? { width: long, height: short } : { width: short, height: long };
+}

@@ -1,0 +1,35 @@
+/** Pages and sources of a video may come from the internet, never from this computer or the network around it. */
+import { BlockList, isIP } from 'node:net';
+
+const privateNetworks = new BlockList();
+for (const [address, prefix] of [
+  ['0.0.0.0', 32],
+  ['10.0.0.0', 8],
+  ['127.0.0.0', 8],
+  ['169.254.0.0', 16],
+  ['172.16.0.0', 12],
+  ['192.168.0.0', 16],
+] as const)
+  privateNetworks.addSubnet(address, prefix, 'ipv4'); // covers the same addresses written as IPv6
+for (const [address, prefix] of [
+  ['::', 127],
+  ['fc00::', 7],
+  ['fe80::', 10],
+] as const)
+  privateNetworks.addSubnet(address, prefix, 'ipv6');
+
+/** `host` as an address names it: a name, or an IP address, in brackets or not. */
+export function isPrivateHost(host: string): boolean {
+  const name = host.toLowerCase().replace(/^\[|\]$|\.+$/g, '');
+  const version = isIP(name);
+  if (version) return privateNetworks.check(name, version === 6 ? 'ipv6' : 'ipv4');
+  return name === 'localhost' || /\.(local|localhost|internal)$/.test(name);
+}
+
+export type IsPublic = (address: string) => boolean;
+
+export const isPublicAddress: IsPublic = (address) => {
+  if (!URL.canParse(address)) return false;
+  const { protocol, hostname } = new URL(address);
+  return protocol === 'https:' && !isPrivateHost(hostname);
+};

@@ -1,0 +1,39 @@
+/** An answer's body goes to a file piece by piece, whatever its size. */
+import { open } from 'node:fs/promises';
+
+export interface Receiving {
+  /** Over this many bytes it fails with `tooLarge`. */
+  most: number;
+  tooLarge: string;
+  onBytes?(piece: Uint8Array, received: number): void;
+  /** The longest wait for the next piece. */
+  idleMs?: number;
+}
+
+/** Answers how many bytes came. The file is new, and stays behind a failure: its folder is cleared as a whole. */
+export async function receiveFile(answer: Response, target: string, receiving: Receiving): Promise<number> {
+  const { most, tooLarge, onBytes, idleMs = 30_000 } = receiving;
+  const reader = answer.body?.getReader();
+  const file = await open(target, 'wx', 0o600);
+  let silence: NodeJS.Timeout | undefined;
+  const stalled = new Promise<never>((_, reject) => {
+    silence = setTimeout(() => reject(new Error('transfer stalled')), idleMs);
+  });
+  let received = 0;
+  try {
+    while (reader) {
+      const { done, value } = await Promise.race([reader.read(), stalled]);
+      if (done) break;
+      silence?.refresh();
+      received += value.length;
+      if (received > most) throw new Error(tooLarge);
+      await file.appendFile(value);
+      onBytes?.(value, received);
+    }
+    return received;
+  } finally {
+    clearTimeout(silence);
+    reader?.cancel().catch(() => {}); // not awaited: a dead connection may never confirm it
+    await file.close();
+  }
+}
