@@ -118,7 +118,7 @@ function inItsForm(language: string, english: string, written: string, ofWindow:
     text = text.replace(/[ \u202f\u00a0]+([:;?!»])/g, '\u00a0$1').replace(/«[ \u202f\u00a0]*/g, '«\u00a0');
   }
   if (['he', 'ar', 'fa', 'ur'].includes(language)) {
-    text = text.replace(/\u2066?(Ctrl( (\+|−)( (Shift|Space|[A-Z]\b|[/,+−]))*)?)\u2069?/g, '\u2066$1\u2069');
+    text = text.replace(/\u2066?(Ctrl [+−]( (Shift|Space|[A-Z]\b|[/,+−]))*)\u2069?/g, '\u2066$1\u2069');
   }
   return `${/^\s*/.exec(english)?.[0]}${text}${/\s*$/.exec(english)?.[0]}`;
 }
