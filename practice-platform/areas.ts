@@ -25,6 +25,16 @@ export const areas = {
     paths: ['/api/practice', '/api/contracts/echo', '/api/audience/echo', '/api/generate/practice-events'],
     load: () => import('./doors/area.ts'),
   },
+  films: {
+    paths: [
+      '/api/uploads/films',
+      '/api/uploads/plans',
+      '/api/desktop/video/words',
+      '/practice/films',
+      '/practice/encoder',
+    ],
+    load: () => import('./films/area.ts'),
+  },
   ideas: { paths: ['/api/ideas'], load: () => import('./ideas/area.ts') },
   libraries: { paths: [], load: () => import('./libraries/area.ts') },
   mailbox: {

@@ -119,6 +119,11 @@ async function buildAnew(buildFolder, { withTests }) {
   const bridgeServer = 'qv-bridge-mcp.mjs'; // an AI program starts it, as a process of its own
   cpSync(join(source, 'local-actions', 'ai-programs', bridgeServer), join(buildFolder, bridgeServer));
   cpSync(join(root, 'app', 'assets'), join(buildFolder, 'assets'), { recursive: true });
+  for (const script of ['hebrew', 'latin']) {
+    const face = `heebo-${script}-wght-normal.woff2`; // for the captions of videos
+    const fonts = join(root, 'node_modules', '@fontsource-variable', 'heebo', 'files');
+    cpSync(join(fonts, face), join(buildFolder, 'assets', face));
+  }
   const { en, he, ...translated } = wordsByLanguage(join(source, 'settings', 'words')); // those two are in the bundle
   writeFileSync(join(buildFolder, 'i18n-main.generated.json'), JSON.stringify(translated));
   const releaseNotes = join(root, 'app', 'release-notes');

@@ -46,6 +46,9 @@ import { messageOf } from './shared/error-mark.ts';
 import { ownOrigin, teamOrigin } from './shared/own-origin.ts';
 import { ownPartition, shell } from './shell/index.ts';
 import { openReleaseNotes } from './updates/release-notes.ts';
+import { encoderStagings } from './video/encoder/installation.ts';
+import { videoJobs } from './video/job-folders.ts';
+import { answerVideo } from './video/outputs.ts';
 import { relayActionEvents } from './windows/action-news.ts';
 import { approvalCorner } from './windows/approval-corner.ts';
 import { approvalHost } from './windows/approval-host.ts';
@@ -205,8 +208,9 @@ async function appear(
   canvasPage = join(pagesFolder, 'team-canvas', 'agents-live.html'),
 ) {
   const pages = shell.partition(ownPartition);
+  const ownFiles = serveFiles(pagesFolder, pageHeaders());
   takeSteps([
-    ['pages', () => pages.serve(ownOrigin, serveFiles(pagesFolder, pageHeaders()))],
+    ['pages', () => pages.serve(ownOrigin, (request) => answerVideo(request) ?? ownFiles(request))],
     ['page sources', () => findPageSourcesIn(pagesFolder)],
     ['team canvas', () => serveTeamCanvas(canvasPage)],
     [
@@ -221,9 +225,12 @@ async function appear(
     ['tray', createTray],
     ['shortcut', () => shell.desktop.shortcuts.register(launcherKeys, toggleLauncher)],
     ['session services', () => void (loadSessionSecret() && startServices())],
-    ['leftovers', () => [processGroups, partFiles, jobFiles, owedRows].forEach(({ clear }) => void clear())],
+    ['leftovers', () => kindsOfLeftovers.forEach(({ clear }) => void clear())],
   ]);
 }
+
+/** What a kill of the app left behind. */
+const kindsOfLeftovers = [processGroups, partFiles, jobFiles, owedRows, videoJobs, encoderStagings];
 
 function takeSteps(steps: [name: string, run: () => void][]) {
   for (const [name, run] of steps) {

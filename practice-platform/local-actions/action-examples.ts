@@ -1,9 +1,12 @@
 // A payload that fits each kind of action, for trying it by hand.
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { film, filmPath } from '../films/film-files.ts';
+import { breadPlan, servedPlan } from '../films/plans.ts';
 
 export function actionExamples(platformAddress: string): Record<string, object> {
   const folder = join(homedir(), 'Downloads');
+  for (const name of ['footage.mp4', 'turned.mp4'] as const) film(name).catch(() => {}); // without an encoder they stay missing
   const report = join(folder, 'practice-report.md');
   return {
     clipboard_write: { text: 'Order 1042: 20 kg of rye flour, to be delivered on Monday.' },
@@ -36,8 +39,14 @@ export function actionExamples(platformAddress: string): Record<string, object> 
     command_output: { job_id: '', wait_seconds: 5 },
     command_stop: { job_id: '' },
 
-    video_probe: { paths: [join(folder, 'clip.mp4')] },
-    video_render: { title: 'Fresh bread', filename: 'fresh-bread', seconds: 5 },
+    video_probe: { paths: [filmPath('footage.mp4'), filmPath('turned.mp4')] },
+    video_render: {
+      title: 'Fresh bread',
+      filename: 'fresh-bread',
+      seconds: 7,
+      exports: ['16:9'],
+      ...servedPlan(breadPlan('/api/uploads/films/footage.mp4')),
+    },
     agents_list: {},
     agent_run: { agent: 'claude', task: 'Summarize the files in this folder.', access: 'read' },
     agent_output: { job_id: '' },

@@ -43,6 +43,32 @@ export async function atomicCopy(source: string, place: string, whenReady?: () =
   });
 }
 
+/**
+ * `write` fills a file beside its place, which then gets the first of `names` that is free: nothing is ever replaced.
+ * Answers the place.
+ */
+export async function createFreely(
+  folder: string,
+  names: Iterable<string>,
+  write: (temporary: string) => Promise<void>,
+): Promise<string> {
+  const [first = ''] = names;
+  let place = '';
+  await withFileBeside(join(folder, first), async (temporary) => {
+    await write(temporary);
+    await flushFile(temporary);
+    for (const name of names) {
+      try {
+        place = join(folder, name);
+        return await placeAsNew(temporary, place);
+      } catch (failure) {
+        if (errorCode(failure) !== 'EEXIST') throw failure;
+      }
+    }
+  });
+  return place;
+}
+
 /** A new file with the source's bytes, mode and modification time; fails when the name is taken. */
 export async function copyWithTime(source: string, copy: string) {
   // the time from before the copy: a file that changes meanwhile must not pass for saved

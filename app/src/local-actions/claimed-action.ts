@@ -8,6 +8,7 @@ import { messageOf } from '../shared/error-mark.ts';
 import type { ActionOrigin, ActionRow, ActionTrail, LocalFacts } from '../shared/records/action.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
 import type { PolicyRequest, PolicyVerdict } from '../shared/records/permission.ts';
+import type { RenderedVideo } from '../shared/records/video.ts';
 import { raise } from './action-events.ts';
 import { applyAnswer, askOwner, cardOf, ruleText, subjectOf } from './approval-card.ts';
 import { earlyEnds } from './early-ends.ts';
@@ -57,6 +58,8 @@ interface Claim {
   hadToWait?: boolean;
   hasStarted?: boolean;
   local?: LocalFacts;
+  /** For the main window alone. */
+  video?: RenderedVideo;
 }
 
 /** The action may run, or this is its end. */
@@ -200,7 +203,8 @@ async function execute(claim: Claim, row: KindRow, allowed: Allowed): Promise<Ou
   claim.hasStarted = true;
   oweRow(claim.action, activityRow(claim, journal.outcomeUnknown));
   const { _local, ...result } = await row.execute(allowed);
-  claim.local = _local;
+  const { video, ...facts } = _local ?? {};
+  Object.assign(claim, { local: facts, video });
   if (!result.cancelled) return { status: 'completed', result, error: '' };
   return { status: 'cancelled', result, error: result.cancel_reason || 'stopped before it finished' };
 }
@@ -215,7 +219,7 @@ function failed({ signal, hasStarted = false }: Claim, failure: unknown): Outcom
 
 /** No step here keeps the next from running: a full disk must not hide what really happened. */
 async function finish(claim: Claim, outcome: Outcome) {
-  const { action, ownerFiles } = claim;
+  const { action, ownerFiles, video } = claim;
   const { id, kind, agent_name, run_id, conversation_id } = action;
   const writeRow = settleRow(action, activityRow(claim, outcome));
   await despiteFailure('journal', () => journal.markResultPending(id, outcome));
@@ -223,7 +227,8 @@ async function finish(claim: Claim, outcome: Outcome) {
   await despiteFailure('journal', () => (arrived ? journal.markAcknowledged(id) : journal.bumpAttempt(id)));
   countActionDone();
   await despiteFailure('activity log', () => writeRow(ownerFiles.record));
-  raise('action:done', { id, kind, status: outcome.status, agent_name, run_id, conversation_id });
+  const { status } = outcome;
+  raise('action:done', { id, kind, status, agent_name, run_id, conversation_id, ...(video && { video }) });
 }
 
 /** Without the action's signal: a stop never cuts a report off. One that doesn't arrive waits in the journal. */

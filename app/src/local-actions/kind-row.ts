@@ -5,6 +5,7 @@ import { realPath } from '../foundation/real-path.ts';
 import type { LocalFacts } from '../shared/records/action.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
+import type { RenderedVideo } from '../shared/records/video.ts';
 import type { OutboxAction } from './outbox-action.ts';
 import type { ResourceKey } from './resource-locks.ts';
 
@@ -57,7 +58,7 @@ export interface Allowed extends Asked {
 
 /** What the agent reads, but for `_local`. */
 export interface ActionResult extends Record<string, unknown> {
-  _local?: LocalFacts;
+  _local?: LocalFacts & { video?: RenderedVideo };
   /** A stop cut the effect short. */
   cancelled?: boolean;
   cancel_reason?: string;

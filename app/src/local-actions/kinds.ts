@@ -14,6 +14,7 @@ import { readDocument } from './executors/read-document.ts';
 import { readFile } from './executors/read-file.ts';
 import { screenshot } from './executors/screenshot.ts';
 import { searchText } from './executors/search-text.ts';
+import { videoProbe, videoRender } from './executors/video.ts';
 import { writeFile } from './executors/write-file.ts';
 import { lateRow, type KindRow } from './kind-row.ts';
 
@@ -38,6 +39,8 @@ const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow } = {
   command_output: commandOutput,
   command_stop: commandStop,
   view_page: viewPage,
+  video_probe: videoProbe,
+  video_render: videoRender,
   agents_list: lateRow(async () => (await localAi()).agentsList),
   agent_run: lateRow(async () => (await localAi()).agentRun),
   agent_output: lateRow(async () => (await localAi()).agentOutput),

@@ -18,6 +18,11 @@ export interface VideoProgress {
   stage: VideoStage;
   /** From 0 to 1, over all exports. */
   fraction?: number;
+  /** The file that is being looked into. */
+  file?: string;
+  /** What a render is doing, for the aspect in `export`. */
+  stage_label?: string;
+  export?: string;
 }
 
 export interface VideoExport {

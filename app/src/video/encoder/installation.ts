@@ -1,7 +1,7 @@
 /** Fetches the pinned archive, holds it against its digest, and keeps the two programs of it. */
 import { createHash } from 'node:crypto';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { leftovers } from '../../foundation/leftovers.ts';
 import { requestOutside } from '../../platform/request.ts';
 import { messageOf } from '../../shared/error-mark.ts';
@@ -21,15 +21,16 @@ export interface Installing {
 }
 
 const UNPACK_MS = 300_000;
-const stagings = leftovers<string>('encoder-staging', (folder) => removeStaging(folder));
-export const clearEncoderStagings = stagings.clear;
+export const encoderStagings = leftovers<string>('encoder-staging', async (folder) => {
+  if (basename(folder).startsWith('ffmpeg-staging-')) await removeStaging(folder);
+});
 
 /** Whatever happens, nothing of the archive stays but the programs. */
 export async function install(installing: Installing) {
   const { pinned, toolsFolder, programs, archiveTool } = installing;
   await mkdir(dirname(toolsFolder), { recursive: true });
   const staging = await mkdtemp(`${toolsFolder}-staging-`);
-  const note = stagings.note(staging);
+  const note = encoderStagings.note(staging);
   try {
     const archive = join(staging, 'ffmpeg.zip');
     if ((await downloadAny(archive, installing)) !== pinned.sha256)

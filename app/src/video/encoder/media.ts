@@ -22,6 +22,12 @@ export interface MediaSummary {
   format: string;
 }
 
+/** With what only a render needs to know. */
+export interface MediaFile extends MediaSummary {
+  /** How its colours are written; empty when it doesn't say. */
+  color_space: string;
+}
+
 const SUMMARY_MS = 60_000;
 
 /** Each holds its pictures and sounds itself. */
@@ -39,7 +45,7 @@ export async function checkPlainFile(file: string) {
   if (!(await stat(file)).isFile()) throw new Error(`cannot read ${basename(file)}: it is not a file`);
 }
 
-export async function probe(ffprobe: string, file: string): Promise<MediaSummary> {
+export async function probe(ffprobe: string, file: string): Promise<MediaFile> {
   const name = basename(file);
   await checkPlainFile(file);
   const wished = ['-v', 'error', '-print_format', 'json', '-show_format', '-show_streams'];
@@ -55,7 +61,7 @@ export async function probe(ffprobe: string, file: string): Promise<MediaSummary
   }
 }
 
-export function summaryOf({ format: told, streams }: Fields): MediaSummary {
+export function summaryOf({ format: told, streams }: Fields): MediaFile {
   const format = asFields(told);
   const all = asRecords(streams);
   const isCover = ({ disposition }: Fields) => asNumber(asFields(disposition).attached_pic) !== 0;
@@ -76,6 +82,7 @@ export function summaryOf({ format: told, streams }: Fields): MediaSummary {
     sample_rate: asNumber(sound?.sample_rate),
     size_bytes: asNumber(format.size),
     format: asText(format.format_name),
+    color_space: asText(picture?.color_space),
   };
 }
 

@@ -1,0 +1,136 @@
+/** An agent looks into footage, or has a video made of a plan. What does the work is read when it is first wanted. */
+import { dirname, join } from 'node:path';
+import { asList, asNumber, asText } from '../../foundation/outside-values.ts';
+import { realPath } from '../../foundation/real-path.ts';
+import { decide } from '../../permissions/decision.ts';
+import { cut } from '../../shared/cut.ts';
+import { shell } from '../../shell/index.ts';
+import type { Approved } from '../../video/approved.ts';
+import { absolutePath, type ActionResult, type Allowed, type Asked, type KindRow } from '../kind-row.ts';
+import type { OutboxAction } from '../outbox-action.ts';
+import { endingWithRun, trackChild } from '../running-children.ts';
+
+const MOST_PROBED = 20;
+
+/** Where the files and folders of a request really led when it was judged. */
+const judgedPlaces = new WeakMap<OutboxAction, ReadonlySet<string>>();
+
+const pathsOf = (listed: unknown) => asList(listed).flatMap((path) => absolutePath(path) ?? []);
+
+function judged<Request extends { path: string; sources: string[] }>(
+  action: OutboxAction,
+  request: Request,
+  more = request.path,
+): Request {
+  judgedPlaces.set(action, new Set([more, ...request.sources].map(realPath)));
+  return request;
+}
+
+export const videoProbe: KindRow = {
+  /** A file that is refused by itself gets its own answer, and holds the others up no longer. */
+  request(action, place) {
+    const { payload, agent_id, kind } = action;
+    const paths = probedPaths(payload);
+    const open = paths.filter((path) => decide({ kind, agent_id, place, path }).decision !== 'deny');
+    const [path, ...sources] = open.length ? open : paths;
+    if (!path) throw new Error('paths is required');
+    return judged(action, { path, sources });
+  },
+  subject: ({ request: { path = '', sources = [] } }) => [path, ...sources].join('\n'),
+  card: ({ action: { payload } }) => ({
+    note_keys: payload.transcribe === true ? ['perm_video_audio_leaves_note'] : [],
+  }),
+  execute: (allowed) =>
+    untilStopped(allowed, async (signal) => {
+      const { probeVideos } = await import('../../video/probe.ts');
+      const { action } = allowed;
+      return { ...(await probeVideos(action, probedPaths(action.payload), approvedOf(allowed), signal)) };
+    }),
+};
+
+const probedPaths = ({ paths, path }: OutboxAction['payload']) =>
+  pathsOf(Array.isArray(paths) ? paths : [path]).slice(0, MOST_PROBED);
+
+export const videoRender: KindRow = {
+  keys: () => ['video:render', 'fs:writes'],
+  request(action) {
+    const { payload } = action;
+    const folder = absolutePath(payload.output_dir) ?? join(shell.app.folder('videos'), 'Zevovozo');
+    const name = asText(payload.filename || 'video')
+      .replace(/[<>:"/\\|?*]/g, ' ')
+      .slice(0, 80);
+    const request = { path: join(folder, `${name}.mp4`), sources: pathsOf(payload.sources) };
+    return judged(action, request, folder);
+  },
+  subject({ action: { payload }, request }) {
+    const { title, filename, seconds, exports } = payload;
+    const length = asNumber(seconds) ? `~${Math.round(asNumber(seconds))}s · ` : '';
+    const facts = length + asList(exports).map(asText).join(' + ');
+    const name = cut(asText(title || filename || 'video'), 120);
+    return `${name} → ${outputDirOf(request)}${facts && `\n${facts}`}`;
+  },
+  card: ({ action: { payload }, request: { sources = [] } }) => ({
+    detail: sources.map(withRealPlace).join('\n'),
+    note_keys: [
+      'perm_video_render_note',
+      ...(payload.sends_audio ? ['perm_video_audio_leaves_note'] : []),
+      ...(payload.upload ? ['perm_video_upload_note'] : []),
+    ],
+  }),
+  execute: (allowed) =>
+    untilStopped(allowed, async (signal) => {
+      const [{ renderVideo }, { playerAddress }] = await Promise.all([
+        import('../../video/render.ts'),
+        import('../../video/outputs.ts'),
+      ]);
+      const { action, request } = allowed;
+      const result = await renderVideo(action, outputDirOf(request), approvedOf(allowed), signal);
+      const { title, output_dir } = result;
+      const outputs = result.outputs.map((output) => ({
+        ...output,
+        view_url: playerAddress(output.view_url),
+      }));
+      const video = { title, output_dir, outputs };
+      return { ...result, _local: { saved_path: result.outputs[0]?.path, video } };
+    }),
+};
+
+const outputDirOf = ({ path = '' }: Asked['request']) => dirname(path);
+
+function withRealPlace(path: string): string {
+  const real = realPath(path);
+  return real === path ? path : `${path} → ${real}`;
+}
+
+function approvedOf({ action, request }: Allowed): Approved {
+  const places = judgedPlaces.get(action);
+  const { agent_id, place } = request;
+  return {
+    placeOf(path) {
+      const real = realPath(path);
+      return places?.has(real) ? real : undefined;
+    },
+    decide: (kind, path) => decide({ kind, agent_id, place, path }),
+  };
+}
+
+/** The end of the asking run ends the work too, with all that it has started. */
+async function untilStopped(
+  { action, signal }: Allowed,
+  work: (signal: AbortSignal) => Promise<ActionResult>,
+): Promise<ActionResult> {
+  const stop = new AbortController();
+  let reason = '';
+  const untrack = trackChild((why) => {
+    reason = why;
+    stop.abort();
+  }, action.id);
+  try {
+    return await endingWithRun(action, () => work(AbortSignal.any([signal, stop.signal])));
+  } catch (failure) {
+    if (!reason || signal.aborted) throw failure;
+    return { cancelled: true, cancel_reason: reason };
+  } finally {
+    untrack();
+  }
+}

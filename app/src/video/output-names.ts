@@ -1,0 +1,10 @@
+/** The names that a video may get, best first, without end. */
+export function outputNames(base: string, aspect: string, isOneOfSeveral: boolean): Iterable<string> {
+  const stem = isOneOfSeveral ? `${base} ${aspect.replace(':', 'x')}` : base;
+  return {
+    *[Symbol.iterator]() {
+      yield `${stem}.mp4`;
+      for (let count = 2; ; count++) yield `${stem} (${count}).mp4`;
+    },
+  };
+}

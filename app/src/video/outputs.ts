@@ -1,0 +1,60 @@
+/** The videos that were made here, so that the app's own window may play them and no other file. */
+import { createHash } from 'node:crypto';
+import { extname, join, resolve } from 'node:path';
+import { readJson, replaceFile } from '../foundation/json-file.ts';
+import { asFields, asText } from '../foundation/outside-values.ts';
+import { serveFile } from '../foundation/serve-file.ts';
+import { messageOf } from '../shared/error-mark.ts';
+import { ownOrigin } from '../shared/own-origin.ts';
+import { shell } from '../shell/index.ts';
+
+interface OutputEntry {
+  path: string;
+  title: string;
+  created_at: string;
+}
+
+const MOST_OUTPUTS = 400;
+const playedBelow = '/videos/';
+
+let outputs: Map<string, OutputEntry> | undefined;
+
+const registryFile = () => join(shell.app.folder('profile'), 'video-outputs.json');
+
+function knownOutputs(): Map<string, OutputEntry> {
+  outputs ??= new Map(
+    Object.entries(asFields(readJson(registryFile()))).map(([id, entry]) => {
+      const { path, title, created_at } = asFields(entry);
+      return [id, { path: asText(path), title: asText(title), created_at: asText(created_at) }];
+    }),
+  );
+  return outputs;
+}
+
+/** Answers the address by which agents and the platform know it. */
+export function publishOutput(file: string, title = ''): string {
+  const path = resolve(file);
+  const id = createHash('sha256').update(path).digest('hex').slice(0, 24);
+  const known = knownOutputs();
+  known.set(id, { path, title: title.slice(0, 160), created_at: new Date().toISOString() });
+  const newest = [...known].sort(([, one], [, other]) => other.created_at.localeCompare(one.created_at));
+  for (const [old] of newest.slice(MOST_OUTPUTS)) known.delete(old);
+  try {
+    replaceFile(registryFile(), JSON.stringify(Object.fromEntries(known)));
+  } catch (failure) {
+    console.error(`the list of videos was not saved: ${messageOf(failure)}`); // until the app quits it plays all the same
+  }
+  return `qvvideo://v/${id}${extname(path).toLowerCase()}`;
+}
+
+/** Where the main window plays what `publishOutput` answered. */
+export const playerAddress = (viewUrl: string) => ownOrigin + playedBelow + viewUrl.split('/').at(-1);
+
+/** Undefined for every address that is no video's. */
+export function answerVideo(request: Request): Promise<Response> | undefined {
+  const { pathname } = new URL(request.url);
+  if (!pathname.startsWith(playedBelow)) return undefined;
+  const id = pathname.slice(playedBelow.length).replace(/\.[a-z\d]+$/i, '');
+  const output = knownOutputs().get(id);
+  return output ? serveFile(request, output.path) : Promise.resolve(new Response(null, { status: 404 }));
+}

@@ -1,0 +1,105 @@
+/** Every source of a plan becomes a file of this computer: one that the owner's card listed, or one that is fetched. */
+import { createHash } from 'node:crypto';
+import { mkdir, rename } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { request, requestOutside, isPlatformAddress } from '../platform/request.ts';
+import { checkedPath } from '../shared/platform-path.ts';
+import { answerOf } from './patience.ts';
+import { sourceKind, sourcesOf } from './plan/plan-sources.ts';
+import type { VideoPlan } from './plan/video-plan.ts';
+import { isPublicAddress, type IsPublic } from './public-host.ts';
+import { receiveFile } from './received-file.ts';
+
+/** The only paths of the platform that are files of this account: the session opens every other route too. */
+const PLATFORM_PREFIXES = ['/api/agents/files/', '/api/uploads/', '/api/agent-media/'];
+const MAX_ASSET_BYTES = 2 * 1024 ** 3;
+const MOST_REDIRECTS = 10;
+
+const EXT_BY_TYPE: Record<string, string> = {
+  'video/mp4': '.mp4',
+  'video/quicktime': '.mov',
+  'video/webm': '.webm',
+  'audio/mpeg': '.mp3',
+  'audio/wav': '.wav',
+  'audio/x-wav': '.wav',
+  'audio/mp4': '.m4a',
+  'image/png': '.png',
+  'image/jpeg': '.jpg',
+  'image/webp': '.webp',
+  'image/gif': '.gif',
+  'image/svg+xml': '.svg',
+};
+
+/** Empty unless it names a platform file of this account. */
+export function platformPath(address: string): string {
+  let path = address.trim();
+  if (/^https?:\/\//i.test(path)) {
+    if (!isPlatformAddress(path)) return '';
+    path = path.replace(/^https?:\/\/[^/?#]*/i, '').replace(/[?#].*/s, '');
+  }
+  const bare = path.includes('..') ? undefined : checkedPath(path.replaceAll(' ', '%20'));
+  return bare && PLATFORM_PREFIXES.some((prefix) => bare.startsWith(prefix)) ? path : '';
+}
+
+export interface ResolveOptions {
+  /** The real place of a local file that may be read; fails for every other. */
+  localFile(path: string): string;
+  folder: string;
+  signal?: AbortSignal;
+  isPublic?: IsPublic;
+}
+
+/** By the source's text, as the plan names it. */
+export async function resolveSources(plan: VideoPlan, options: ResolveOptions): Promise<Map<string, string>> {
+  const folder = join(options.folder, 'dl');
+  await mkdir(folder, { recursive: true });
+  const files = new Map<string, string>();
+  for (const source of new Set(sourcesOf(plan))) {
+    const isLocal = sourceKind(source) === 'local';
+    files.set(
+      source,
+      isLocal ? options.localFile(source) : await fetchSource(source, { ...options, folder }),
+    );
+  }
+  return files;
+}
+
+async function fetchSource(source: string, { folder, signal, isPublic }: ResolveOptions): Promise<string> {
+  const path = platformPath(source);
+  if (!path && sourceKind(source) === 'platform')
+    throw new Error(`not a platform file: ${source.slice(0, 120)}`);
+  const answer = path ? await fetchPlatformFile(path, signal) : await fetchPublic(source, signal, isPublic);
+  const what = path ? path.replace(/[?#].*/s, '') : new URL(source).host;
+  if (!answer.ok) {
+    await answer.body?.cancel();
+    throw new Error(`could not fetch ${what}: HTTP ${answer.status}`);
+  }
+  const fetched = join(folder, createHash('sha1').update(source).digest('hex').slice(0, 16));
+  await receiveFile(answer, fetched, { most: MAX_ASSET_BYTES, tooLarge: 'a file of the plan is too large' });
+  const { pathname } = new URL(path || source, 'http://platform');
+  const type = answer.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase() ?? '';
+  const [ending = EXT_BY_TYPE[type] ?? ''] = /^\.[a-z\d]{1,8}$/.exec(extname(pathname).toLowerCase()) ?? [];
+  await rename(fetched, fetched + ending);
+  return fetched + ending;
+}
+
+/** With the session, and never to where a redirect leads. */
+export const fetchPlatformFile = (path: string, signal?: AbortSignal) =>
+  answerOf((patience) => request(path, { signal: patience, follow: false, business: false }), signal);
+
+/** Each address on the way is judged, not only the first. */
+async function fetchPublic(source: string, signal?: AbortSignal, isPublic: IsPublic = isPublicAddress) {
+  let address = source;
+  for (let redirects = 0; ; redirects++) {
+    if (!isPublic(address))
+      throw new Error(`only public https addresses can be fetched: ${address.slice(0, 120)}`);
+    const answer = await answerOf(
+      (patience) => requestOutside(address, { signal: patience, follow: false }),
+      signal,
+    );
+    const place = [301, 302, 303, 307, 308].includes(answer.status) && answer.headers.get('location');
+    if (!place || redirects >= MOST_REDIRECTS || !URL.canParse(place, address)) return answer;
+    await answer.body?.cancel();
+    address = new URL(place, address).href;
+  }
+}

@@ -1,0 +1,51 @@
+// Videos made in the test's own process: the real shell and encoder, a practice platform, and no card in between.
+import { mkdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { realPath } from '../../app/src/foundation/real-path.ts';
+import { openPlatformClient } from '../../app/src/platform/request.ts';
+import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';
+import { openSettings, saveConfig } from '../../app/src/settings/settings-record.ts';
+import { useShell } from '../../app/src/shell/index.ts';
+import type { Approved } from '../../app/src/video/approved.ts';
+import { renderVideo } from '../../app/src/video/render.ts';
+import { servedPlan } from '../../practice-platform/films/plans.ts';
+import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
+import { openBareShell } from '../support/bare-shell.ts';
+
+export async function openStudio() {
+  const [{ shell, computer }, platform] = await Promise.all([openBareShell(), startPracticePlatform()]);
+  onTestFinished(() => platform.stop());
+  const { profile, home } = computer;
+  useShell(shell);
+  openSettings(profile);
+  openPlatformClient();
+  openSessionSecret(profile, shell.secrets);
+  saveConfig({ api_base: platform.address });
+  saveSessionSecret(platform.sessionToken(practiceAccounts[0]!.email));
+  const videos = join(home, 'Videos');
+  mkdirSync(videos);
+
+  return {
+    platform,
+    profile,
+    videos,
+    /** `sources` is what the card would have listed. */
+    async render(
+      plan: object,
+      { sources = [] as string[], signal = new AbortController().signal, ...payload } = {},
+    ) {
+      const listed = new Set([videos, ...sources].map((path) => realPath(resolve(path))));
+      const approved: Approved = {
+        placeOf: (path) => (listed.has(realPath(path)) ? realPath(path) : undefined),
+        decide: () => ({ decision: 'allow', reason: '', mode: 'bypass' }),
+      };
+      const work = {
+        id: 'work',
+        agent_id: 'agent-maya',
+        payload: { ...servedPlan(plan), sends_audio: true, ...payload },
+      };
+      return renderVideo(work, videos, approved, signal);
+    },
+  };
+}
