@@ -49,9 +49,10 @@ const withoutLateImports = {
 const lateModules = (entry, isLate) => ({
   name: 'late modules',
   setup(build) {
-    build.onLoad({ filter: /\.ts$/ }, ({ path }) => {
+    build.onLoad({ filter: /\.tsx?$/ }, ({ path }) => {
       if (!isLate(path)) return null;
-      return { contents: `${readFileSync(path, 'utf8')}\nimport ${JSON.stringify(entry)};`, loader: 'ts' };
+      const contents = `${readFileSync(path, 'utf8')}\nimport ${JSON.stringify(entry)};`;
+      return { contents, loader: path.endsWith('x') ? 'tsx' : 'ts' };
     });
   },
 });

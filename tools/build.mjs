@@ -53,7 +53,7 @@ export async function build() {
 function digestOfIngredients() {
   const inFolders = ingredients.folders
     .flatMap((folder) => readdirSync(join(root, folder), { recursive: true, withFileTypes: true }))
-    .filter((entry) => entry.isFile() && !entry.name.endsWith('.test.ts'))
+    .filter((entry) => entry.isFile() && !/\.test\.tsx?$/.test(entry.name))
     .map((entry) => join(entry.parentPath, entry.name));
   const digest = createHash('sha1');
   for (const file of [...ingredients.files.map((name) => join(root, name)), ...inFolders.sort()]) {

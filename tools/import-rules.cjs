@@ -24,6 +24,7 @@ const wings = ['ground', 'chat', 'panels', 'frame'];
 
 const app = '^app/src';
 const screens = `${app}/renderer/screens`;
+const webScreens = `${app}/renderer/web-screens`;
 const unitTest = '[.]test[.]tsx?$';
 
 const upwards = (folder, rooms) =>
@@ -125,6 +126,31 @@ const rules = [
     name: 'the window reaches a screen only through its row in the registry',
     from: { path: `${app}/renderer/main-window/` },
     to: { path: `${screens}/(?!host/|registry[.]ts|names[.]ts)` },
+  },
+  {
+    name: 'only the web screens know React',
+    from: { path: '^app/', pathNot: `${webScreens}/` },
+    to: { path: 'node_modules/(react|react-dom|react-router)/' },
+  },
+  {
+    name: 'a web screen is reached by import() alone',
+    from: { path: '^app/', pathNot: `${webScreens}/` },
+    to: { path: `${webScreens}/`, dynamic: false },
+  },
+  ...upwards(webScreens, ['runtime', 'kit', 'host', '(?!runtime/|kit/|host/)[^/]+']),
+  {
+    name: 'a web screen shows a part of another by import() alone',
+    from: { path: `${webScreens}/(?!runtime/|kit/|host/)([^/]+)/` },
+    to: {
+      path: `${webScreens}/(?!runtime/|kit/|host/|copy/)`,
+      pathNot: `${webScreens}/$1/`,
+      dynamic: false,
+    },
+  },
+  {
+    name: 'a web screen knows only the host of the other screens',
+    from: { path: `${webScreens}/` },
+    to: { path: `${screens}/(?!host/|names[.]ts)` },
   },
   {
     name: 'the practice platform knows only the shared tables of the app',

@@ -215,7 +215,8 @@ async function appear(
     ['team canvas', () => serveTeamCanvas(canvasPage)],
     [
       'permissions',
-      () => pages.grant(ownOrigin, ['media', 'clipboard-read', 'clipboard-write', 'notifications']),
+      () =>
+        pages.grant(ownOrigin, ['media', 'clipboard-read', 'clipboard-write', 'notifications', 'position']),
     ],
     ['updates', () => startUpdating(() => false)], // nothing is captured yet that a restart would ruin
     ['main window', () => createWindow({ hidden })],

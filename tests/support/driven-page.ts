@@ -9,10 +9,12 @@ import { framePainted } from '../../app/src/renderer/shared/frame-painted.ts';
 
 const loadFilesScreen = () => import('./files-screen.ts');
 const loadMakingScreen = () => import('./making-screen.ts');
+const loadWebScreen = () => import('./web-test-screen.tsx');
 
 Object.assign(window, {
   loadFilesScreen,
   loadMakingScreen,
+  loadWebScreen,
   destinations,
   SCREENS,
   screens,

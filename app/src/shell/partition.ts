@@ -11,6 +11,7 @@ const browserNames: Record<PagePermission, string[]> = {
   'clipboard-read': ['clipboard-read'],
   'clipboard-write': ['clipboard-write'],
   notifications: ['notifications'],
+  position: ['geolocation'],
 };
 
 export interface PartitionGround {

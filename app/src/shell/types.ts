@@ -310,7 +310,7 @@ export interface Cookie {
   sameSite?: 'Lax' | 'Strict';
 }
 
-export type PagePermission = 'media' | 'clipboard-read' | 'clipboard-write' | 'notifications';
+export type PagePermission = 'media' | 'clipboard-read' | 'clipboard-write' | 'notifications' | 'position';
 
 export interface Partition {
   /** Answers every request to this origin here, in this process. */

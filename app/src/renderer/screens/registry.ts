@@ -4,6 +4,7 @@
 import type { DestinationId } from '../shared/destination-ids.ts';
 import type { WordKey } from '../words/lookup.ts';
 import type { Screen } from './host/context.ts';
+import type { ScreenPaths } from './host/paths.ts';
 import type { ScreenName } from './names.ts';
 
 export type { Screen } from './host/context.ts';
@@ -27,6 +28,8 @@ export interface ScreenRow {
   makesMarketing?: true;
   /** The only calls that may still start once it has left, such as a last write: "PUT /api/notes/{note}". */
   outlives?: string[];
+  /** Only for a web screen: links to these paths of the platform's website open it there. */
+  paths?: ScreenPaths;
   load?: LoadScreen;
 }
 
@@ -50,8 +53,14 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     button: 'btn-outreach',
     chatWith: ['marketing'],
     makesMarketing: true,
+    paths: { home: '/audiences/campaigns', routes: ['/audiences', '/audiences/:section', '/audience'] },
   },
-  phone: { title: 'phone_agents_title', button: 'btn-phone', chatWith: ['support', 'sales'] },
+  phone: {
+    title: 'phone_agents_title',
+    button: 'btn-phone',
+    chatWith: ['support', 'sales'],
+    paths: { home: '/voice-agents', routes: ['/voice-agents'] },
+  },
   social: { title: 'social_title', button: 'btn-social', chatWith: ['marketing'], makesMarketing: true },
   brain: { title: 'brain_title', button: 'btn-brain', chatWith: [] },
   graphics: { title: 'graphics_title', button: 'btn-graphics', chatWith: ['marketing'] },
@@ -61,7 +70,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
   contracts: { title: 'contracts_title', button: 'btn-contracts', chatWith: ['sales', 'finance'] },
   voice: { title: 'voice_studio_title', button: 'btn-voice-studio', chatWith: ['support', 'sales'] },
   studio: { title: 'studio_title', button: 'btn-studio-embed' },
-  timeclock: { title: 'time_clock_title', button: 'btn-time-clock', chatWith: ['operations'] },
+  timeclock: {
+    title: 'time_clock_title',
+    button: 'btn-time-clock',
+    chatWith: ['operations'],
+    paths: { home: '/time-clock', routes: ['/time-clock', '/time-clock/:section'] },
+  },
   channels: { title: 'page_channels', button: 'btn-page-channels', chatWith: [] },
   agent_perms: { title: 'page_agent_perms', button: 'btn-page-agent-perms', chatWith: [] },
   webhooks: {

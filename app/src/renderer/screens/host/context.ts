@@ -22,11 +22,12 @@ export interface Screen {
 export type ScreenContext = ReturnType<typeof makeCtx>;
 
 export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
-  const { name, business, argument, webBase, window } = opening;
+  const { name, business, argument, paths, webBase, window } = opening;
   return {
     name,
     business,
     argument,
+    paths,
     webBase,
     window,
     /** Fires when the screen leaves. */

@@ -2,6 +2,7 @@
 import type { DestinationId } from '../../shared/destination-ids.ts';
 import type { OAuthAttempt } from '../../../shared/records/connection.ts';
 import type { ScreenName } from '../names.ts';
+import type { ScreenPaths } from './paths.ts';
 
 export interface MountedScreen {
   /** Runs after the signal has fired and before the nodes go. Only for what the signal doesn't end. */
@@ -18,6 +19,8 @@ export interface ScreenWindow {
   openScreen(name: ScreenName, argument?: unknown): Promise<void>;
   /** The calling screen is built from the start, with this argument. */
   buildAnew(argument?: unknown): Promise<void>;
+  /** For a path of the platform's website, such as "/billing": opens the screen that shows it, else the platform's page. */
+  openPath(path: string): Promise<void>;
   /** A button that leads to a screen which isn't offered is left out. */
   hasScreen(name: ScreenName): boolean;
   /** Nothing while nobody offers the destination; its button is left out then. */
@@ -68,6 +71,8 @@ export interface ScreenOpening {
   argument: unknown;
   /** From its row in the registry. */
   outlives: string[];
+  /** From the same row, for a screen that has places of its own. */
+  paths?: ScreenPaths;
   /** The platform's public origin, for addresses that are shown or handed out. */
   webBase: string;
   window: ScreenWindow;

@@ -1,10 +1,18 @@
 // Which screen is open, and its life: loaded, built, built anew, gone when something else takes the main area.
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
-import { SCREENS, type LoadScreen, type MountedScreen, type ScreenName } from '../../../screens/registry.ts';
+import { wayOf } from '../../../screens/host/paths.ts';
+import {
+  SCREENS,
+  screenNames,
+  type LoadScreen,
+  type MountedScreen,
+  type ScreenName,
+} from '../../../screens/registry.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { button } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import { ANSWERS_PREFIX, forgetChoices } from '../../../shared/stored-choices.ts';
 import { t } from '../../../words/lookup.ts';
 import { businesses } from '../../ground/businesses/index.ts';
@@ -14,6 +22,7 @@ import {
   mainArea,
   onMainArea,
   returnFocus,
+  showPassingNotice,
   sidePane,
   type MainArea,
 } from '../../ground/layout/index.ts';
@@ -71,7 +80,10 @@ export function startScreenPane() {
   });
 }
 
-/** Replaces the open screen. Resolves once it is built or its failure shown; one that isn't offered changes nothing. */
+/**
+ * Replaces the open screen. Resolves once it is built or its failure shown; one that isn't offered changes nothing. A web
+ * screen takes a path as its argument: `openEmbed('phone', '/voice-agents?numbers=1')`.
+ */
 export async function openEmbed(name: ScreenName, argument?: unknown): Promise<void> {
   if (!loaders.has(name)) return;
   if (!open) cameFrom = document.activeElement;
@@ -79,6 +91,19 @@ export async function openEmbed(name: ScreenName, argument?: unknown): Promise<v
   sidePane.giveWay();
   frame().title.focus();
   await shown;
+}
+
+/** Where a link to the platform's website leads. */
+export async function openPath(path: string): Promise<void> {
+  const offered = screenNames.filter(screens.has);
+  const way = wayOf(
+    path,
+    offered.map((name) => [name, SCREENS[name]]),
+  );
+  if (way === 'nowhere') return;
+  if (way !== 'platform page') return openEmbed(way.screen, way.path);
+  if (await qv2.openAuthed(path).catch(() => false)) return;
+  showPassingNotice('link', { title: () => t('link_not_opened'), body: path, tone: 'bad', compact: true });
 }
 
 export function closeEmbed() {
@@ -138,9 +163,11 @@ async function mount(opening: Opening) {
       business: businesses.selected || 'default',
       argument: opening.argument,
       outlives: SCREENS[name].outlives ?? [],
+      paths: SCREENS[name].paths,
       webBase: platform_origin,
       window: screenWindow({
         openScreen: openEmbed,
+        openPath,
         hasScreen: screens.has,
         async buildAnew(argument) {
           if (opening.host !== host) return;

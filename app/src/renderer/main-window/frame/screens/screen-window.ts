@@ -8,7 +8,7 @@ import { renameOwner, signInAgain } from '../../ground/sign-in/index.ts';
 import { paintPlan, planLabel } from '../plan/index.ts';
 import { ensureChatAgent } from './agent-beside.ts';
 
-type OfPane = Pick<ScreenWindow, 'openScreen' | 'buildAnew' | 'hasScreen'>;
+type OfPane = Pick<ScreenWindow, 'openScreen' | 'openPath' | 'buildAnew' | 'hasScreen'>;
 
 export function screenWindow(pane: OfPane): ScreenWindow {
   return {

@@ -1,0 +1,74 @@
+// Where a path of the platform's website leads: to one of our screens, else to the platform's own page.
+import type { ScreenName } from '../names.ts';
+
+/** The paths of a screen that has places of its own. */
+export interface ScreenPaths {
+  /** Where it opens. */
+  home: string;
+  /** "/audiences/:section" is any one place below "/audiences". */
+  routes: string[];
+}
+
+/** What the platform shows under these paths, and below them, a screen of ours shows from its start. */
+const APP_SCREENS: [path: string, screen: ScreenName][] = [
+  ['/core', 'core'],
+  ['/agents-live', 'team'],
+  ['/workroom', 'workroom'],
+  ['/billing', 'plan'],
+  ['/upgrade', 'upgrade'],
+  ['/global-secrets', 'keys'],
+  ['/content', 'social'],
+  ['/brain', 'brain'],
+  ['/creative-generator', 'graphics'],
+  ['/design', 'design'],
+  ['/video-studio', 'video'],
+  ['/avatars', 'avatars'],
+  ['/contracts', 'contracts'],
+  ['/voice-studio', 'voice'],
+  ['/studio', 'studio'],
+  ['/connections', 'channels'],
+  ['/agent-permissions', 'agent_perms'],
+  ['/agent-webhooks', 'webhooks'],
+  ['/api-keys', 'api_keys'],
+  ['/mcp', 'mcp'],
+  ['/workspace', 'workspace'],
+  ['/profile', 'profile'],
+  ['/systems', 'systems'],
+  ['/app-hub', 'app_hub'],
+  ['/ideas', 'ideas'],
+  ['/gallery', 'gallery'],
+  ['/voice', 'voice_talk'],
+  ['/help', 'help'],
+  ['/feature-request', 'feature_request'],
+];
+
+/** The website's start, which the window itself stands for. */
+const HOME = ['', '/dashboard', '/home'];
+
+/** Without its query and its last slash. */
+const bare = (path: string) => path.replace(/[?#].*/s, '').replace(/\/$/, '');
+
+/** Whether the screen draws this path itself. */
+export function drawsPath({ routes }: ScreenPaths, path: string): boolean {
+  const given = bare(path).split('/');
+  return routes.some((route) => {
+    const wanted = route.split('/');
+    return (
+      wanted.length === given.length &&
+      wanted.every((part, at) => (part[0] === ':' ? !!given[at] : part === given[at]))
+    );
+  });
+}
+
+/** `path` is missing where the screen opens at its own start. "nowhere" is where the owner is already. */
+export type Way = { screen: ScreenName; path?: string } | 'nowhere' | 'platform page';
+
+/** `rows` are the screens that are offered. */
+export function wayOf(path: string, rows: [ScreenName, { paths?: ScreenPaths }][]): Way {
+  const wanted = bare(path);
+  if (HOME.includes(wanted)) return 'nowhere';
+  const drawing = rows.find(([, { paths }]) => paths && drawsPath(paths, path));
+  if (drawing) return { screen: drawing[0], path };
+  const screen = APP_SCREENS.find(([start]) => wanted === start || wanted.startsWith(`${start}/`))?.[1];
+  return screen && rows.some(([name]) => name === screen) ? { screen } : 'platform page';
+}

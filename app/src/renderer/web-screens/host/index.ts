@@ -1,0 +1,1 @@
+export { webScreen } from './web-screen.tsx';

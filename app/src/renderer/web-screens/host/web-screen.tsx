@@ -1,0 +1,190 @@
+// Makes a screen of the window out of a React page. What the owner leaves sleeps: it keeps its place, its scroll position
+// and what was typed, while all that its effects have started ends; they start again when the owner comes back.
+import './web-screen.css';
+import {
+  Activity,
+  useLayoutEffect,
+  useSyncExternalStore,
+  type ComponentType,
+  type MouseEvent,
+  type ReactNode,
+} from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { Route, Router, Routes } from 'react-router';
+import { drawsPath, openAddress, type Screen, type ScreenContext } from '../../screens/host/index.ts';
+import { h } from '../../shared/h.ts';
+import { lookupLanguage } from '../../words/lookup.ts';
+import { Guard } from '../kit/index.ts';
+import { I18nProvider } from '../runtime/i18n.tsx';
+import { useI18n, useWebScreenTheme } from '../runtime/index.ts';
+import { ScreenStage, useStage } from '../runtime/screen.ts';
+import { loadSpeech, speakHebrewOf, speechOf, type ReadHebrew } from '../runtime/speech.ts';
+import { openRouteHistory, type RouteHistory } from './route-history.ts';
+
+interface WebScreen {
+  /** Drawn at every path of the screen's row in the registry. It reads its place with the hooks of `react-router`. */
+  page: ComponentType;
+  /** The texts that the folder says, in Hebrew: ``() => import('./words/he.json')``. */
+  hebrew?: ReadHebrew;
+  /** A word table of its own, for a screen that speaks with keys. */
+  words?: { load(): Promise<void> };
+}
+
+/** What the `index.ts` of a web screen exports: `export const { mount, words } = webScreen({ page, hebrew })`. */
+export function webScreen({ page, hebrew, words }: WebScreen): Required<Screen> {
+  let standing: Standing | undefined;
+  if (hebrew) speakHebrewOf(hebrew);
+
+  return {
+    words: { load: async () => void (await Promise.all([loadSpeech(lookupLanguage()), words?.load()])) },
+    mount(root, ctx) {
+      const path = typeof ctx.argument === 'string' ? ctx.argument : '';
+      if (standing && !standing.isFor(ctx)) {
+        standing.end();
+        standing = undefined;
+      }
+      standing ??= build(page, ctx, path);
+      standing.wake(root, ctx, path);
+      return {
+        destroy: () => standing?.sleep(),
+        placeOf: () => standing?.place() ?? '',
+        refresh() {
+          standing?.end();
+          standing = build(page, ctx, '');
+          standing.wake(root, ctx, '');
+        },
+      };
+    },
+  };
+}
+
+type Standing = ReturnType<typeof build>;
+
+function build(Page: ComponentType, made: ScreenContext, first: string) {
+  const { lang, business } = made;
+  const paths = made.paths ?? { home: '/', routes: ['/'] };
+  const isOwn = (path: string) => drawsPath(paths, path);
+  let ctx = made;
+  /** In a later turn, since it may end what is just being drawn. */
+  const leave = (path: string) => queueMicrotask(() => void ctx.window.openPath(path));
+  const history = openRouteHistory(isOwn(first) ? first : paths.home, isOwn, leave);
+
+  const box = h('.web-screen');
+  const portal = document.body.appendChild(h('.web-screen.web-portal'));
+  const root = createRoot(box);
+  const scrolled = rememberScrolling();
+
+  const draw = (mode: 'visible' | 'hidden') =>
+    flushSync(() =>
+      root.render(
+        <Activity mode={mode}>
+          <ScreenStage value={{ ctx, portal, box }}>
+            <I18nProvider first={speechOf(lang)}>
+              <Marks />
+              <Links follow={history.push}>
+                <Place history={history}>
+                  <Guard>
+                    <Routes>
+                      {paths.routes.map((path) => (
+                        <Route key={path} path={path} element={<Page />} />
+                      ))}
+                    </Routes>
+                  </Guard>
+                </Place>
+              </Links>
+            </I18nProvider>
+          </ScreenStage>
+        </Activity>,
+      ),
+    );
+
+  return {
+    isFor: (other: ScreenContext) => other.lang === lang && other.business === business,
+    wake(pane: HTMLElement, now: ScreenContext, path: string) {
+      ctx = now;
+      pane.append(box);
+      if (path && path !== createPlace(history)) history.push(path);
+      draw('visible');
+      scrolled.restore(pane);
+    },
+    sleep() {
+      draw('hidden');
+      box.remove();
+    },
+    end() {
+      flushSync(() => root.unmount());
+      box.remove();
+      portal.remove();
+    },
+    place: () => createPlace(history),
+  };
+}
+
+const createPlace = (history: RouteHistory) => {
+  const { pathname, search } = history.location();
+  return pathname + search;
+};
+
+/** The screen and its dialogs carry their own language, and a theme where that isn't the window's. */
+function Marks() {
+  const { box, portal } = useStage();
+  const { lang, dir } = useI18n();
+  const { theme, isOwn } = useWebScreenTheme();
+  useLayoutEffect(() => {
+    for (const part of [box, portal]) {
+      Object.assign(part, { lang, dir });
+      if (isOwn) part.dataset.theme = theme;
+      else delete part.dataset.theme;
+    }
+  });
+  return null;
+}
+
+function Place({ history, children }: { history: RouteHistory; children: ReactNode }) {
+  const location = useSyncExternalStore(history.onMove, history.location);
+  return (
+    <Router location={location} navigator={history}>
+      {children}
+    </Router>
+  );
+}
+
+/**
+ * Links that no router has handled, also in dialogs. The window would open a web address beside the chat, and drop a
+ * path of the platform.
+ */
+function Links({ follow, children }: { follow(path: string): void; children: ReactNode }) {
+  function open(event: MouseEvent) {
+    const link = (event.target as Element).closest('a[href]');
+    const address = link?.getAttribute('href') ?? '';
+    if (!link || event.defaultPrevented || /^(#|mailto:|tel:)/i.test(address)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (/^https?:\/\//i.test(address)) void openAddress(address);
+    else if (/^\/(?!\/)/.test(address)) follow(address);
+  }
+  return (
+    <div className="web-links" onClick={open}>
+      {children}
+    </div>
+  );
+}
+
+/** What isn't in the page has no scroll position. The pane's own box is another one each time. */
+function rememberScrolling() {
+  const positions = new Map<Element | 'pane', [left: number, top: number]>();
+  return {
+    restore(pane: HTMLElement) {
+      for (const [part, [left, top]] of positions) (part === 'pane' ? pane : part).scrollTo(left, top);
+      pane.addEventListener(
+        'scroll',
+        ({ target }) => {
+          if (!(target instanceof Element)) return;
+          positions.set(target === pane ? 'pane' : target, [target.scrollLeft, target.scrollTop]);
+        },
+        { capture: true, passive: true },
+      );
+    },
+  };
+}

@@ -1,0 +1,55 @@
+import { useEffect, useState, type ComponentType } from 'react';
+import { useI18n } from '../runtime/index.ts';
+import { loadSpeech, speakHebrewOf, type ReadHebrew } from '../runtime/speech.ts';
+import { Guard, PartFailed } from './guard.tsx';
+
+/**
+ * A panel whose code is fetched when it is first opened: `deferredFeature(() => import('./analytics.tsx'))`. With `open`
+ * false it draws nothing until then, and from then on it stays, so that it keeps its state. A panel of another folder
+ * brings that folder's Hebrew as `hebrew`.
+ */
+export function deferredFeature<Props extends object>(
+  load: () => Promise<{ default: ComponentType<Props> }>,
+  hebrew?: ReadHebrew,
+): ComponentType<Props & { open?: boolean }> {
+  let arrived: ComponentType<Props> | undefined;
+  if (hebrew) speakHebrewOf(hebrew);
+
+  return function DeferredFeature(props) {
+    const { t, lang } = useI18n();
+    const [wasOpened, setOpened] = useState(props.open !== false);
+    const [Panel, setPanel] = useState(() => arrived);
+    const [hasFailed, setFailed] = useState(false);
+    if (!wasOpened && props.open !== false) setOpened(true);
+
+    useEffect(() => {
+      if (!wasOpened || Panel || hasFailed) return undefined;
+      let isSeen = true;
+      Promise.all([load(), hebrew && loadSpeech(lang)]).then(
+        ([module]) => {
+          arrived = module.default;
+          if (isSeen) setPanel(() => module.default);
+        },
+        (failure: unknown) => {
+          console.error('A panel was not loaded', failure);
+          if (isSeen) setFailed(true);
+        },
+      );
+      return () => void (isSeen = false);
+    }, [wasOpened, Panel, hasFailed, lang]);
+
+    if (!wasOpened) return null;
+    if (hasFailed) return <PartFailed onRetry={() => setFailed(false)} />;
+    if (!Panel)
+      return (
+        <p className="load-note" role="status" aria-busy="true">
+          {t('common.loading')}
+        </p>
+      );
+    return (
+      <Guard>
+        <Panel {...props} />
+      </Guard>
+    );
+  };
+}

@@ -1,0 +1,131 @@
+import '../../controls/open-dialog.css';
+import {
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useState,
+  type FormEvent,
+  type ReactNode,
+  type SyntheticEvent,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { useI18n } from '../runtime/index.ts';
+import { useStage } from '../runtime/screen.ts';
+import { WideBox } from './box-width.ts';
+import { Icon } from './icon.tsx';
+
+interface DialogProps {
+  title: ReactNode;
+  /** Escape, the cross and a click beside it ask for it. Whoever draws the dialog then no longer does. */
+  onClose(): void;
+  /** Nothing closes it meanwhile. */
+  busy?: boolean;
+  /** A sheet at the end of the window, as high as that. */
+  side?: boolean;
+  /** "wide" gives it room for a table. */
+  className?: string;
+  /** "Close" where nothing else is given. */
+  closeLabel?: string;
+  /** One sentence above the content. */
+  error?: string;
+  /** The buttons at its foot: "Cancel" first, the main one last. */
+  actions?: ReactNode;
+  /** Makes it a form: called by Enter in a field and by a button of the type "submit". The browser checks nothing. */
+  onSubmit?(): unknown;
+  children?: ReactNode;
+}
+
+/**
+ * A modal dialog, for as long as it is drawn. The focus goes to what is marked `data-autofocus`, and back when it closes.
+ * It is put away while the owner is elsewhere, and comes back with the screen.
+ */
+export function Dialog({
+  title,
+  onClose,
+  busy = false,
+  side,
+  className = '',
+  closeLabel,
+  error,
+  actions,
+  onSubmit,
+  children,
+}: DialogProps) {
+  const { portal } = useStage();
+  const { say } = useI18n();
+  const [node, setNode] = useState<HTMLDialogElement | null>(null);
+  const titleId = useId();
+  const ask = useEffectEvent(() => !busy && onClose());
+
+  useLayoutEffect(() => {
+    if (!node) return undefined;
+    node.setAttribute('closedby', 'any');
+    node.showModal();
+    node.querySelector<HTMLElement>('[data-autofocus]')?.focus();
+    /** The browser insists on a second Escape. */
+    const reopen = () => {
+      node.showModal();
+      ask();
+    };
+    node.addEventListener('close', reopen);
+    return () => {
+      node.removeEventListener('close', reopen);
+      node.close();
+    };
+  }, [node]);
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    event.stopPropagation(); // it may be drawn within another form
+    if (!busy) onSubmit?.();
+  }
+  function cancel(event: SyntheticEvent) {
+    if (event.target !== event.currentTarget) return; // of a field for files
+    event.preventDefault();
+    if (!busy) onClose();
+  }
+
+  const content = (
+    <>
+      <div className="ns-dialog-body">
+        {error && (
+          <p className="failure" role="alert">
+            {error}
+          </p>
+        )}
+        {children}
+      </div>
+      {actions && <div className="modal-actions">{actions}</div>}
+    </>
+  );
+  return createPortal(
+    <dialog
+      ref={setNode}
+      className={`command-dialog ns-dialog web-dialog ${side ? 'side-sheet' : ''} ${className}`}
+      aria-labelledby={titleId}
+      onCancel={cancel}
+    >
+      <h2 id={titleId}>{title}</h2>
+      <WideBox value={node}>
+        {onSubmit ? (
+          <form noValidate onSubmit={submit}>
+            {content}
+          </form>
+        ) : (
+          <div>{content}</div>
+        )}
+      </WideBox>
+      <button
+        type="button"
+        className="ghost tiny-btn modal-close"
+        aria-label={closeLabel ?? say('Close')}
+        data-tip={closeLabel ?? say('Close')}
+        disabled={busy}
+        onClick={onClose}
+      >
+        <Icon name="close" size={14} />
+      </button>
+    </dialog>,
+    portal,
+  );
+}

@@ -1,0 +1,145 @@
+import type { MouseEvent, ReactNode } from 'react';
+import { useWideScreen } from './box-width.ts';
+
+export interface Column<Row> {
+  id: string;
+  label: ReactNode;
+  cell(row: Row): ReactNode;
+  /** A number: at the end, with figures of one width. */
+  num?: boolean;
+  /** Buttons: at the end, as narrow as they are, under a name that only screen readers hear. */
+  act?: boolean;
+  /** The parts of the cell stand one below the other. */
+  stack?: boolean;
+}
+
+/** The same row in a narrow screen. */
+export interface PhoneRow<Row> {
+  title(row: Row): ReactNode;
+  sub?(row: Row): ReactNode;
+  /** A short value or a button at the end. */
+  trail?(row: Row): ReactNode;
+}
+
+interface TableProps<Row> {
+  /** For screen readers. */
+  label: string;
+  columns: Column<Row>[];
+  rows: Row[];
+  /** Its `id` where nothing else is given. */
+  rowKey?(row: Row): string;
+  /** A click anywhere in the row opens it, and from the keyboard its first cell does. */
+  onOpen?(row: Row): void;
+  /** Without it a narrow screen scrolls the table sideways. */
+  phone?: PhoneRow<Row>;
+  /** Under the columns, by their ids. */
+  foot?: Record<string, ReactNode>;
+  dense?: boolean;
+}
+
+const OWN_WORK = 'a, button, input, select, textarea, label';
+
+export function Table<Row extends object>(props: TableProps<Row>) {
+  const isWide = useWideScreen();
+  return isWide || !props.phone ? <Columns {...props} /> : <Rows {...props} phone={props.phone} />;
+}
+
+const idOf = (row: object) => String((row as { id?: unknown }).id);
+
+function Columns<Row extends object>({
+  label,
+  columns,
+  rows,
+  rowKey = idOf,
+  onOpen,
+  foot,
+  dense,
+}: TableProps<Row>) {
+  const look = ({ num, act, stack }: Column<Row>) =>
+    [num && 'num', act && 'act', stack && 'stack'].filter(Boolean).join(' ') || undefined;
+  const open = (event: MouseEvent, row: Row) => {
+    const control = (event.target as Element).closest(OWN_WORK);
+    if (!control || !event.currentTarget.contains(control)) onOpen?.(row);
+  };
+  return (
+    <div className="web-table-box">
+      <table className={dense ? 'web-table dense' : 'web-table'} aria-label={label}>
+        <thead>
+          <tr>
+            {columns.map((column) => (
+              <th key={column.id} scope="col" className={look(column)}>
+                {column.act ? <span className="web-unseen">{column.label}</span> : column.label}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((row) => (
+            <tr
+              key={rowKey(row)}
+              className={onOpen && 'opens'}
+              onClick={onOpen && ((event) => open(event, row))}
+            >
+              {columns.map((column, at) => (
+                <td key={column.id} className={look(column)}>
+                  {onOpen && at === 0 ? (
+                    <button type="button" className="web-link" onClick={() => onOpen(row)}>
+                      {column.cell(row)}
+                    </button>
+                  ) : (
+                    column.cell(row)
+                  )}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+        {foot && (
+          <tfoot>
+            <tr>
+              {columns.map((column) => (
+                <td key={column.id} className={look(column)}>
+                  {foot[column.id]}
+                </td>
+              ))}
+            </tr>
+          </tfoot>
+        )}
+      </table>
+    </div>
+  );
+}
+
+function Rows<Row extends object>({
+  label,
+  rows,
+  rowKey = idOf,
+  onOpen,
+  phone: { title, sub, trail },
+}: TableProps<Row> & { phone: PhoneRow<Row> }) {
+  const text = (row: Row) => (
+    <span className="set-text">
+      <span className="web-row-title">{title(row)}</span>
+      {sub && <span className="panel-row-line">{sub(row)}</span>}
+    </span>
+  );
+  return (
+    <ul className="web-rows" aria-label={label}>
+      {rows.map((row) => (
+        <li key={rowKey(row)}>
+          {onOpen ? (
+            <button type="button" className="web-row" onClick={() => onOpen(row)}>
+              {text(row)}
+              {trail?.(row)}
+            </button>
+          ) : (
+            <div className="web-row">
+              {text(row)}
+              {trail?.(row)}
+            </div>
+          )}
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,69 @@
+// English sentences that the platform sends, in the screen's language. What a person wrote never passes through here.
+import type { Words } from '../../words/lookup.ts';
+import { compileTextTemplate, fillTemplate, type CopyPack } from './copy-pack.ts';
+import { hebrewByRule } from './hebrew-text-rules.ts';
+import type { LocaleTables } from './keyed-words.ts';
+
+interface TextIndex {
+  exact: Map<string, string>;
+  templates: NonNullable<ReturnType<typeof compileTextTemplate>>[];
+}
+
+export const normalized = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+/** What the tables know: each English text with the same key's text in the other language. */
+export function buildEnglishTextIndex({ en = {}, ...others }: LocaleTables): Map<string, TextIndex> {
+  return new Map(Object.entries(others).map(([language, words]) => [language, indexOf(en, words)]));
+}
+
+function indexOf(english: Words, words: Words): TextIndex {
+  const index: TextIndex = { exact: new Map(), templates: [] };
+  for (const [key, source] of Object.entries(english)) {
+    const [text, from] = [words[key] ?? '', normalized(source)];
+    if (!from || !normalized(text) || from === normalized(text)) continue;
+    const template =
+      key.startsWith('studio.status.') && from.includes('{') ? compileTextTemplate(from, text) : undefined;
+    if (template) index.templates.push(template);
+    else index.exact.set(from, text);
+  }
+  return index;
+}
+
+/** `hebrew` are the texts that the screens themselves say. Empty when nothing is found. */
+export function englishTextTranslator(index: Map<string, TextIndex>, hebrew: CopyPack) {
+  return function translateEnglishText(text: string, language: string): string {
+    const known = index.get(language);
+    if (!text || language === 'en' || (!known && language !== 'he')) return '';
+    const given = normalized(text);
+    if (!given) return '';
+    const lookup = (part: string) =>
+      known?.exact.get(part) ||
+      (language === 'he' && Object.hasOwn(hebrew, part) ? (hebrew[part] ?? '') : '');
+    const found =
+      lookup(given) ||
+      peelAndTranslate(given, lookup) ||
+      (language === 'he' ? hebrewByRule(given, lookup) : '') ||
+      known?.templates.map((template) => fillTemplate(template, given)).find(Boolean);
+    if (!found) return '';
+    const [before, after] = [/^\s*/.exec(text)?.[0] ?? '', /\s*$/.exec(text)?.[0] ?? ''];
+    return before + found + after;
+  };
+}
+
+const SYMBOLS = '[^A-Za-z0-9\\u0590-\\u05ff]+';
+/** What may stand around a known text, each with the place of the text in it. */
+const peels: [RegExp, (kept: string, text: string) => string][] = [
+  [new RegExp(`^(?<kept>${SYMBOLS})(?<text>[^]+)$`), (kept, text) => kept + text],
+  [/^(?<text>[^]+?)(?<kept>\s*[(:\-–—|.…]\s*)$/, (kept, text) => text + kept],
+  [new RegExp(`^(?<text>[^]+?)\\s+(?<kept>${SYMBOLS})$`), (kept, text) => `${text} ${kept}`],
+];
+
+function peelAndTranslate(given: string, lookup: (text: string) => string, depth = 0): string {
+  if (depth > 2) return '';
+  for (const [shape, join] of peels) {
+    const { kept = '', text = '' } = shape.exec(given)?.groups ?? {};
+    const inner = text && (lookup(text) || peelAndTranslate(text, lookup, depth + 1));
+    if (inner) return join(kept, inner);
+  }
+  return '';
+}

@@ -1,0 +1,29 @@
+import { createContext, useContext, useMemo, useState, type ReactNode } from 'react';
+import { directionOf, LANGUAGES } from './languages.ts';
+import { loadSpeech, speechOf, type Speech } from './speech.ts';
+
+const Spoken = createContext<{ speech: Speech; setLang(tag: string): void }>({
+  speech: speechOf('en'),
+  setLang: () => {},
+});
+
+/** The host draws it around every screen, in the window's language. */
+export function I18nProvider({ first, children }: { first: Speech; children: ReactNode }) {
+  const [speech, setSpeech] = useState(first);
+  const spoken = useMemo(() => {
+    /** For this screen alone, until the window's own language changes. A tag that names no language changes nothing. */
+    async function setLang(tag: string) {
+      const next = await loadSpeech(tag);
+      if (next.lang !== 'en' || /^\s*en/i.test(tag)) setSpeech(next);
+    }
+    return { speech, setLang };
+  }, [speech]);
+  return <Spoken value={spoken}>{children}</Spoken>;
+}
+
+/** How a screen speaks: `say`, `t` and `localizeError`, and what it needs for `Intl` and for the direction of its text. */
+export function useI18n() {
+  const { speech, setLang } = useContext(Spoken);
+  const dir = directionOf(speech.lang);
+  return { ...speech, setLang, dir, isRTL: dir === 'rtl', LANGUAGES };
+}

@@ -1,0 +1,60 @@
+// Keeps one answer of the platform fresh while it is looked at. For React: `useLivePoll`.
+
+export interface PollResult<Answer> {
+  /** The last good answer. */
+  data: Answer | null;
+  /** Of the last request, until one succeeds. */
+  error: unknown;
+  /** When `data` came; 0 before that. */
+  at: number;
+}
+
+/** Must give up when the signal fires. */
+export type Fetcher<Answer> = (path: string, options: { signal: AbortSignal }) => Promise<Answer>;
+
+const PAUSE_MS = 2000;
+const GIVE_UP_MS = 10_000;
+
+export const nothingYet = { data: null, error: null, at: 0 };
+
+/**
+ * Asks at once, then again 2 seconds after each answer, and never while the page is hidden. The answer ends it.
+ */
+export function livePoll<Answer>(
+  path: string,
+  fetcher: Fetcher<Answer>,
+  tell: (change: Partial<PollResult<Answer>>) => void,
+): () => void {
+  let pause: ReturnType<typeof setTimeout> | undefined;
+  let inFlight: AbortController | undefined;
+  let isOver = false;
+
+  async function poll() {
+    if (isOver || inFlight || document.hidden) return;
+    const request = (inFlight = new AbortController());
+    const giveUp = setTimeout(() => request.abort(), GIVE_UP_MS);
+    try {
+      const data = await fetcher(path, { signal: request.signal });
+      if (!isOver) tell({ data, error: null, at: Date.now() });
+    } catch (error) {
+      if (!isOver) tell({ error });
+    }
+    clearTimeout(giveUp);
+    inFlight = undefined;
+    if (!isOver) pause = setTimeout(poll, PAUSE_MS);
+  }
+
+  function followPage() {
+    clearTimeout(pause);
+    void poll();
+  }
+
+  document.addEventListener('visibilitychange', followPage);
+  void poll();
+  return () => {
+    isOver = true;
+    clearTimeout(pause);
+    inFlight?.abort();
+    document.removeEventListener('visibilitychange', followPage);
+  };
+}

@@ -1,0 +1,61 @@
+// The platform as a web page would ask it: `platformFetch('/api/…', { method, headers, body, signal })` answers a
+// `Response`, also for a refusal. The main process adds the session.
+import type { SentFile, WebScreenFetchBody } from '../../../shared/records/screen.ts';
+import type { Route } from '../../../shared/platform-path.ts';
+import { qv2 } from '../../shared/qv2.ts';
+
+type Asked = Pick<RequestInit, 'method' | 'headers' | 'body' | 'signal'>;
+
+/** `path` is made with `route`, or has no value in it. Fails when no answer came, and with an `AbortError`. */
+export async function platformFetch(path: Route | `/api/${string}`, asked: Asked = {}): Promise<Response> {
+  const { signal } = asked;
+  const method = (asked.method ?? 'GET').toUpperCase();
+  if (signal?.aborted) throw abortError();
+  const request = {
+    method,
+    path,
+    headers: Object.fromEntries(new Headers(asked.headers)),
+    body: await serializeFetchBody(asked.body),
+  };
+  const { status, statusText, headers, body } = await untilAborted(qv2.webScreenFetch(request), signal);
+  const isEmpty = [204, 205, 304].includes(status) || method === 'HEAD';
+  return new Response(isEmpty ? null : new Uint8Array(body), { status, statusText, headers });
+}
+
+const abortError = () => new DOMException('The operation was aborted.', 'AbortError');
+
+function untilAborted<Answer>(answer: Promise<Answer>, signal?: AbortSignal | null): Promise<Answer> {
+  if (!signal) return answer;
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(abortError());
+    signal.addEventListener('abort', abort, { once: true });
+    answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
+  });
+}
+
+/** A body in a form that can cross the bridge. */
+export async function serializeFetchBody(body: unknown): Promise<WebScreenFetchBody | undefined> {
+  if (body === null || body === undefined) return undefined;
+  if (body instanceof URLSearchParams)
+    return { text: String(body), type: 'application/x-www-form-urlencoded;charset=UTF-8' };
+  if (body instanceof FormData) {
+    const parts = [...body].map(async ([name, value]): Promise<[string, string | SentFile]> => [
+      name,
+      typeof value === 'string' ? value : await sentFile(value),
+    ]);
+    return { form: await Promise.all(parts) };
+  }
+  if (body instanceof Blob) return { data: await bytesOf(body), type: body.type };
+  if (body instanceof ArrayBuffer) return { data: new Uint8Array(body) };
+  if (ArrayBuffer.isView(body))
+    return { data: new Uint8Array(body.buffer, body.byteOffset, body.byteLength) };
+  return { text: String(body) };
+}
+
+const bytesOf = async (blob: Blob) => new Uint8Array(await blob.arrayBuffer());
+
+const sentFile = async (file: File) => ({
+  name: file.name || 'file',
+  type: file.type || 'application/octet-stream',
+  data: await bytesOf(file),
+});

@@ -1,0 +1,105 @@
+// What the web screens say, in one language at a time: texts that stand in English in the code, words with a key, and
+// the platform's English sentences. A language is loaded before anything is drawn in it.
+import { webScreenLanguage } from '../../../shared/languages.ts';
+import { makeCopyMatcher, type CopyPack } from './copy-pack.ts';
+import { buildEnglishTextIndex, englishTextTranslator } from './english-text.ts';
+import { fillPlaceholders } from './fill-placeholders.ts';
+import { loadLocale, localeSnapshot, lookupCopy } from './keyed-words.ts';
+
+/** ``() => import('./words/he.json')``, from the folder whose texts it holds. */
+export type ReadHebrew = () => Promise<{ default: CopyPack }>;
+
+/** `{name}` from a record, `{0}` from a list. */
+export type Values = Readonly<Record<string, unknown>> | readonly unknown[];
+
+export interface Speech {
+  lang: string;
+  /**
+   * `say('Delete {0} contacts?', [count])`: the text in the screen's language. It is always written out here, as a whole
+   * sentence: that is how it is found for translation, and by what it is looked up.
+   */
+  say(english: string, values?: Values): string;
+  /** A word with a key of `locales/`. */
+  t(key: string, values?: Values): string;
+  /** A sentence that came from the platform in English. Unchanged where no translation is known. */
+  localizeError(sentence: string): string;
+}
+
+const hebrewOf = new Map<ReadHebrew, CopyPack | undefined>();
+/** By language: English text to its translation. */
+const packs = new Map<string, CopyPack>([['en', {}]]);
+const speeches = new Map<string, Speech>();
+
+/** The texts of one more folder. They are read with the next `loadSpeech`, and only in Hebrew. */
+export function speakHebrewOf(read: ReadHebrew) {
+  if (!hebrewOf.has(read)) hebrewOf.set(read, undefined);
+}
+
+/** Any language tag. What can't be read shows in English. */
+export async function loadSpeech(tag: string): Promise<Speech> {
+  const lang = webScreenLanguage(tag);
+  try {
+    await Promise.all([loadLocale(lang), lang === 'he' ? loadHebrew() : loadPack(lang)]);
+  } catch (failure) {
+    console.error(`The texts of "${lang}" were not loaded`, failure);
+  }
+  return speechOf(lang);
+}
+
+/** At once, for a language that was loaded. */
+export function speechOf(tag: string): Speech {
+  const lang = webScreenLanguage(tag);
+  const speech = speeches.get(lang) ?? makeSpeech(lang);
+  speeches.set(lang, speech);
+  return speech;
+}
+
+async function loadHebrew() {
+  const missing = [...hebrewOf].filter(([, texts]) => !texts);
+  if (!missing.length) return;
+  await Promise.all(missing.map(async ([read]) => hebrewOf.set(read, (await read()).default)));
+  packs.set('he', Object.assign({}, ...hebrewOf.values()));
+}
+
+async function loadPack(lang: string) {
+  if (packs.has(lang)) return;
+  try {
+    packs.set(lang, (await import(`../copy/${lang}.json`)).default);
+  } catch (failure) {
+    // the bundler's answer for a language that has no pack yet
+    if (!String(failure).includes('not found in bundle')) throw failure;
+    packs.set(lang, {});
+  }
+}
+
+function makeSpeech(lang: string): Speech {
+  const texts = () => packs.get(lang) ?? {};
+  let translator: { of: CopyPack; translate(sentence: string): string | undefined } | undefined;
+
+  function makeTranslator(pack: CopyPack) {
+    const translateEnglishText = englishTextTranslator(buildEnglishTextIndex(localeSnapshot()), pack);
+    const match = makeCopyMatcher(pack);
+    return {
+      of: pack,
+      translate: (sentence: string) => translateEnglishText(sentence, lang) || match(sentence),
+    };
+  }
+
+  return {
+    lang,
+    say(english, values) {
+      const pack = texts();
+      const text = (Object.hasOwn(pack, english) && pack[english]) || english;
+      return values ? fillPlaceholders(text, values) : text;
+    },
+    t(key, values) {
+      const text = lookupCopy(lang, key);
+      return values ? fillPlaceholders(text, values) : text;
+    },
+    localizeError(sentence) {
+      if (lang === 'en') return sentence;
+      if (translator?.of !== texts()) translator = makeTranslator(texts());
+      return translator.translate(sentence) || sentence;
+    },
+  };
+}

@@ -1,0 +1,56 @@
+// The texts that web screens say in English, as `say('…')` in their code. `node tools/web-screen-texts.mjs` prints them
+// all, in the order in which every pack of `web-screens/copy/` holds them.
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import ts from 'typescript';
+
+const webScreens = join(import.meta.dirname, '..', 'app', 'src', 'renderer', 'web-screens');
+
+/**
+ * By folder: its texts, its Hebrew, and the places where something that isn't written out is said. A folder that has an
+ * `en.json` beside its Hebrew speaks with keys.
+ * @returns {{ folder: string, texts: string[], unclear: string[], hebrew: Record<string, string> }[]}
+ */
+export function textsOfFolders(root = webScreens) {
+  return readdirSync(root, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory())
+    .map(({ name }) => {
+      const folder = join(root, name);
+      const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+      const found = files
+        .filter((file) => /(?<!\.test)\.tsx?$/.test(file))
+        .map((file) => textsIn(readFileSync(join(folder, file), 'utf8'), `${name}/${file}`));
+      const [hebrewFile, englishFile] = ['he.json', 'en.json'].map((file) => join(folder, 'words', file));
+      return {
+        folder: name,
+        texts: [...new Set(found.flatMap(({ texts }) => texts))].sort(),
+        unclear: found.flatMap(({ unclear }) => unclear),
+        hebrew:
+          existsSync(hebrewFile) && !existsSync(englishFile)
+            ? JSON.parse(readFileSync(hebrewFile, 'utf8'))
+            : {},
+      };
+    });
+}
+
+/** @returns {{ texts: string[], unclear: string[] }} */
+export function textsIn(code, file) {
+  const source = ts.createSourceFile(file, code, ts.ScriptTarget.Latest, true);
+  const [texts, unclear] = [[], []];
+  function visit(node) {
+    if (ts.isCallExpression(node) && /(^|\.)say$/.test(node.expression.getText(source))) {
+      const [text] = node.arguments;
+      if (text && ts.isStringLiteralLike(text)) texts.push(text.text);
+      else unclear.push(`${file}:${source.getLineAndCharacterOfPosition(node.getStart(source)).line + 1}`);
+    }
+    ts.forEachChild(node, visit);
+  }
+  visit(source);
+  return { texts, unclear };
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  const all = new Set(textsOfFolders().flatMap(({ texts }) => texts));
+  console.log(JSON.stringify([...all].sort(), null, 2));
+}
