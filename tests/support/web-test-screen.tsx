@@ -24,11 +24,9 @@ const FailsOnce = deferredFeature(async () => {
   return { default: () => <p className="late">{drawn()}</p> };
 });
 
-let drawings = 0;
-
-/** React draws a part once more before it gives up. */
+/** Until the test says that it can. */
 function drawn() {
-  if (drawings++ < 2) throw new Error('It can’t be drawn yet');
+  if (!document.documentElement.dataset.canDraw) throw new Error('It can’t be drawn yet');
   return 'Here after all';
 }
 
