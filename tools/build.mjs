@@ -98,13 +98,15 @@ async function buildAnew(buildFolder, { withTests }) {
       outdir: buildFolder,
       outExtension: { '.js': '.mjs' },
     }),
-    // by itself, so that the main process is not split into more files for what the two share
-    bundle({
-      ...nodePrograms,
-      entryPoints: [join(source, 'pages', 'documents', 'document-worker.ts')],
-      outdir: buildFolder,
-      outExtension: { '.js': '.mjs' },
-    }),
+    // each by itself, so that the main process is not split into more files for what they share
+    ...Object.entries(processesOfTheirOwn).map(([name, entry]) =>
+      bundle({
+        ...nodePrograms,
+        entryPoints: [join(source, entry)],
+        outfile: join(buildFolder, `${name}.mjs`),
+        splitting: false,
+      }),
+    ),
     // each page by itself: files that they shared would be asked for only once its own script has arrived
     ...pages.map((name) => page(name, join(renderer, name, 'start.ts'), pagesFolder)),
     withTests && page('main-window', join(root, 'tests', 'support', 'driven-page.ts'), drivenPagesFolder),
@@ -146,6 +148,11 @@ function wordsByLanguage(folder) {
     files.map((name) => [basename(name, '.json'), JSON.parse(readFileSync(join(folder, name), 'utf8'))]),
   );
 }
+
+const processesOfTheirOwn = {
+  'document-worker': 'pages/documents/document-worker.ts',
+  'input-helper': 'shell/desktop/input-helper/start.ts',
+};
 
 /** Run before the first script of a page. */
 const scripts = {

@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { fittedSize, type Size } from './picture-size.ts';
 import type {
   GlobalKeys,
+  InputHelper,
   Notice,
   NoticeOutcome,
   Picture,
@@ -32,6 +33,7 @@ export interface Computer {
   hasQuestionDialog: boolean;
   displays: ScreenDisplay[];
   cursor: Point | null;
+  inputHelper: InputHelper | null;
 }
 
 export const usualComputer = (): Computer => ({
@@ -55,6 +57,7 @@ export const usualComputer = (): Computer => ({
     },
   ],
   cursor: { x: 960, y: 540 },
+  inputHelper: null,
 });
 
 export function makeDesktop(computer: Computer) {

@@ -8,6 +8,7 @@ import type {
   LoadOutcome,
   PageEvents,
   PageGuard,
+  PageInput,
   Partition,
   ViewOptions,
   ViewPlace,
@@ -70,7 +71,11 @@ export function makePage(startAddress: string, partition: Partition, bridgeOrigi
       if (self.address.startsWith(`${bridgeOrigin}/`)) messages.push([channel, ...copied(values)]);
     },
     run: async (_script: string): Promise<unknown> => undefined,
-    input() {},
+    /** What the app gave the page to feel, oldest first. */
+    inputs: [] as PageInput[],
+    async input(event: PageInput): Promise<void> {
+      self.inputs.push(event);
+    },
     picture: async () => Buffer.alloc(0),
     guard: (guard: PageGuard) => void guards.push(guard),
     /** The page itself goes somewhere, as a pressed link or a sent form does. */

@@ -79,6 +79,8 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
     /** Only a browser can draw one: a test that needs it puts its own here. */
     withHiddenPage: (() => Promise.reject(new Error('there is no browser'))) as Shell['withHiddenPage'],
     forgetHistory() {},
+    inputHelper: () => computer.inputHelper,
+    windowProcess: async () => 1,
     askFrom,
     ask: <Channel extends RequestChannel>(channel: Channel, ...values: SentTo<Channel>) =>
       askFrom({}, channel, ...values),
@@ -153,6 +155,7 @@ function makeWindow(options: WindowOptions, partition: (name: string) => Partiti
     isVisible: (): boolean => self.visible,
     isFocused: (): boolean => self.focused,
     isMinimised: (): boolean => self.minimised,
+    isMinimisedByNow: async (): Promise<boolean> => self.minimised,
     isDestroyed: (): boolean => self.destroyed,
     bounds: () => ({ ...bounds }),
     show({ focus = true } = {}) {

@@ -11,6 +11,7 @@ import { startLoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { makeExchange } from './channels.ts';
 import { openDesktop, type OpenedDesktop } from './desktop/index.ts';
+import { findInputHelper } from './desktop/input-helper/find.ts';
 import { noDialogs } from './desktop/services.ts';
 import { openDialogs } from './dialogs.ts';
 import { openHiddenPages } from './hidden-pages.ts';
@@ -181,6 +182,11 @@ export function openShell(options: ShellOptions) {
     },
     fitPicture: backRoom.fitPicture,
     withHiddenPage: hiddenPages.withHiddenPage,
+    inputHelper: () => findInputHelper(buildFolder, { headless }),
+    async windowProcess() {
+      const { processInfo } = await found.connection.browser.send('SystemInfo.getProcessInfo');
+      return processInfo.find(({ type }) => type === 'browser')?.id ?? 0;
+    },
     forgetHistory: () => wishHistoryGone(app.folder('profile')),
     partition(partitionName) {
       const made =

@@ -233,8 +233,12 @@ export function openPage(
     setZoom: (factor) => page.inHost('zoomView', factor),
     setCookie: async (origin, cookie) => setCookie(await session, origin, cookie),
     send: (channel, ...values) => bridge?.send(channel, ...values),
-    run: (script) => act((view) => (bridge ? view.run(script) : view.look(script, shellContext))),
-    input: (event) => unheard(act((view) => giveInput(view, event))),
+    run: (script, { asGesture = Boolean(bridge) } = {}) =>
+      act((view) => {
+        const context = bridge ? undefined : shellContext;
+        return asGesture ? view.run(script, context) : view.look(script, context);
+      }),
+    input: (event) => act((view) => giveInput(view, event)),
     picture: (form) => act((view) => takePicture(view, form)),
     guard: navigation.setGuard,
     inHost: (name, ...values) =>

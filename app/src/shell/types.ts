@@ -25,6 +25,16 @@ export interface Shell {
     options: HiddenPageOptions,
     use: (page: HiddenPage) => Promise<Result>,
   ): Promise<Result>;
+  /** The program that gives the owner's own keyboard and mouse their input. None on a desktop that lets no program do so. */
+  inputHelper(): InputHelper | null;
+  /** The process to which the system counts the app's windows. */
+  windowProcess(): Promise<number>;
+}
+
+/** It reads a JSON request a line and answers each with a JSON line. */
+export interface InputHelper {
+  program: string;
+  args: string[];
 }
 
 export const ownPartition = 'persist:app';
@@ -97,6 +107,8 @@ export interface WindowOptions {
   kind?: 'normal' | 'panel';
   /** Windows open hidden. One that is filled with another page than an own one wears that page's title. */
   page: OwnPage | ViewOptions;
+  /** It wears `title` whatever page fills it. */
+  keepsTitle?: boolean;
   /** It stays above this one, and is closed with it. */
   parent?: ShellWindow;
 }
@@ -143,6 +155,8 @@ export interface ShellWindow {
   isVisible(): boolean;
   isFocused(): boolean;
   isMinimised(): boolean;
+  /** Asks the browser, which also knows of the window's own button. */
+  isMinimisedByNow(): Promise<boolean>;
   isDestroyed(): boolean;
   bounds(): Bounds;
   show(options?: { focus?: boolean }): void;
@@ -194,9 +208,13 @@ export interface ShellPage {
   setCookie(origin: string, cookie: Cookie): Promise<void>;
   /** Reaches the page's bridge; dropped when no own page stands there. Messages of one channel keep their order. */
   send(channel: string, ...values: unknown[]): void;
-  /** In a foreign page it sees the document, but nothing that the page's own scripts have defined or changed. */
-  run(script: string): Promise<unknown>;
-  input(event: PageInput): void;
+  /**
+   * In a foreign page it sees the document, but nothing that the page's own scripts have defined or changed. There only
+   * `asGesture` counts as an act of the owner, which may open a window or play sound.
+   */
+  run(script: string, options?: { asGesture?: boolean }): Promise<unknown>;
+  /** Resolves once the page has taken it. */
+  input(event: PageInput): Promise<void>;
   /**
    * None comes while the page is hidden or its window minimised. The browser draws at most 1.3 times the window's size:
    * of a larger view, ask for a picture that is no larger than that.
@@ -207,9 +225,13 @@ export interface ShellPage {
 }
 
 export type PageInput =
+  /** A character, "F5", or a name such as "Return", "Up" or "PageDown". */
   | { type: 'key'; key: string; modifiers?: ('Alt' | 'Control' | 'Meta' | 'Shift')[] }
+  /** Typed, a key for each character. */
   | { type: 'text'; text: string }
-  | { type: 'click'; x: number; y: number };
+  | { type: 'click'; x: number; y: number; button?: 'left' | 'right'; count?: 1 | 2 }
+  /** In pixels; upwards when negative. */
+  | { type: 'wheel'; x: number; y: number; down: number };
 
 export interface PageEvents {
   /** A new document has replaced the one before. */

@@ -167,7 +167,8 @@ export function openWindow(
   const page = openPage(ground, host, typeof options.page === 'string' ? 'own' : options.page, hear);
   page.inHost('fillWindow');
   const views = makeViewStack(page, (viewOptions) => openPage(ground, host, viewOptions, hear));
-  if (!isOwn) page.on('changed', () => act(({ setTitle }) => setTitle(page.title || options.title)));
+  if (!isOwn && !options.keepsTitle)
+    page.on('changed', () => act(({ setTitle }) => setTitle(page.title || options.title)));
   const leaveParent = options.parent?.on('closed', () => window.destroy());
 
   function hear(report: PageReport, from?: Page) {
@@ -236,6 +237,11 @@ export function openWindow(
     isVisible: () => isVisible && state !== 'minimized',
     isFocused: () => isFocused,
     isMinimised: () => state === 'minimized',
+    async isMinimisedByNow() {
+      const { windowId } = await made;
+      const { bounds: now } = await browser.send('Browser.getWindowBounds', { windowId });
+      return now.windowState === 'minimized';
+    },
     isDestroyed: () => isGone,
     bounds: () => ({ ...bounds }),
     show({ focus = true } = {}) {

@@ -6,10 +6,13 @@ export type Bus = dbus.MessageBus;
 export const { Variant } = dbus;
 export type Value<Kind = unknown> = dbus.Variant<Kind>;
 
-/** Null where there is no such bus. */
-export function connectBus(which: 'session' | 'system'): Promise<Bus | null> {
+/** Null where there is no such bus. Any other than the two is named by its address. */
+export function connectBus(which: 'session' | 'system' | { address: string }): Promise<Bus | null> {
   if (which === 'session' && !process.env.DBUS_SESSION_BUS_ADDRESS) return Promise.resolve(null);
-  const bus = which === 'session' ? dbus.sessionBus() : dbus.systemBus();
+  const bus =
+    which === 'system'
+      ? dbus.systemBus()
+      : dbus.sessionBus(which === 'session' ? {} : { busAddress: which.address });
   return new Promise((resolve) => {
     bus.once('connect', () => resolve(bus));
     // Stays for good: a missing or lost bus is an event, and an unheard one ends the process.

@@ -16,6 +16,7 @@ declare module 'x11' {
     off(name: 'event', listener: (event: XEvent) => void): void;
     /** Loads a part of the protocol that not every server has. */
     require(name: 'xtest', answer: Answer<XTest>): void;
+    require(name: 'randr', answer: Answer<XRandr>): void;
     /** Resolves when the server has done all that was asked before. */
     sync(): Promise<void>;
     terminate(): void;
@@ -43,7 +44,7 @@ declare module 'x11' {
     CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
-    QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number }>): void;
+    QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number; keyMask: number }>): void;
     GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void;
     TranslateCoordinates(
       from: number,
@@ -79,7 +80,23 @@ declare module 'x11' {
   export interface XTest {
     KeyPress: number;
     KeyRelease: number;
+    ButtonPress: number;
+    ButtonRelease: number;
+    MotionNotify: number;
+    /** `key` is a button's number for a button, and 0 for a move to a place. */
     FakeInput(type: number, key: number, time: number, window: number, x: number, y: number): void;
+  }
+
+  export interface XRandr {
+    GetScreenResourcesCurrent(
+      window: number,
+      answer: Answer<{ config_timestamp: number; crtcs: number[] }>,
+    ): void;
+    GetCrtcInfo(
+      crtc: number,
+      timestamp: number,
+      answer: Answer<{ x: number; y: number; width: number; height: number; mode: number }>,
+    ): void;
   }
 
   export interface XDisplay {
