@@ -55,6 +55,7 @@ import { approvalHost } from './windows/approval-host.ts';
 import { onSheetEvent } from './windows/card-attention.ts';
 import { chooseInOwnWindow, registerChooser } from './windows/chooser.ts';
 import { toggleLauncher } from './windows/launcher.ts';
+import { followControlSessions } from './windows/control-banner.ts';
 import {
   beginQuitting,
   createWindow,
@@ -152,6 +153,7 @@ function openProfile(buildFolder: string) {
     appFolder: payload ?? join(buildFolder, '..', '..'),
     appVersion: version,
     executors: executedKinds,
+    controlsComputer: () => shell.inputHelper() !== null,
     policy: publicView,
     shellVersion: () => app.version,
   });
@@ -165,6 +167,7 @@ function connectRooms() {
   announcePolicyChanges();
   announceRunNews();
   relayActionEvents();
+  followControlSessions();
   connectPages({ mainWindow, followTextSize });
   connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
   setSignInUi({ show: showSignInCard });

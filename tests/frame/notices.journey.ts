@@ -6,7 +6,7 @@ import { order } from '../support/cards.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { openHands } from '../support/hands.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
-import { videoEvents } from '../support/notices.ts';
+import { controlSession, videoEvents } from '../support/notices.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { sampleCards } from '../support/sample-cards.ts';
 import { reloadPage } from '../support/sidebar.ts';
@@ -170,11 +170,12 @@ test('the bar tells of cards that wait here, also after a reload, and of an agen
   await page.locator('#btn-workspace-back').click();
   await page.locator('#notice-bar').waitFor({ state: 'hidden' });
 
-  const session = { id: 'one', mode: 'browser' as const, agent_name: 'Noa', goal: 'Order flour' };
-  app.tellWindow('control:state', { reason: 'started', sessions: [session, { ...session, agent_name: '' }] });
+  const session = controlSession({ agent_name: 'Noa', goal: 'Order flour' });
+  const sessions = [session, { ...session, agent_name: '' }];
+  app.tellWindow('control:state', { reason: 'session_started', sessions });
   app.tellWindow('approvals:local', { count: 0, head: null, askers: [] });
   await app.text('#notice-bar').toMatch(/browser, browser\s+Noa: Order flour · Order flour\s+Stop/);
-  app.tellWindow('control:state', { reason: 'ended', sessions: [] });
+  app.tellWindow('control:state', { reason: 'session_ended', sessions: [] });
   await page.locator('#notice-bar').waitFor({ state: 'hidden' });
 });
 

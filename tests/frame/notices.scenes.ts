@@ -1,4 +1,4 @@
-import { bannerAddress, openLauncher, videoEvents } from '../support/notices.ts';
+import { bannerAddress, controlSession, openLauncher, videoEvents } from '../support/notices.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 import { sampleCards } from '../support/sample-cards.ts';
 import type { Scene } from '../support/scene.ts';
@@ -14,8 +14,8 @@ export const scenes: Scene[] = [
       app.showCard({ ...card, agent_id: 'agent-ben' });
   }),
   noticeScene('control', (app) => {
-    const sessions = [{ id: 'control', mode: 'computer' as const, agent_name: 'Ben', goal }];
-    app.tellWindow('control:state', { reason: 'started', sessions });
+    const sessions = [controlSession({ mode: 'computer', agent_name: 'Ben', goal })];
+    app.tellWindow('control:state', { reason: 'session_started', sessions });
   }),
   {
     name: 'mode-pill',

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { ownPageAddress } from '../../app/src/shared/own-origin.ts';
+import type { ControlSession } from '../../app/src/shared/records/action.ts';
 import type { VideoStage } from '../../app/src/shared/records/video.ts';
 import { sampleClip } from '../../practice-platform/media/sample-clip.ts';
 import type { PracticeApp } from './practice-app.ts';
@@ -13,6 +14,20 @@ export async function openLauncher(app: Pick<PracticeApp, 'pressShortcut' | 'pag
   await launcher.locator('#launcher-agent:enabled').waitFor();
   return launcher;
 }
+
+export const controlSession = (facts: Partial<ControlSession>): ControlSession => ({
+  id: 'one',
+  mode: 'browser',
+  goal: '',
+  agent_name: '',
+  agent_id: '',
+  expires_at: 0,
+  started_at: 0,
+  steps: 0,
+  last_op: '',
+  last_snapshot_id: '',
+  ...facts,
+});
 
 export const bannerAddress = (query: Record<string, string>) =>
   `${ownPageAddress('control-banner')}?${new URLSearchParams(query)}`;

@@ -1,6 +1,8 @@
-/** The owner's desktop: its tray, a picture of the screen, and how computer control finds its targets there. */
+/** The owner's desktop: its tray, a picture of the screen, and the agents that control a browser or the computer there. */
 import { dataAddress } from '../foundation/data-address.ts';
 import { deviceChanged } from '../foundation/event-hub.ts';
+import { sessionState, stopAll } from '../local-actions/control/live-sessions.ts';
+import { capabilities } from '../settings/build-identity.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { shell } from '../shell/index.ts';
 import { answer } from './registry.ts';
@@ -9,6 +11,11 @@ export function registerDesktopChannels() {
   answer('screen:capture', captureScreen);
   answer('app:has-tray', () => shell.desktop.tray.available());
   answer('app:quit', () => void setImmediate(() => shell.app.quit())); // once the page has its answer
+  answer('control:state', sessionState);
+  answer('control:stop', async () => {
+    await stopAll('stopped_by_owner');
+    return true;
+  });
   answer('control:options', controlOptions);
   answer('control:set-options', (next) => {
     if (typeof next?.ui_automation === 'boolean') saveConfig({ ui_automation: next.ui_automation });
@@ -28,6 +35,6 @@ async function captureScreen() {
 }
 
 const controlOptions = () => ({
-  supported: process.platform === 'win32',
+  supported: capabilities().computer_input,
   ui_automation: loadConfig().ui_automation !== false,
 });

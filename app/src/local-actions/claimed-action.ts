@@ -13,7 +13,7 @@ import { raise } from './action-events.ts';
 import { applyAnswer, askOwner, cardOf, ruleText, subjectOf } from './approval-card.ts';
 import { earlyEnds } from './early-ends.ts';
 import * as journal from './journal.ts';
-import { namedPlace, type Allowed, type Asked, type KindRow } from './kind-row.ts';
+import { namedPlace, type Allowed, type Asked, type KindRow, type SelfDecidedRow } from './kind-row.ts';
 import { rowOf } from './kinds.ts';
 import {
   actionRoute,
@@ -112,6 +112,7 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
   if (expired(action)) return earlyEnds.expiredBeforeStart;
   const row = rowOf(action.kind);
   if (!row) return earlyEnds.unsupported(action.kind);
+  if ('handle' in row) return handToItsOwn(claim, row);
 
   const asked = await shapeRequest(claim, row);
   if (await isWithdrawn(claim, claim.hadToWait)) return earlyEnds.runStoppedBeforeStart;
@@ -125,6 +126,12 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
   if (await isWithdrawn(claim, performance.now() - since > MOMENT_MS)) return earlyEnds.runStoppedBeforeStart;
   if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
   return execute(claim, row, { ...asked, ...permission, signal });
+}
+
+async function handToItsOwn({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {
+  trail.subject = cut(row.subject(action), 200);
+  if (row.actsAtOnce) journal.markExecuting(action.id);
+  return row.handle(action, signal);
 }
 
 /** Only a wait is worth a question to the platform. */
@@ -221,12 +228,14 @@ function failed({ signal, hasStarted = false }: Claim, failure: unknown): Outcom
 async function finish(claim: Claim, outcome: Outcome) {
   const { action, ownerFiles, video } = claim;
   const { id, kind, agent_name, run_id, conversation_id } = action;
-  const writeRow = settleRow(action, activityRow(claim, outcome));
+  const row = rowOf(kind);
+  const isLogged = !(row && 'leavesNoRow' in row);
+  const writeRow = isLogged && settleRow(action, activityRow(claim, outcome));
   await despiteFailure('journal', () => journal.markResultPending(id, outcome));
   const arrived = await report(claim, outcome);
   await despiteFailure('journal', () => (arrived ? journal.markAcknowledged(id) : journal.bumpAttempt(id)));
   countActionDone();
-  await despiteFailure('activity log', () => writeRow(ownerFiles.record));
+  await despiteFailure('activity log', () => writeRow && writeRow(ownerFiles.record));
   const { status } = outcome;
   raise('action:done', { id, kind, status, agent_name, run_id, conversation_id, ...(video && { video }) });
 }

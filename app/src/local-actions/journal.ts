@@ -153,7 +153,8 @@ export async function flushPendingStops(signal: AbortSignal): Promise<Flushed> {
   return flushed;
 }
 
-async function sendStop(sessionId: string, signal: AbortSignal) {
+/** Resolves when the platform holds the session's end, or knows no such session. */
+export async function sendStop(sessionId: string, signal?: AbortSignal) {
   const route = `/api/desktop/sessions/${segment(sessionId)}/stop`;
   await api('POST', route, undefined, { signal, timeoutMs: CALL_LIMIT }).catch((failure: PlatformError) => {
     if (failure.status !== 404) throw failure;

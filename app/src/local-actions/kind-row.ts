@@ -6,7 +6,7 @@ import type { LocalFacts } from '../shared/records/action.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import type { RenderedVideo } from '../shared/records/video.ts';
-import type { OutboxAction } from './outbox-action.ts';
+import type { OutboxAction, Outcome } from './outbox-action.ts';
 import type { ResourceKey } from './resource-locks.ts';
 
 type Soon<Value> = Value | Promise<Value>;
@@ -27,6 +27,17 @@ export interface KindRow {
   /** Where it changes files. The work folder that holds this folder gets a restore point first. */
   changedFolder?(asked: Asked): string | undefined;
   execute(allowed: Allowed): Promise<ActionResult>;
+}
+
+/** For actions that bring their own decision along: a control session is asked about once, for all its steps. */
+export interface SelfDecidedRow {
+  keys(action: OutboxAction): ResourceKey[];
+  subject(action: OutboxAction): string;
+  /** Its effect may begin at once, and a restart can't tell how far it came. */
+  actsAtOnce?: true;
+  /** Others write the activity log for it. */
+  leavesNoRow?: true;
+  handle(action: OutboxAction, signal: AbortSignal): Promise<Outcome>;
 }
 
 /** Stands for a row without keys whose code is read when its kind is first asked for. */

@@ -1,5 +1,6 @@
 /** The kinds of action that this build executes. The platform is told of exactly these. */
 import type { SUPPORTED_KINDS } from '../settings/build-identity.ts';
+import { controlEnd, controlSession, controlStep } from './control/kinds.ts';
 import { commandOutput, commandStop } from './executors/background-jobs.ts';
 import { clipboardRead, clipboardWrite } from './executors/clipboard.ts';
 import { runCommand } from './executors/commands.ts';
@@ -16,11 +17,11 @@ import { screenshot } from './executors/screenshot.ts';
 import { searchText } from './executors/search-text.ts';
 import { videoProbe, videoRender } from './executors/video.ts';
 import { writeFile } from './executors/write-file.ts';
-import { lateRow, type KindRow } from './kind-row.ts';
+import { lateRow, type KindRow, type SelfDecidedRow } from './kind-row.ts';
 
 export const localAi = () => import('./ai-programs/index.ts');
 
-const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow } = {
+const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow | SelfDecidedRow } = {
   notify: notice,
   screenshot,
   read_file: readFile,
@@ -47,12 +48,15 @@ const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow } = {
   agent_stop: lateRow(async () => (await localAi()).agentStop),
   agent_signin: lateRow(async () => (await localAi()).agentSignIn),
   mcp_call: lateRow(async () => (await localAi()).mcpCallRow),
+  control_session: controlSession,
+  control_step: controlStep,
+  control_end: controlEnd,
 };
 
 export function executedKinds(): string[] {
   return Object.keys(rows);
 }
 
-export function rowOf(kind: string): KindRow | undefined {
+export function rowOf(kind: string): KindRow | SelfDecidedRow | undefined {
   return Object.entries(rows).find(([name]) => name === kind)?.[1];
 }

@@ -6,6 +6,7 @@ import { api, type PlatformError } from '../platform/client.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import { raise } from './action-events.ts';
+import { reconcileSessionsOnBoot } from './control/live-sessions.ts';
 import { entries, flushResults, reconcileOnBoot } from './journal.ts';
 import { readAction, type Handling, type OutboxAction } from './outbox-action.ts';
 import { currentState, noteFacts, setPhase } from './service-state.ts';
@@ -67,9 +68,13 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
   async function boot() {
     setPhase('booting');
     reconcileOnBoot();
-    if (!loadConfig().device_id) return;
-    const announced = await device.announce({ signal });
-    if (announced === 'gone' && !signal.aborted) revoke('the server no longer knows this device');
+    if (loadConfig().device_id) {
+      const announced = await device.announce({ signal });
+      if (announced === 'gone' && !signal.aborted) revoke('the server no longer knows this device');
+    }
+    await reconcileSessionsOnBoot(signal).catch((failure: Error) =>
+      console.error(`session reconcile failed: ${failure.message}`),
+    );
   }
 
   /** Only the owner makes this computer a device again; until then the platform hears nothing of it. */

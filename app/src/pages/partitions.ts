@@ -1,5 +1,6 @@
 // Who lives where. A page can use whatever lies in its partition, so this table decides what a foreign site can reach.
 // The app's own pages have a partition of their own, which nothing here ever joins.
+import { controlPartition } from '../shared/own-origin.ts';
 import { shell } from '../shell/index.ts';
 import { samePlatform } from './platform-address.ts';
 
@@ -12,6 +13,8 @@ export const partitions = {
   outside: 'persist:outside',
   /** Call windows. Holds nothing of ours, and only in memory. */
   avatarCall: 'avatar-live',
+  /** The browser that agents drive. Holds nothing of ours, and only in memory. */
+  control: controlPartition,
 } as const;
 
 /** The two sides of the border that a linked page may stand on. */

@@ -9,7 +9,7 @@ export function localActionService(ownerFiles: OwnerFiles = {}): SessionService 
   return {
     start: () =>
       actions.startActionService({ register: registerDevice, announce: announceDevice }, ownerFiles),
-    stop: (reason) => actions.stopActionService(reason === 'signed_out' ? reason : 'app_stopped'),
+    stop: actions.stopActionService,
   };
 }
 

@@ -7,12 +7,16 @@ import { set } from './capability-switches.ts';
 import { openSettings, saveConfig } from './settings-record.ts';
 
 const revision = '0123456789abcdef0123456789abcdef01234567';
-const system = process.platform;
-const pretendSystem = (platform: string) => Object.defineProperty(process, 'platform', { value: platform });
 
 let appFolder: string;
-const open = (executors?: () => string[]) =>
-  openBuildIdentity({ appFolder, appVersion: '1.2.3', shellVersion: () => '99', executors });
+const open = (executors?: () => string[], controlsComputer?: () => boolean) =>
+  openBuildIdentity({
+    appFolder,
+    appVersion: '1.2.3',
+    shellVersion: () => '99',
+    executors,
+    controlsComputer,
+  });
 /** The only program on the search path. */
 const provideGit = (script: string) => writeFileSync(join(appFolder, 'git'), script, { mode: 0o755 });
 
@@ -21,10 +25,7 @@ beforeEach(() => {
   openSettings(appFolder);
   vi.stubEnv('PATH', appFolder);
 });
-afterEach(() => {
-  vi.unstubAllEnvs();
-  pretendSystem(system);
-});
+afterEach(() => void vi.unstubAllEnvs());
 
 test('a packaged build knows itself and asks no git', () => {
   provideGit(`#!/bin/sh\necho ${revision}`);
@@ -62,12 +63,12 @@ test('the handshake names what can be executed here, in the order of all kinds',
 });
 
 test.each([
-  { platform: 'linux', controls: true, steps: true, expected: [false, false, false] },
-  { platform: 'win32', controls: true, steps: true, expected: [true, true, true] },
-  { platform: 'win32', controls: true, steps: false, expected: [true, true, false] },
-  { platform: 'win32', controls: false, steps: true, expected: [true, false, false] },
-])('$platform, controls $controls, steps $steps', ({ platform, controls, steps, expected }) => {
-  pretendSystem(platform);
+  { helper: false, controls: true, steps: true, expected: [false, false, false] },
+  { helper: true, controls: true, steps: true, expected: [true, true, true] },
+  { helper: true, controls: true, steps: false, expected: [true, true, false] },
+  { helper: true, controls: false, steps: true, expected: [true, false, false] },
+])('input helper $helper, controls $controls, steps $steps', ({ helper, controls, steps, expected }) => {
+  open(undefined, () => helper);
   saveConfig({ ui_automation: controls });
   set('multi_step', steps);
   const { computer_input, ui_automation, multi_step } = capabilities();

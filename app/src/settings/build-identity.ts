@@ -58,6 +58,8 @@ interface Build {
   shellVersion: () => string;
   /** The kinds of action that can be executed here. */
   executors?: () => readonly string[];
+  /** Whether a program may use the owner's keyboard and mouse on this desktop. */
+  controlsComputer?: () => boolean;
   /** What the platform may know of the owner's policy now. */
   policy?: () => PublicPolicy;
 }
@@ -88,13 +90,13 @@ export function supportedKinds(): string[] {
 }
 
 export function capabilities() {
-  const onWindows = process.platform === 'win32';
-  const readsControls = onWindows && loadConfig().ui_automation !== false;
+  const computer_input = build.controlsComputer?.() ?? false;
+  const readsControls = computer_input && loadConfig().ui_automation !== false;
   return {
     os: process.platform,
     arch: process.arch,
     shell_version: build.shellVersion(),
-    computer_input: onWindows,
+    computer_input,
     displays_addressable: true,
     ui_automation: readsControls,
     multi_step: readsControls && enabled('multi_step'),

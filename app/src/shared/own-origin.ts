@@ -9,3 +9,6 @@ export const ownPages = ['main-window', 'launcher', 'approval-sheet', 'control-b
 export type OwnPage = (typeof ownPages)[number];
 
 export const ownPageAddress = (page: OwnPage) => `${ownOrigin}/${page}/index.html`;
+
+/** The storage of the browser that agents drive, which no other page uses. */
+export const controlPartition = 'control-browser';

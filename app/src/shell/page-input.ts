@@ -44,7 +44,8 @@ async function click(view: Session, { x, y, button = 'left', count = 1 }: PageIn
 
 async function pressKey(view: Session, name: string, held: (keyof typeof modifierBits)[] = []) {
   const modifiers = held.reduce((all, one) => all | modifierBits[one], 0);
-  const { text, ...key } = describeKey(name);
+  const isCapital = held.includes('Shift') && /^[a-z]$/.test(name);
+  const { text, ...key } = describeKey(isCapital ? name.toUpperCase() : name);
   const types = text && !held.some((one) => one !== 'Shift'); // a command types nothing
   const down = types ? ({ type: 'keyDown', text } as const) : ({ type: 'rawKeyDown' } as const);
   await view.send('Input.dispatchKeyEvent', { ...down, ...key, modifiers });

@@ -1,6 +1,7 @@
 /** One request to the helper that runs commands protected: a process of its own, a JSON line in, a JSON line out. */
 import { accessSync } from 'node:fs';
 import { join } from 'node:path';
+import { asciiJson } from '../../foundation/ascii-json.ts';
 import { powerShell } from '../../foundation/find-program.ts';
 import { startProgram } from '../../foundation/process-tree.ts';
 import { cut } from '../../shared/cut.ts';
@@ -64,12 +65,6 @@ export async function askHelper(
   if (inputFailure) throw new Error(`the protected-run helper closed early: ${inputFailure.message}`);
   const complaint = linesOf(said.stderr).find(Boolean);
   throw new Error(`the protected run did not answer${complaint ? cut(`: ${complaint}`, 200) : ''}`);
-}
-
-/** PowerShell reads its input in the console's code page, and only ASCII is the same in all of them. */
-function asciiJson(value: unknown): string {
-  const escaped = (unit: string) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`;
-  return JSON.stringify(value).replace(/[\u0080-\uffff]/g, escaped);
 }
 
 function lastRecord(printed: string): HelperAnswer['reply'] {

@@ -3,6 +3,7 @@ import type {
   ActionDone,
   ActionServiceState,
   ControlSession,
+  ControlStateUpdate,
   BackgroundCommand,
   CommandOutput,
   PageViewed,
@@ -122,6 +123,6 @@ export const events = {
   onApprovalReveal: tells<[card: { agent_id: string; conversation_id: string }]>().on('approval:reveal'),
   onLocalApprovals: tells<[waiting: LocalWaiting]>().on('approvals:local'),
   onLocalSignin: tells<[card: SignInCard]>().on('local-signin:update'),
-  onControlState: tells<[control: { reason: string; sessions: ControlSession[] }]>().on('control:state'),
+  onControlState: tells<[control: ControlStateUpdate]>().on('control:state'),
   onVideoProgress: tells<[progress: VideoProgress]>().on('video:progress'),
 };

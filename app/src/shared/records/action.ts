@@ -56,10 +56,26 @@ export interface ActionDone extends Omit<ActionOrigin, 'agent_id'> {
 
 /** A time in which an agent drives a browser or the computer itself. */
 export interface ControlSession {
+  /** The platform's. */
   id: string;
   mode: 'browser' | 'computer';
-  agent_name: string;
   goal: string;
+  /** Empty when unknown. */
+  agent_name: string;
+  agent_id: string;
+  /** In milliseconds since 1970, as `started_at`. */
+  expires_at: number;
+  started_at: number;
+  /** How many were asked for, whatever came of them. */
+  steps: number;
+  last_op: string;
+  /** Of the latest look. */
+  last_snapshot_id: string;
+}
+
+export interface ControlStateUpdate {
+  reason: 'session_started' | 'session_ended' | 'step';
+  sessions: ControlSession[];
 }
 
 /** How an action was decided, in the words of the activity log. Empty as far as it never came. */

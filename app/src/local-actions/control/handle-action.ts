@@ -1,0 +1,38 @@
+/** A control action's way from the claim to its report. */
+import { asText } from '../../foundation/outside-values.ts';
+import type { OutboxAction, Outcome } from '../outbox-action.ts';
+import { endSession } from './live-sessions.ts';
+import { startSession } from './start-session.ts';
+import { runStep } from './step.ts';
+
+export async function handle(action: OutboxAction, signal: AbortSignal): Promise<Outcome> {
+  return outcomeOf(await handleControlAction(action, signal));
+}
+
+export function handleControlAction(action: OutboxAction, signal: AbortSignal): Promise<object> {
+  signal.throwIfAborted();
+  const { kind, payload } = action;
+  switch (kind) {
+    case 'control_session':
+      return startSession(action, signal);
+    case 'control_step':
+      return runStep(payload);
+    case 'control_end':
+      return endSession(asText(payload.session_id), asText(payload.reason), { tellServer: false });
+    default:
+      throw new Error(`unknown control kind: ${kind}`);
+  }
+}
+
+/** A refused step is an answer like any other: the agent looks again and goes on. */
+function outcomeOf(answer: object): Outcome {
+  const result = answer as Record<string, unknown>;
+  const note = asText(result['note']);
+  if (result['cancelled']) return { status: 'cancelled', result, error: note };
+  if (result['expired']) return { status: 'expired', result, error: note };
+  if (result['approved'] === false && !result['error'])
+    return { status: 'denied', result: null, error: note || 'the owner declined the session' };
+  if (result['approved'] === false || result['error'] === 'no_active_session')
+    return { status: 'failed', result, error: note || asText(result['error']) };
+  return { status: 'completed', result, error: '' };
+}

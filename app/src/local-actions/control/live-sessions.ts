@@ -1,0 +1,145 @@
+/** The control sessions that are live now, and their end. Whoever ends one, it ends here, and at once. */
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { news } from '../../foundation/event-hub.ts';
+import { asList, asRecords, asText } from '../../foundation/outside-values.ts';
+import { record } from '../../owner-files/activity-log.ts';
+import { loadConfig } from '../../settings/settings-record.ts';
+import { cut } from '../../shared/cut.ts';
+import type { ControlSession, ControlStateUpdate } from '../../shared/records/action.ts';
+import type { ActivityEntry } from '../../shared/records/activity.ts';
+import { shell } from '../../shell/index.ts';
+import {
+  clearPendingStop,
+  flushPendingStops,
+  recordPendingStop,
+  sendStop,
+  type Flushed,
+} from '../journal.ts';
+import { release } from '../resource-locks.ts';
+
+export interface LiveSession {
+  facts: ControlSession;
+  expiry?: NodeJS.Timeout;
+  /** One for each step that is still running. */
+  running: Set<AbortController>;
+  /** Closes its window, or takes its hands off the keyboard. */
+  letGo?(): void;
+}
+
+export type SessionEndResult =
+  { ended: true; reason: string; steps: number } | { ended: false; reason: string; note: string };
+
+/** In the order in which they started. */
+const sessions = new Map<string, LiveSession>();
+
+/** Heard by the banner and the main window. */
+export const controlNews = news<[update: ControlStateUpdate]>();
+
+export const sessionState = (): ControlSession[] => [...sessions.values()].map(({ facts }) => ({ ...facts }));
+
+export const liveSession = (id: string) => sessions.get(id);
+
+export function addSession(session: LiveSession) {
+  sessions.set(session.facts.id, session);
+}
+
+/** As if it had never started. */
+export function withdrawSession(session: LiveSession) {
+  detach(session);
+  despiteFailure('journal', () => clearPendingStop(session.facts.id));
+}
+
+/** All that happens here is done before the first wait; what follows is the report to the platform. */
+export async function endSession(
+  id: string,
+  reason = '',
+  { tellServer = true } = {},
+): Promise<SessionEndResult> {
+  const session = sessions.get(id);
+  if (!session) return { ended: false, reason, note: 'no such session on this machine' };
+  const { facts } = session;
+  detach(session);
+  void record({ ...sessionRow(facts), status: 'ended', answer: reason || 'ended', steps: facts.steps });
+  emitState('session_ended');
+
+  if (!tellServer) despiteFailure('journal', () => clearPendingStop(id));
+  else {
+    despiteFailure('journal', () => recordPendingStop(id, reason || 'ended'));
+    await sendStop(id).then(
+      () => despiteFailure('journal', () => clearPendingStop(id)),
+      () => {}, // it waits in the journal
+    );
+  }
+  return { ended: true, reason, steps: facts.steps };
+}
+
+/** The ids of those that ended. Their reports run side by side. */
+export async function stopAll(reason = 'stopped_by_owner'): Promise<string[]> {
+  const ids = [...sessions.keys()];
+  await Promise.all(ids.map((id) => endSession(id, reason)));
+  return ids;
+}
+
+function detach(session: LiveSession) {
+  const { facts, running } = session;
+  clearTimeout(session.expiry);
+  for (const step of running) step.abort();
+  running.clear();
+  sessions.delete(facts.id);
+  despiteFailure('control', () => session.letGo?.());
+  release('computer', facts.id);
+}
+
+export function emitState(reason: ControlStateUpdate['reason']) {
+  try {
+    controlNews.tell({ reason, sessions: sessionState() });
+  } catch (failure) {
+    console.error(`control state listener failed: ${(failure as Error).message}`);
+  }
+}
+
+export function sessionRow({ id, mode, goal, agent_id, agent_name }: ControlSession) {
+  return {
+    type: 'session',
+    owner_id: loadConfig().owner_id ?? '',
+    agent_id,
+    agent_name,
+    kind: 'control_session',
+    subject: `${mode}: ${cut(goal, 200)}`,
+    session_id: id,
+  } satisfies Partial<ActivityEntry>;
+}
+
+/** The platform hears of every session that a crash or a lost connection ended without it. */
+export async function reconcileSessionsOnBoot(signal: AbortSignal): Promise<Flushed> {
+  takeOlderFile(join(shell.app.folder('profile'), 'control-sessions.json'));
+  const flushed = await flushPendingStops(signal);
+  const { acknowledged, kept } = flushed;
+  if (acknowledged.length + kept.length)
+    console.log(
+      `[control] boot reconcile: released ${acknowledged.length} orphaned session(s), ${kept.length} still to report`,
+    );
+  return flushed;
+}
+
+/** An older app kept its live sessions there. */
+function takeOlderFile(file: string) {
+  let rows: unknown;
+  try {
+    rows = JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return; // there is none, or nothing that can be read
+  }
+  if (!Array.isArray(rows)) return;
+  for (const { id } of asRecords(asList(rows))) if (id) recordPendingStop(asText(id), 'app_restarted');
+  rmSync(file, { force: true });
+}
+
+function despiteFailure(name: string, step: () => unknown) {
+  try {
+    step();
+  } catch (failure) {
+    console.error(`${name} failed for a control session: ${(failure as Error).message}`);
+  }
+}

@@ -1,0 +1,30 @@
+/** What the looks of both modes share: their ids, and a picture that is small enough to send. */
+import { randomUUID } from 'node:crypto';
+import { shell, type Picture } from '../../shell/index.ts';
+
+/** What made the observation. */
+export const SOURCE = 'chromium';
+export const MAX_SHOT_CHARS = 170_000;
+/** The first form of every picture. */
+export const shotForm = { maxWidth: 1280, jpegQuality: 62 };
+
+const LEAST_QUALITY = 28;
+const charsOf = ({ bytes }: Picture) => bytes.length * 1.37;
+
+export const newSnapshotId = () => `snap_${Date.now().toString(36)}_${randomUUID().slice(0, 8)}`;
+
+/** `image` has the first form already. A field of `extra` wins. */
+export async function shotResult<Extra extends object>(image: Picture, extra: Extra) {
+  let shot = image;
+  for (let { jpegQuality } = shotForm; charsOf(shot) > MAX_SHOT_CHARS && jpegQuality > LEAST_QUALITY;) {
+    jpegQuality -= 12;
+    shot = await shell.fitPicture(image.bytes, { jpegQuality });
+  }
+  return {
+    done: true,
+    screenshot_base64: shot.bytes.toString('base64'),
+    image_width: shot.width,
+    image_height: shot.height,
+    ...extra,
+  };
+}

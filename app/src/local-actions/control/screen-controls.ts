@@ -1,0 +1,103 @@
+/** The controls of the window in front, as the input helper reads them. */
+import { asList, asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
+import { capabilities } from '../../settings/build-identity.ts';
+import { cut } from '../../shared/cut.ts';
+import { shell } from '../../shell/index.ts';
+import type { Display } from '../display-list.ts';
+import { psCommand } from './input-helper.ts';
+import type { LiveSession } from './live-sessions.ts';
+
+/** Places are fractions of the display. */
+export interface UiControl {
+  i: number;
+  type: string;
+  name: string;
+  fx: number;
+  fy: number;
+  fw: number;
+  fh: number;
+  password: boolean;
+}
+
+export interface FrontWindow {
+  window: string;
+  process: string;
+  /** Tells windows of one name apart. */
+  hwnd: string;
+}
+
+/** What a look listed, for the steps that refer to it. */
+export interface ScreenLook {
+  snapshot_id: string;
+  display_index: number;
+  elements: UiControl[];
+  front: FrontWindow;
+}
+
+const UI_MAX_ELEMENTS = 120;
+const UI_WALK_BUDGET_MS = 1200;
+const OFF_MS = 60_000;
+
+let uiOffUntil = 0;
+
+/** By session: the latest look's, and the display on which the session is. */
+export const screenLooks = new WeakMap<LiveSession, ScreenLook>();
+
+/** Undefined when there are none to name: the look is then a picture alone. */
+export async function readUiElements(
+  display: Display,
+  snapshotId: string,
+  signal: AbortSignal,
+): Promise<Pick<ScreenLook, 'elements' | 'front'> | undefined> {
+  if (!capabilities().ui_automation || Date.now() < uiOffUntil) return undefined;
+  try {
+    const request = {
+      op: 'elements',
+      snapshot: snapshotId,
+      on_display: display.index,
+      exclude_pid: await shell.windowProcess(),
+      max: UI_MAX_ELEMENTS,
+      budget_ms: UI_WALK_BUDGET_MS,
+    };
+    const reply = await psCommand(request, { timeoutMs: 8000, signal });
+    const kept = asRecords(asList(reply.elements)).filter(isOnDisplay).slice(0, UI_MAX_ELEMENTS);
+    // the index that the agent names has to be the one that the helper knows
+    if (!kept.length || kept.some(({ i }, at) => i !== at)) return undefined;
+    return { elements: kept.map(readControl), front: readFront(reply) };
+  } catch (failure) {
+    if (signal.aborted) throw failure;
+    uiOffUntil = Date.now() + OFF_MS;
+    return undefined;
+  }
+}
+
+/** Undefined when the helper can't say. */
+export async function frontWindow(signal: AbortSignal): Promise<FrontWindow | undefined> {
+  try {
+    return readFront(await psCommand({ op: 'ui_front' }, { timeoutMs: 5000, signal }));
+  } catch (failure) {
+    if (signal.aborted) throw failure;
+    return undefined;
+  }
+}
+
+function readFront({ window, process, hwnd }: Fields): FrontWindow {
+  return { window: cut(asText(window), 120), process: cut(asText(process), 60), hwnd: asText(hwnd) };
+}
+
+function isOnDisplay({ fx, fy }: Fields): boolean {
+  return [fx, fy].every((part) => typeof part === 'number' && part >= 0 && part <= 1);
+}
+
+function readControl({ type, name, fx, fy, fw, fh, password }: Fields, i: number): UiControl {
+  return {
+    i,
+    type: cut(asText(type), 24),
+    name: cut(asText(name), 80),
+    fx: Number(fx),
+    fy: Number(fy),
+    fw: Number(fw) || 0,
+    fh: Number(fh) || 0,
+    password: password === true,
+  };
+}

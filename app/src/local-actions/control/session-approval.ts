@@ -1,0 +1,78 @@
+/** The one decision for a whole session: the owner's standing permissions, else a card. */
+import { asText } from '../../foundation/outside-values.ts';
+import { decide } from '../../permissions/decision.ts';
+import { cut } from '../../shared/cut.ts';
+import type { ControlSession } from '../../shared/records/action.ts';
+import type { ApprovalView } from '../../shared/records/approval.ts';
+import type { RememberOption } from '../../shared/records/permission.ts';
+import { applyAnswer, askOwner } from '../approval-card.ts';
+import type { OutboxAction } from '../outbox-action.ts';
+
+/** `decision` is for the activity log; a refusal is what the agent gets. */
+export type SessionApproval =
+  | { approved: true; minutes: number; decision: string }
+  | { approved: false; note: string; cancelled?: true; expired?: true; code?: string };
+
+type Asker = Pick<ControlSession, 'agent_id' | 'agent_name' | 'mode' | 'goal'>;
+
+const limits = { usual: 5, least: 1, most: 20 };
+
+const browserSessions: RememberOption = {
+  id: 'browser_sessions',
+  type: 'rule',
+  rule: { effect: 'allow', kind: 'control_session', pattern: 'browser' },
+};
+
+export async function askSessionApproval(action: OutboxAction, asker: Asker): Promise<SessionApproval> {
+  const minutes = minutesOf(action.payload.minutes);
+  const approved = (decision: string) => ({ approved: true, minutes, decision }) as const;
+  const refused = (note: string, more = {}) => ({ approved: false, note, ...more }) as const;
+  // for runs on a profile of their own, where nobody sits
+  if (process.env['QV_DESKTOP_AUTOAPPROVE_CONTROL'] === '1' && process.env['QV_DESKTOP_USERDATA'])
+    return approved('test hook');
+
+  const { agent_id, agent_name, mode, goal } = asker;
+  const request = { kind: 'control_session', agent_id, agent_name, session_mode: mode };
+  const { decision, reason } = decide(request);
+  if (decision === 'deny') return refused(`this computer's permission policy refused the session: ${reason}`);
+  if (decision === 'allow') return approved(reason);
+
+  const card: ApprovalView = {
+    agent_id,
+    agent_name,
+    kind: 'control_session',
+    conversation_id: action.conversation_id || asText(action.payload.conversation_id),
+    subject: cut(goal, 600),
+    session_mode: mode,
+    minutes,
+    remember: mode === 'browser' ? [browserSessions] : [],
+    allow_bypass: false,
+    deny_pattern: mode,
+  };
+  const answer = await askOwner(card, action);
+  switch (answer.choice) {
+    case 'withdrawn':
+      return refused(
+        'the run that asked for this session was stopped before the owner answered; the request was withdrawn and nothing was executed',
+        { cancelled: true, code: 'run_stopped' },
+      );
+    case 'cancelled':
+      return refused('the desktop app stopped before the owner answered; nobody declined the session', {
+        cancelled: true,
+        code: 'not_started',
+      });
+    case 'expired':
+      return refused('the request expired before the owner answered; nothing was executed', {
+        expired: true,
+        code: 'expired_under_dialog',
+      });
+  }
+  const isRemembered = applyAnswer(answer, card, request);
+  if (answer.choice === 'deny') return refused('');
+  return approved(isRemembered ? 'allowed (remembered)' : 'allowed once');
+}
+
+/** Fractions stay. */
+function minutesOf(asked: unknown): number {
+  return Math.min(limits.most, Math.max(limits.least, Number(asText(asked)) || limits.usual));
+}

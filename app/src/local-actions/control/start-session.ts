@@ -1,0 +1,105 @@
+/** A control session begins: asked for, allowed, then live until its time is up. */
+import { asText } from '../../foundation/outside-values.ts';
+import { record } from '../../owner-files/activity-log.ts';
+import { recordPendingStop } from '../journal.ts';
+import type { OutboxAction } from '../outbox-action.ts';
+import { acquire, ownerOf } from '../resource-locks.ts';
+import { createControlBrowser } from './control-browser.ts';
+import { resetInputHelper } from './input-helper.ts';
+import {
+  addSession,
+  emitState,
+  endSession,
+  liveSession,
+  sessionRow,
+  withdrawSession,
+  type LiveSession,
+} from './live-sessions.ts';
+import { askSessionApproval } from './session-approval.ts';
+
+const MINUTE = 60_000;
+
+export type SessionStartResult =
+  | { approved: true; minutes: number; session_id: string; mode: 'browser' | 'computer' }
+  | { approved: true; minutes: number; already_active: true }
+  | { approved: false; error: string; note: string; busy_session_id?: string }
+  | { approved: false; note: string; cancelled?: true; expired?: true; code?: string };
+
+export async function startSession(action: OutboxAction, signal: AbortSignal): Promise<SessionStartResult> {
+  const { payload } = action;
+  const id = asText(payload.session_id);
+  if (!id)
+    return { approved: false, error: 'missing_session_id', note: 'control_session without a session_id' };
+  const live = liveSession(id);
+  if (live) {
+    const minutes = Math.max(1, Math.round((live.facts.expires_at - Date.now()) / MINUTE));
+    return { approved: true, minutes, already_active: true };
+  }
+
+  const mode = payload.mode === 'computer' ? 'computer' : 'browser';
+  const holder = mode === 'computer' ? ownerOf('computer') : '';
+  if (holder && holder !== id)
+    return busy(holder, `${drivenBy(holder)}; wait for it to end or ask the owner to stop it`);
+
+  // the action's own name first: a payload could borrow another agent's permissions
+  const asker = {
+    agent_id: action.agent_id || asText(payload.agent_id),
+    agent_name: action.agent_name || asText(payload.agent_name),
+    mode,
+    goal: asText(payload.goal),
+  } as const;
+  const approval = await askSessionApproval(action, asker);
+  if (signal.aborted) {
+    const note = 'the app stopped before the control session started';
+    return { approved: false, note, cancelled: true, code: 'not_started' };
+  }
+  if (!approval.approved) return approval;
+  const { minutes, decision } = approval;
+
+  if (mode === 'computer') {
+    const { ok, owner } = acquire('computer', id);
+    if (!ok) return busy(owner, `session ${owner} took the keyboard and mouse while the dialog was open`);
+  }
+  const now = Date.now();
+  const session: LiveSession = {
+    facts: {
+      id,
+      ...asker,
+      expires_at: now + minutes * MINUTE,
+      started_at: now,
+      steps: 0,
+      last_op: '',
+      last_snapshot_id: '',
+    },
+    running: new Set(),
+  };
+  addSession(session);
+  try {
+    recordPendingStop(id, 'app_restarted'); // should the app die, its next start tells the platform
+    const expire = () => liveSession(id) === session && void endSession(id, 'expired');
+    session.expiry = setTimeout(expire, minutes * MINUTE + 500).unref();
+    if (mode === 'browser') createControlBrowser(session);
+    else session.letGo = () => resetInputHelper('session ended');
+  } catch (failure) {
+    withdrawSession(session);
+    throw failure;
+  }
+  void record({
+    ...sessionRow(session.facts),
+    decision: 'ask',
+    decided_by: decision,
+    answer: decision,
+    status: 'started',
+  });
+  emitState('session_started');
+  return { approved: true, minutes, session_id: id, mode };
+}
+
+function busy(busy_session_id: string, note: string) {
+  return { approved: false, error: 'computer_busy', note, busy_session_id } as const;
+}
+
+function drivenBy(holder: string): string {
+  const name = liveSession(holder)?.facts.agent_name;
+  return `the keyboard and mouse are already driven by session ${holder}${name ? ` (agent "${name}")` : ''}`;
+}

@@ -1,0 +1,36 @@
+/** One step of a live session, within its time. */
+import { asText } from '../../foundation/outside-values.ts';
+import { browserStep } from './browser-step.ts';
+import { Cancelled, withDeadline } from './cancellable.ts';
+import { computerStep } from './computer-step.ts';
+import { emitState, endSession, liveSession } from './live-sessions.ts';
+
+export async function runStep(payload: Record<string, unknown>): Promise<object> {
+  const id = asText(payload['session_id']);
+  const session = liveSession(id);
+  if (session && session.facts.expires_at <= Date.now()) void endSession(id, 'expired');
+  if (!session || session !== liveSession(id))
+    return { error: 'no_active_session', note: 'session missing, expired, or stopped by the owner' };
+
+  const { facts, running } = session;
+  const op = asText(payload['op']);
+  const step = new AbortController();
+  running.add(step);
+  facts.steps++;
+  facts.last_op = op;
+  emitState('step');
+  try {
+    const execute = facts.mode === 'computer' ? computerStep : browserStep;
+    const label = `${facts.mode} step "${op || 'unknown'}"`;
+    return await withDeadline(execute(session, payload, step.signal), label, step.signal);
+  } catch (failure) {
+    if (failure instanceof Cancelled) {
+      const note = 'the session ended before this step finished; nothing further was executed';
+      return { error: 'cancelled', cancelled: true, note };
+    }
+    step.abort(); // what still runs of it fails at its next pause
+    throw failure;
+  } finally {
+    running.delete(step);
+  }
+}

@@ -1,0 +1,72 @@
+// The strip at the top of the screen for as long as an agent controls a browser or the computer, with the button that
+// ends it. The main window hears of every change too.
+import { tellWindow } from '../foundation/event-hub.ts';
+import { controlNews, sessionState } from '../local-actions/control/live-sessions.ts';
+import { currentLang, tm } from '../settings/main-words.ts';
+import { cut } from '../shared/cut.ts';
+import { ownPageAddress } from '../shared/own-origin.ts';
+import type { ControlSession } from '../shared/records/action.ts';
+import { shell, type ShellWindow } from '../shell/index.ts';
+import { keepToOwnPages } from './own-pages.ts';
+
+const WIDTH = 660;
+const HEIGHT = 44;
+const TOP = 6;
+
+let banner: { window: ShellWindow; named: string } | undefined;
+
+export function followControlSessions() {
+  return controlNews.listen((update) => {
+    showBannerFor(update.sessions);
+    tellWindow('control:state', update);
+  });
+}
+
+/** It names one session for as long as that lives, then the computer's, else the first. */
+function showBannerFor(sessions: ControlSession[]) {
+  if (!sessions.length) {
+    banner?.window.destroy();
+    banner = undefined;
+    return;
+  }
+  if (banner && sessions.some(({ id }) => id === banner?.named)) return;
+  const session = sessions.find(({ mode }) => mode === 'computer') ?? sessions[0]!;
+  const window = banner?.window ?? openBanner();
+  banner = { window, named: session.id };
+  void window.page.load(`${ownPageAddress('control-banner')}?${wordsFor(session)}`);
+  window.show({ focus: false });
+}
+
+function openBanner(): ShellWindow {
+  const area = shell.desktop.screens.displays().find(({ primary }) => primary)?.workArea;
+  const { x, y, width } = area ?? { x: 0, y: 0, width: 1440 };
+  const window = shell.openWindow({
+    title: 'Zevovozo',
+    width: Math.min(WIDTH, width - 80),
+    height: HEIGHT,
+    kind: 'panel',
+    page: 'control-banner',
+  });
+  window.setBounds({ x: x + Math.round((width - WIDTH) / 2), y: y + TOP });
+  keepToOwnPages(window.page);
+  // while an agent is at the controls there is always a way to stop it
+  const renew = () => {
+    if (banner?.window !== window) return;
+    banner = undefined;
+    window.destroy();
+    showBannerFor(sessionState());
+  };
+  window.page.on('gone', renew);
+  window.on('closed', renew);
+  return window;
+}
+
+const wordsFor = ({ agent_name, goal, mode }: ControlSession) =>
+  new URLSearchParams({
+    agent: agent_name,
+    goal: cut(goal, 80),
+    mode,
+    text: tm('banner_driving', { agent: agent_name || tm('agent') }),
+    stop: tm('banner_stop'),
+    lang: currentLang(),
+  });
