@@ -58,6 +58,7 @@ export const areas = {
     paths: [
       '/practice/pages',
       '/practice/website',
+      '/practice/orders',
       '/apps/{app}/editor',
       '/credit-usage',
       '/agents-live',

@@ -2,6 +2,7 @@
 // benchmark all see the same.
 import type { Script } from '../agents/script.ts';
 import { browse, computer } from './browsing.ts';
+import { order, type } from './control.ts';
 import { access, approval, ask, question } from './decisions.ts';
 import { badfiles, files } from './files.ts';
 import { links } from './links.ts';
@@ -44,6 +45,8 @@ const scenes = new Map<string, (amount?: number) => Script>(
     links,
     job,
     tool,
+    order,
+    type,
   }),
 );
 
