@@ -104,7 +104,7 @@ export const areas = {
     ],
     load: () => import('./tasks/area.ts'),
   },
-  'time-clock': { paths: ['/api/time-clock'], load: () => import('./time-clock/area.ts') },
+  'time-clock': { paths: ['/api/time-clock', '/practice/clock'], load: () => import('./time-clock/area.ts') },
   webhooks: { paths: ['/api/agent-webhooks', '/practice/hooks'], load: () => import('./webhooks/area.ts') },
   whatsapp: {
     paths: ['/api/agents/whatsapp', '/api/agents/whatsapp-routed-map', '/api/agents/{agent}/whatsapp'],

@@ -35,7 +35,7 @@ export type Routes = Record<string, (call: Call) => Reply | Promise<Reply>>;
 /** Thrown where a call cannot go on; the caller gets it as `{detail}`, a sentence or a record such as `{code, message}`. */
 export class Refusal extends Error {
   readonly status: number;
-  readonly detail: string | Record<string, unknown>;
+  readonly detail: string | Record<string, unknown> | unknown[];
 
   constructor(status: number, detail: Refusal['detail']) {
     super(typeof detail === 'string' ? detail : JSON.stringify(detail));

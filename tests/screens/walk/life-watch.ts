@@ -23,6 +23,8 @@ export async function watchLife(page: Page) {
   const all = await page.evaluateHandle(noteWhatStarts);
   return async () =>
     (await all.jsonValue()).flatMap((started) => {
+      // React hears of the page's selection from its first screen on, for as long as the page lives
+      if (started.what === 'selectionchange' && started.kind === 'listener') return [];
       const where = placeInScreen(started.stack);
       return where ? [{ ...started, where }] : [];
     });

@@ -65,11 +65,14 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
   /** The tabs inside a panel come before the next tab beside it. */
   async function eachTab(visit: () => Promise<void>) {
     const seen = new Set<string>();
-    const tabs = box.locator('[role=tab]:visible:enabled');
+    const tabs = box.locator(':is([role=tab], a.ns-tab):visible:enabled');
     for (;;) {
       await visit();
       const all = await tabs.evaluateAll((found) =>
-        found.map((tab) => ({ id: tab.dataset.tab ?? tab.textContent, isOpen: tab.ariaSelected === 'true' })),
+        found.map((tab) => ({
+          id: tab.dataset.tab ?? tab.textContent,
+          isOpen: tab.ariaSelected === 'true' || tab.ariaCurrent === 'page',
+        })),
       );
       for (const { id, isOpen } of all) if (isOpen) seen.add(id);
       const next = all.findLastIndex(({ id }) => !seen.has(id));
@@ -141,7 +144,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
     let takeBack = answerAllCalls(app, { status: 500 });
     let judged = 0;
     const sentences = box.locator('[role=alert]:visible', { hasText: /\S/ });
-    const retries = box.getByRole('button', { name: 'Try again' });
+    const retries = box.getByRole('button', { name: /^(Try again|Retry)$/ });
     async function visit() {
       await settle();
       note(...(await look()));

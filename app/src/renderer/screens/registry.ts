@@ -75,6 +75,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     button: 'btn-time-clock',
     chatWith: ['operations'],
     paths: { home: '/time-clock', routes: ['/time-clock', '/time-clock/:section'] },
+    load: () => import('../web-screens/time-clock/index.ts'),
   },
   channels: { title: 'page_channels', button: 'btn-page-channels', chatWith: [] },
   agent_perms: { title: 'page_agent_perms', button: 'btn-page-agent-perms', chatWith: [] },

@@ -8,7 +8,7 @@ export function csvCell(value: unknown): string {
 }
 
 /** For `saveFile`. Without the byte-order mark, spreadsheets misread every letter beyond ASCII. */
-export function csvFile(rows: unknown[][]): Blob {
-  const lines = rows.map((cells) => cells.map(csvCell).join(','));
+export function csvFile(rows: unknown[][], written = csvCell): Blob {
+  const lines = rows.map((cells) => cells.map(written).join(','));
   return new Blob([`\ufeff${lines.join('\r\n')}`], { type: 'text/csv;charset=utf-8' });
 }

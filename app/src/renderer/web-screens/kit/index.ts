@@ -10,6 +10,7 @@ export { Dialog } from './dialog.tsx';
 export { Field, NumberInput, ParsedInput, readNumber, Switch, TextInput } from './fields.tsx';
 export { Guard } from './guard.tsx';
 export { Icon } from './icon.tsx';
+export { Loaded, type LoadedProps } from './loaded.tsx';
 export { ErrorLine, Placeholder } from './notes.tsx';
 export { HeaderActions, Places } from './places.tsx';
 export { Table, type Column, type PhoneRow } from './table.tsx';

@@ -8,6 +8,8 @@ export interface Read<Answer> {
   error: unknown;
   /** After a change, and for "Try again". It never fails. `quiet` keeps what is shown until the answer has come. */
   reload(how?: { quiet?: boolean }): Promise<void>;
+  /** For a write that answers what is read here. */
+  put(data: Answer): void;
 }
 
 /**
@@ -49,5 +51,13 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
     };
   }, [reload]);
 
-  return { data: isOfKey ? state.data : undefined, error: isOfKey ? state.error : undefined, reload };
+  const put = useCallback(
+    (data: Answer) => {
+      begin.current?.(); // an older answer on its way counts no more
+      setState({ key, data });
+    },
+    [key],
+  );
+
+  return { data: isOfKey ? state.data : undefined, error: isOfKey ? state.error : undefined, reload, put };
 }

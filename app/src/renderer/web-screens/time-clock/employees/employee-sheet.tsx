@@ -1,0 +1,244 @@
+import { useId, useState } from 'react';
+import { localTimeZone } from '../../../../shared/zoned-time.ts';
+import { Dialog, Field, NumberInput, TextInput } from '../../kit/index.ts';
+import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
+import { weekdayName } from '../format.ts';
+import { Shown } from '../parts.tsx';
+import type { Schedule, TimeClockEmployee } from '../records.ts';
+import { timeClock } from '../routes.ts';
+import { useTimeClock } from '../time-clock.ts';
+import { useWork } from '../use-work.ts';
+import { t } from '../words.ts';
+import { CURRENCY_CHOICES, weekOrder, weekStartOf, WORKING_DAY } from '../work-rules.ts';
+import { employeeBody, employeeFormValues, type EmployeeForm } from './employee-form.ts';
+import { PersonalLinkSection } from './personal-link.tsx';
+
+interface SheetProps {
+  /** Nothing for a new one. */
+  employee?: TimeClockEmployee;
+  onClose(): void;
+  /** With the new employee, if that is what was made. */
+  onSaved(created?: TimeClockEmployee): void;
+}
+
+export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
+  const { toast } = useScreen();
+  const { lang, LANGUAGES } = useI18n();
+  const { overview, settings } = useTimeClock();
+  const { busy, error, setError, run } = useWork();
+  const [form, setForm] = useState(() => employeeFormValues(employee, settings.data, lang));
+  const sites = useRead('sites', timeClock.sites);
+  const currencies = useId();
+
+  const text = (key: Exclude<keyof EmployeeForm, 'schedule'>) => ({
+    value: form[key],
+    onChange: (value: string) => setForm((before) => ({ ...before, [key]: value })),
+  });
+  const choice = (key: 'language' | 'pay_type' | 'site_id') => ({
+    value: form[key],
+    onChange: ({ target }: { target: HTMLSelectElement }) => text(key).onChange(target.value),
+  });
+
+  function save() {
+    const checked = employeeBody(form, settings.data, lang);
+    if ('wrong' in checked) return setError(t(checked.wrong));
+    return run(async () => {
+      if (employee) await timeClock.changeEmployee(employee.id, checked.body);
+      else if (settings.data?.exists === false) await saveFirstSettings();
+      const created = employee ? undefined : await timeClock.addEmployee(checked.body);
+      toast(t(employee ? 'saved' : 'employeeAdded'), 'ok');
+      void overview.reload({ quiet: true });
+      onSaved(created?.id ? created : undefined);
+    });
+  }
+
+  /** The business gets its zone from this computer, with its first employee. */
+  async function saveFirstSettings() {
+    await timeClock.saveSettings({ timezone: localTimeZone(), language: lang });
+    void settings.reload({ quiet: true });
+  }
+
+  const setStatus = (status: 'active' | 'inactive') =>
+    run(async () => {
+      await timeClock.changeEmployee(employee!.id, { status });
+      toast(t(status === 'active' ? 'restored' : 'deactivated'), 'ok');
+      void overview.reload({ quiet: true });
+      onSaved();
+    });
+
+  return (
+    <Dialog
+      side
+      title={employee ? <bdi>{employee.name}</bdi> : t('newEmployee')}
+      closeLabel={t('close')}
+      onClose={onClose}
+      busy={busy}
+      error={error}
+      onSubmit={save}
+      actions={
+        <>
+          {employee && (
+            <button
+              type="button"
+              className={employee.isActive ? 'danger web-start' : 'web-start'}
+              disabled={busy}
+              onClick={() => setStatus(employee.isActive ? 'inactive' : 'active')}
+            >
+              {t(employee.isActive ? 'deactivate' : 'restore')}
+            </button>
+          )}
+          <button type="button" disabled={busy} onClick={onClose}>
+            {t('cancel')}
+          </button>
+          <button type="submit" className="primary" disabled={busy}>
+            {t(employee ? 'save' : 'addEmployee')}
+          </button>
+        </>
+      }
+    >
+      {employee?.isActive && <PersonalLinkSection employeeId={employee.id} />}
+      <section className="tc-part">
+        <h3>{t('details')}</h3>
+        <Field label={t('fullName')}>
+          <TextInput {...text('name')} autoComplete="off" data-autofocus={employee ? undefined : true} />
+        </Field>
+        <div className="web-grid">
+          <Field label={t('role')}>
+            <TextInput {...text('title')} />
+          </Field>
+          <Field label={t('department')}>
+            <TextInput {...text('department')} />
+          </Field>
+          <Field label={t('phone')}>
+            <TextInput {...text('phone')} type="tel" className="web-ltr" autoComplete="off" />
+          </Field>
+          <Field label={t('email')}>
+            <TextInput {...text('email')} type="email" className="web-ltr" autoComplete="off" />
+          </Field>
+          <Field label={t('employeeNumber')}>
+            <TextInput {...text('employee_number')} dir="ltr" className="web-ltr" />
+          </Field>
+          <Field label={t('startDate')}>
+            <TextInput {...text('start_date')} type="date" />
+          </Field>
+        </div>
+        <Field label={t('language')}>
+          <select {...choice('language')}>
+            <option value="">{t('businessLanguage')}</option>
+            {LANGUAGES.map(({ code, label }) => (
+              <option key={code} value={code}>
+                {label}
+              </option>
+            ))}
+          </select>
+        </Field>
+      </section>
+      <section className="tc-part">
+        <h3>{t('pay')}</h3>
+        <div className="web-grid">
+          <Field label={t('payType')}>
+            <select {...choice('pay_type')}>
+              <option value="hourly">{t('hourly')}</option>
+              <option value="monthly">{t('monthly')}</option>
+              <option value="none">{t('noPay')}</option>
+            </select>
+          </Field>
+          {form.pay_type === 'hourly' && (
+            <>
+              <Field label={t('hourlyRate')}>
+                <NumberInput {...text('rate')} />
+              </Field>
+              <Field label={t('currency')}>
+                <TextInput
+                  {...text('currency')}
+                  onChange={(value) => text('currency').onChange(value.toUpperCase())}
+                  dir="ltr"
+                  className="web-ltr"
+                  maxLength={3}
+                  list={currencies}
+                />
+              </Field>
+              <datalist id={currencies}>
+                {CURRENCY_CHOICES.map((code) => (
+                  <option key={code} value={code} />
+                ))}
+              </datalist>
+            </>
+          )}
+        </div>
+      </section>
+      <WeeklyHours
+        days={weekOrder(weekStartOf(settings.data))}
+        schedule={form.schedule}
+        onChange={(schedule) => setForm((before) => ({ ...before, schedule }))}
+      />
+      <Shown read={sites} rows={1}>
+        {(places) =>
+          places.length > 0 && (
+            <section className="tc-part">
+              <h3>{t('place')}</h3>
+              <Field label={t('place')}>
+                <select {...choice('site_id')}>
+                  <option value="">{t('anyPlace')}</option>
+                  {places.map(({ id, name }) => (
+                    <option key={id} value={id}>
+                      {name}
+                    </option>
+                  ))}
+                </select>
+              </Field>
+            </section>
+          )
+        }
+      </Shown>
+    </Dialog>
+  );
+}
+
+interface WeeklyHoursProps {
+  days: number[];
+  schedule: Schedule;
+  onChange(schedule: Schedule): void;
+}
+
+function WeeklyHours({ days, schedule, onChange }: WeeklyHoursProps) {
+  const { lang } = useI18n();
+  function row(day: number) {
+    const name = weekdayName(day, lang);
+    const times = schedule[day];
+    function toggle() {
+      const { [day]: _before, ...others } = schedule;
+      onChange(times ? others : { ...others, [day]: WORKING_DAY });
+    }
+    const field = (edge: 'start' | 'end') => (
+      <TextInput
+        type="time"
+        aria-label={`${name} ${t(edge)}`}
+        value={times?.[edge] ?? ''}
+        onChange={(value) => times && onChange({ ...schedule, [day]: { ...times, [edge]: value } })}
+      />
+    );
+    return (
+      <div key={day} className="tc-day">
+        <label>
+          <input type="checkbox" checked={!!times} onChange={toggle} />
+          {name}
+        </label>
+        {times ? (
+          <span className="tc-times">
+            {field('start')}
+            {field('end')}
+          </span>
+        ) : (
+          <span className="muted">{t('dayOff')}</span>
+        )}
+      </div>
+    );
+  }
+  return (
+    <section className="tc-part">
+      <h3>{t('weeklyHours')}</h3>
+      {days.map(row)}
+    </section>
+  );
+}

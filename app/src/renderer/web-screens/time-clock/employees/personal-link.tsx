@@ -1,0 +1,78 @@
+import { useState } from 'react';
+import { qv2 } from '../../../shared/qv2.ts';
+import { useLife, useRead, useScreen } from '../../runtime/index.ts';
+import { timeClockErrorText, type TimeClockError } from '../errors.ts';
+import { Shown } from '../parts.tsx';
+import { timeClock } from '../routes.ts';
+import { useWork } from '../use-work.ts';
+import { t } from '../words.ts';
+
+const COPIED_MS = 2000;
+
+/** The address under which the employee clocks in and out. */
+export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
+  const { toast } = useScreen();
+  const link = useRead(employeeId, () => timeClock.personalLink(employeeId, false));
+  const { busy, run } = useWork();
+  const [isAsking, ask] = useState(false);
+  const [isCopied, setCopied] = useState(false);
+  useLife(({ later }) => void (isCopied && later(COPIED_MS, () => setCopied(false))), [isCopied]);
+
+  const renew = () =>
+    run(async () => {
+      try {
+        link.put(await timeClock.personalLink(employeeId, true));
+        toast(t('linkReady'), 'ok');
+      } catch (failure) {
+        const { status } = failure as TimeClockError;
+        const isRefusal = status >= 400 && status < 500;
+        toast(isRefusal ? timeClockErrorText(failure) : t('linkNotMade'), 'error');
+        await link.reload(); // nobody knows whether the old one lives on
+      }
+      ask(false);
+    });
+
+  return (
+    <section className="tc-part">
+      <h3>{t('personalLink')}</h3>
+      <Shown read={link} rows={1}>
+        {(url) => (
+          <>
+            <div className="tc-link">
+              <input
+                readOnly
+                dir="ltr"
+                aria-label={t('personalLink')}
+                value={url}
+                onFocus={({ target }) => target.select()}
+              />
+              <button
+                type="button"
+                disabled={!url || busy}
+                aria-live="polite"
+                onClick={async () => setCopied(await qv2.copyText(url).catch(() => false))}
+              >
+                {t(isCopied ? 'copied' : 'copy')}
+              </button>
+            </div>
+            {isAsking ? (
+              <div className="tc-ask" role="group" aria-label={t('newLink')}>
+                <p>{t('newLinkConfirm')}</p>
+                <button type="button" disabled={busy} onClick={() => ask(false)}>
+                  {t('cancel')}
+                </button>
+                <button type="button" className="danger" disabled={busy} onClick={renew}>
+                  {t('createLink')}
+                </button>
+              </div>
+            ) : (
+              <button type="button" className="ghost" disabled={!url || busy} onClick={() => ask(true)}>
+                {t('newLink')}
+              </button>
+            )}
+          </>
+        )}
+      </Shown>
+    </section>
+  );
+}

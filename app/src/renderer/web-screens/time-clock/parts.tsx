@@ -1,0 +1,18 @@
+// The kit's pieces with this screen's words.
+import { Loaded, type LoadedProps } from '../kit/index.ts';
+import { timeClockErrorText } from './errors.ts';
+import { t } from './words.ts';
+
+export const Shown = <Answer,>(
+  props: Omit<LoadedProps<Answer>, 'errorText' | 'retryLabel' | 'loadingLabel'>,
+) => <Loaded errorText={timeClockErrorText} retryLabel={t('retry')} loadingLabel={t('loading')} {...props} />;
+
+export const Tag = ({ text, tone = '' }: { text: string; tone?: '' | 'warn' | 'bad' | 'accent' }) => (
+  <span className={`ns-badge ${tone}`}>{text}</span>
+);
+
+/** What people wrote. */
+export const Own = ({ text }: { text: string }) => <bdi dir="auto">{text}</bdi>;
+
+/** Facts in one line; those that are missing are left out. */
+export const joined = (...facts: (string | false | undefined)[]) => facts.filter(Boolean).join(' · ');

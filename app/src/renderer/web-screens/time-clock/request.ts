@@ -1,0 +1,56 @@
+// The way to the platform that all routes of the time clock take.
+import type { Route } from '../../../shared/platform-path.ts';
+import { platformFetch } from '../runtime/index.ts';
+import { errorFromAnswer, TimeClockError } from './errors.ts';
+
+interface Options {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  body?: object;
+}
+
+/** The answer's JSON; nothing for an empty one. Fails with a `TimeClockError`. */
+export async function timeClockRequest(path: Route, { method, body }: Options = {}): Promise<unknown> {
+  const text = await (await send(path, { method, body })).text();
+  return parsed(text);
+}
+
+export async function send(path: Route, { method, body }: Options = {}): Promise<Response> {
+  const headers = { Accept: 'application/json', ...(body && { 'Content-Type': 'application/json' }) };
+  const answer = await platformFetch(path, { method, headers, body: body && JSON.stringify(body) }).catch(
+    () => {
+      throw new TimeClockError(0, 'network');
+    },
+  );
+  if (!answer.ok) throw errorFromAnswer(answer.status, parsed(await answer.text().catch(() => '')));
+  return answer;
+}
+
+function parsed(text: string): unknown {
+  try {
+    return text ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const unreadable = () => new TimeClockError(200, 'unreadable');
+
+/** An answer that holds no list has failed: it must not read as "none yet". */
+export function listOf(answer: unknown, key: string): unknown[] {
+  const held = Object(answer) as Record<string, unknown>;
+  const list = [answer, held[key], held.items, held.results].find(Array.isArray);
+  if (!list) throw unreadable();
+  return list;
+}
+
+/** The same for an answer that is to be a record. */
+export function recordOf(answer: unknown): Record<string, unknown> {
+  if (typeof answer !== 'object' || !answer || Array.isArray(answer)) throw unreadable();
+  return answer as Record<string, unknown>;
+}
+
+/** A record that the platform sends as such or as JSON text. Anything else is empty. */
+export function objectOf(value: unknown): Record<string, unknown> {
+  const held = typeof value === 'string' ? parsed(value) : value;
+  return typeof held === 'object' && held && !Array.isArray(held) ? (held as Record<string, unknown>) : {};
+}

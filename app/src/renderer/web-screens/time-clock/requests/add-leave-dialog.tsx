@@ -1,0 +1,122 @@
+import { useState } from 'react';
+import { Dialog, Field, TextInput } from '../../kit/index.ts';
+import { useRead, useScreen } from '../../runtime/index.ts';
+import { byName, todayKey } from '../format.ts';
+import { Shown } from '../parts.tsx';
+import { timeClock } from '../routes.ts';
+import { useTimeClock } from '../time-clock.ts';
+import { useWork } from '../use-work.ts';
+import { t, wordOf } from '../words.ts';
+import { ABSENCE_KINDS } from '../work-rules.ts';
+
+export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(): void }) {
+  const { toast } = useScreen();
+  const { tz } = useTimeClock();
+  const { busy, error, setError, run } = useWork();
+  const employees = useRead('active', async () => (await timeClock.employees('active')).sort(byName));
+  const [form, setForm] = useState(() => ({
+    employee_id: '',
+    kind: 'vacation',
+    start_date: todayKey(tz),
+    end_date: todayKey(tz),
+    part: 'full',
+    note: '',
+  }));
+  const employee_id = form.employee_id || employees.data?.[0]?.id || '';
+  const isOneDay = !!form.start_date && form.start_date === form.end_date;
+  const set = (change: Partial<typeof form>) => setForm((before) => ({ ...before, ...change }));
+
+  function submit() {
+    const { start_date, kind } = form;
+    if (!employee_id || !start_date) return setError(t('errInvalid'));
+    const end_date = form.end_date > start_date ? form.end_date : start_date;
+    const part = end_date === start_date ? form.part : 'full';
+    return run(async () => {
+      await timeClock.addAbsence({
+        employee_id,
+        kind,
+        start_date,
+        end_date,
+        part,
+        note: form.note.trim(),
+      });
+      toast(t('leaveAdded'), 'ok');
+      onAdded();
+    });
+  }
+
+  return (
+    <Dialog
+      title={t('addLeave')}
+      closeLabel={t('close')}
+      onClose={onClose}
+      busy={busy}
+      error={error}
+      onSubmit={submit}
+      actions={
+        <>
+          <button type="button" disabled={busy} onClick={onClose}>
+            {t('cancel')}
+          </button>
+          <button type="submit" className="primary" disabled={busy || !employees.data?.length}>
+            {t('addLeave')}
+          </button>
+        </>
+      }
+    >
+      {employees.error !== undefined && <Shown read={employees}>{() => null}</Shown>}
+      <Field label={t('employee')}>
+        <select
+          data-autofocus
+          value={employee_id}
+          onChange={({ target }) => set({ employee_id: target.value })}
+        >
+          {employees.data?.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+        </select>
+      </Field>
+      <Field label={t('type')}>
+        <select value={form.kind} onChange={({ target }) => set({ kind: target.value })}>
+          {ABSENCE_KINDS.map((kind) => (
+            <option key={kind} value={kind}>
+              {wordOf(kind)}
+            </option>
+          ))}
+        </select>
+      </Field>
+      <div className="web-grid">
+        <Field label={t('from')}>
+          <TextInput
+            type="date"
+            value={form.start_date}
+            onChange={(start_date) =>
+              set({ start_date, end_date: start_date > form.end_date ? start_date : form.end_date })
+            }
+          />
+        </Field>
+        <Field label={t('to')}>
+          <TextInput
+            type="date"
+            min={form.start_date}
+            value={form.end_date}
+            onChange={(end_date) => set({ end_date })}
+          />
+        </Field>
+        {isOneDay && (
+          <Field label={t('length')}>
+            <select value={form.part} onChange={({ target }) => set({ part: target.value })}>
+              <option value="full">{t('fullDay')}</option>
+              <option value="half">{t('halfDay')}</option>
+            </select>
+          </Field>
+        )}
+      </div>
+      <Field label={t('note')}>
+        <TextInput value={form.note} maxLength={500} onChange={(note) => set({ note })} />
+      </Field>
+    </Dialog>
+  );
+}

@@ -1,0 +1,111 @@
+import { useState } from 'react';
+import { HeaderActions, Switch, Table } from '../../kit/index.ts';
+import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
+import { timeClockErrorText } from '../errors.ts';
+import { formatDateKey, formatDateRange, formatWallTime } from '../format.ts';
+import { joined, Own, Shown } from '../parts.tsx';
+import type { TimeClockRequestRow } from '../records.ts';
+import { timeClock } from '../routes.ts';
+import { useTimeClock } from '../time-clock.ts';
+import { useWork } from '../use-work.ts';
+import { t, wordOf } from '../words.ts';
+import { AddLeaveDialog } from './add-leave-dialog.tsx';
+
+export function RequestsPanel() {
+  const { lang } = useI18n();
+  const { toast } = useScreen();
+  const { overview } = useTimeClock();
+  const { busy, run } = useWork();
+  const [showsAll, showAll] = useState(false);
+  const [isAdding, setAdding] = useState(false);
+  const status = showsAll ? 'all' : 'pending';
+  const requests = useRead(status, () => timeClock.requests(status));
+
+  const decide = (row: TimeClockRequestRow, decision: 'approve' | 'reject') =>
+    run(async () => {
+      try {
+        await timeClock.decide(row, decision);
+        toast(t(decision === 'approve' ? 'approved' : 'rejected'), 'ok');
+        void overview.reload({ quiet: true });
+      } catch (failure) {
+        toast(timeClockErrorText(failure), 'error');
+      }
+      await requests.reload({ quiet: true });
+    });
+
+  const who = ({ employee_name }: TimeClockRequestRow) => <Own text={employee_name} />;
+  const what = ({ type, kind, part }: TimeClockRequestRow) =>
+    type === 'corrections' ? t('timeFix') : joined(wordOf(kind), part === 'half' && t('halfDay'));
+  function when({ type, start_date, end_date, start_time, end_time }: TimeClockRequestRow) {
+    if (type === 'absences') return formatDateRange(start_date, end_date, lang);
+    const times = [start_time, end_time].filter(Boolean).map((time) => formatWallTime(time, lang));
+    return joined(formatDateKey(start_date, lang), times.join('–'));
+  }
+  const state = (row: TimeClockRequestRow) =>
+    row.status === 'pending' ? (
+      <span className="tc-decide">
+        <button type="button" disabled={busy} onClick={() => decide(row, 'approve')}>
+          {t('approve')}
+        </button>
+        <button type="button" className="ghost" disabled={busy} onClick={() => decide(row, 'reject')}>
+          {t('reject')}
+        </button>
+      </span>
+    ) : (
+      <span className="muted">{wordOf(row.status)}</span>
+    );
+
+  return (
+    <>
+      <HeaderActions>
+        <button type="button" className="primary" onClick={() => setAdding(true)}>
+          {t('addLeave')}
+        </button>
+      </HeaderActions>
+      <div className="web-toolbar">
+        <span className="web-end">
+          <Switch label={t('showDecided')} checked={showsAll} onChange={showAll} />
+        </span>
+      </div>
+      <Shown read={requests}>
+        {(rows) =>
+          rows.length ? (
+            <Table
+              label={t('requests')}
+              rows={rows}
+              rowKey={({ type, id }) => `${type}-${id}`}
+              columns={[
+                { id: 'who', label: t('who'), cell: who },
+                { id: 'request', label: t('request'), cell: what },
+                { id: 'dates', label: t('dates'), cell: when },
+                {
+                  id: 'note',
+                  label: t('note'),
+                  cell: ({ note }) => (
+                    <span className="muted">
+                      <Own text={note} />
+                    </span>
+                  ),
+                },
+                { id: 'status', label: t('status'), act: true, cell: state },
+              ]}
+              phone={{ title: who, sub: (row) => joined(what(row), when(row), row.note), trail: state }}
+            />
+          ) : (
+            <p className="empty">{t('emptyRequests')}</p>
+          )
+        }
+      </Shown>
+      {isAdding && (
+        <AddLeaveDialog
+          onClose={() => setAdding(false)}
+          onAdded={() => {
+            setAdding(false);
+            void overview.reload({ quiet: true });
+            void requests.reload({ quiet: true });
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,75 @@
+// All that the time clock asks of the platform.
+import { route } from '../../../shared/platform-path.ts';
+import {
+  readEmployee,
+  readEmployees,
+  readOverview,
+  readReport,
+  readRequests,
+  readRuleSets,
+  readSettings,
+  readSites,
+  readWhatsApp,
+  type TimeClockRequestRow,
+  type WhatsAppReminderStatus,
+} from './records.ts';
+import { send, timeClockRequest } from './request.ts';
+
+const read = timeClockRequest;
+const post = (path: Parameters<typeof read>[0], body?: object) => read(path, { method: 'POST', body });
+
+export const timeClock = {
+  overview: async () => readOverview(await read(route`/api/time-clock/overview`)),
+  settings: async () => readSettings(await read(route`/api/time-clock/settings`)),
+  saveSettings: (body: object) => read(route`/api/time-clock/settings`, { method: 'PUT', body }),
+  ruleSets: async () => readRuleSets(await read(route`/api/time-clock/rulesets`)),
+
+  employees: async (status: 'active' | 'all') =>
+    readEmployees(await read(route`/api/time-clock/employees?status=${status}`)),
+  addEmployee: async (body: object) => readEmployee(await post(route`/api/time-clock/employees`, body)),
+  changeEmployee: (id: string, body: object) =>
+    read(route`/api/time-clock/employees/${id}`, { method: 'PATCH', body }),
+  /** The address under which an employee clocks in. `rotate` ends the old one. */
+  async personalLink(id: string, rotate: boolean) {
+    const answer = await post(route`/api/time-clock/employees/${id}/link`, { rotate });
+    return String(Object(answer).url ?? '');
+  },
+  clockOut: (employeeId: string, at: string) =>
+    post(route`/api/time-clock/employees/${employeeId}/clock`, { action: 'out', at }),
+
+  report: async (period: string, employeeId: string) =>
+    readReport(
+      await read(route`/api/time-clock/report?period=${period}&employee_id=${employeeId || undefined}`),
+    ),
+  reportCsv: async (period: string, employeeId: string) =>
+    (
+      await send(route`/api/time-clock/report.csv?period=${period}&employee_id=${employeeId || undefined}`)
+    ).text(),
+  lockMonth: (period: string) => post(route`/api/time-clock/periods/${period}/lock`),
+  unlockMonth: (period: string) => post(route`/api/time-clock/periods/${period}/unlock`),
+  addEntry: (body: object) => post(route`/api/time-clock/entries`, body),
+  changeEntry: (id: string, body: object) =>
+    read(route`/api/time-clock/entries/${id}`, { method: 'PATCH', body }),
+  removeEntry: (id: string, body: object) => post(route`/api/time-clock/entries/${id}/void`, body),
+
+  requests: async (status: 'pending' | 'all') =>
+    readRequests(await read(route`/api/time-clock/requests?status=${status}`)),
+  decide: ({ type, id }: Pick<TimeClockRequestRow, 'type' | 'id'>, decision: 'approve' | 'reject') =>
+    type === 'absences'
+      ? post(route`/api/time-clock/absences/${id}/decide`, { decision })
+      : post(route`/api/time-clock/corrections/${id}/decide`, { decision }),
+  addAbsence: (body: object) => post(route`/api/time-clock/absences`, body),
+
+  sites: async () => readSites(await read(route`/api/time-clock/sites`)),
+  addSite: (body: object) => post(route`/api/time-clock/sites`, body),
+  changeSite: (id: string, body: object) =>
+    read(route`/api/time-clock/sites/${id}`, { method: 'PATCH', body }),
+  removeSite: (id: string) => read(route`/api/time-clock/sites/${id}`, { method: 'DELETE' }),
+
+  whatsApp: async (): Promise<WhatsAppReminderStatus> =>
+    readWhatsApp(await read(route`/api/time-clock/reminders/whatsapp`)),
+  prepareWhatsApp: async (): Promise<WhatsAppReminderStatus | undefined> => {
+    const answer = await post(route`/api/time-clock/reminders/whatsapp/prepare`);
+    return answer ? readWhatsApp(answer) : undefined;
+  },
+};

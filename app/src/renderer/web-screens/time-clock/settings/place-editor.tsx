@@ -1,0 +1,128 @@
+import { useState } from 'react';
+import { Dialog, Field, NumberInput, TextInput } from '../../kit/index.ts';
+import { useScreen } from '../../runtime/index.ts';
+import type { Site } from '../records.ts';
+import { timeClock } from '../routes.ts';
+import { useWork } from '../use-work.ts';
+import { t } from '../words.ts';
+import { placeBody, placeToForm, type PlaceForm } from './place-form.ts';
+
+interface EditorProps {
+  /** Nothing for a new one. */
+  site?: Site;
+  onClose(): void;
+  onDone(): void;
+}
+
+export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
+  const { toast } = useScreen();
+  const { busy, error, setError, run } = useWork();
+  const [form, setForm] = useState(() => placeToForm(site));
+  const [isLocating, setLocating] = useState(false);
+  const [isAsking, ask] = useState(false);
+  const isHeld = busy || isLocating;
+  const text = (key: keyof PlaceForm) => ({
+    value: form[key],
+    onChange: (value: string) => setForm((before) => ({ ...before, [key]: value })),
+  });
+
+  function save() {
+    const checked = placeBody(form);
+    if ('wrong' in checked) return setError(t(checked.wrong));
+    return run(async () => {
+      await (site ? timeClock.changeSite(site.id, checked.body) : timeClock.addSite(checked.body));
+      toast(t('placeSaved'), 'ok');
+      onDone();
+    });
+  }
+  const remove = () =>
+    run(async () => {
+      await timeClock.removeSite(site!.id);
+      toast(t('placeRemoved'), 'ok');
+      onDone();
+    });
+
+  async function locate() {
+    setLocating(true);
+    setError('');
+    try {
+      const { coords } = await currentPosition();
+      const [lat, lng] = [coords.latitude, coords.longitude].map((value) => String(Number(value.toFixed(6))));
+      setForm((before) => ({ ...before, lat: lat!, lng: lng! }));
+    } catch {
+      setError(t('locationFailed'));
+    } finally {
+      setLocating(false);
+    }
+  }
+
+  const actions = isAsking ? (
+    <>
+      <span className="web-start">{t('removePlaceConfirm')}</span>
+      <button type="button" disabled={busy} onClick={() => ask(false)}>
+        {t('cancel')}
+      </button>
+      <button type="button" className="danger" disabled={busy} onClick={remove}>
+        {t('remove')}
+      </button>
+    </>
+  ) : (
+    <>
+      {site && (
+        <button type="button" className="danger web-start" disabled={isHeld} onClick={() => ask(true)}>
+          {t('remove')}
+        </button>
+      )}
+      <button type="button" disabled={busy} onClick={onClose}>
+        {t('cancel')}
+      </button>
+      <button type="submit" className="primary" disabled={isHeld}>
+        {t('save')}
+      </button>
+    </>
+  );
+  return (
+    <Dialog
+      title={site ? <bdi>{site.name}</bdi> : t('addPlace')}
+      closeLabel={t('close')}
+      onClose={onClose}
+      busy={busy}
+      error={error}
+      onSubmit={() => !isAsking && save()}
+      actions={actions}
+    >
+      <Field label={t('name')}>
+        <TextInput {...text('name')} maxLength={120} data-autofocus />
+      </Field>
+      <Field label={t('address')}>
+        <TextInput {...text('address')} maxLength={300} />
+      </Field>
+      <Field label={t('radiusMeters')}>
+        <NumberInput whole {...text('radius')} />
+      </Field>
+      <div className="web-grid">
+        <Field label={t('latitude')}>
+          <NumberInput {...text('lat')} />
+        </Field>
+        <Field label={t('longitude')}>
+          <NumberInput {...text('lng')} />
+        </Field>
+      </div>
+      <p className="tc-locate">
+        <button type="button" disabled={isHeld} onClick={locate}>
+          {t(isLocating ? 'locating' : 'useLocation')}
+        </button>
+        {!(form.lat.trim() && form.lng.trim()) && <span className="muted">{t('noLocation')}</span>}
+      </p>
+    </Dialog>
+  );
+}
+
+const currentPosition = () =>
+  new Promise<GeolocationPosition>((resolve, reject) =>
+    navigator.geolocation.getCurrentPosition(resolve, reject, {
+      enableHighAccuracy: true,
+      timeout: 15_000,
+      maximumAge: 0,
+    }),
+  );

@@ -1,0 +1,26 @@
+import { readNumber } from '../../kit/index.ts';
+import type { Site } from '../records.ts';
+import type { TimeClockWord } from '../words.ts';
+
+/** As typed. */
+export type PlaceForm = Record<'name' | 'address' | 'radius' | 'lat' | 'lng', string>;
+
+export const placeToForm = (site?: Site): PlaceForm => ({
+  name: site?.name ?? '',
+  address: site?.address ?? '',
+  radius: String(site?.radius_m || 150),
+  lat: String(site?.lat ?? ''),
+  lng: String(site?.lng ?? ''),
+});
+
+/** What the platform is sent, or the word of what is wrong. A position is whole or missing. */
+export function placeBody(form: PlaceForm): { body: object } | { wrong: TimeClockWord } {
+  const [name, address] = [form.name.trim(), form.address.trim()];
+  if (!name) return { wrong: 'nameRequired' };
+  const radius_m = readNumber(form.radius);
+  const hasPosition = !!(form.lat.trim() || form.lng.trim());
+  const [lat, lng] = [form.lat, form.lng].map((text) => (hasPosition ? readNumber(text) : null));
+  const isRadius = Number.isInteger(radius_m) && radius_m! >= 10 && radius_m! <= 10_000;
+  if (!isRadius || lat === undefined || lng === undefined) return { wrong: 'errInvalid' };
+  return { body: { name, address, radius_m, lat, lng } };
+}

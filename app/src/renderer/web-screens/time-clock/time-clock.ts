@@ -1,0 +1,19 @@
+// What every part of the screen knows: the business's day, its settings, and the zone in which all times are shown.
+import { createContext, useContext } from 'react';
+import type { Read } from '../runtime/index.ts';
+import type { TimeClockOverview, TimeClockSettings } from './records.ts';
+
+export interface TimeClockContext {
+  overview: Read<TimeClockOverview>;
+  settings: Read<TimeClockSettings>;
+  /** The business's time zone. */
+  tz: string;
+}
+
+export const TimeClock = createContext<TimeClockContext | null>(null);
+
+export function useTimeClock(): TimeClockContext {
+  const context = useContext(TimeClock);
+  if (!context) throw new Error('This is drawn outside of the time clock');
+  return context;
+}

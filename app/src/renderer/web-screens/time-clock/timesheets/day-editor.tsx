@@ -1,0 +1,127 @@
+import { useState } from 'react';
+import { Dialog, Field, NumberInput, TextInput } from '../../kit/index.ts';
+import { useI18n, useScreen } from '../../runtime/index.ts';
+import { timeClockErrorText } from '../errors.ts';
+import { formatDateKey, formatNumber } from '../format.ts';
+import type { DayRow, EmployeeMonth } from '../records.ts';
+import { timeClock } from '../routes.ts';
+import { useTimeClock } from '../time-clock.ts';
+import { useWork } from '../use-work.ts';
+import { t } from '../words.ts';
+import {
+  blankRow,
+  changesOf,
+  rowsAfter,
+  rowsOf,
+  sendChange,
+  type EntryChange,
+  type ShiftRow,
+} from './shift-rows.ts';
+
+interface EditorProps {
+  employee: EmployeeMonth;
+  day: DayRow;
+  onClose(): void;
+  /** Also when only a part could be saved. */
+  onChanged(): void;
+}
+
+/** The shifts of one past day. All is checked before anything is sent. */
+export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }: EditorProps) {
+  const { lang } = useI18n();
+  const { toast } = useScreen();
+  const { tz } = useTimeClock();
+  const { busy, error, setError, run } = useWork();
+  const [rows, setRows] = useState(() => rowsOf(day, tz));
+  const [reason, setReason] = useState('');
+
+  const change = (row: ShiftRow, by: Partial<ShiftRow>) =>
+    setRows((before) => before.map((one) => (one.key === row.key ? { ...one, ...by } : one)));
+  const remove = (row: ShiftRow) =>
+    row.source
+      ? change(row, { removed: true })
+      : setRows((before) => before.filter(({ key }) => key !== row.key));
+
+  function save() {
+    const why = reason.trim();
+    if (!why) return setError(t('reasonRequired'));
+    const changes = changesOf(rows, day.date, tz);
+    if (!changes) return setError(t('invalidTimes'));
+    if (!changes.length) return onClose();
+    return run(async () => {
+      const sent: EntryChange[] = [];
+      try {
+        for (const one of changes) {
+          await sendChange(one, employee_id, why);
+          sent.push(one);
+        }
+      } catch (failure) {
+        if (!sent.length) throw failure;
+        await keepTheRest(sent);
+        return setError(t('partlySaved', { why: timeClockErrorText(failure) }));
+      }
+      toast(t('dayUpdated'), 'ok');
+      onChanged();
+      onClose();
+    });
+  }
+
+  async function keepTheRest(sent: EntryChange[]) {
+    const report = await timeClock.report(day.date.slice(0, 7), employee_id).catch(() => undefined);
+    const fresh = report?.employees[0]?.days.find(({ date }) => date === day.date);
+    setRows(rowsAfter(rows, sent, tz, fresh));
+    onChanged();
+  }
+
+  const date = formatDateKey(day.date, lang, { weekday: 'long', day: 'numeric', month: 'long' });
+  return (
+    <Dialog
+      title={t('editDay', { date })}
+      closeLabel={t('close')}
+      onClose={onClose}
+      busy={busy}
+      error={error}
+      onSubmit={save}
+      actions={
+        <>
+          <button type="button" disabled={busy} onClick={onClose}>
+            {t('cancel')}
+          </button>
+          <button type="submit" className="primary" disabled={busy}>
+            {t('save')}
+          </button>
+        </>
+      }
+    >
+      {rows
+        .filter(({ removed }) => !removed)
+        .map((row, at) => (
+          <fieldset key={row.key} className="tc-shift">
+            <legend>{t('shiftN', { n: formatNumber(at + 1, lang) })}</legend>
+            <Field label={t('in')}>
+              <TextInput type="time" value={row.start} onChange={(start) => change(row, { start })} />
+            </Field>
+            <Field label={t('out')}>
+              <TextInput type="time" value={row.end} onChange={(end) => change(row, { end })} />
+            </Field>
+            <Field label={t('breakMinutes')}>
+              <NumberInput whole value={row.brk} onChange={(brk) => change(row, { brk })} />
+            </Field>
+            <button type="button" className="ghost" onClick={() => remove(row)}>
+              {t('removeShift')}
+            </button>
+          </fieldset>
+        ))}
+      <button
+        type="button"
+        className="tc-add"
+        onClick={() => setRows((before) => [...before, blankRow(`new-${Date.now()}`)])}
+      >
+        {t('addShift')}
+      </button>
+      <Field label={t('reason')}>
+        <TextInput required maxLength={300} value={reason} onChange={setReason} />
+      </Field>
+    </Dialog>
+  );
+}

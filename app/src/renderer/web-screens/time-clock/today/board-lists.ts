@@ -1,0 +1,18 @@
+import type { OpenShift, TimeClockOverview } from '../records.ts';
+
+export interface InRow extends OpenShift {
+  isLate: boolean;
+  /** The shift whose exit is missing. */
+  missing?: OpenShift;
+}
+
+/** Each employee stands once among those who are in, also when only their exit is missing. */
+export function inNow({ in_now, missing_out, late }: TimeClockOverview): InRow[] {
+  const isIn = new Set(in_now.map(({ employee_id }) => employee_id));
+  const forgotten = missing_out.filter(({ employee_id }) => !isIn.has(employee_id));
+  return [...in_now, ...forgotten].map((row) => ({
+    ...row,
+    isLate: late.includes(row.employee_id),
+    missing: missing_out.find(({ employee_id }) => employee_id === row.employee_id),
+  }));
+}

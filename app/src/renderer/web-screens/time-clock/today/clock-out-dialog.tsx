@@ -1,0 +1,63 @@
+import { useState } from 'react';
+import { Dialog, Field, TextInput } from '../../kit/index.ts';
+import { useScreen } from '../../runtime/index.ts';
+import { nowLocalInput, toDate, zonedParts, zonedToInstant } from '../format.ts';
+import type { OpenShift } from '../records.ts';
+import { timeClock } from '../routes.ts';
+import { useTimeClock } from '../time-clock.ts';
+import { useWork } from '../use-work.ts';
+import { t } from '../words.ts';
+
+/** For a shift that was left open: at which time it ended. */
+export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose(): void }) {
+  const { toast } = useScreen();
+  const { tz, overview } = useTimeClock();
+  const { busy, error, setError, run } = useWork();
+  const [value, setValue] = useState(() => nowLocalInput(tz));
+  const began = zonedParts(shift.since, tz);
+
+  function submit() {
+    const [date = '', time = ''] = value.split('T');
+    const at = zonedToInstant(date, time, tz);
+    const since = toDate(shift.since);
+    if (!at || (since && Date.parse(at) <= since.getTime())) return setError(t('invalidTimes'));
+    return run(async () => {
+      await timeClock.clockOut(shift.employee_id, at);
+      toast(t('clockedOut'), 'ok');
+      onClose();
+      void overview.reload({ quiet: true });
+    });
+  }
+
+  return (
+    <Dialog
+      title={t('clockOutOf', { name: shift.name })}
+      closeLabel={t('close')}
+      onClose={onClose}
+      busy={busy}
+      error={error}
+      onSubmit={submit}
+      actions={
+        <>
+          <button type="button" disabled={busy} onClick={onClose}>
+            {t('cancel')}
+          </button>
+          <button type="submit" className="primary" disabled={busy || !value}>
+            {t('clockOut')}
+          </button>
+        </>
+      }
+    >
+      <Field label={t('clockOutTime')}>
+        <TextInput
+          type="datetime-local"
+          required
+          data-autofocus
+          min={began && `${began.date}T${began.time}`}
+          value={value}
+          onChange={setValue}
+        />
+      </Field>
+    </Dialog>
+  );
+}

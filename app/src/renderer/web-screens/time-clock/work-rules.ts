@@ -1,0 +1,69 @@
+// What follows from a business's rule set where it says nothing itself.
+import type { RuleSetInfo, Schedule, TimeClockSettings } from './records.ts';
+import { has, t } from './words.ts';
+
+type Settings = TimeClockSettings | undefined;
+
+const isIsraeli = (ruleset = '') => ruleset.startsWith('il');
+const isAmerican = (ruleset = '') => ruleset.startsWith('us');
+
+const CURRENCY_BY_LANGUAGE: Record<string, string> = {
+  he: 'ILS',
+  en: 'USD',
+  de: 'EUR',
+  fr: 'EUR',
+  es: 'EUR',
+  it: 'EUR',
+  nl: 'EUR',
+  'pt-br': 'BRL',
+  pl: 'PLN',
+  ru: 'RUB',
+  tr: 'TRY',
+  ja: 'JPY',
+  ko: 'KRW',
+  zh: 'CNY',
+  hi: 'INR',
+  ur: 'PKR',
+  ar: 'USD',
+  fa: 'USD',
+};
+
+export const CURRENCY_CHOICES =
+  'ILS USD EUR GBP CAD AUD CHF BRL MXN PLN RUB TRY JPY KRW CNY INR PKR AED SAR EGP ZAR'.split(' ');
+
+export function defaultCurrency(settings: Settings, language: string): string {
+  if (isIsraeli(settings?.ruleset)) return 'ILS';
+  if (isAmerican(settings?.ruleset)) return 'USD';
+  return CURRENCY_BY_LANGUAGE[language] ?? 'USD';
+}
+
+/** Sunday in Israel and the United States, else Monday. */
+export const weekStartOf = (settings: Settings) =>
+  settings?.week_start ?? (isIsraeli(settings?.ruleset) || isAmerican(settings?.ruleset) ? 6 : 0);
+
+/** The seven days from that one on. */
+export const weekOrder = (start: number) =>
+  Array.from({ length: 7 }, (_, at) => ((((Number.isInteger(start) ? start : 0) + at) % 7) + 7) % 7);
+
+export const WORKING_DAY = { start: '09:00', end: '17:00' };
+
+export function defaultSchedule(settings: Settings): Schedule {
+  const sixDays = [6, 0, 1, 2, 3, 4];
+  const days =
+    settings?.ruleset === 'il6'
+      ? sixDays
+      : isIsraeli(settings?.ruleset)
+        ? sixDays.slice(0, 5)
+        : sixDays.slice(1);
+  return Object.fromEntries(days.map((day) => [day, WORKING_DAY]));
+}
+
+export const BUILTIN_RULESETS = ['il', 'il6', 'us_flsa', 'us_ca', 'generic'];
+
+export function ruleSetLabel(id: string, known: RuleSetInfo[] = []): string {
+  const word = `rs_${id}`;
+  if (has(word)) return t(word);
+  return known.find((one) => one.id === id)?.label_en || id;
+}
+
+export const ABSENCE_KINDS = ['vacation', 'sick', 'reserve', 'holiday', 'unpaid', 'other'];

@@ -1,0 +1,109 @@
+// What the time clock of one owner holds. Times are instants in milliseconds.
+import { dayKey, partsInZone } from '../../app/src/shared/zoned-time.ts';
+import type { Rules } from './rule-sets.ts';
+
+export interface Employee {
+  id: string;
+  name: string;
+  title: string;
+  department: string;
+  phone: string;
+  email: string;
+  employee_number: string;
+  start_date: string;
+  language: string;
+  pay_type: string;
+  hourly_rate_cents: number;
+  currency: string;
+  /** By day, "0" is Monday. */
+  schedule: Record<string, { start: string; end: string }>;
+  site_id: string;
+  status: string;
+}
+
+export interface Entry {
+  id: string;
+  employee_id: string;
+  start: number;
+  /** Nothing while the employee is still clocked in. */
+  end?: number;
+  break_minutes: number;
+  site_id: string;
+  inside: boolean;
+  edited?: boolean;
+}
+
+export interface Absence {
+  id: string;
+  employee_id: string;
+  kind: string;
+  part: string;
+  start_date: string;
+  end_date: string;
+  note: string;
+  status: string;
+  created_at: string;
+}
+
+export interface Correction {
+  id: string;
+  employee_id: string;
+  work_date: string;
+  start_time: string;
+  end_time: string;
+  reason: string;
+  status: string;
+  created_at: string;
+}
+
+export interface Site {
+  id: string;
+  name: string;
+  address: string;
+  radius_m: number;
+  lat: number | null;
+  lng: number | null;
+  active: boolean;
+}
+
+export interface Settings {
+  exists: boolean;
+  business_name: string;
+  timezone: string;
+  language: string;
+  ruleset: string;
+  rules: Rules;
+  rounding_minutes: number;
+  late_grace_minutes: number;
+  location_policy: string;
+  reminders: {
+    forgot_out: { enabled: boolean; after_minutes: number; max_shift_hours: number };
+    notify_owner: boolean;
+  };
+}
+
+export interface Clock {
+  settings: Settings;
+  employees: Employee[];
+  entries: Entry[];
+  absences: Absence[];
+  corrections: Correction[];
+  sites: Site[];
+  /** Months that were approved, "2026-11". */
+  locked: Set<string>;
+  /** The personal links in force, by employee. */
+  links: Map<string, string>;
+  template: string;
+}
+
+export const MINUTE = 60_000;
+
+/** The business's own date of an instant. */
+export const dateOf = ({ settings }: Clock, ms: number) => dayKey(partsInZone(ms, settings.timezone));
+
+/** The date that many days later. */
+export const plusDays = (date: string, days: number) =>
+  new Date(Date.parse(date) + days * 24 * 60 * MINUTE).toISOString().slice(0, 10);
+
+/** 0 is Monday. */
+export const dayNumber = (date: string) => (new Date(date).getUTCDay() + 6) % 7;
