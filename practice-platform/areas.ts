@@ -94,6 +94,18 @@ export const areas = {
     ],
     load: () => import('./standing-work/area.ts'),
   },
+  studio: {
+    paths: [
+      '/api/templates',
+      '/api/session',
+      '/api/generate',
+      '/api/appfiles',
+      '/api/snapshots',
+      '/api/revert',
+      '/api/revert-undo',
+    ],
+    load: () => import('./studio/area.ts'),
+  },
   tasks: {
     paths: [
       '/api/agents/tasks',

@@ -1,6 +1,7 @@
 // The one list of apps, for every area that shows or changes them: `shared(openAppStore)`.
 import type { AppRecord } from '../../app/src/shared/records/panel.ts';
-import { timeIn } from '../server/routes.ts';
+import type { Accounts } from '../accounts/accounts.ts';
+import { businessOf, Refusal, timeIn, type Call } from '../server/routes.ts';
 import type { AppLook } from './app-pictures.ts';
 
 export interface App extends AppRecord {
@@ -21,6 +22,8 @@ const bakeryApps = (owner_id: string): App[] => [
     published: true,
     published_date: timeIn(-200),
     published_url: 'https://order-ahead.practice.example',
+    custom_domain: 'order.rye-and-co.example',
+    custom_domain_status: 'active',
     access_role: 'owner',
     owner_id,
     thumbnail: '/api/apps/app-orders/thumbnail.png',
@@ -85,6 +88,16 @@ const gardenApps = (owner_id: string): App[] =>
   );
 
 export type AppStore = ReturnType<typeof openAppStore>;
+
+/** An app that an owner has or shares, for the routes that are asked with the session. */
+export function ownApp({ accountOf }: Accounts, { appsOf, allApps }: AppStore, call: Call, id?: string): App {
+  const { id: ownerId } = accountOf(call);
+  const app = allApps().find((one) => one.id === id);
+  if (!app) throw new Refusal(404, 'App not found');
+  if (app.owner_id !== ownerId && !appsOf(ownerId, businessOf(call.headers)).includes(app))
+    throw new Refusal(403, 'This is somebody else’s app');
+  return app;
+}
 
 /** The bakery begins with three apps, the garden with sixty, every other business with none. */
 export function openAppStore() {

@@ -3,12 +3,14 @@ import type { Accounts } from '../accounts/accounts.ts';
 import { sampleFile } from '../media/sample-files.ts';
 import { html, page } from '../server/page.ts';
 import { businessOf, Refusal, type Call, type Reply, type Routes } from '../server/routes.ts';
+import { drawnApp, type Contents } from './app-contents.ts';
 import { logo, screenshot } from './app-pictures.ts';
 import { recordOf, type App, type AppStore } from './app-store.ts';
 
 export function appRoutes(
   { accountOf, bearerAccountOf }: Accounts,
   { appsOf, allApps }: AppStore,
+  contentsOf: (app: App) => Contents,
   publicApps: App[],
   elsewhere: string,
 ): Routes {
@@ -21,8 +23,18 @@ export function appRoutes(
       const { id: ownerId } = accountOf(call);
       const isTheirs = app.owner_id === ownerId || appsOf(ownerId).includes(app);
       if (!isTheirs) throw new Refusal(404, 'App not found');
+      return drawnApp(app, contentsOf(app).files);
     }
     return page(app.name ?? app.id, html`<p>${app.tagline ?? app.description ?? ''}</p>`);
+  }
+
+  /** For everybody, as it was when it was last published. */
+  function live(call: Call) {
+    const app = appOf(call);
+    if (app && publicApps.includes(app)) return preview(call);
+    const published = app && contentsOf(app).published;
+    if (!published) throw new Refusal(404, 'App not found');
+    return drawnApp(app, published.files);
   }
 
   /** An id that no app has says how the picture is served, as a sample file's name does ("4mib", "elsewhere", "stalled"); "drawing" is an SVG. */
@@ -50,7 +62,7 @@ export function appRoutes(
       return { body: { apps: own.map(recordOf) } };
     },
     'GET /apps/{app}/preview': preview,
-    'GET /p/{app}': preview,
+    'GET /p/{app}': live,
     'GET /my-apps': (call) => {
       const { id } = accountOf(call);
       const names = allApps().flatMap((app) =>

@@ -3,6 +3,9 @@
 /** Before the keys of the screens' remembered answers, which can all be read again. */
 export const ANSWERS_PREFIX = 'ns:';
 
+/** Before the keys of what the making screens open next. They name things of one account. */
+export const MAKING_PREFIX = 'ck:';
+
 export function storedChoice(key: string): string | null {
   try {
     return localStorage.getItem(key);

@@ -15,14 +15,35 @@ export interface MdOptions {
 const headings = ['h3', 'h4', 'h5', 'h6'] as const;
 
 export function md(markdown: string | null | undefined, options: MdOptions = {}): HTMLElement {
-  const root = el('div', 'ns-md markdown');
-  root.dir = textDirection(markdown ?? '') || 'auto';
-  for (const block of blocksOf(markdown ?? '')) {
-    const node = root.appendChild(drawBlock(block, options));
-    const direction = block.kind === 'code' ? 'ltr' : lineDirection(countWords(node.textContent));
-    if (direction) node.dir = direction;
-  }
-  return root;
+  const view = mdView(options);
+  view.show(markdown ?? '');
+  return view.node;
+}
+
+/** For a text that grows: blocks that were drawn and haven't changed keep their nodes, and what is selected in them. */
+export function mdView(options: MdOptions = {}) {
+  const node = el('div', 'ns-md markdown');
+  let shown: string[] = [];
+  return {
+    node,
+    show(markdown: string) {
+      const blocks = blocksOf(markdown);
+      const sources = blocks.map((block) => JSON.stringify(block));
+      const changed = shown.findIndex((source, at) => source !== sources[at]);
+      const kept = changed < 0 ? shown.length : changed;
+      while (node.children.length > kept) node.lastElementChild?.remove();
+      for (const block of blocks.slice(kept)) node.append(directed(drawBlock(block, options), block));
+      shown = sources;
+      const direction = textDirection(markdown) || 'auto';
+      if (node.dir !== direction) node.dir = direction;
+    },
+  };
+}
+
+function directed(node: HTMLElement, { kind }: Block) {
+  const direction = kind === 'code' ? 'ltr' : lineDirection(countWords(node.textContent));
+  if (direction) node.dir = direction;
+  return node;
 }
 
 function drawBlock(block: Block, options: MdOptions): HTMLElement {

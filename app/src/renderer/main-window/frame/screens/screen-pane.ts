@@ -13,7 +13,7 @@ import { appInfo } from '../../../shared/app-info.ts';
 import { button } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { ANSWERS_PREFIX, forgetChoices } from '../../../shared/stored-choices.ts';
+import { ANSWERS_PREFIX, forgetChoices, MAKING_PREFIX } from '../../../shared/stored-choices.ts';
 import { t } from '../../../words/lookup.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import {
@@ -77,6 +77,7 @@ export function startScreenPane() {
   onAccountEnd(() => {
     if (open) unmount(open); // or an answer on its way would be stored again
     forgetChoices(ANSWERS_PREFIX);
+    forgetChoices(MAKING_PREFIX);
   });
 }
 

@@ -40,7 +40,7 @@ export function screen({ words, mount, unmount, refresh }: MakingScreen): Requir
           console.error(`The screen "${ctx.name}" was not built`, failure);
           fill(
             root,
-            errorNote(failure, () => host.window.buildAnew(host.argument)),
+            errorNote(failure, () => ctx.refresh(host.argument)),
           );
         }
       }
@@ -75,8 +75,8 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     newest: host.newest,
     listen: host.listen,
     objectUrl: host.objectUrl,
-    /** Builds the screen from the start. */
-    refresh: () => host.window.buildAnew(),
+    /** Builds the screen from the start, with something for `takeHandoff`. */
+    refresh: (handed?: unknown) => host.window.buildAnew(handed),
 
     /** Where the owner is in the screen, in their own words: an app and a tab, a document. */
     get place() {

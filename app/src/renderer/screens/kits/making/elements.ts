@@ -136,10 +136,11 @@ export function toggle(on: boolean, onChange?: (on: boolean) => unknown, name?: 
 export const note = (text: Child, kind: '' | 'error' | 'ok' | 'warn' = '') =>
   element('p.empty', { role: kind === 'error' ? 'alert' : 'status', class: kind && `ck-${kind}` }, text);
 
-export function errorNote(failure: unknown, retry?: () => unknown): HTMLElement {
+/** `fallback`, such as "Couldn't load your files.", replaces a sentence that names no reason. */
+export function errorNote(failure: unknown, retry?: () => unknown, fallback?: string): HTMLElement {
   return element(
     '.fail-note',
-    note(errorText(failure), 'error'),
+    note(errorText(failure, fallback), 'error'),
     retry && busyButton('ghost', () => t('request_retry'), retry),
   );
 }

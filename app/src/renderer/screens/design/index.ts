@@ -1,0 +1,7 @@
+// The design library: the owner picks a look, and the app builder opens with it.
+import './design.css';
+import { screen } from '../kits/making/index.ts';
+import { buildLibrary } from './library.ts';
+import { words as ownWords } from './words.ts';
+
+export const { words, mount } = screen({ words: ownWords, mount: buildLibrary });

@@ -1,0 +1,124 @@
+// Every style that a new app can begin with: those of the app at once, and the platform's newest over them.
+import { oldNote } from '../../controls/old-note.ts';
+import { replaceRows } from '../../shared/replace-rows.ts';
+import { fill, h, listIn } from '../host/index.ts';
+import { errorText, tabs, type MakingContext } from '../kits/making/index.ts';
+import catalog from './catalog.json';
+import { styleCard } from './style-card.ts';
+import { categoriesOf, matches, mergedStyles, type DesignStyle } from './styles.ts';
+import { categoryHint, categoryName, T, W } from './words.ts';
+
+const LIST_KEY = 'design:list';
+const ALL = 'all';
+
+export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
+  let styles = ctx.cached<DesignStyle[]>(LIST_KEY) ?? mergedStyles(catalog);
+  /** By their styles' records, so that a card stays while its style is the same. */
+  let cards = new Map<string, HTMLElement>();
+  let category = ALL;
+  let query = '';
+
+  const search = h('input', {
+    type: 'search',
+    dir: 'auto',
+    placeholder: W('designLibrary.searchPlaceholder'),
+    ariaLabel: W('designLibrary.searchPlaceholder'),
+  });
+  search.oninput = () => {
+    query = search.value.trim().toLowerCase();
+    narrow();
+  };
+  const tabRow = h('div');
+  const title = h('h2');
+  const hint = h('p.muted');
+  const count = h('p.ns-faint', { role: 'status' });
+  const refreshing = h('span.spinner', { role: 'img', ariaLabel: W('designLibrary.refreshing') });
+  const trouble = h('div');
+  const grid = h('ul.ns-cards');
+  fill(
+    root,
+    h(
+      '.ns-page.wide.design',
+      h(
+        'header',
+        h('p.ns-faint', W('designLibrary.kicker')),
+        h('h2', W('designLibrary.heroTitle')),
+        h('p.muted', W('designLibrary.heroBody')),
+      ),
+      search,
+      tabRow,
+      h('.ns-row', h('.ns-grow', title, hint), refreshing, count),
+      trouble,
+      grid,
+    ),
+  );
+
+  function paintTabs() {
+    const known = categoriesOf(styles);
+    if (!known.some(([key]) => key === category)) category = ALL;
+    const hadFocus = tabRow.contains(document.activeElement);
+    const items = [[ALL, styles.length] as const, ...known].map(([key, badge]) => ({
+      key,
+      label: categoryName(key),
+      badge,
+    }));
+    const bar = tabs(items, choose, category);
+    fill(tabRow, bar.node);
+    if (hadFocus) bar.node.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
+  }
+
+  function choose(key: string) {
+    category = key;
+    narrow();
+  }
+
+  function show(next: DesignStyle[]) {
+    styles = next;
+    const before = cards;
+    cards = new Map(
+      styles.map((style) => {
+        const record = JSON.stringify(style);
+        return [record, before.get(record) ?? styleCard(style, () => start(style))];
+      }),
+    );
+    replaceRows(grid, [...cards.values()], 'style');
+    paintTabs();
+    narrow();
+  }
+
+  function narrow() {
+    let found = 0;
+    const nodes = [...cards.values()];
+    for (const [at, style] of styles.entries()) {
+      const isFound = (category === ALL || style.category === category) && matches(style, query);
+      if (isFound) found++;
+      if (nodes[at] && nodes[at].hidden === isFound) nodes[at].hidden = !isFound;
+    }
+    fill(title, categoryName(category));
+    fill(hint, categoryHint(category));
+    fill(count, W('designLibrary.available', { count: found }));
+    ctx.setPlace(categoryName(category));
+  }
+
+  function start({ palette, ...style }: DesignStyle) {
+    return ctx.handoff('studio', { newApp: true, design: { ...style, defaultPalette: palette } });
+  }
+
+  async function load() {
+    refreshing.hidden = false;
+    try {
+      const live = await ctx.fresh(LIST_KEY, async () =>
+        mergedStyles(catalog, listIn(await ctx.get('/api/templates/'), 'templates')),
+      );
+      if (!ctx.alive) return;
+      fill(trouble);
+      show(live);
+    } catch (failure) {
+      if (ctx.alive) fill(trouble, oldNote(errorText(failure, T('cr_ds_live_failed')), load));
+    }
+    refreshing.hidden = true;
+  }
+
+  show(styles);
+  void load();
+}

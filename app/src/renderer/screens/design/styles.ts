@@ -1,0 +1,146 @@
+// The styles of the library: what comes with the app, under what the platform says of them now. The live list may hold names
+// in Hebrew, prompts in the place of descriptions, palettes as text and anything else.
+import { asRecord, asText } from '../host/index.ts';
+
+/** As it is handed to the app builder; fields that nobody here knows travel along. */
+export interface DesignStyle {
+  id: string;
+  name: string;
+  emoji: string;
+  /** The key of its category. */
+  category: string;
+  description: string;
+  palette: Record<string, unknown>;
+  [other: string]: unknown;
+}
+
+type Entry = Record<string, unknown>;
+
+/** In the order of `shipped`, then what only the platform has. */
+export function mergedStyles(shipped: readonly Entry[], live: unknown[] = []): DesignStyle[] {
+  const byId = new Map(shipped.map((entry) => [asText(entry.id), { entry, own: entry }]));
+  for (const update of live.map(asRecord)) {
+    const id = asText(update.id);
+    if (!id) continue;
+    const own = byId.get(id)?.own ?? {};
+    byId.set(id, { entry: { ...byId.get(id)?.entry, ...update }, own });
+  }
+  return [...byId.values()].map(({ entry, own }) => normalized(entry, own));
+}
+
+/** `own` is the shipped entry, which also serves where the platform's field can't be shown. */
+function normalized(entry: Entry, own: Entry): DesignStyle {
+  const text = [
+    ...[entry.id, entry.name, own.name, entry.description, entry.category, entry.category_id],
+    own.category_id,
+  ]
+    .map(asText)
+    .filter(Boolean)
+    .join(' ')
+    .toLowerCase();
+  return {
+    ...entry,
+    id: asText(entry.id),
+    name: nameOf(entry, own),
+    category:
+      [entry.category_id, entry.category, own.category_id, own.category].map(asText).find(Boolean) ??
+      'system',
+    description: descriptionOf(asText(entry.description), asText(own.description)),
+    palette:
+      [entry.defaultPalette, entry.default_palette, own.defaultPalette].map(asPalette).find(Boolean) ??
+      fallbackPalette(text),
+    emoji: asText(entry.emoji) || asText(own.emoji) || emojiFor(text),
+  };
+}
+
+/** Names stay in English. */
+function nameOf(entry: Entry, own: Entry) {
+  const given = asText(entry.name) || asText(own.name);
+  if (given && !/[\u0590-\u05ff]/.test(given)) return given;
+  const shipped = asText(own.name);
+  return shipped && !/[\u0590-\u05ff]/.test(shipped) ? shipped : titleFrom(asText(entry.id));
+}
+
+const titleFrom = (id: string) =>
+  (id || 'Design Style')
+    .replace(/^(lp|ws|wa|sys|gm|sp|ex|3d)_/, '')
+    .replaceAll('_', ' ')
+    .replace(/(^|\s)\S/g, (letter) => letter.toUpperCase());
+
+const isPrompt = (text: string) => /\b(DESIGN STYLE|PURPOSE|VISUAL LANGUAGE)\s*:/i.test(text);
+
+function descriptionOf(given: string, shipped: string) {
+  const plain = [given, shipped].find((text) => text && !isPrompt(text));
+  return plain ?? (cleanedPrompt(given) || cleanedPrompt(shipped) || given || shipped);
+}
+
+/** The purpose that a prompt names, as a sentence. */
+export function cleanedPrompt(prompt: string): string {
+  const [, purpose] = /\bPURPOSE\s*:(.*?)(?=\n\s*[-*]\s*[A-Z ]+:|$)/is.exec(prompt) ?? [];
+  const rest = prompt.replace(/\bDESIGN STYLE\s*:.*$/im, '');
+  const body = purpose ?? (rest.trim() ? rest : prompt.replace(/\bDESIGN STYLE\s*:/i, ''));
+  return body
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/^[^.!?]{1,96} [—-] /, '')
+    .replace(/^DESIGN STYLE\s*:/i, '')
+    .replace(/^[-:\s]+/, '')
+    .trim();
+}
+
+function asPalette(value: unknown): Record<string, unknown> | undefined {
+  let palette = value;
+  try {
+    if (typeof value === 'string') palette = JSON.parse(value);
+  } catch {
+    return undefined;
+  }
+  return palette && typeof palette === 'object' && !Array.isArray(palette) ? asRecord(palette) : undefined;
+}
+
+const has = (text: string, words: string) => words.split(' ').some((word) => text.includes(word));
+
+const fallbacks: [words: string, colors: [primary: string, secondary: string, bg: string, text: string]][] = [
+  ['terracotta ceramic plaster atelier mediterranean', ['#B75E3D', '#D8A47F', '#F6EFE7', '#2F241E']],
+  ['spatial vision glass chrome liquid', ['#7DD3FC', '#A78BFA', '#07111F', '#EAF6FF']],
+  ['pentagram monument monolithic onyx brutalist stone', ['#111111', '#C8A260', '#F4F1EA', '#111111']],
+  ['sales landing marketing campaign funnel', ['#7C3AED', '#06B6D4', '#090B18', '#F8FAFC']],
+  ['game 3d world scene', ['#22D3EE', '#A855F7', '#020617', '#E2E8F0']],
+];
+
+function fallbackPalette(text: string) {
+  const [, colors] = fallbacks.find(([words]) => has(text, words)) ?? [];
+  const [primary, secondary, bg, ink] = colors ?? ['#6D5DFB', '#22D3EE', '#111326', '#F5F7FF'];
+  return { primary, secondary, bg, text: ink };
+}
+
+function emojiFor(text: string) {
+  if (has(text, 'landing sales marketing campaign')) return '🚀';
+  if (has(text, 'crm system dashboard admin')) return '⚙️';
+  return has(text, '3d game scene') ? '🧊' : '🎨';
+}
+
+const usualColors = { primary: '#8B5CF6', secondary: '#22D3EE', bg: '#070713', text: '#F8FAFC' };
+
+/** Four colors that can be drawn, whatever the palette holds. */
+export function drawnColors(palette: DesignStyle['palette']): typeof usualColors {
+  const entries = Object.entries(usualColors).map(([name, usual]) => {
+    const color = asText(palette[name]);
+    return [name, /^#[\da-f]{3,8}$/i.test(color) ? color : usual];
+  });
+  return Object.fromEntries(entries);
+}
+
+const ORDER = ['website', 'landing', 'system', 'webapp', 'game', '3d', 'sales'];
+
+/** The categories that have styles, the usual ones first, each with its count. */
+export function categoriesOf(styles: DesignStyle[]): [key: string, count: number][] {
+  const counts = new Map<string, number>();
+  for (const { category } of styles) counts.set(category, (counts.get(category) ?? 0) + 1);
+  const others = [...counts.keys()].filter((key) => !ORDER.includes(key)).sort();
+  return [...ORDER, ...others].flatMap((key) => (counts.has(key) ? [[key, counts.get(key)!]] : []));
+}
+
+/** `search` in lower case. */
+export const matches = ({ name, id, description, category }: DesignStyle, search: string) =>
+  `${name} ${id} ${description} ${category}`.toLowerCase().includes(search);

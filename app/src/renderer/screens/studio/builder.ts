@@ -1,0 +1,130 @@
+// The app builder: which app is open, and which of its sides is in front.
+import { loadingNote } from '../../controls/load-notes.ts';
+import { route } from '../../../shared/platform-path.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { asRecord, fill, h } from '../host/index.ts';
+import { button, errorNote, errorText, tabs, toast, type MakingContext } from '../kits/making/index.ts';
+import { appViews, type AppViews, type TabKey } from './app-views.ts';
+import type { Mode } from './composer.ts';
+import { APP_KEY } from './conversation.ts';
+import { newAppId, readStyle } from './open-app.ts';
+import { listApps, type ListedApp } from './routes.ts';
+import { plainLabel, T, W } from './words.ts';
+
+const APPS_KEY = 'studio:apps';
+
+export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
+  const handed = ctx.takeHandoff();
+  const { newApp, design } = asRecord(handed);
+  let style = readStyle(design);
+  let apps = ctx.cached<ListedApp[]>(APPS_KEY) ?? [];
+  let mode: Mode = 'build';
+  let open: AppViews | undefined;
+
+  const isListed = (id: string | undefined) => apps.some((app) => app.id === id);
+  const plain = { kind: 'plain' } as const;
+  const picker = h('select.studio-picker', { ariaLabel: W('studio.myApps') });
+  picker.onchange = () => openApp(picker.value, !isListed(picker.value));
+  const create = button(W('studio.newAppTitle'), openNew, { ...plain, icon: 'plus' });
+  const preview = button(W('studio.tabs.preview'), openPreview, {
+    ...plain,
+    icon: 'external',
+    title: T('cr_st_preview_window'),
+  });
+  const bar = tabs<TabKey>(
+    [
+      { key: 'chat', label: plainLabel(W('studio.tabs.chat')) },
+      { key: 'files', label: W('studio.tabs.code') },
+      { key: 'versions', label: W('studio.set.ver.title') },
+      { key: 'publish', label: plainLabel(W('studio.tabs.publish')) },
+    ],
+    showTab,
+    'chat',
+  );
+  const body = h('.studio-place', loadingNote('studio_title'));
+  const screen = h('.studio', h('header.studio-head', h('.ns-row', picker, create, preview), bar.node), body);
+  fill(root, screen);
+
+  function openApp(id: string, isNew: boolean) {
+    open?.leave();
+    storeChoice(APP_KEY, id);
+    open = appViews(ctx, id, isNew, {
+      mode,
+      onMode: (chosen) => (mode = chosen),
+      style: () => style,
+      onMade(app) {
+        style = undefined;
+        if (app.isOpen()) paintHead();
+        readApps().catch(() => {}); // the known list stays
+      },
+    });
+    fill(body, open.node);
+    paintHead();
+    showTab();
+  }
+
+  function openNew() {
+    openApp(newAppId(), true);
+    open?.focus();
+  }
+
+  function showTab() {
+    open?.show(bar.current || 'chat');
+    setPlace();
+  }
+
+  function paintHead() {
+    const app = open?.app;
+    const options = apps.map(({ id, name }) => h('option', { value: id }, name));
+    if (app && !isListed(app.id)) options.unshift(h('option', { value: app.id }, W('studio.newAppTitle')));
+    fill(picker, options).disabled = !app;
+    picker.value = app?.id ?? '';
+    create.disabled = !app;
+    preview.hidden = !app || app.isNew;
+    setPlace();
+  }
+
+  function setPlace() {
+    const id = open?.app.id;
+    const name = apps.find((app) => app.id === id)?.name ?? id;
+    ctx.setPlace([name, bar.current].filter(Boolean).join(' · '));
+  }
+
+  async function readApps() {
+    apps = await ctx.fresh(APPS_KEY, listApps);
+    if (ctx.alive && open) paintHead();
+  }
+
+  async function openPreview() {
+    const id = open?.app.id ?? '';
+    try {
+      // a page that is only looked at takes part in no test and counts no visit
+      await qv2.openAuthed(`${route`/apps/${id}/preview`}?qve2_preview=1&qve2_no_ab=1&qve2_no_analytics=1`);
+    } catch (failure) {
+      toast(errorText(failure), 'error');
+    }
+  }
+
+  paintHead();
+  const remembered = storedChoice(APP_KEY) ?? '';
+  if (newApp) openNew();
+  else if (isListed(remembered)) openApp(remembered, false);
+  try {
+    await readApps();
+  } catch (failure) {
+    // without the list nobody knows whose app the remembered one is
+    if (ctx.alive && !open)
+      fill(
+        body,
+        errorNote(failure, () => ctx.refresh(handed), T('cr_st_apps_failed')),
+      );
+    return;
+  }
+  if (!ctx.alive) return;
+  const isThere = open && (open.app.isNew || isListed(open.app.id));
+  if (isThere) return;
+  if (isListed(remembered)) openApp(remembered, false);
+  else if (apps[0]) openApp(apps[0].id, false);
+  else openNew();
+}

@@ -1,0 +1,269 @@
+// The conversation with the builder of one app, and the build that it started last.
+import { loadingNote } from '../../controls/load-notes.ts';
+import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { fill, h, readFailure } from '../host/index.ts';
+import { button, errorText, toast, type MakingContext } from '../kits/making/index.ts';
+import { followBuild, newJob, type BuildJob, type BuildOutcome } from './build-job.ts';
+import { composer, type Mode } from './composer.ts';
+import { liveCard } from './live-card.ts';
+import type { OpenApp, Style, TabView } from './open-app.ts';
+import { appRoutes, type BuildMessage } from './routes.ts';
+import { threadView } from './thread.ts';
+import { plainLabel, T, W } from './words.ts';
+
+/** Which app the next opening of the builder shows. */
+export const APP_KEY = 'ck:studio:app';
+
+interface Around {
+  mode: Mode;
+  onMode(mode: Mode): void;
+  /** The style that waits for the first build of a new app. */
+  style(): Style | undefined;
+  /** The platform has taken a new app over, perhaps under another id. */
+  onMade(): void;
+  /** A build has begun or ended. */
+  onBuild(): void;
+}
+
+/** A request whose fate is unknown. Sent again under its id, it is carried out once. */
+interface Unsure {
+  text: string;
+  mode: Mode;
+  id: string;
+}
+
+export interface Conversation extends TabView {
+  /** What a restore has left of it, if the platform said so, and then what is stored. */
+  replace(messages: BuildMessage[] | undefined): Promise<void>;
+  focus(): void;
+  leave(): void;
+}
+
+export function conversation(ctx: MakingContext, app: OpenApp, around: Around): Conversation {
+  let { mode } = around;
+  let messages: BuildMessage[] = [];
+  let following: { job: BuildJob; stop?(): void } | undefined;
+  const begin = ctx.newest();
+  const unsureKey = () => `unsure:${app.id}`;
+  const draftKey = () => `draft:${app.id}`;
+
+  const thread = threadView();
+  const ended = h('div');
+  const live = liveCard(ctx, { stop: askToStop, onPaint: keepAtEnd });
+  const writing = composer(ctx, {
+    draftKey,
+    mode,
+    onMode: (chosen) => around.onMode((mode = chosen)),
+    send,
+  });
+  const scroller = h(
+    '.studio-scroller',
+    { tabIndex: 0, role: 'region', ariaLabel: plainLabel(W('studio.tabs.chat')) },
+    h('.studio-column', thread.node, live.node, ended),
+  );
+  const node = h('.studio-chat', scroller, writing.node);
+
+  /** Whoever reads further up stays there. */
+  let isAtEnd = true;
+  scroller.onscroll = () =>
+    (isAtEnd = scroller.scrollTop + scroller.clientHeight > scroller.scrollHeight - 40);
+  function keepAtEnd() {
+    if (isAtEnd) scroller.scrollTop = scroller.scrollHeight;
+  }
+
+  function show(next: BuildMessage[]) {
+    messages = next;
+    const style = around.style();
+    const emptyText = !app.isNew
+      ? T('cr_st_empty_chat')
+      : style
+        ? T('cr_st_new_with_style', { style: style.name })
+        : W('studio.newApp');
+    thread.show(messages, emptyText);
+    keepAtEnd();
+  }
+
+  async function load() {
+    const isWanted = begin();
+    try {
+      const read = await app.routes.messages();
+      if (!isWanted() || !app.isOpen()) return;
+      thread.recover();
+      show(read);
+    } catch (failure) {
+      if (isWanted() && app.isOpen()) thread.fail(failure, load);
+    }
+  }
+
+  async function open() {
+    if (app.isNew) return show([]);
+    writing.setReady(false); // its history goes with a request
+    thread.wait(loadingNote());
+    await load();
+    if (!app.isOpen()) return;
+    writing.setReady(!following);
+    await resume();
+  }
+
+  /** Finds the build that runs on the platform, if there is one. */
+  async function resume() {
+    const id = await app.routes.activeBuild().catch(() => ''); // then it is found at the next opening
+    if (!id || following || !app.isOpen()) return false;
+    void follow(begun(newJob(id)));
+    return true;
+  }
+
+  function begun(job: BuildJob) {
+    following = { job };
+    app.isBuilding = true;
+    fill(ended);
+    live.show(job);
+    writing.setReady(false);
+    around.onBuild();
+    return job;
+  }
+
+  function over() {
+    following = undefined;
+    app.isBuilding = false;
+    live.show(undefined);
+    writing.setReady(true);
+    around.onBuild();
+  }
+
+  async function send(text: string) {
+    if (following) return;
+    const history = messages;
+    const style = app.isNew ? around.style() : undefined;
+    const unsure = ctx.cached<Unsure>(unsureKey());
+    const isSame = unsure?.text === text && unsure.mode === mode;
+    const requestId = isSame ? unsure.id : newRequestId();
+    ctx.keep(unsureKey(), { text, mode, id: requestId } satisfies Unsure);
+
+    begin(); // a reading under way doesn't know this message
+    isAtEnd = true;
+    const job = begun(newJob('', W('studio.thinking')));
+    show([...history, { role: 'user', content: text, shown: text }]);
+    writing.sent();
+
+    let failure: unknown;
+    try {
+      const request = { prompt: text, isTalk: mode === 'talk', history, style, requestId };
+      const { jobId, appId } = await app.routes.startBuild(request);
+      job.id = jobId;
+      if (appId && appId !== app.id) moveTo(appId, text);
+    } catch (thrown) {
+      failure = thrown;
+    }
+    const isRefused = !job.id && isAnswer(failure);
+    // without an answer the build may run all the same
+    if (!job.id && !isRefused) job.id = await app.routes.activeBuild().catch(() => '');
+
+    if (job.id || isRefused) ctx.forget(unsureKey());
+    if (job.id) {
+      writing.arrived(text);
+      if (app.isNew) {
+        app.isNew = false;
+        around.onMade();
+      }
+      if (app.isOpen()) await follow(job);
+      return;
+    }
+    if (!app.isOpen()) return;
+    over();
+    show(history);
+    writing.giveBack(text);
+    say(readFailure(failure).status ? errorText(failure) : T('cr_st_not_sent'));
+  }
+
+  /** The platform may make a new app under an id of its own. */
+  function moveTo(id: string, sent: string) {
+    if (storedChoice(APP_KEY) === app.id) storeChoice(APP_KEY, id);
+    writing.arrived(sent);
+    const typedSince = ctx.cached(draftKey());
+    ctx.forget(draftKey());
+    ctx.forget(unsureKey());
+    app.id = id;
+    app.routes = appRoutes(ctx, id);
+    ctx.keep(draftKey(), typedSince);
+  }
+
+  async function follow(job: BuildJob) {
+    const { outcome, stop } = followBuild(ctx, app.routes, job, live.changed);
+    const own = (following = { job, stop });
+    live.show(job);
+    const how = await outcome;
+    if (following === own && how.kind !== 'left') await finish(job, how);
+  }
+
+  /** What was streamed stays until the stored conversation has come. */
+  async function finish({ text }: BuildJob, how: BuildOutcome) {
+    if (how.kind === 'done' && text) show([...messages, { role: 'assistant', content: text, shown: text }]);
+    over();
+    if (how.kind === 'failed')
+      say(how.reason ? T('cr_st_build_failed', { reason: how.reason }) : T('cr_st_build_failed_unsaid'));
+    if (how.kind === 'unknown') say(T('cr_st_build_unknown'), lookAgain);
+    await load();
+  }
+
+  async function lookAgain() {
+    if (await resume()) return;
+    fill(ended);
+    await load();
+  }
+
+  /** In the live card's place, and as a toast while another tab is in front. */
+  function say(text: string, retry?: () => unknown) {
+    fill(
+      ended,
+      h(
+        '.fail-note',
+        h('p.empty', { role: 'alert', dir: 'auto' }, text),
+        retry && button(T('request_retry'), retry),
+      ),
+    );
+    keepAtEnd();
+    if (!node.checkVisibility()) toast(text, 'error');
+  }
+
+  async function askToStop() {
+    const own = following;
+    const isSure = await ctx.confirmDo(
+      W('studio.stopConfirm.title'),
+      W('studio.stopConfirm.body'),
+      W('studio.stop'),
+    );
+    if (!isSure || !own?.job.id || following !== own) return;
+    try {
+      await app.routes.stopBuild(own.job.id);
+    } catch (failure) {
+      if (following === own) toast(errorText(failure), 'error');
+      return;
+    }
+    if (!app.isOpen()) return;
+    toast(T('cr_st_stopped'));
+    own.stop?.();
+    if (following === own) await finish({ ...own.job, text: '' }, { kind: 'done' });
+  }
+
+  void open();
+  return {
+    node,
+    refresh: keepAtEnd,
+    async replace(left) {
+      if (left) show(left);
+      await load();
+    },
+    focus: writing.focus,
+    leave: () => following?.stop?.(),
+  };
+}
+
+/** The platform has said no. A gateway that gave up on it has not. */
+function isAnswer(failure: unknown) {
+  const { status } = readFailure(failure);
+  return status > 0 && status < 500;
+}
+
+const newRequestId = () =>
+  `gen_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;

@@ -1,0 +1,160 @@
+// One file of an app, as text. Its area is built once: a megabyte takes the browser seconds to lay out.
+import { loadingNote } from '../../controls/load-notes.ts';
+import { troubleNote } from '../../controls/old-note.ts';
+import { framePainted } from '../../shared/frame-painted.ts';
+import { fill, h } from '../host/index.ts';
+import { button, errorNote, errorText, toast, type MakingContext } from '../kits/making/index.ts';
+import type { OpenApp } from './open-app.ts';
+import type { OpenFile } from './routes.ts';
+import { asInFile, asTyped, type unsavedEdits } from './unsaved-edits.ts';
+import { T, W } from './words.ts';
+
+interface Around {
+  edits: ReturnType<typeof unsavedEdits>;
+  /** The file has other edits than before, or none. */
+  onEdit(): void;
+  onDeleted(path: string): void;
+}
+
+export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDeleted }: Around) {
+  const head = h('.ns-row.studio-file-head');
+  const trouble = h('div');
+  const content = h('.studio-file-body');
+  const node = h('section.studio-editor', head, trouble, content);
+  const begin = ctx.newest();
+  let file: OpenFile | undefined;
+  let area: HTMLTextAreaElement | undefined;
+  /** What the platform holds, as the area shows it. */
+  let saved = '';
+
+  const save = button(W('common.save'), write, { kind: 'primary' });
+  const remove = button(W('common.delete'), askToDelete, { kind: 'danger', icon: 'trash' });
+
+  function close(instead?: Node) {
+    begin();
+    file = area = undefined;
+    fill(head);
+    fill(trouble);
+    fill(content, instead);
+  }
+
+  /** Also for the file that is open: it is read anew, and its area stays unless the platform's text has changed. */
+  async function open(path: string) {
+    const isWanted = begin();
+    if (file?.path !== path) {
+      close(loadingNote());
+      return load(path, begin());
+    }
+    return load(path, isWanted);
+  }
+
+  async function load(path: string, isWanted: () => boolean) {
+    let read: OpenFile;
+    try {
+      read = await app.routes.file(path);
+    } catch (failure) {
+      if (!isWanted()) return;
+      const note = errorNote(failure, () => open(path), T('cr_st_file_failed'));
+      if (file) fill(trouble, note);
+      else close(note);
+      return;
+    }
+    if (!isWanted()) return;
+    await framePainted(); // the owner sees that it is coming
+    if (isWanted()) show(read);
+  }
+
+  function show(read: OpenFile) {
+    file = read;
+    saved = asTyped(read.content);
+    if (edits.of(read.path)?.text === saved) edits.drop(read.path);
+    const text = edits.of(read.path)?.text ?? saved;
+    if (area?.dataset.path !== read.path) fill(content, (area = codeArea(read.path, text)));
+    else if (area.value !== text) area.value = text;
+    fill(head, h('bdi.literal.ns-grow', { dir: 'ltr' }, read.path), remove, save);
+    paintState();
+  }
+
+  function codeArea(path: string, text: string) {
+    const made = h('textarea.studio-code', {
+      dir: 'ltr',
+      spellcheck: 'false',
+      wrap: 'off',
+      autocapitalize: 'off',
+      ariaLabel: path,
+      dataset: { path },
+      value: text,
+    });
+    made.oninput = () => {
+      if (made.value === saved) edits.drop(path);
+      else edits.keep(path, { text: made.value, base: edits.of(path)?.base ?? saved });
+      paintState();
+      onEdit();
+    };
+    return made;
+  }
+
+  const hasChangedBeneath = (edit = file && edits.of(file.path)) => !!edit && edit.base !== saved;
+
+  function paintState() {
+    save.disabled = !file || !edits.of(file.path);
+    const discard = button(T('cr_st_drop_edits'), dropEdits, { kind: 'plain' });
+    fill(trouble, hasChangedBeneath() && troubleNote(T('cr_st_changed_beneath'), discard));
+  }
+
+  function dropEdits() {
+    if (!file || !area) return;
+    edits.drop(file.path);
+    area.value = saved;
+    paintState();
+    onEdit();
+  }
+
+  async function write() {
+    if (!file || !area) return;
+    const own = file;
+    const text = area.value;
+    const isSure =
+      !hasChangedBeneath() ||
+      (await ctx.confirmDo(T('cr_st_changed_beneath'), T('cr_st_changed_body'), T('cr_st_changed_ok')));
+    if (!isSure || !ctx.alive) return;
+    const sent = { ...own, content: asInFile(text, own) };
+    try {
+      await app.routes.saveFile(sent);
+    } catch (failure) {
+      toast(errorText(failure), 'error');
+      return;
+    }
+    toast(T('cr_st_saved'), 'ok');
+    // what was typed meanwhile is not saved
+    const now = edits.of(own.path);
+    if (!now || now.text === text) edits.drop(own.path);
+    else edits.keep(own.path, { ...now, base: text });
+    if (file === own) {
+      file = sent;
+      saved = text;
+      paintState();
+    }
+    onEdit();
+  }
+
+  async function askToDelete() {
+    const path = file?.path ?? '';
+    const isSure = await ctx.confirmDo(
+      W('common.delete'),
+      T('cr_st_delete_file', { path }),
+      W('common.delete'),
+    );
+    if (!isSure || !path) return;
+    try {
+      await app.routes.deleteFile(path);
+    } catch (failure) {
+      toast(errorText(failure), 'error');
+      return;
+    }
+    edits.drop(path);
+    onDeleted(path);
+  }
+
+  return { node, open, close };
+}

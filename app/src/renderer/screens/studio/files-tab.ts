@@ -1,0 +1,75 @@
+// The files of an app: their list, and the one that is open beside it.
+import { markOpenRow } from '../../shared/replace-rows.ts';
+import { emptyNote, fill, h, loadedView } from '../host/index.ts';
+import type { MakingContext } from '../kits/making/index.ts';
+import { editor } from './editor.ts';
+import type { OpenApp, TabView } from './open-app.ts';
+import { unsavedEdits } from './unsaved-edits.ts';
+import { T, W } from './words.ts';
+
+export function filesTab(ctx: MakingContext, app: OpenApp): TabView {
+  const edits = unsavedEdits(ctx, () => app.id);
+  const list = h('ul.studio-files', { ariaLabel: T('cr_st_files_label') });
+  let rows: HTMLElement[] = [];
+  let path = '';
+
+  const file = editor(ctx, app, { edits, onEdit: markEdited, onDeleted });
+  const nothingOpen = () => h('p.empty', W('code.selectFile'));
+
+  const view = loadedView(ctx.host, {
+    load: () => app.routes.files(),
+    paint: show,
+    failed: T('cr_st_files_failed'),
+  });
+
+  function show(paths: string[]) {
+    if (rows.map(({ dataset }) => dataset.path).join('\n') !== paths.join('\n')) {
+      rows = paths.map((of) =>
+        h(
+          'button.list-row',
+          { type: 'button', dataset: { path: of }, onclick: () => open(of) },
+          h('bdi.studio-paths', { dir: 'ltr' }, of),
+        ),
+      );
+      fill(
+        list,
+        rows.map((row) => h('li', row)),
+      );
+    }
+    markEdited();
+    if (!paths.includes(path)) {
+      path = '';
+      file.close(paths.length ? nothingOpen() : undefined);
+    } else void file.open(path);
+    markOpenRow(rows, 'path', path);
+    return paths.length ? list : emptyNote(W('code.noFiles'));
+  }
+
+  function open(chosen: string) {
+    path = chosen;
+    markOpenRow(rows, 'path', path);
+    void file.open(path);
+  }
+
+  function markEdited() {
+    const edited = new Set(edits.paths());
+    for (const row of rows) {
+      const isEdited = edited.has(row.dataset.path ?? '');
+      row.classList.toggle('edited', isEdited);
+      row.ariaDescription = isEdited ? T('cr_st_unsaved') : null;
+    }
+  }
+
+  function onDeleted(gone: string) {
+    if (path === gone) {
+      path = '';
+      file.close(nothingOpen());
+    }
+    void view.reload();
+  }
+
+  return {
+    node: h('.studio-code-panes', h('nav', { ariaLabel: T('cr_st_files_label') }, view.node), file.node),
+    refresh: view.reload,
+  };
+}

@@ -1,0 +1,56 @@
+// The build that is under way, painted once a frame however fast its events come.
+import { mdView } from '../../shared/md/md.ts';
+import { fill, h } from '../host/index.ts';
+import { button, type MakingContext } from '../kits/making/index.ts';
+import type { BuildJob } from './build-job.ts';
+import { W } from './words.ts';
+
+const LISTED_FILES = 8;
+
+export function liveCard(ctx: MakingContext, { stop, onPaint }: { stop(): unknown; onPaint(): void }) {
+  const phase = h('span.ns-badge.accent', { role: 'status' });
+  const count = h('span.ns-faint.ns-grow');
+  const halt = button(W('studio.stop'), stop, { kind: 'danger', icon: 'stop', small: true });
+  const answer = mdView();
+  const files = h('bdi.ns-faint.studio-paths', { dir: 'ltr' });
+  const node = h(
+    'section.ns-card.ns-stack.studio-live',
+    { hidden: true },
+    h('.ns-row', h('span.spinner'), phase, count, halt),
+    answer.node,
+    files,
+  );
+  let job: BuildJob | undefined;
+  let frame = 0;
+  ctx.onClose(() => cancelAnimationFrame(frame));
+
+  function paint() {
+    frame = 0;
+    node.hidden = !job;
+    if (!job) return;
+    write(phase, job.phase || W('studio.thinking'));
+    write(count, job.files.length ? `${job.files.length} ${W('studio.filesWritten')}` : '');
+    write(files, job.files.slice(-LISTED_FILES).join(' · '));
+    answer.show(job.text);
+    answer.node.hidden = !job.text;
+    files.hidden = !job.files.length;
+    // nothing to stop until the platform has named the build
+    halt.disabled = !job.id;
+    onPaint();
+  }
+
+  return {
+    node,
+    show(shown: BuildJob | undefined) {
+      job = shown;
+      paint();
+    },
+    /** For events, many a frame. */
+    changed: () => void (frame ||= requestAnimationFrame(paint)),
+  };
+}
+
+/** A status that is written again would be read out again. */
+function write(node: HTMLElement, text: string) {
+  if (node.textContent !== text) fill(node, text);
+}

@@ -1,0 +1,126 @@
+// Where an app lives on the web, and the version that is live there.
+import { appInfo } from '../../shared/app-info.ts';
+import { failureLine } from '../../controls/fields.ts';
+import { badge, fill, h, loadedView, openAddress } from '../host/index.ts';
+import {
+  button,
+  copyText,
+  errorText,
+  field,
+  input,
+  toast,
+  type MakingContext,
+} from '../kits/making/index.ts';
+import type { OpenApp, TabView } from './open-app.ts';
+import type { Publication } from './routes.ts';
+import { T, W } from './words.ts';
+
+export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
+  const view = loadedView(ctx.host, {
+    async load() {
+      const [publication, { app_domain }] = await Promise.all([app.routes.publication(), appInfo()]);
+      return { ...publication, domain: app_domain };
+    },
+    paint: card,
+    failed: T('cr_st_publication_failed'),
+  });
+
+  function card(found: Publication & { domain: string }) {
+    const { customDomain, subdomain, domain, published, version } = found;
+    const direct = ctx.absolute(`/p/${encodeURIComponent(app.id)}`);
+    const custom = customDomain && `https://${customDomain}`;
+    const primary = custom || (subdomain && `https://${subdomain}.${domain}`) || direct;
+    const state = published
+      ? badge(`${W('studio.publish.statusPublished')} · ${W('studio.version')} ${version}`, 'ok')
+      : badge(W('studio.publish.statusUnpublished'));
+    const go = button(
+      W(published ? 'studio.publishSheet.republish' : 'studio.publishSheet.publish'),
+      () => publish(primary),
+      { kind: 'primary', icon: 'send' },
+    );
+    return h(
+      'section.ns-card.ns-stack',
+      h(
+        '.ns-row',
+        h('.ns-grow', h('h2', W('studio.publishSheet.title')), h('p.muted', W('studio.publishSheet.lead'))),
+        state,
+      ),
+      published && version && h('p', W('studio.publishSheet.replaces', { version })),
+      custom && addressRow(W('studio.publish.customDomain'), custom),
+      subdomainRow(subdomain, domain),
+      addressRow(W('studio.publish.directLink'), direct),
+      h('.ns-row.ns-end', go),
+    );
+  }
+
+  const addressRow = (label: string, address: string) =>
+    h(
+      '.ns-row.studio-address',
+      named(label, address),
+      button(W('common.copy'), () => copyText(address), { kind: 'plain', icon: 'copy' }),
+      button('', () => openAddress(address), { icon: 'external', title: W('studio.publishSheet.open') }),
+    );
+
+  const named = (label: string, value: string) =>
+    h('.ns-grow', h('p.ns-faint', label), h('bdi.literal', { dir: 'ltr' }, value));
+
+  function subdomainRow(subdomain: string, domain: string) {
+    const label = W('studio.publish.qvSubdomain');
+    const row = h('div');
+
+    function rest() {
+      const edit = button(W('studio.publish.edit'), change, { kind: 'plain', icon: 'edit' });
+      fill(row, h('.ns-row.studio-address', named(label, subdomain ? `${subdomain}.${domain}` : '—'), edit));
+      return edit;
+    }
+
+    function change() {
+      const box = input({ value: subdomain, dir: 'ltr', spellcheck: 'false', autocapitalize: 'off' });
+      const why = failureLine();
+      const save = button(W('common.save'), write, { kind: 'primary' });
+      const cancel = button(W('common.cancel'), () => rest().focus(), { kind: 'plain' });
+      box.onkeydown = ({ key }) => key === 'Enter' && save.click();
+      fill(row, h('.ns-stack', field(label, box), why, h('.ns-row.ns-end', cancel, save)));
+      box.focus();
+
+      async function write() {
+        const wanted = box.value.trim().toLowerCase();
+        if (!wanted) return;
+        fill(why);
+        try {
+          await app.routes.setSubdomain(wanted);
+          await view.reload();
+        } catch (failure) {
+          fill(why, errorText(failure));
+          box.focus();
+        }
+      }
+    }
+
+    rest();
+    return row;
+  }
+
+  async function publish(address: string) {
+    let version: string;
+    try {
+      version = await app.routes.publish();
+    } catch (failure) {
+      return toast(`${W('studio.publishFailed')}: ${errorText(failure)}`, 'error');
+    }
+    if (!app.isOpen()) return;
+    await copyText(address);
+    await ctx.dialog(
+      W('studio.publishSheet.liveTitle'),
+      h(
+        '.ns-stack',
+        h('p', W('studio.publishSheet.liveVersion', { version })),
+        addressRow(W('studio.publish.primaryDomain'), address),
+      ),
+      [{ label: W('studio.close'), value: null, kind: 'primary' }],
+    );
+    if (app.isOpen()) await view.reload();
+  }
+
+  return { node: h('.ns-page', view.node), refresh: view.reload };
+}

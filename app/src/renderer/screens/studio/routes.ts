@@ -1,0 +1,176 @@
+// All that the app builder asks of the platform, and the records it makes of the answers. Each call names the app that it
+// is about, so an answer or a change never reaches another one.
+import { route, type Route } from '../../../shared/platform-path.ts';
+import type { HeaderValues, Method } from '../../../shared/records/screen.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import { asRecord, asText, listIn } from '../host/index.ts';
+import type { MakingContext } from '../kits/making/index.ts';
+
+export interface ListedApp {
+  id: string;
+  name: string;
+}
+
+export interface BuildMessage {
+  role: 'user' | 'assistant';
+  /** As the history of a request repeats it. */
+  content: string;
+  /** As the owner reads it. */
+  shown: string;
+}
+
+/** A saved version as the platform lists it. */
+export interface AppSnapshot {
+  id: string;
+  timestamp: string;
+  summary: string;
+}
+
+export interface OpenFile {
+  path: string;
+  content: string;
+  type: string;
+}
+
+export interface BuildRequest {
+  prompt: string;
+  isTalk: boolean;
+  history: BuildMessage[];
+  /** Only with the first request of a new app. */
+  style?: { id: string; palette: unknown };
+  /** One that is sent twice under the same id is carried out once. */
+  requestId: string;
+}
+
+export interface Publication {
+  customDomain: string;
+  subdomain: string;
+  published: boolean;
+  version: string;
+}
+
+export const listApps = async (): Promise<ListedApp[]> =>
+  listIn(await qv2.listApps(), 'apps').flatMap((entry) => {
+    const { id, name } = asRecord(entry);
+    return asText(id) ? [{ id: asText(id), name: asText(name) || asText(id) }] : [];
+  });
+
+export type AppRoutes = ReturnType<typeof appRoutes>;
+
+export function appRoutes(ctx: MakingContext, appId: string) {
+  const about = { 'X-App-Id': appId };
+  const ask = (method: Method, path: Route, body?: unknown, headers?: HeaderValues) =>
+    ctx.call(method, path, body, { ...about, ...headers });
+  const get = (path: Route) => ask('GET', path);
+
+  return {
+    messages: async () => readMessages(await get(route`/api/session?limit=80`)) ?? [],
+
+    async startBuild({ prompt, isTalk, history, style, requestId }: BuildRequest) {
+      const body = {
+        prompt,
+        display_prompt: prompt,
+        provider: 'auto',
+        conversation_history: history.slice(-12).map(({ role, content }) => ({ role, content })),
+        current_page: '',
+        selected_file: '',
+        discuss_only: isTalk,
+        viewport_mode: 'desktop',
+        stream_mode: 'lean',
+        ...(style && { design_style_id: style.id, design_palette: style.palette ?? null }),
+      };
+      const headers = { 'X-Generation-Request-Id': requestId };
+      const { job_id, app_id } = asRecord(await ask('POST', route`/api/generate/start-job`, body, headers));
+      return { jobId: asText(job_id), appId: asText(app_id) };
+    },
+    /** Empty when none is under way. */
+    async activeBuild() {
+      const { job_id, id } = asRecord(await get(route`/api/generate/active-job`));
+      return asText(job_id) || asText(id);
+    },
+    buildEvents: (jobId: string, after: number, onEvent: (data: unknown) => void) =>
+      ctx.stream(
+        'GET',
+        route`/api/generate/job/${jobId}/stream?after=${after}`,
+        null,
+        (_name, data) => onEvent(data),
+        about,
+      ),
+    buildStatus: async (jobId: string) =>
+      asText(asRecord(await get(route`/api/generate/job/${jobId}/status`)).status),
+    stopBuild: (jobId: string) => ask('POST', route`/api/generate/job/${jobId}/cancel`, {}),
+
+    files: async () => filePaths(await get(route`/api/appfiles/tree`)),
+    async file(path: string): Promise<OpenFile> {
+      const { content, file_type } = asRecord(await get(route`/api/appfiles/content?path=${path}`));
+      return { path, content: asText(content), type: asText(file_type) || 'file' };
+    },
+    saveFile: ({ path, content, type }: OpenFile) =>
+      ask('POST', route`/api/appfiles`, { path, content, file_type: type }),
+    deleteFile: (path: string) => ask('DELETE', route`/api/appfiles?path=${path}`),
+
+    versions: async () =>
+      listIn(await get(route`/api/snapshots`), 'snapshots').map((entry): AppSnapshot => {
+        const { snapshot_id, message_index, timestamp, summary } = asRecord(entry);
+        return {
+          id: asText(snapshot_id) || asText(message_index),
+          timestamp: asText(timestamp),
+          summary: asText(summary),
+        };
+      }),
+    async restore(version: string) {
+      const answer = await ask('POST', route`/api/revert/${version}`, {});
+      return { messages: readMessages(answer), undoId: asText(asRecord(answer).undo_id) };
+    },
+    undoRestore: async (undoId: string) =>
+      readMessages(await ask('POST', route`/api/revert-undo/${undoId}`, {})),
+
+    async publication(): Promise<Publication> {
+      const [app, status] = (
+        await Promise.all([get(route`/api/apps/${appId}`), get(route`/api/apps/${appId}/publish-status`)])
+      ).map(asRecord);
+      return {
+        customDomain: app?.custom_domain_status === 'active' ? asText(app.custom_domain) : '',
+        subdomain: asText(app?.subdomain),
+        published: !!status?.published,
+        version: asText(status?.version),
+      };
+    },
+    setSubdomain: (subdomain: string) => ask('POST', route`/api/apps/${appId}/subdomain`, { subdomain }),
+    publish: async () => asText(asRecord(await ask('POST', route`/api/apps/${appId}/publish`, {})).version),
+  };
+}
+
+/** Nothing when the answer has no list of messages. */
+function readMessages(answer: unknown): BuildMessage[] | undefined {
+  const { messages } = asRecord(answer);
+  if (!Array.isArray(messages)) return undefined;
+  return messages.flatMap((entry) => {
+    const { role, content, display_prompt, displayContent } = asRecord(entry);
+    const said = textOf(content);
+    const own = textOf(display_prompt) || textOf(displayContent);
+    if ((role !== 'user' && role !== 'assistant') || !(said || own).trim()) return [];
+    return [{ role, content: said, shown: (role === 'user' && own) || said }];
+  });
+}
+
+/** A text, a record with one, or a list of such parts. */
+export function textOf(content: unknown): string {
+  if (Array.isArray(content))
+    return content.map((part) => textOf(Array.isArray(part) ? '' : part)).join('\n');
+  return typeof content === 'string' ? content : asText(asRecord(content).text);
+}
+
+/** However the tree nests its folders. */
+export function filePaths(tree: unknown): string[] {
+  const found: string[] = [];
+  const open = [tree];
+  while (open.length) {
+    for (const node of Object.values(asRecord(open.pop()))) {
+      const { type, path } = asRecord(node);
+      if (type === 'file' && asText(path)) found.push(asText(path));
+      else if (node && typeof node === 'object') open.push(node);
+    }
+  }
+  return found.sort((one, other) => one.localeCompare(other));
+}

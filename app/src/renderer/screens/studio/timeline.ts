@@ -1,0 +1,63 @@
+// Saved versions as a person reads them: what changed, on which day, at what time. The dates are in the window's language.
+import { serverDate } from '../../shared/platform-time.ts';
+import { fmtDate } from '../host/index.ts';
+import {
+  groupVersions,
+  type burstParts,
+  type VersionDescription,
+  type VersionEntry,
+} from './saved-versions.ts';
+import type { AppSnapshot } from './routes.ts';
+import { W } from './words.ts';
+
+const DAY_MS = 86_400_000;
+
+/** Newest first. The app's first version says that it is that. */
+export function entriesOf(snapshots: AppSnapshot[]): VersionEntry[] {
+  const entries = groupVersions(snapshots, (timestamp) => {
+    const date = serverDate(timestamp);
+    return Number.isNaN(date.getTime()) ? null : date;
+  });
+  const oldest = entries.at(-1);
+  if (oldest?.items.length === 1 && oldest.first.what.kind === 'plain')
+    oldest.first.what = { kind: 'start', target: '' };
+  return entries;
+}
+
+/** These name what they changed, and without a name say less. */
+const NAMED = ['page', 'component', 'image', 'table', 'tableNew', 'records', 'function', 'file'];
+
+export function titleOf({ kind, target }: VersionDescription): string {
+  if (kind === 'request') return target;
+  return W(`studio.set.ver.kind.${NAMED.includes(kind) && !target ? 'external' : kind}`, { name: target });
+}
+
+export const dayKey = (date: Date | null) => date?.toDateString() ?? '';
+
+export function dayTitle(date: Date | null, now = new Date()): string {
+  if (!date) return W('studio.set.ver.noDate');
+  if (dayKey(date) === dayKey(now)) return W('studio.set.today');
+  if (dayKey(date) === dayKey(new Date(now.getTime() - DAY_MS))) return W('studio.set.yesterday');
+  const year = date.getFullYear() === now.getFullYear() ? undefined : 'numeric';
+  return fmtDate(date, { weekday: 'long', day: 'numeric', month: 'long', year });
+}
+
+export const timeOf = (date: Date | null) => fmtDate(date, { hour: '2-digit', minute: '2-digit' });
+
+export function touched({ pages, components, tables, images, other }: ReturnType<typeof burstParts>): string {
+  const named = (key: 'pages' | 'components' | 'tables', names: string[], most: number) =>
+    names.length > 0 && W(`studio.set.ver.part.${key}`, { names: names.slice(0, most).join(', ') });
+  return [
+    named('pages', pages, 4),
+    named('components', components, 3),
+    named('tables', tables, 3),
+    images > 0 && W('studio.set.ver.part.images', { count: images }),
+    other > 0 && W('studio.set.ver.part.other', { count: other }),
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+/** What a search looks through. */
+export const textOfEntry = ({ items }: VersionEntry) =>
+  items.map(({ what, snap }) => `${titleOf(what)} ${snap.summary}`.toLowerCase()).join('\n');
