@@ -4,10 +4,24 @@ import type { Ground } from './ground.ts';
 import type { AreaRow } from './server/area.ts';
 
 export const areas = {
+  'account-security': {
+    paths: ['/api/auth/security', '/api/auth/mfa', '/api/auth/sessions'],
+    load: () => import('./account-security/area.ts'),
+  },
   'agent-card': { paths: ['/api/agents'], load: () => import('./agent-card/area.ts') },
   'api-keys': { paths: ['/api/auth/api-keys'], load: () => import('./api-keys/area.ts') },
   'app-hub': { paths: ['/api/apphub'], load: () => import('./app-hub/area.ts') },
   apps: { paths: ['/api/apps', '/apps', '/gallery', '/my-apps', '/p'], load: () => import('./apps/area.ts') },
+  billing: {
+    paths: [
+      '/api/auth/plans',
+      '/api/auth/credit-packs',
+      '/api/auth/billing',
+      '/api/auth/billing-history',
+      '/api/auth/change-plan',
+    ],
+    load: () => import('./billing/area.ts'),
+  },
   composer: {
     paths: [
       '/api/agents/{agent}/model-choice',
@@ -24,6 +38,15 @@ export const areas = {
   doors: {
     paths: ['/api/practice', '/api/contracts/echo', '/api/audience/echo', '/api/generate/practice-events'],
     load: () => import('./doors/area.ts'),
+  },
+  'email-sending': {
+    paths: [
+      '/api/apps/{app}/email-provider',
+      '/api/email-verification',
+      '/api/integrations-config/gmail',
+      '/profile',
+    ],
+    load: () => import('./email-sending/area.ts'),
   },
   films: {
     paths: [
@@ -72,13 +95,7 @@ export const areas = {
   },
   secrets: { paths: ['/api/connections/secrets'], load: () => import('./secrets/area.ts') },
   spending: {
-    paths: [
-      '/api/agents/spend-log',
-      '/api/agents/credits',
-      '/api/agents/budgets',
-      '/api/auth/billing',
-      '/api/referral',
-    ],
+    paths: ['/api/agents/spend-log', '/api/agents/credits', '/api/agents/budgets', '/api/referral'],
     load: () => import('./spending/area.ts'),
   },
   'standing-work': {
@@ -106,6 +123,11 @@ export const areas = {
     ],
     load: () => import('./studio/area.ts'),
   },
+  support: { paths: ['/api/auth/support'], load: () => import('./support/area.ts') },
+  systems: {
+    paths: ['/api/apps/systems-dashboard', '/api/apps/{app}/share'],
+    load: () => import('./systems/area.ts'),
+  },
   tasks: {
     paths: [
       '/api/agents/tasks',
@@ -122,4 +144,5 @@ export const areas = {
     paths: ['/api/agents/whatsapp', '/api/agents/whatsapp-routed-map', '/api/agents/{agent}/whatsapp'],
     load: () => import('./whatsapp/area.ts'),
   },
+  workspace: { paths: ['/api/auth/workspace'], load: () => import('./workspace/area.ts') },
 } satisfies Record<string, AreaRow<Ground>>;

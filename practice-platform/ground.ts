@@ -21,7 +21,7 @@ import { livePictures } from './conversations/live-pictures.ts';
 import { openLocalActions, type Devices } from './local-actions/local-actions.ts';
 import { openNeeds } from './waiting/needs.ts';
 import { openOwnerSettings } from './accounts/owner-settings.ts';
-import { planAtStart } from './spending/plan.ts';
+import { openPlans } from './spending/plan.ts';
 import { phonesAtStart } from './whatsapp/phones.ts';
 import { conversationsAtStart } from './conversations/ready-conversations.ts';
 import { addReadyWaiting } from './waiting/ready-waiting.ts';
@@ -34,7 +34,8 @@ export type Ground = ReturnType<typeof openGround>['ground'];
 
 export function openGround(server: Server, folder: string, devices: Devices) {
   const shared = sharedStores();
-  const accounts = openAccounts(server.address, (): void => localActions.wakePolls());
+  const plans = openPlans();
+  const accounts = openAccounts(server.address, plans, (): void => localActions.wakePolls());
   const businesses = openBusinesses(accounts);
   const waiting = openWaiting(businesses);
   const errands = openErrands();
@@ -44,8 +45,8 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     ...conversationsAtStart(),
     ...groupedConversationsAtStart(),
   ]);
-  const settings = openOwnerSettings(accounts, businesses);
-  const account = accountControls(shared(planAtStart), shared(phonesAtStart), settings);
+  const settings = openOwnerSettings(accounts, plans, businesses);
+  const account = accountControls(plans, shared(phonesAtStart), settings);
   const needs = openNeeds(store, waiting, connections, settings.isAlwaysApproved);
   const conversations = openConversations(store, businesses, localActions, needs, server.goAway);
   const routes = {
@@ -101,6 +102,7 @@ export function openGround(server: Server, folder: string, devices: Devices) {
   const ground = {
     server,
     accounts,
+    plans,
     ownerSettings: settings,
     businesses,
     waiting,

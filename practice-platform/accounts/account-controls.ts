@@ -1,5 +1,5 @@
 // The part of the platform's own page that changes what an owner's settings show. It acts on the first practice owner.
-import type { Plan } from '../spending/plan.ts';
+import type { Plan, Plans } from '../spending/plan.ts';
 import type { Phones } from '../whatsapp/phones.ts';
 import { html, onPress } from '../server/page.ts';
 import { timeIn, type Routes } from '../server/routes.ts';
@@ -10,8 +10,9 @@ const exportStates = ['queued', 'running', 'ready', 'failed'];
 
 export type AccountControls = ReturnType<typeof accountControls>;
 
-export function accountControls(plan: Plan, phones: Phones, { settingsOfAccount }: OwnerSettings) {
+export function accountControls({ planOf }: Plans, phones: Phones, { settingsOfAccount }: OwnerSettings) {
   const owner = practiceAccounts[0]!;
+  const plan = planOf(owner);
   const settings = () => settingsOfAccount(owner);
 
   const changes = {

@@ -1,6 +1,8 @@
 // The owners and the two ways to sign in: by password, and by a code that is approved in the browser.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, sessionOf, type Call, type Routes } from '../server/routes.ts';
+import type { Plans } from '../spending/plan.ts';
+import { openSignIns } from './sign-ins.ts';
 
 export const practiceAccounts = [
   { id: 'owner-dana', email: 'dana@practice.example', password: 'practice', name: 'Dana Levi' },
@@ -15,16 +17,18 @@ interface SignInCode {
   code: string;
   deviceCode: string;
   status: 'pending' | 'approved' | 'denied' | 'expired';
-  account?: Account;
+  /** Of the sign-in, once it is approved. */
+  token?: string;
 }
 
-/** The same in every run: an app that is signed in stays so when the practice platform starts again. */
-const tokenOf = (account: Account) => `practice-session-${account.id}`;
+const bearerOf = (token: string) => token.replace('session', 'bearer');
 
-const bearerOf = (account: Account) => `practice-bearer-${account.id}`;
-
-export function openAccounts(address: string, whenExpired: () => void) {
-  const signedIn = new Set(practiceAccounts);
+export function openAccounts(address: string, { planOf }: Plans, whenExpired: () => void) {
+  const signIns = openSignIns(practiceAccounts);
+  const passwords = new Map(practiceAccounts.map(({ id, password }) => [id, password]));
+  const deleted = new Set<Account>();
+  /** Those whose password alone gives no session. */
+  const withTwoSteps = new Set<string>();
   const codes: SignInCode[] = [];
   /** The API keys in force, by their full text. */
   const apiKeys = new Map<string, Account>();
@@ -36,52 +40,62 @@ export function openAccounts(address: string, whenExpired: () => void) {
     id: account.id,
     email: account.email,
     full_name: nameOf(account),
-    plan: 'business',
-    plan_label: 'Business',
+    plan: planOf(account).id,
+    plan_label: planOf(account).label,
   });
+  const accountOfId = (id?: string) => practiceAccounts.find((one) => one.id === id && !deleted.has(one));
 
-  function accountOf({ headers }: Call) {
-    const byKey = apiKeys.get(headers.authorization?.replace(/^Bearer /, '') ?? '');
-    if (byKey) return byKey;
-    const token = sessionOf(headers);
-    const account = practiceAccounts.find((one) => tokenOf(one) === token);
-    if (!account || !signedIn.has(account)) throw new Refusal(401, 'Not signed in');
+  const signInOf = ({ headers }: Call) => signIns.find(sessionOf(headers));
+
+  function accountOf(call: Call) {
+    const byKey = apiKeys.get(call.headers.authorization?.replace(/^Bearer /, '') ?? '');
+    const account = byKey ?? accountOfId(signInOf(call)?.ownerId);
+    if (!account) throw new Refusal(401, 'Not signed in');
     return account;
   }
 
   /** For the routes that don't take the session, only the short-lived token made of it. */
   function bearerAccountOf({ headers }: Call) {
-    const account = practiceAccounts.find((one) => headers.authorization === `Bearer ${bearerOf(one)}`);
-    if (!account || !signedIn.has(account)) throw new Refusal(401, 'Authentication required');
+    const bearer = headers.authorization?.replace(/^Bearer /, '') ?? '';
+    const signIn = signIns.find(bearer.replace('bearer', 'session'));
+    const account = accountOfId(signIn?.ownerId);
+    if (!account || bearer !== bearerOf(signIn!.token)) throw new Refusal(401, 'Authentication required');
     return account;
   }
 
   function accountWith(email: string) {
-    const account = practiceAccounts.find((one) => one.email === email);
+    const account = practiceAccounts.find((one) => one.email === email && !deleted.has(one));
     if (!account) throw new Refusal(404, `No practice account has the e-mail "${email}"`);
     return account;
   }
 
-  function decide(code: string, status: SignInCode['status'], account?: Account) {
+  function decide(code: string, status: SignInCode['status']) {
     const waiting = codes.find((one) => one.code === code && one.status === 'pending');
     if (!waiting) throw new Refusal(404, `No sign-in code "${code}" is waiting`);
-    Object.assign(waiting, { status, account });
+    return Object.assign(waiting, { status });
   }
 
   const routes: Routes = {
     'POST /api/auth/login': ({ body }) => {
-      const account = practiceAccounts.find(
-        ({ email, password }) => email === asText(body.email).toLowerCase() && password === body.password,
-      );
-      if (!account) throw new Refusal(401, 'Incorrect email or password');
-      signedIn.add(account);
-      const cookie = `qve2_session=${tokenOf(account)}; Path=/; HttpOnly; SameSite=Strict`;
+      const account = practiceAccounts.find(({ email }) => email === asText(body.email).toLowerCase());
+      if (!account || deleted.has(account) || passwords.get(account.id) !== body.password) {
+        if (account) signIns.note(account.id, 'sign_in_password', 'failed');
+        throw new Refusal(401, 'Incorrect email or password');
+      }
+      if (withTwoSteps.has(account.id)) return { body: { challenge: randomUUID() } };
+      signIns.note(account.id, 'sign_in_password');
+      const cookie = `qve2_session=${signIns.begin(account.id).token}; Path=/; HttpOnly; SameSite=Strict`;
       return { headers: { 'set-cookie': cookie }, body: { user: userRecord(account) } };
     },
     'GET /api/auth/me': (call) => ({ body: { user: userRecord(accountOf(call)) } }),
-    'GET /api/auth/session-token': (call) => ({ body: { token: bearerOf(accountOf(call)) } }),
+    'GET /api/auth/session-token': (call) => {
+      accountOf(call);
+      return { body: { token: bearerOf(signInOf(call)?.token ?? '') } };
+    },
     'POST /api/auth/logout': (call) => {
-      signedIn.delete(accountOf(call));
+      accountOf(call);
+      const own = signInOf(call);
+      signIns.end((signIn) => signIn === own);
       return {};
     },
     'POST /api/auth/language': (call) => {
@@ -106,10 +120,8 @@ export function openAccounts(address: string, whenExpired: () => void) {
     'GET /api/agent-connect/status': ({ query }) => {
       const found = codes.find(({ deviceCode }) => deviceCode === query.get('device_code'));
       if (!found) throw new Refusal(404, 'Unknown code');
-      const { status, account } = found;
-      return {
-        body: account ? { status, token: tokenOf(account), token_type: 'platform_session' } : { status },
-      };
+      const { status, token } = found;
+      return { body: token ? { status, token, token_type: 'platform_session' } : { status } };
     },
   };
 
@@ -117,23 +129,31 @@ export function openAccounts(address: string, whenExpired: () => void) {
     routes,
     accountOf,
     bearerAccountOf,
+    signInOf,
+    signIns,
+    passwords,
+    withTwoSteps,
+    /** Until the platform starts again. */
+    deleteAccount(account: Account) {
+      deleted.add(account);
+      signIns.end(({ ownerId }) => ownerId === account.id);
+    },
     apiKeys,
     nameOf,
     languageOf: (account: Account) => languages.get(account) ?? 'en',
     rename: (account: Account, name: string) => void changedNames.set(account, name),
     waitingCodes: () => codes.filter(({ status }) => status === 'pending').map(({ code }) => code),
     approveCode(code: string, email = practiceAccounts[0]!.email) {
-      const account = accountWith(email);
-      decide(code, 'approved', account);
-      signedIn.add(account);
+      const { id } = accountWith(email);
+      decide(code, 'approved').token = signIns.begin(id).token;
     },
-    refuseCode: (code: string) => decide(code, 'denied'),
-    expireCode: (code: string) => decide(code, 'expired'),
-    sessionToken: (email: string) => tokenOf(accountWith(email)),
+    refuseCode: (code: string) => void decide(code, 'denied'),
+    expireCode: (code: string) => void decide(code, 'expired'),
+    sessionToken: (email: string) => signIns.tokenOf(accountWith(email).id),
     expireSession() {
-      signedIn.clear();
+      signIns.expire();
       whenExpired();
     },
-    restoreSession: () => practiceAccounts.forEach((account) => signedIn.add(account)),
+    restoreSession: signIns.restore,
   };
 }

@@ -1,6 +1,7 @@
 // What an owner sets for the whole account: name, notices, company name, standing approvals, exports of their data.
 import type { Businesses } from '../businesses/businesses.ts';
-import { asText, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
+import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';
+import type { Plans } from '../spending/plan.ts';
 import type { Account, Accounts } from './accounts.ts';
 
 const toolLabels: Record<string, { en: string; he: string }> = {
@@ -19,12 +20,22 @@ const atStart = ({ id }: Account) => ({
     { tool: 'calendar.add', agent: '' },
     ...(id === 'owner-dana' ? [{ tool: 'email.send', agent: 'agent-ben' }] : []),
   ],
-  exports: [] as { status: string; requested_at: string; expires_at: string | null }[],
+  exports: [] as DataExport[],
+  choices: { ai_personality: 'friendly', ai_response_length: 'concise' },
 });
+
+interface DataExport {
+  status: string;
+  requested_at: string;
+  expires_at: string | null;
+}
+/** How long one is queued, and how long it takes in all. */
+const exportTakes = { queued: 2000, all: 5000 };
 
 export type OwnerSettings = ReturnType<typeof openOwnerSettings>;
 
-export function openOwnerSettings({ accountOf, nameOf, rename }: Accounts, { ownBusinesses }: Businesses) {
+export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBusinesses }: Businesses) {
+  const { accountOf, nameOf, rename, passwords, signIns } = accounts;
   const kept = new Map<Account, ReturnType<typeof atStart>>();
 
   const settingsOf = (call: Call) => settingsOfAccount(accountOf(call));
@@ -35,17 +46,48 @@ export function openOwnerSettings({ accountOf, nameOf, rename }: Accounts, { own
     return settings;
   }
 
-  function profile(call: Call) {
+  const profileOf = (account: Account) => ({
+    full_name: nameOf(account),
+    email: account.email,
+    plan_label: planOf(account).label,
+    role: 'user',
+    created_date: '2026-01-05T08:00:00.000',
+    auth_provider: account.id === 'owner-dana' ? 'email' : 'google',
+    has_password: true,
+    ...settingsOfAccount(account).choices,
+  });
+
+  /** Only what is sent changes. A new password ends every sign-in, also the one that asks; its answer brings a new one. */
+  function changeProfile(call: Call) {
     const account = accountOf(call);
-    const body = {
-      full_name: nameOf(account),
-      email: account.email,
-      plan_label: 'Business',
-      created_date: '2026-01-05T08:00:00.000',
-      auth_provider: 'email',
-      has_password: true,
-    };
-    return { body };
+    const { full_name, ai_personality, ai_response_length, current_password, new_password } = call.body;
+    if (new_password) {
+      if (current_password !== passwords.get(account.id))
+        throw new Refusal(400, 'The current password is incorrect.');
+      if (asText(new_password).length < 10)
+        throw new Refusal(400, 'Choose a password with at least 10 characters.');
+    }
+    if (typeof full_name === 'string') rename(account, full_name);
+    const { choices } = settingsOfAccount(account);
+    if (ai_personality) choices.ai_personality = asText(ai_personality);
+    if (ai_response_length) choices.ai_response_length = asText(ai_response_length);
+    if (!new_password) return { body: profileOf(account) };
+    passwords.set(account.id, asText(new_password));
+    signIns.end(({ ownerId }) => ownerId === account.id);
+    signIns.note(account.id, 'password_change');
+    const { token } = signIns.begin(account.id);
+    return { body: { ...profileOf(account), token, user: { id: account.id, email: account.email } } };
+  }
+
+  function startExport(call: Call) {
+    const queued: DataExport = { status: 'queued', requested_at: timeNow(), expires_at: null };
+    settingsOf(call).exports.unshift(queued);
+    signIns.note(accountOf(call).id, 'data_export');
+    const become = (ms: number, next: Partial<DataExport>) =>
+      setTimeout(() => void Object.assign(queued, next), ms).unref();
+    become(exportTakes.queued, { status: 'running' });
+    become(exportTakes.all, { status: 'ready', expires_at: timeIn(7 * 24) });
+    return { body: { ...queued } };
   }
 
   const notifyPrefs = (call: Call) => ({
@@ -85,14 +127,16 @@ export function openOwnerSettings({ accountOf, nameOf, rename }: Accounts, { own
   }
 
   const routes: Routes = {
-    'GET /api/auth/profile': profile,
-    'PUT /api/auth/profile': (call) => {
-      rename(accountOf(call), asText(call.body.full_name));
-      return profile(call);
+    'GET /api/auth/profile': (call) => ({ body: profileOf(accountOf(call)) }),
+    'PUT /api/auth/profile': changeProfile,
+    'DELETE /api/auth/account': (call) => {
+      const account = accountOf(call);
+      if (call.body.confirmation !== 'DELETE') throw new Refusal(400, 'Type DELETE to confirm.');
+      accounts.deleteAccount(account);
+      return { body: { ok: true } };
     },
     'GET /api/auth/usage': (call) => {
-      accountOf(call);
-      return { body: usage() };
+      return { body: usage(planOf(accountOf(call)).label) };
     },
 
     'GET /api/agents/approval-notify-prefs': notifyPrefs,
@@ -130,11 +174,7 @@ export function openOwnerSettings({ accountOf, nameOf, rename }: Accounts, { own
     },
 
     'GET /api/auth/data-export': (call) => ({ body: { exports: settingsOf(call).exports } }),
-    'POST /api/auth/data-export': (call) => {
-      const queued = { status: 'queued', requested_at: timeNow(), expires_at: null };
-      settingsOf(call).exports.unshift(queued);
-      return { body: queued };
-    },
+    'POST /api/auth/data-export': startExport,
   };
 
   return {
@@ -146,13 +186,13 @@ export function openOwnerSettings({ accountOf, nameOf, rename }: Accounts, { own
 }
 
 /** 45 days up to today, one of them without a call. */
-function usage() {
+function usage(plan_label: string) {
   const daily_usage = Array.from({ length: 45 }, (_, index) => ({
     date: new Date(Date.now() - (44 - index) * day).toISOString().slice(0, 10),
     calls: index === 38 ? 0 : 20 + ((index * 37) % 60),
   }));
   return {
-    plan_label: 'Business',
+    plan_label,
     credits_total: 5000,
     credits_total_with_bonus: 5500,
     credits_used: 1840,

@@ -1,11 +1,60 @@
-// The owners' plan and its credits.
+// What each owner pays for. Every answer that names a plan, a balance or a payment reads it here.
 import { timeIn } from '../server/routes.ts';
 
-export type Plan = ReturnType<typeof planAtStart>;
+export interface Plan {
+  id: string;
+  label: string;
+  balance: number;
+  included: number;
+  /** Empty without a subscription, as is `status`. */
+  renews: string;
+  status: string;
+  interval: 'monthly' | 'annual';
+  /** Of the next charge, in US dollars. */
+  renewal: number;
+  /** The owner is known to the payment provider. */
+  isCustomer: boolean;
+  /** A payment failed. */
+  attention: boolean;
+}
 
-export const planAtStart = () => ({
+const business = (): Plan => ({
+  id: 'business',
+  label: 'Business',
   balance: 3480,
   included: 5000,
   renews: timeIn(18 * 24),
+  status: 'active',
+  interval: 'monthly',
+  renewal: 79,
+  isCustomer: true,
   attention: false,
 });
+
+const free = (): Plan => ({
+  id: 'free',
+  label: 'Free',
+  balance: 64,
+  included: 100,
+  renews: '',
+  status: '',
+  interval: 'monthly',
+  renewal: 0,
+  isCustomer: false,
+  attention: false,
+});
+
+export type Plans = ReturnType<typeof openPlans>;
+
+/** The first owner pays for one, every other begins on the free plan. */
+export function openPlans() {
+  const plans = new Map<string, Plan>();
+  return {
+    /** The record itself: what is changed in it stays. */
+    planOf({ id }: { id: string }): Plan {
+      const plan = plans.get(id) ?? (id === 'owner-dana' ? business() : free());
+      plans.set(id, plan);
+      return plan;
+    },
+  };
+}

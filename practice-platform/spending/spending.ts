@@ -4,16 +4,18 @@ import type { Agent } from '../businesses/businesses.ts';
 import { staff } from '../businesses/collection.ts';
 import type { Ground } from '../ground.ts';
 import { asText, Refusal, timeAt, type Call, type Routes } from '../server/routes.ts';
-import type { Plan } from './plan.ts';
 import { spentRuns } from './spent-runs.ts';
 
 const MONTH_HOURS = 30 * 24;
 const hoursOf: Record<string, number> = { today: 24, '7d': 7 * 24, '30d': MONTH_HOURS };
 const sum = (runs: { credits: number }[]) => runs.reduce((total, run) => total + run.credits, 0);
 
-export function spendingRoutes({ accounts, businesses, conversationStore }: Ground, plan: Plan): Routes {
+export function spendingRoutes({ accounts, plans, businesses, conversationStore }: Ground): Routes {
   const { accountOf } = accounts;
-  const credits = () => ({ balance: plan.balance, included: plan.included, plan: 'business' });
+  function credits(call: Call) {
+    const { id, balance, included } = plans.planOf(accountOf(call));
+    return { balance, included, plan: id };
+  }
   /** By the id of an agent or a business. These are used to 40, 85 and 100 %. */
   const limits = new Map([
     ['business-bakery', 4000],
@@ -31,7 +33,7 @@ export function spendingRoutes({ accounts, businesses, conversationStore }: Grou
     }));
     const runs = byAgent.flatMap(({ own }) => own);
     return {
-      balance: credits(),
+      balance: credits(call),
       totals: { credits: sum(runs), events: runs.length },
       by_agent: byAgent
         .filter(({ own }) => own.length)
@@ -68,7 +70,7 @@ export function spendingRoutes({ accounts, businesses, conversationStore }: Grou
 
   return {
     'GET /api/agents/spend-log': (call) => ({ body: spendLog(call) }),
-    'GET /api/agents/credits': toOwner(credits),
+    'GET /api/agents/credits': (call) => ({ body: credits(call) }),
     'GET /api/agents/budgets': (call) => ({ body: budgets(call) }),
     'PUT /api/agents/budgets': (call) => {
       const { scope, id, monthly_credits, warn_pct } = call.body;
@@ -80,12 +82,6 @@ export function spendingRoutes({ accounts, businesses, conversationStore }: Grou
       return { body: budgets(call) };
     },
 
-    'GET /api/auth/billing/status': toOwner(() => ({
-      subscription_plan: credits().plan,
-      subscription_status: 'active',
-      current_period_end: plan.renews,
-      payment_attention: { needed: plan.attention },
-    })),
     'GET /api/referral/my-code': (call) => ({
       body: { code: accountOf(call).id.replace('owner', 'friend-of') },
     }),

@@ -1,0 +1,254 @@
+// The rows in which plans are compared, group by group.
+import { EVERY, count, planBucket, type Figure, type PlanRecord } from './catalogue.ts';
+import { t, type PlanWord } from './words.ts';
+
+const FREE_IMAGES_A_MONTH = 15;
+const AVATAR_TRIAL_MINUTES = 3;
+const AVATAR_FROM_USD = 19;
+const SOCIAL_SLOT_USD = 6;
+
+/** In the order in which they are shown. */
+export const GROUP_TITLE = {
+  apps: 'upgrade.clarity.group.apps',
+  agents: 'upgrade.clarity.group.agents',
+  marketing: 'upgrade.clarity.group.marketing',
+  email: 'upgrade.products.email',
+  whatsapp: 'upgrade.products.whatsapp',
+  documents: 'upgrade.clarity.documents',
+  brain: 'upgrade.clarity.brain',
+  hosting: 'upgrade.clarity.group.hosting',
+  support: 'upgrade.clarity.group.support',
+} as const satisfies Record<string, PlanWord>;
+
+export type Group = keyof typeof GROUP_TITLE;
+
+interface FeatureRow {
+  group: Group;
+  /** Any one of them includes the row. */
+  features: string[];
+  label(plan: PlanRecord): string;
+}
+
+const feature = (group: Group, label: PlanWord, id: string): FeatureRow => ({
+  group,
+  features: [id],
+  label: () => t(label),
+});
+
+export const FEATURE_ROWS: FeatureRow[] = [
+  feature('apps', 'dom.upgrade.016', 'unlimited_app_generation'),
+  {
+    group: 'apps',
+    features: ['wordpress_import_limited', 'wordpress_import_three_sites', 'wordpress_import_unlimited'],
+    label: (plan) => importLimit('wordpress', plan),
+  },
+  {
+    group: 'apps',
+    features: ['crawl_import_limited', 'crawl_import_one_site_unlimited_pages', 'crawl_import_unlimited'],
+    label: (plan) => importLimit('crawl', plan),
+  },
+  feature('apps', 'dom.upgrade.023', 'one_click_saas'),
+  feature('apps', 'dom.upgrade.024', 'makeover'),
+  feature('apps', 'dom.upgrade.025', 'frontend_backend_functions'),
+  feature('apps', 'dom.upgrade.026', 'export_code_db'),
+  feature('hosting', 'dom.upgrade.027', 'zevovozo_subdomain'),
+  feature('marketing', 'dom.upgrade.028', 'ab_testing'),
+  feature('apps', 'dom.upgrade.030', 'templates'),
+  feature('agents', 'upgrade.caps.label.automations', 'automations'),
+  feature('apps', 'upgrade.caps.label.remove_branding', 'remove_branding'),
+  feature('hosting', 'dom.upgrade.033', 'custom_domain'),
+  feature('apps', 'upgrade.caps.label.saved_versions_restore', 'saved_versions_restore'),
+  feature('apps', 'dom.upgrade.035', 'github_sync'),
+  feature('agents', 'upgrade.caps.label.integrations', 'integrations'),
+  feature('support', 'dom.upgrade.037', 'premium_support'),
+  feature('support', 'dom.upgrade.038', 'feature_request_priority'),
+  feature('support', 'dom.upgrade.039', 'early_access'),
+  feature('agents', 'upgrade.caps.label.mcp_agents', 'mcp_agents'),
+];
+
+interface GrantRow {
+  group: Group;
+  label: PlanWord;
+  amount(plan: PlanRecord): Figure;
+  format(amount: number): string;
+}
+
+const inThrees = (amount: number) => amount.toLocaleString('en');
+
+/** From 1,000 GB on in TB. */
+export const formatHostingGb = (gigabytes: number) =>
+  gigabytes < 1000 ? `${inThrees(gigabytes)} GB` : `${Number((gigabytes / 1000).toFixed(3))} TB`;
+
+export const GRANT_ROWS: GrantRow[] = [
+  {
+    group: 'hosting',
+    label: 'hosting.files',
+    amount: ({ hosting }) => hosting?.file_storage_gb,
+    format: formatHostingGb,
+  },
+  {
+    group: 'hosting',
+    label: 'hosting.bandwidth',
+    amount: ({ hosting }) => hosting?.monthly_bandwidth_gb,
+    format: formatHostingGb,
+  },
+  {
+    group: 'agents',
+    label: 'dom.upgrade.059',
+    amount: ({ agent_credits }) => agent_credits,
+    format: inThrees,
+  },
+  {
+    group: 'marketing',
+    label: 'dom.upgrade.060',
+    amount: ({ social_slots }) => social_slots,
+    format: String,
+  },
+  {
+    group: 'marketing',
+    label: 'upgrade.caps.label.video_bonus_grant',
+    amount: ({ video_bonus_usd }) => video_bonus_usd,
+    format: (amount) => `$${Number.isInteger(amount) ? amount : amount.toFixed(2)}`,
+  },
+];
+
+/** Every group with its own rows of both tables. */
+export const groupRows = () =>
+  (Object.keys(GROUP_TITLE) as Group[]).map((group) => ({
+    group,
+    title: GROUP_TITLE[group],
+    grants: GRANT_ROWS.filter((row) => row.group === group),
+    features: FEATURE_ROWS.filter((row) => row.group === group),
+  }));
+
+export interface ProductRow {
+  label: PlanWord;
+  isIncluded: boolean;
+  /** Shown in the place of "included" and its opposite. */
+  status?: PlanWord;
+  /** Only for a row that counts something; nothing while the platform doesn't tell. */
+  amount?: { value: number | undefined; isBytes: boolean };
+}
+
+/** What each plan has of the products beside the apps. */
+export function productRows(group: Group, { email_allowance }: PlanRecord): ProductRow[] {
+  const counted = (label: PlanWord, figure: Figure, isBytes: boolean): ProductRow => {
+    const value = count(figure);
+    return { label, isIncluded: (value ?? 0) > 0, amount: { value, isBytes } };
+  };
+  switch (group) {
+    case 'email':
+      return [
+        counted('upgrade.products.recipients', email_allowance?.monthly_recipients, false),
+        counted('upgrade.products.volume', email_allowance?.monthly_bytes, true),
+      ];
+    case 'whatsapp':
+      return [
+        { label: 'upgrade.clarity.tools.whatsapp', isIncluded: true },
+        {
+          label: 'upgrade.clarity.tools.whatsappCharges',
+          isIncluded: false,
+          status: 'upgrade.clarity.extra',
+        },
+      ];
+    case 'documents':
+      return [{ label: 'upgrade.clarity.tools.documents', isIncluded: true }];
+    case 'brain':
+      return [{ label: 'upgrade.clarity.tools.brain', isIncluded: true }];
+    default:
+      return [];
+  }
+}
+
+export interface CapabilityRow {
+  label: PlanWord;
+  /** "paid" can be had at an extra charge. */
+  state: 'included' | 'paid' | 'unknown';
+  value?: PlanWord;
+  status?: PlanWord;
+  params?: Record<string, string | number>;
+}
+
+/** What every plan can do to some extent; `lead` stands before the group's other rows, `tail` after them. */
+export function capabilityRows(
+  group: Group,
+  plan: PlanRecord,
+): { lead: CapabilityRow[]; tail: CapabilityRow[] } {
+  const bucket = planBucket(plan.id);
+  const isPaid = bucket !== 'free';
+  const included = (label: PlanWord): CapabilityRow => ({ label, state: 'included' });
+  switch (group) {
+    case 'apps':
+      return {
+        lead: [],
+        tail: [
+          included('upgrade.caps.versionsSave'),
+          included('upgrade.caps.languages'),
+          included('upgrade.caps.payments'),
+        ],
+      };
+    case 'agents':
+      return {
+        lead: [teamsRow(plan)],
+        tail: [
+          { ...included('upgrade.caps.taskEvery'), value: EVERY[bucket] },
+          included('upgrade.caps.agentConnections'),
+          { label: 'upgrade.caps.phone', state: 'paid', status: 'upgrade.caps.perCall' },
+          isPaid
+            ? {
+                label: 'upgrade.caps.avatar',
+                state: 'paid',
+                status: 'upgrade.caps.avatarPacks',
+                params: { price: `$${AVATAR_FROM_USD}` },
+              }
+            : {
+                label: 'upgrade.caps.avatar',
+                state: 'paid',
+                status: 'upgrade.caps.avatarTrial',
+                params: { n: AVATAR_TRIAL_MINUTES },
+              },
+        ],
+      };
+    case 'marketing':
+      return {
+        lead: [],
+        tail: [
+          isPaid
+            ? { ...included('upgrade.caps.graphics'), status: 'upgrade.caps.creditPerImage' }
+            : {
+                ...included('upgrade.caps.graphics'),
+                status: 'upgrade.caps.freeImages',
+                params: { n: FREE_IMAGES_A_MONTH },
+              },
+          { label: 'upgrade.caps.videos', state: 'paid', status: 'upgrade.caps.videoBalance' },
+          {
+            label: 'upgrade.caps.socialExtra',
+            state: 'paid',
+            status: 'upgrade.caps.socialPrice',
+            params: { price: `$${SOCIAL_SLOT_USD}` },
+          },
+        ],
+      };
+    default:
+      return { lead: [], tail: [] };
+  }
+}
+
+function teamsRow({ limits }: PlanRecord): CapabilityRow {
+  const label = 'upgrade.caps.teams';
+  if (limits?.max_agents === null) return { label, state: 'included', value: 'upgrade.calc.unlimited' };
+  const n = count(limits?.max_agents);
+  if (n === undefined) return { label, state: 'unknown' };
+  return { label, state: 'included', value: 'upgrade.calc.upTo', params: { n } };
+}
+
+/** How much of other websites a plan takes over. */
+export function importLimit(kind: 'wordpress' | 'crawl', { limits }: PlanRecord): string {
+  const isWordpress = kind === 'wordpress';
+  const label = t(isWordpress ? 'upgrade.pricing.wordpressImport' : 'upgrade.pricing.scanImport');
+  const sites = isWordpress ? limits?.wordpress_import_sites : limits?.crawl_import_sites;
+  const pages = isWordpress ? limits?.wordpress_import_pages_per_site : limits?.crawl_import_pages_per_site;
+  if (sites === null || sites === undefined) return t('upgrade.pricing.importUnlimited', { label });
+  if (pages === null || pages === undefined) return t('upgrade.pricing.importSites', { label, sites });
+  return t('upgrade.pricing.importPages', { label, sites, pages });
+}

@@ -1,0 +1,35 @@
+// What the plan screen and the upgrade screen reckon with: the catalogue, its prices, the comparison and the finder.
+import { firstPlanWith, planRank } from './catalogue.ts';
+import { capabilityRows } from './comparison.ts';
+import {
+  agentSteps,
+  agentWorkOptions,
+  defaultAnswers,
+  emailSteps,
+  reasonsFor,
+  recommendPlan,
+} from './finder.ts';
+import { pricing } from './pricing.ts';
+
+export * from './catalogue.ts';
+export * from './comparison.ts';
+export * from './finder.ts';
+export * from './payment-pages.ts';
+export * from './pricing.ts';
+export { planWords, type PlanWord } from './words.ts';
+
+/** By it a check from outside compares these rules with the website's. Nothing in the app calls it. */
+Object.assign(globalThis, {
+  accountPlanLogic: {
+    pricing,
+    recommendPlan,
+    reasonsFor,
+    agentWorkOptions,
+    emailSteps,
+    agentSteps,
+    defaultAnswers,
+    capabilityRows,
+    firstPlanWith,
+    planRank,
+  },
+});

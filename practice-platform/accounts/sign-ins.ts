@@ -1,0 +1,104 @@
+// Where each owner is signed in. Every sign-in has a token of its own, and ends by itself, with all others, or at a
+// sign-out. What happened to an account's security is noted beside them.
+import { randomUUID } from 'node:crypto';
+import { timeIn, timeNow } from '../server/routes.ts';
+
+interface Owner {
+  id: string;
+}
+
+export interface SignIn {
+  id: string;
+  token: string;
+  ownerId: string;
+  device: string;
+  country: string;
+  ip: string;
+  last_seen_at: string;
+}
+
+export interface SecurityEvent {
+  created_at: string;
+  event: string;
+  result: string;
+  country: string;
+  ip: string;
+}
+
+const THIS_APP = 'Zevovozo Desktop';
+const here = { country: 'Israel', ip: '203.0.113.24' };
+
+/** The same in every run: an app that is signed in stays so when the practice platform starts again. */
+const firstToken = (ownerId: string) => `practice-session-${ownerId}`;
+
+const elsewhere = (): SignIn[] =>
+  [
+    { device: 'Safari on iPhone', country: 'Israel', ip: '198.51.100.7', hours: -5 },
+    { device: 'Chrome on Windows', country: 'Cyprus', ip: '192.0.2.61', hours: -70 },
+  ].map(({ hours, ...place }, index) => ({
+    ...place,
+    id: `sign-in-${index + 2}`,
+    token: `practice-session-owner-dana.elsewhere-${index + 2}`,
+    ownerId: 'owner-dana',
+    last_seen_at: timeIn(hours),
+  }));
+
+export function openSignIns(owners: Owner[]) {
+  const open: SignIn[] = elsewhere();
+  const ended = new Set<string>();
+  /** No longer good until they are restored. */
+  let expired: SignIn[] = [];
+  const events = new Map<string, SecurityEvent[]>();
+
+  function begin(ownerId: string, token = `${firstToken(ownerId)}.${randomUUID()}`): SignIn {
+    const made = { id: randomUUID(), token, ownerId, device: THIS_APP, ...here, last_seen_at: timeNow() };
+    open.push(made);
+    return made;
+  }
+  for (const { id } of owners) begin(id, firstToken(id));
+
+  /** One from an earlier run of this platform is as good as it was then. */
+  function fromEarlierRun(token: string) {
+    if (ended.has(token) || expired.length) return undefined;
+    const owner = owners.find(({ id }) => token.startsWith(`${firstToken(id)}.`));
+    return owner && begin(owner.id, token);
+  }
+
+  function end(wanted: (signIn: SignIn) => boolean) {
+    for (const signIn of open.filter(wanted)) {
+      ended.add(signIn.token);
+      open.splice(open.indexOf(signIn), 1);
+    }
+  }
+
+  /** Newest first. */
+  function eventsOf(ownerId: string): SecurityEvent[] {
+    const own = events.get(ownerId) ?? [];
+    events.set(ownerId, own);
+    return own;
+  }
+
+  return {
+    begin,
+    end,
+    eventsOf,
+    find(token = ''): SignIn | undefined {
+      const found = open.find((signIn) => signIn.token === token) ?? fromEarlierRun(token);
+      if (found) found.last_seen_at = timeNow();
+      return found;
+    },
+    of: (ownerId: string) => open.filter((signIn) => signIn.ownerId === ownerId),
+    /** Of the newest sign-in. */
+    tokenOf: (ownerId: string) =>
+      open.findLast((signIn) => signIn.ownerId === ownerId)?.token ?? firstToken(ownerId),
+    expire() {
+      expired.push(...open.splice(0));
+    },
+    restore() {
+      open.unshift(...expired);
+      expired = [];
+    },
+    note: (ownerId: string, event: string, result = 'ok') =>
+      void eventsOf(ownerId).unshift({ created_at: timeNow(), event, result, ...here }),
+  };
+}

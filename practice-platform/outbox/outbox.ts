@@ -1,0 +1,11 @@
+// The mails that would have left to people outside: codes and invitations. `shared(openOutbox)`.
+import { timeNow } from '../server/routes.ts';
+
+export function openOutbox() {
+  const mails: { to: string; text: string; at: string }[] = [];
+  return {
+    /** Newest first. */
+    mails,
+    send: (to: string, text: string) => void mails.unshift({ to, text, at: timeNow() }),
+  };
+}
