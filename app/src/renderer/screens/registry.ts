@@ -40,7 +40,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
   /** A page of its own, which the main process lays over the pane. */
   team: { title: 'team_live_title', button: 'btn-team-live' },
   workroom: { title: 'workroom_title', button: 'btn-workroom' },
-  plan: { title: 'plan_manage', button: 'btn-plan' },
+  plan: { title: 'plan_manage', button: 'btn-plan', load: () => import('./plan/index.ts') },
   upgrade: { title: 'plan_upgrade', button: 'btn-plan-upgrade' },
   keys: {
     title: 'perm_keys_title',

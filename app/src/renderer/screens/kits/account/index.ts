@@ -5,7 +5,7 @@ export { tabs } from '../../../controls/tabs.ts';
 export { copyButton, copyText } from './clipboard.ts';
 export { field, status, statusLine } from './form-parts.ts';
 export { checks, grantPicker, type Grants } from './grant-picker.ts';
-export { newButton, rowActions } from './list-parts.ts';
+export { figureTile, newButton, rowActions } from './list-parts.ts';
 export { ownedApps, readAgents, readNamed, readOwnedApps, type Named } from './pools.ts';
 export { secretPanel } from './secret-panel.ts';
 export { accountWords } from './words.ts';

@@ -19,3 +19,7 @@ export function rowActions(rowName: string, actions: Action[]): HTMLElement {
   });
   return h('.panel-row-actions.acc-actions', buttons);
 }
+
+/** A figure over what it counts, in an `.acc-figures`. */
+export const figureTile = (value: string, label: string) =>
+  h('.acc-figure', h('strong', value), h('span.ns-faint', label));

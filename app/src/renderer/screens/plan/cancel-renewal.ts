@@ -1,0 +1,59 @@
+// Ends the renewal of a subscription. It leaves once: after an answer that was lost nobody knows whether it is done.
+import { busyButton } from '../../controls/busy-button.ts';
+import { h, type ScreenContext } from '../host/index.ts';
+import { field } from '../kits/account/index.ts';
+import { ACTIVE } from '../kits/plan-rules/index.ts';
+import { cancelSubscription, type BillingStatus } from './routes.ts';
+import { t } from './words.ts';
+
+interface Around {
+  say(text: string, kind?: '' | 'ok' | 'error'): void;
+  onCanceled(hasEnded: boolean): void;
+}
+
+export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
+  const node = busyButton('danger', t('acc_plan_cx_open'), ask);
+  node.hidden = true;
+
+  async function ask() {
+    say('');
+    const reason = h('textarea', { rows: 3, maxLength: 500, dir: 'auto' });
+    const content = [h('p', t('acc_plan_cx_explanation')), field(t('acc_plan_cx_reason'), reason)];
+    const isSure = await ctx.confirm(content, {
+      title: t('acc_plan_cx_title'),
+      ok: t('acc_plan_cx_confirm'),
+      cancel: t('acc_plan_cx_back'),
+      danger: true,
+    });
+    if (!isSure || ctx.signal.aborted) return;
+    say(t('acc_plan_cx_pending'));
+    try {
+      const { scheduled_at, ended_at } = await cancelSubscription(ctx, reason.value);
+      say(ended_at ? t('acc_plan_cx_ended') : doneLine(scheduled_at), 'ok');
+      onCanceled(!!ended_at);
+    } catch {
+      node.disabled = true; // for as long as the screen is open
+      say(t('acc_plan_cx_error'), 'error');
+    }
+  }
+
+  function doneLine(scheduled: string) {
+    const done = t('acc_plan_cx_done');
+    if (!scheduled) return done;
+    const date = ctx.fmtDate(scheduled, { dateStyle: 'medium' });
+    return withUntil(done, t('acc_plan_cx_until'), date);
+  }
+
+  /** Only a linked subscription that runs can be ended here. */
+  function follow({ customer_linked, subscription_status }: BillingStatus) {
+    node.hidden = !customer_linked || !ACTIVE.includes(subscription_status);
+  }
+
+  return { node, follow };
+}
+
+/** Some languages put no blank between sentences, and a translation may have lost its place for the date. */
+export function withUntil(done: string, until: string, date: string): string {
+  const filled = until.includes('{date}') ? until.replace('{date}', date) : `${until} ${date}.`;
+  return `${done}${done.endsWith('。') ? '' : ' '}${filled}`;
+}

@@ -1,0 +1,60 @@
+// What was charged, as the platform orders it.
+import { busyButton } from '../../controls/busy-button.ts';
+import { badge, emptyNote, h, loadedView, type ScreenContext } from '../host/index.ts';
+import { money } from '../kits/plan-rules/index.ts';
+import { readHistory, type BillingHistoryEntry } from './routes.ts';
+import { t } from './words.ts';
+
+const HISTORY_STATUS = new Map<string, Parameters<typeof t>[0]>([
+  ['Free', 'billingPage.free'],
+  ['Paid', 'billingPage.paid'],
+  ['Plan changed', 'billingPage.planChanged'],
+]);
+
+const PLAN_DESCRIPTION = /^(.+) Plan - (Monthly|Yearly|Annual)$/;
+
+export function billingHistory(ctx: ScreenContext, openInvoices: () => unknown) {
+  return loadedView(ctx, {
+    key: 'history',
+    load: () => readHistory(ctx),
+    paint: (entries) =>
+      entries.length
+        ? h('ul.panel-rows.plan-history', entries.map(historyRow))
+        : emptyNote(t('billingPage.emptyTitle'), t('billingPage.emptyBody')),
+    failed: t('plan_history_failed'),
+  });
+
+  function historyRow(entry: BillingHistoryEntry) {
+    const { date, amount, currency, status } = entry;
+    const known = HISTORY_STATUS.get(status);
+    const day = ctx.fmtDate(date, { dateStyle: 'medium' });
+    const invoice = busyButton('ghost tiny-btn', t('billingPage.stripeInvoice'), openInvoices);
+    invoice.title = t('billingPage.openInvoicesTitle');
+    invoice.ariaDescription = day;
+    return h(
+      'li.panel-row',
+      h(
+        '.set-text',
+        h('p.panel-row-title', { dir: 'auto' }, describe(entry, ctx.lang)),
+        h('time.ns-faint', day),
+      ),
+      h(
+        '.plan-charge',
+        h('strong', amount > 0 ? money(amount, currency, ctx.lang) : t('billingPage.free')),
+        known ? badge(t(known), 'ok') : badge(status),
+      ),
+      invoice,
+    );
+  }
+}
+
+export function describe(entry: BillingHistoryEntry, lang: string): string {
+  const { description, offer_source, renewal_amount, currency } = entry;
+  if (offer_source === 'post_value_offer') {
+    const price = money(renewal_amount, currency, lang);
+    return `${t('acc_plan_offer_after')}: ${price} ${t('acc_plan_offer_month')}. ${t('acc_plan_offer_cancel')}`;
+  }
+  const [, plan, interval] = PLAN_DESCRIPTION.exec(description) ?? [];
+  if (!plan) return description;
+  return t(interval === 'Monthly' ? 'billingPage.planMonthly' : 'billingPage.planYearly', { plan });
+}

@@ -1,0 +1,152 @@
+// Plan and usage: what the owner pays for, what is left of it, and the way to the pages where money moves.
+import './plan.css';
+import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
+import { busyButton, whileBusy } from '../../controls/busy-button.ts';
+import { button } from '../../shared/element.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import { fill, h, loadedView, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { status, statusLine, tabs } from '../kits/account/index.ts';
+import { openPortal, portalRefusal } from '../kits/plan-rules/index.ts';
+import { cancelRenewal } from './cancel-renewal.ts';
+import { billingHistory } from './history.ts';
+import { planHead } from './plan-head.ts';
+import { readBilling, type BillingStatus } from './routes.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
+  let account: AccountPlanSummary | undefined;
+  let billing: BillingStatus | undefined;
+  /** A page of the payment provider was opened from here. */
+  let away = false;
+
+  const line = statusLine();
+  const choosePlan = button('', t('billingPage.choosePlan'), () => ctx.window.openScreen('upgrade'));
+  choosePlan.hidden = true;
+  function say(text: string, kind: '' | 'ok' | 'error' = '') {
+    choosePlan.hidden = true;
+    status(line, text, kind);
+  }
+
+  /** The caller keeps the button busy. */
+  async function openPortalFrom(pressed: HTMLElement) {
+    say('');
+    const words = pressed.textContent;
+    fill(pressed, t('billingAttention.opening'));
+    try {
+      await openPortal(ctx);
+      away = true;
+      say(t('acc_plan_browser'), 'ok');
+    } catch (failure) {
+      say(portalRefusal(failure), 'error');
+      choosePlan.hidden = !ctx.window.hasScreen('upgrade');
+    } finally {
+      fill(pressed, words);
+    }
+  }
+
+  const head = planHead(ctx, openPortalFrom);
+  const summary = loadedView(ctx, {
+    key: 'account',
+    load: () => qv2.accountPlan(),
+    paint(answer) {
+      account = answer;
+      return head.paint(answer, billing);
+    },
+    failed: t('plan_load_failed'),
+  });
+
+  const cancel = cancelRenewal(ctx, {
+    say,
+    onCanceled(hasEnded) {
+      if (billing)
+        takeBilling({
+          ...billing,
+          subscription_status: hasEnded ? 'canceled' : billing.subscription_status,
+          customer_linked: false,
+        });
+      ctx.forget('billing');
+      void load();
+      void ctx.window.paintPlan();
+    },
+  });
+
+  function takeBilling(answer: BillingStatus) {
+    billing = answer;
+    cancel.follow(answer);
+    if (account) head.paint(account, answer);
+  }
+
+  /** Without it the head still stands; only the next charge and the way to cancel it are missing. */
+  const loadBilling = () => ctx.cached('billing', () => readBilling(ctx), takeBilling).catch(() => {});
+
+  const manage = busyButton('', t('billingPage.manageSubscription'), () => openPortalFrom(manage));
+  /** The first tab says how it went. */
+  function openInvoices() {
+    sections.select('plan');
+    return whileBusy(manage, () => openPortalFrom(manage));
+  }
+  const history = billingHistory(ctx, openInvoices);
+
+  function planPanel() {
+    const credits = ctx.window.wayTo('btn-credits');
+    const upgrade = ctx.window.hasScreen('upgrade');
+    return [
+      h(
+        'section.ns-card.ns-stack',
+        summary.node,
+        h(
+          '.ns-row',
+          upgrade &&
+            button('primary', t('accountSidebar.upgradePlan'), () => ctx.window.openScreen('upgrade')),
+          credits && button('', t('credits_title'), credits),
+        ),
+      ),
+      h(
+        'section.ns-card.ns-stack',
+        h(
+          '.ns-row',
+          h(
+            '.ns-grow',
+            h('h2.plan-heading', t('billingPage.managementTitle')),
+            h('p.muted', t('billingPage.managementSubtitle')),
+          ),
+          cancel.node,
+          manage,
+        ),
+        line,
+        h('div', choosePlan),
+      ),
+    ];
+  }
+
+  const sections = tabs([
+    {
+      id: 'plan',
+      label: t('plan_manage'),
+      paint: (panel) => panel.append(h('.ns-stack', planPanel())),
+    },
+    {
+      id: 'history',
+      label: t('billingPage.historyTitle'),
+      paint: (panel) => panel.append(h('p.muted', t('billingPage.subtitle')), history.node),
+    },
+  ]);
+
+  const load = () => Promise.all([summary.reload(), loadBilling(), history.reload()]);
+  function refresh() {
+    ctx.forget('billing');
+    return load();
+  }
+  ctx.listen(window, 'focus', () => {
+    if (!away) return;
+    away = false;
+    void refresh();
+    void ctx.window.paintPlan();
+  });
+
+  void loadBilling();
+  root.append(h('.ns-page', sections.node));
+  return { refresh };
+}

@@ -1,0 +1,74 @@
+// The plan and its credits, as the sidebar shows them too, with the next renewal and a payment that failed.
+import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
+import { busyButton } from '../../controls/busy-button.ts';
+import { meter } from '../../controls/meter.ts';
+import { iconEl } from '../../look/icons.ts';
+import { formatNumber, joined } from '../../words/figures.ts';
+import { badge, fill, h, type ScreenContext } from '../host/index.ts';
+import { figureTile } from '../kits/account/index.ts';
+import { ACTIVE, money, STATUS_COPY } from '../kits/plan-rules/index.ts';
+import type { BillingStatus } from './routes.ts';
+import { t } from './words.ts';
+
+const isKnown = (status: string): status is keyof typeof STATUS_COPY => Object.hasOwn(STATUS_COPY, status);
+const tones = { past_due: 'bad', canceled: 'warn', active: 'ok', trialing: 'ok' } as const;
+
+export function planHead(ctx: ScreenContext, openPortalFrom: (button: HTMLElement) => unknown) {
+  const node = h('.ns-stack');
+  const bar = meter(() => t('credits_left'));
+
+  function paint(account: AccountPlanSummary, billing?: BillingStatus) {
+    const { plan, planLabel, balance, included, attention } = account;
+    const status = billing?.subscription_status || account.status;
+    const used = Math.max(0, included - balance);
+    bar.show(creditPercent(balance, included));
+    fill(
+      node,
+      h(
+        '.ns-row',
+        h('h2.plan-title', h('bdi', planLabel || ctx.window.planLabel(plan))),
+        isKnown(status) && badge(t(STATUS_COPY[status]), tones[status]),
+      ),
+      attention && paymentBanner(),
+      h(
+        '.acc-figures',
+        figureTile(formatNumber(balance), t('credits_left')),
+        figureTile(formatNumber(included), t('acc_plan_included')),
+        figureTile(formatNumber(used), t('credits_used')),
+      ),
+      bar.element,
+      renewalLine(status, billing?.current_period_end || account.renews, billing),
+    );
+    return node;
+  }
+
+  function paymentBanner() {
+    const update = busyButton('primary', t('billingAttention.cta'), () => openPortalFrom(update));
+    const texts = h(
+      '.ns-grow',
+      h('strong', t('billingAttention.bannerTitle')),
+      h('p', t('billingAttention.bannerBody')),
+    );
+    return h('.plan-attention.ns-row', { role: 'alert' }, iconEl('warning', 18), texts, update);
+  }
+
+  function renewalLine(status: string, end: string, billing?: BillingStatus) {
+    if (!end || !ACTIVE.includes(status)) return null;
+    const date = ctx.fmtDate(end, { dateStyle: 'medium' });
+    const renews = t('plan_renews', { date });
+    if (!billing || billing.renewal_amount <= 0) return h('p.muted', renews);
+    const every = t(
+      billing.billing_interval === 'annual' ? 'upgrade.clarity.perYear' : 'upgrade.clarity.perMonth',
+    );
+    return h(
+      'p.muted',
+      joined(renews, `${money(billing.renewal_amount, billing.currency, ctx.lang)} ${every}`),
+    );
+  }
+
+  return { paint };
+}
+
+/** The bar never looks empty. */
+export const creditPercent = (balance: number, included: number) =>
+  Math.max(3, Math.min(100, Math.round((balance / Math.max(included, balance, 1)) * 100)));

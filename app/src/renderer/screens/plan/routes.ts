@@ -1,0 +1,57 @@
+// All that this screen asks of the platform. The portal for payments is opened by kits/plan-rules.
+import { asNumber, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
+
+export interface BillingStatus {
+  subscription_status: string;
+  current_period_end: string;
+  /** Of the next charge. */
+  renewal_amount: number;
+  billing_interval: string;
+  currency: string;
+  /** The payment provider knows the account. */
+  customer_linked: boolean;
+}
+
+export interface BillingHistoryEntry {
+  date: string;
+  amount: number;
+  currency: string;
+  status: string;
+  description: string;
+  offer_source: string;
+  renewal_amount: number;
+}
+
+export async function readBilling(ctx: ScreenContext): Promise<BillingStatus> {
+  const status = asRecord(await ctx.get('/api/auth/billing/status'));
+  return {
+    subscription_status: asText(status.subscription_status),
+    current_period_end: asText(status.current_period_end),
+    renewal_amount: asNumber(status.renewal_amount),
+    billing_interval: asText(status.billing_interval),
+    currency: asText(status.currency),
+    customer_linked: status.customer_linked === true,
+  };
+}
+
+export async function readHistory(ctx: ScreenContext): Promise<BillingHistoryEntry[]> {
+  return listIn(await ctx.get('/api/auth/billing-history'), 'history')
+    .map(asRecord)
+    .map((entry) => ({
+      date: asText(entry.date),
+      amount: asNumber(entry.amount),
+      currency: asText(entry.currency),
+      status: asText(entry.status),
+      description: asText(entry.description),
+      offer_source: asText(entry.offer_source),
+      renewal_amount: asNumber(entry.renewal_amount),
+    }));
+}
+
+/** Fails unless the platform says that it is done. `ended_at` is set when the subscription ended at once. */
+export async function cancelSubscription(ctx: ScreenContext, reason: string) {
+  const body = { confirm: true, reason };
+  const answer = asRecord(await ctx.api('POST', '/api/auth/billing/cancel-subscription', body));
+  if (answer.ok !== true) throw new Error('The cancellation is not confirmed');
+  return { scheduled_at: asText(answer.scheduled_at), ended_at: asText(answer.ended_at) };
+}
