@@ -64,6 +64,15 @@ describe('app screens', () => {
     await expect(api(doors, '/api/x')).rejects.toMatchObject({ message });
   });
 
+  test('the session that comes with a new password reaches no page', async () => {
+    const { ask, platform } = await openDoors();
+    const body = { current_password: 'practice', new_password: 'olive-street-9' };
+    const path = '/api/auth/profile';
+    const answer = await ask('screen:api', { method: 'PUT', path, body, headers: undefined });
+    expect(answer).toMatchObject({ full_name: 'Dana Levi' });
+    expect(JSON.stringify(answer)).not.toContain(platform.sessionToken('dana@practice.example'));
+  });
+
   test('the token is kept for four minutes, for one session, and until it is refused', async ({
     onTestFinished,
   }) => {

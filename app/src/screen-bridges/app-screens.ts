@@ -38,7 +38,8 @@ export async function screenApi(asked: ScreenApiRequest): Promise<unknown> {
   const call = (bearer: HeaderValues) =>
     api(method, path, body, { headers: { ...safeHeaders(asked.headers), ...bearer }, timeoutMs });
   try {
-    return await (path.startsWith('/api/auth/') ? call({}) : retriedWithBearer(call));
+    const answer = await (path.startsWith('/api/auth/') ? call({}) : retriedWithBearer(call));
+    return method === 'PUT' && /^\/api\/auth\/profile\/?(\?|$)/.test(path) ? withoutToken(answer) : answer;
   } catch (failure) {
     throw withDetail(failure);
   }
@@ -104,6 +105,10 @@ export async function saveBytes(name: string, given: Uint8Array): Promise<SaveOu
   const place = await askWhereToSave(safeFileName(name, 'download'));
   return place ? { saved: true, path: await saveAt(place, bytes) } : { saved: false };
 }
+
+/** After a change of the password the profile comes with a new session, which no page may hold. */
+const withoutToken = (answer: unknown) =>
+  answer && typeof answer === 'object' ? { ...answer, token: undefined } : answer;
 
 function safePath(given: unknown): string {
   const path = String(given ?? '');

@@ -41,7 +41,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
   team: { title: 'team_live_title', button: 'btn-team-live' },
   workroom: { title: 'workroom_title', button: 'btn-workroom' },
   plan: { title: 'plan_manage', button: 'btn-plan', load: () => import('./plan/index.ts') },
-  upgrade: { title: 'plan_upgrade', button: 'btn-plan-upgrade' },
+  upgrade: { title: 'plan_upgrade', button: 'btn-plan-upgrade', load: () => import('./upgrade/index.ts') },
   keys: {
     title: 'perm_keys_title',
     button: 'btn-keys',
@@ -96,9 +96,18 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     load: () => import('./api-keys/index.ts'),
   },
   mcp: { title: 'page_mcp', button: 'btn-page-mcp' },
-  workspace: { title: 'page_workspace', button: 'btn-page-workspace' },
-  profile: { title: 'page_profile', button: 'btn-page-profile' },
-  systems: { title: 'page_systems', button: 'btn-page-systems', chatWith: [] },
+  workspace: {
+    title: 'page_workspace',
+    button: 'btn-page-workspace',
+    load: () => import('./workspace/index.ts'),
+  },
+  profile: { title: 'page_profile', button: 'btn-page-profile', load: () => import('./profile/index.ts') },
+  systems: {
+    title: 'page_systems',
+    button: 'btn-page-systems',
+    chatWith: [],
+    load: () => import('./systems/index.ts'),
+  },
   app_hub: { title: 'page_app_hub', button: 'btn-page-app-hub', load: () => import('./app-hub/index.ts') },
   ideas: {
     title: 'page_ideas',
@@ -113,6 +122,10 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     load: () => import('./gallery/index.ts'),
   },
   voice_talk: { title: 'page_voice_talk', button: 'btn-page-voice-talk' },
-  help: { title: 'page_help', button: 'btn-page-help' },
-  feature_request: { title: 'page_feature_request', button: 'btn-page-feature-request' },
+  help: { title: 'page_help', button: 'btn-page-help', load: () => import('./support/help.ts') },
+  feature_request: {
+    title: 'page_feature_request',
+    button: 'btn-page-feature-request',
+    load: () => import('./support/feature-request.ts'),
+  },
 };

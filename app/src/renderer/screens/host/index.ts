@@ -12,5 +12,6 @@ export { badge, emptyNote, skeletons } from './marks.ts';
 export { openAddress } from './open-address.ts';
 export { asList, asNumber, asRecord, asText, listIn } from './readers.ts';
 export { drawsPath, type ScreenPaths } from './paths.ts';
+export { repaint } from './repaint.ts';
 export type { MountedScreen, ScreenWindow } from './screen.ts';
 export { wordTable } from '../../words/word-table.ts';

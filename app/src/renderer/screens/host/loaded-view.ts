@@ -2,11 +2,12 @@
 import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { oldNote } from '../../controls/old-note.ts';
-import { fill, h, type Child } from '../../shared/h.ts';
+import { h, type Child } from '../../shared/h.ts';
 import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText } from './failed-call.ts';
 import type { Keeping } from './remembered-answers.ts';
+import { repaint } from './repaint.ts';
 
 interface Read<Answer> extends Keeping {
   /** Under which the answer is remembered. Without one it isn't. */
@@ -34,18 +35,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   const begin = ctx.newest();
   let isPainted = false;
 
-  /** The focus stays on the same control when the part looks as before; else the view holds it. */
-  function change(part: HTMLElement, make: () => Child) {
-    const [before, focused] = [controlsIn(part), document.activeElement];
-    const hadFocus = part.contains(focused);
-    const children = make(); // only now: it may take over nodes that stood here
-    if (children && children === part.firstChild) return; // a node that `paint` keeps up to date itself
-    fill(part, children);
-    if (!hadFocus || part.contains(document.activeElement)) return;
-    const now = controlsIn(part);
-    const same = now.length === before.length && now[before.findIndex((control) => control === focused)];
-    (same || node).focus({ preventScroll: true });
-  }
+  const change = (part: HTMLElement, make: () => Child) => repaint(part, make, node);
 
   async function load() {
     const isWanted = begin();
@@ -78,7 +68,3 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     },
   };
 }
-
-const controlsIn = (part: HTMLElement) => [
-  ...part.querySelectorAll<HTMLElement>('button, a, input, select, textarea'),
-];

@@ -36,6 +36,11 @@ export function accountRows(): Row[] {
       },
     }),
     row({ label: 'set_email', reads: email, says: { id: 'settings-email', text: isolate } }),
+    row({
+      label: 'set_security',
+      about: 'set_security_desc',
+      leads: { id: 'settings-security', to: 'btn-page-profile' },
+    }),
     deviceRow(),
     row({
       label: 'set_signout',

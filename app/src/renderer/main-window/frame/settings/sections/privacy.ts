@@ -43,6 +43,11 @@ export function privacyRows(): Row[] {
       about: 'set_diagnostics_desc',
       leads: { id: 'btn-diagnostics', to: 'btn-diagnostics' },
     }),
+    row({
+      label: 'set_delete_account',
+      about: 'set_delete_account_desc',
+      leads: { id: 'settings-delete-account', to: 'btn-page-profile' },
+    }),
   ];
 }
 

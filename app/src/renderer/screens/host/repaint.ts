@@ -1,0 +1,18 @@
+import { fill, type Child } from '../../shared/h.ts';
+
+/** Fills a part anew. The focus stays on the same control when the part looks as before; else `holder` gets it. */
+export function repaint(part: HTMLElement, make: () => Child, holder: HTMLElement = part) {
+  const [before, focused] = [controlsIn(part), document.activeElement];
+  const hadFocus = part.contains(focused);
+  const children = make(); // only now: it may take over nodes that stood here
+  if (children && children === part.firstChild) return; // a node that is kept up to date itself
+  fill(part, children);
+  if (!hadFocus || part.contains(document.activeElement)) return;
+  const now = controlsIn(part);
+  const same = now.length === before.length && now[before.findIndex((control) => control === focused)];
+  (same || holder).focus({ preventScroll: true });
+}
+
+const controlsIn = (part: HTMLElement) => [
+  ...part.querySelectorAll<HTMLElement>('button, a, input, select, textarea'),
+];

@@ -1,0 +1,62 @@
+// The end of the account. It takes the word, a confirmation and the platform's yes; only then the app forgets the owner.
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { endAccount } from '../../../shared/account.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { errorText, fill, h, type ScreenContext } from '../../host/index.ts';
+import { field, status, statusLine } from '../../kits/account/index.ts';
+import { t } from '../words.ts';
+
+const WORD = 'DELETE';
+/** The owner reads that it is done. */
+const READING_MS = 900;
+
+export function accountDeletion(ctx: ScreenContext): HTMLElement {
+  const word = h('input', { dir: 'ltr', autocomplete: 'off', placeholder: WORD, oninput: () => enable() });
+  const remove = h('button.danger', { type: 'submit' }, t('profile.32'));
+  const line = statusLine();
+  const enable = () => void (remove.disabled = word.value !== WORD);
+  enable();
+
+  async function deleteAccount() {
+    status(line);
+    if (!(await ctx.confirm(t('acc_profile_delete_confirm'), { ok: t('acc_delete'), danger: true }))) return;
+    const confirmation = word.value;
+    word.disabled = true;
+    fill(remove, t('profile.35'));
+    try {
+      await ctx.api('DELETE', '/api/auth/account', { confirmation });
+    } catch (failure) {
+      status(line, errorText(failure, t('profile.49')), 'error');
+      word.disabled = false;
+      fill(remove, t('profile.32'));
+      return enable();
+    }
+    status(line, t('profile.48'), 'ok');
+    remove.disabled = true;
+    // not the screen's timer: the app must forget the owner also when the screen has left
+    setTimeout(() => void leave(), READING_MS);
+  }
+
+  function onsubmit(event: Event) {
+    event.preventDefault();
+    if (word.value === WORD) void whileBusy(remove, deleteAccount);
+  }
+  return h(
+    'details.ns-card.profile-more',
+    h('summary', h('strong', t('profile.31')), ' ', h('span.muted', t('profile.52'))),
+    h(
+      'form.ns-stack',
+      { onsubmit },
+      h('h2', t('profile.32')),
+      h('p', t('acc_profile_delete_text')),
+      field(t('profile.34'), word),
+      h('.ns-row', remove, line),
+    ),
+  );
+}
+
+/** The window starts anew also when the platform no longer answers for the account. */
+async function leave() {
+  await qv2.disconnect().catch((failure: unknown) => console.warn('The sign-out failed', String(failure)));
+  await endAccount();
+}

@@ -1,0 +1,97 @@
+// A copy of all the account's data, which the platform prepares and sends by email.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { fill, asRecord, asText, errorText, h, listIn, type ScreenContext } from '../../host/index.ts';
+import { status, statusLine } from '../../kits/account/index.ts';
+import { t } from '../words.ts';
+
+const POLL_MS = 8000;
+
+interface DataExport {
+  status: string;
+  expires_at: string;
+}
+
+const isUnderWay = (latest?: DataExport) => latest?.status === 'queued' || latest?.status === 'running';
+
+export function dataExport(ctx: ScreenContext): HTMLElement {
+  const line = statusLine();
+  const standing = h('p.muted', { role: 'status' });
+  const trouble = h('.ns-row', { hidden: true });
+  const start = busyButton('primary', '', begin);
+  let latest: DataExport | undefined;
+  let isStarting = false;
+  let stopPoll = () => {};
+
+  async function read() {
+    stopPoll();
+    try {
+      const [first] = listIn(await ctx.get('/api/auth/data-export'), 'exports').map(asRecord);
+      const before = latest;
+      latest = first && { status: asText(first.status), expires_at: asText(first.expires_at) };
+      fill(trouble).hidden = true;
+      // "started" is past once it is ready or has failed
+      if (isUnderWay(before) && !isUnderWay(latest)) status(line);
+    } catch (failure) {
+      sayFailed(failure);
+    }
+    paint();
+    if (isUnderWay(latest)) stopPoll = ctx.later(POLL_MS, read);
+  }
+
+  function sayFailed(failure: unknown) {
+    const why = h(
+      'span.acc-status.ns-error',
+      { role: 'alert' },
+      errorText(failure, t('profile_exports_failed')),
+    );
+    fill(trouble, why, busyButton('tiny-btn', t('acc_retry'), read)).hidden = false;
+  }
+
+  function paint() {
+    const isWorking = isUnderWay(latest);
+    start.disabled = isStarting || isWorking;
+    fill(
+      start,
+      isStarting
+        ? t('acc_profile_export_starting')
+        : t(isWorking ? 'acc_profile_export_preparing' : 'acc_profile_export_title'),
+    );
+    standing.textContent = standingWords();
+    standing.hidden = !standing.textContent || !line.hidden;
+  }
+
+  function standingWords() {
+    if (isUnderWay(latest)) return t('acc_profile_export_working');
+    if (latest?.status === 'failed') return t('acc_profile_export_last_failed');
+    if (latest?.status !== 'ready') return '';
+    return t('acc_profile_export_ready', { date: ctx.fmtDate(latest.expires_at, { dateStyle: 'medium' }) });
+  }
+
+  async function begin() {
+    if (isStarting || isUnderWay(latest)) return;
+    isStarting = true;
+    status(line);
+    paint();
+    try {
+      await ctx.api('POST', '/api/auth/data-export');
+      latest = { status: 'queued', expires_at: '' };
+      status(line, t('acc_profile_export_started'), 'ok');
+    } catch (failure) {
+      status(line, errorText(failure, t('acc_profile_export_failed')), 'error');
+    }
+    isStarting = false;
+    await read();
+  }
+
+  paint();
+  void read();
+  return h(
+    'section.ns-card.ns-stack',
+    h('h2', t('acc_profile_export_title')),
+    h('p.muted', t('acc_profile_export_text')),
+    line,
+    standing,
+    trouble,
+    h('.ns-row', start),
+  );
+}

@@ -1,0 +1,108 @@
+// From which address each of the owner's apps sends.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { button } from '../../../shared/element.ts';
+import { storedChoice } from '../../../shared/stored-choices.ts';
+import {
+  emptyNote,
+  fill,
+  h,
+  loadedView,
+  openAddress,
+  repaint,
+  type Child,
+  type ScreenContext,
+} from '../../host/index.ts';
+import { field, readOwnedApps, status, statusLine, type Named } from '../../kits/account/index.ts';
+import { t } from '../words.ts';
+import { activeSender } from './active-sender.ts';
+import { domainWizard } from './domain-wizard.ts';
+import { quickPath } from './quick-path.ts';
+import { enabledRules, note } from './sender-parts.ts';
+import { openSender } from './sender.ts';
+
+/** Written by the website's pages; an app that was open there is chosen here too. */
+const LAST_APP = 'qve2_app_id';
+
+export function emailTab(ctx: ScreenContext): HTMLElement {
+  const select = h('select');
+  select.onchange = () => choose(select.value);
+  const area = h('div');
+  const picker = h('.ns-stack', field(t('acc_profile_email_app'), select), area);
+  let chosen = '';
+  let endSender = () => {};
+
+  const apps = loadedView(ctx, {
+    key: 'apps',
+    load: () => readOwnedApps(ctx),
+    paint(list) {
+      offer(list);
+      return list.length ? picker : emptyNote(t('acc_profile_email_no_apps'), createApp());
+    },
+    failed: t('acc_profile_email_apps_failed'),
+  });
+
+  function createApp() {
+    const hasBuilder = ctx.window.hasScreen('studio');
+    const go = () => (hasBuilder ? ctx.window.openScreen('studio') : openAddress('/'));
+    return button('primary', t('acc_profile_email_create_app'), go);
+  }
+
+  function offer(list: Named[]) {
+    const wanted = [chosen, storedChoice(LAST_APP)].find((id) => list.some((app) => app.id === id));
+    const next = wanted ?? list[0]?.id ?? '';
+    fill(
+      select,
+      list.map(({ id, name }) => h('option', { value: id, selected: id === next }, name)),
+    );
+    choose(next);
+  }
+
+  function choose(app: string) {
+    if (app === chosen) return;
+    chosen = app;
+    endSender();
+    endSender = () => {};
+    fill(area);
+    if (!app) return;
+    const life = new AbortController();
+    endSender = ctx.onLeave(() => life.abort());
+    fill(area, senderView(ctx, app, life.signal));
+  }
+
+  return h('.ns-stack', h('p.muted', t('acc_profile_email_desc')), apps.node);
+}
+
+function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLElement {
+  const content = h('.ns-stack.profile-sender', { tabIndex: -1 });
+  const line = statusLine();
+  const sender = openSender(ctx, app, life, draw);
+  const { state } = sender;
+  const rules = enabledRules(() => state.busy);
+
+  function draw() {
+    rules.clear();
+    repaint(content, view);
+    rules.apply();
+    status(line, state.notice?.text, state.notice?.isFailure ? 'error' : 'ok');
+  }
+
+  function view(): Child {
+    if (!state.status)
+      return state.loadError
+        ? h(
+            '.fail-note',
+            h('p.empty', { role: 'alert' }, state.loadError),
+            busyButton('ghost', t('nextMove.runAgain'), sender.load),
+          )
+        : h('p.load-note', { role: 'status' }, h('span.spinner'), t('senderDomains.loading'));
+    if (state.status.onboarding?.status === 'suspended') return note('bad', t('emailSender.suspendedNotice'));
+    if (sender.isAccepted()) return activeSender(ctx, sender, rules);
+    return state.mode === 'gmail_oauth' ? quickPath(sender, rules) : domainWizard(sender, rules);
+  }
+
+  draw();
+  void sender.load();
+  // a consent given in the browser shows when the owner is back
+  window.addEventListener('focus', () => !state.busy && void sender.load(), { signal: life });
+  return h('.ns-stack', content, line);
+}

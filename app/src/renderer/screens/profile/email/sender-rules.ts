@@ -1,0 +1,87 @@
+// When an app's sender is complete. The platform checks the same.
+import type { ProfileWord } from '../words.ts';
+
+export const MODES = ['gmail_oauth', 'custom_domain'] as const;
+export type DeliveryMode = (typeof MODES)[number];
+
+/** In the order of the wizard. The domain follows them. */
+export const FIELDS = [
+  'business_name',
+  'website',
+  'physical_address',
+  'sender_name',
+  'sender_email',
+  'reply_to',
+  'sending_purpose',
+  'audience_source',
+  'expected_monthly_volume',
+] as const;
+
+export type SenderField = (typeof FIELDS)[number] | 'domain';
+
+export const REQUIRED_FIELDS: string[] = FIELDS.filter((name) => name !== 'reply_to' && name !== 'website');
+
+export const CONSENTS = [
+  'permission_based',
+  'no_purchased_lists',
+  'unsubscribe',
+  'honor_opt_out',
+  'prohibited_content',
+  'monitoring_and_suspension',
+  'terms',
+] as const satisfies string[];
+
+export const fieldWords = (name: SenderField): ProfileWord => `acc_profile_f_${name}`;
+
+/** Fields that the platform adds travel along. */
+export type SenderProfile = Record<SenderField, string> & Record<string, unknown>;
+
+export const EMPTY_PROFILE: SenderProfile = {
+  business_name: '',
+  website: '',
+  physical_address: '',
+  sender_name: '',
+  sender_email: '',
+  reply_to: '',
+  sending_purpose: '',
+  audience_source: '',
+  expected_monthly_volume: '',
+  domain: '',
+};
+
+/** One form for all ways to write a Google account's address; empty for what is no address. */
+export function normalizeGmail(value: string): string {
+  const address = value.trim().toLowerCase();
+  const [local, domain, ...more] = address.split('@');
+  if (!local || !domain || more.length || /\s/.test(address)) return '';
+  if (!domain.includes('.') || domain.startsWith('.') || domain.endsWith('.')) return '';
+  if (!['gmail.com', 'googlemail.com'].includes(domain)) return address;
+  const mailbox = local.replace(/\+.*/, '').replaceAll('.', '');
+  return mailbox && `${mailbox}@gmail.com`;
+}
+
+/** The host alone, of whatever was pasted. */
+export const cleanDomain = (typed: string) =>
+  typed
+    .trim()
+    .replace(/^https?:\/\//i, '')
+    .replace(/\/.*/s, '')
+    .toLowerCase();
+
+export const senderDomain = ({ sender_email }: SenderProfile) =>
+  (sender_email.split('@')[1] ?? '').toLowerCase();
+
+/** The sender may also write from a subdomain. */
+export function domainMatches(profile: SenderProfile): boolean {
+  const own = senderDomain(profile);
+  return !!profile.domain && (own === profile.domain || own.endsWith(`.${profile.domain}`));
+}
+
+export function isProfileReady(profile: SenderProfile, required: string[]): boolean {
+  const { sender_email } = profile;
+  return (
+    domainMatches(profile) &&
+    required.every((name) => String(profile[name] ?? '').trim()) &&
+    (!sender_email || sender_email.includes('@'))
+  );
+}

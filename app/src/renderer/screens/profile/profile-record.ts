@@ -1,0 +1,82 @@
+// The owner's profile, which the details and the password share.
+import { asRecord, asText, type ScreenContext } from '../host/index.ts';
+
+export interface AccountProfile {
+  full_name: string;
+  email: string;
+  picture_url: string;
+  /** "email" for an account with a password of its own, else the outside provider. */
+  auth_provider: string;
+  /** Nothing while the platform doesn't tell. */
+  has_password?: boolean;
+  plan_label: string;
+  role: string;
+  created_date: string;
+  ai_personality: string;
+  ai_response_length: string;
+}
+
+interface ProfileChange {
+  full_name: string;
+  ai_personality: string;
+  ai_response_length: string;
+  current_password?: string;
+  new_password?: string;
+}
+
+export function readProfile(answer: unknown): AccountProfile {
+  const profile = asRecord(answer);
+  return {
+    full_name: asText(profile.full_name),
+    email: asText(profile.email),
+    picture_url: asText(profile.picture_url),
+    auth_provider: asText(profile.auth_provider),
+    has_password: typeof profile.has_password === 'boolean' ? profile.has_password : undefined,
+    plan_label: asText(profile.plan_label),
+    role: asText(profile.role),
+    created_date: asText(profile.created_date),
+    ai_personality: asText(profile.ai_personality),
+    ai_response_length: asText(profile.ai_response_length),
+  };
+}
+
+export const loadProfile = async (ctx: ScreenContext) => readProfile(await ctx.get('/api/auth/profile'));
+
+/** Answers the fields that the platform has sent back. */
+export const saveProfile = async (ctx: ScreenContext, change: ProfileChange) => {
+  const answer = asRecord(await ctx.api('PUT', '/api/auth/profile', change));
+  const read = readProfile(answer);
+  return Object.fromEntries(
+    Object.entries(read).filter(([name]) => answer[name] !== undefined),
+  ) as Partial<AccountProfile>;
+};
+
+export type ProfileRecord = ReturnType<typeof profileRecord>;
+
+/** `readAgain` ends once the record was read, or could not be. */
+export function profileRecord(readAgain: () => Promise<void>) {
+  const listeners: ((profile: AccountProfile) => void)[] = [];
+  let known: AccountProfile | undefined;
+  let isFresh = false;
+
+  function take(profile: AccountProfile, remembered = false) {
+    known = profile;
+    isFresh = !remembered;
+    for (const listener of listeners) listener(profile);
+  }
+
+  return {
+    take,
+    merge: (change: Partial<AccountProfile>) => known && take({ ...known, ...change }),
+    /** Runs now, if the record is known, and at each of its changes. */
+    follow(listener: (profile: AccountProfile) => void) {
+      listeners.push(listener);
+      if (known) listener(known);
+    },
+    /** What a change replaces the record with must not come from an old one. Nothing when it can't be read. */
+    async fresh() {
+      if (!isFresh) await readAgain();
+      return isFresh ? known : undefined;
+    },
+  };
+}

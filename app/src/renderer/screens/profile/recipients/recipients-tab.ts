@@ -1,0 +1,237 @@
+// Who may get mail from the account's apps: each has proved it with a code.
+import { route } from '../../../../shared/platform-path.ts';
+import { button } from '../../../shared/element.ts';
+import { iconEl } from '../../../look/icons.ts';
+import {
+  asRecord,
+  asText,
+  badge,
+  errorText,
+  h,
+  listIn,
+  loadedView,
+  readFailure,
+  repaint,
+  type ScreenContext,
+} from '../../host/index.ts';
+import { field, status, statusLine } from '../../kits/account/index.ts';
+import { t, type ProfileWord } from '../words.ts';
+
+interface VerifiedRecipient {
+  id: string;
+  email: string;
+  source: string;
+  label: string;
+}
+
+interface RecipientVerification {
+  id: string;
+  email: string;
+}
+
+interface Standing {
+  recipients: VerifiedRecipient[];
+  pending?: RecipientVerification;
+}
+
+const BASE = '/api/email-verification';
+const SHORTEST_CODE = 4;
+
+export function recipientsTab(ctx: ScreenContext): HTMLElement {
+  const line = statusLine();
+  const list = h('div', { tabIndex: -1 });
+  const form = h('div', { tabIndex: -1 });
+  const input = (more: object) => h('input', { oninput: () => enable(), ...more });
+  const address = input({ type: 'email', dir: 'ltr', placeholder: 'name@company.com' });
+  const label = input({ dir: 'auto' });
+  const code = input({
+    dir: 'ltr',
+    inputMode: 'numeric',
+    placeholder: '123456',
+    maxLength: 6,
+    autocomplete: 'one-time-code',
+  });
+  let standing: Standing = { recipients: [] };
+  let isOpen = false;
+  /** "send", "verify" or the id of the recipient that is being removed. */
+  let running = '';
+  let enable = () => {};
+
+  const view = loadedView(ctx, {
+    key: 'recipients',
+    load: async () => readStanding(await ctx.get(`${BASE}/status`)),
+    paint(answer) {
+      standing = answer;
+      isOpen ||= !!answer.pending;
+      paint();
+      return list;
+    },
+    failed: t('profile_recipients_failed'),
+  });
+
+  function paint() {
+    repaint(list, () =>
+      standing.recipients.length
+        ? h('ul.panel-rows', standing.recipients.map(recipientRow))
+        : h('p.muted', t('profile.verifiedRecipients.empty')),
+    );
+    repaint(form, () => (isOpen ? openForm() : addButton()));
+  }
+
+  function recipientRow({ id, email, source, label }: VerifiedRecipient) {
+    const isOwn = source === 'account_email';
+    const about = isOwn
+      ? t('profile.verifiedRecipients.accountEmail')
+      : label || t('profile.verifiedRecipients.byCode');
+    const remove = button('', running === id ? '...' : t('acc_profile_remove'), () => removeAddress(id));
+    remove.disabled = !!running;
+    remove.ariaDescription = email;
+    return h(
+      'li.panel-row',
+      iconEl('check', 16),
+      h(
+        '.set-text',
+        h(
+          'p.panel-row-title.ns-row',
+          h('bdi.literal', { dir: 'ltr' }, email),
+          badge(t('profile.verifiedRecipients.badge'), 'ok'),
+        ),
+        h('p.panel-row-line', { dir: 'auto' }, about),
+      ),
+      !isOwn && remove,
+    );
+  }
+
+  const addButton = () =>
+    button('', `+ ${t('profile.verifiedRecipients.addAddress')}`, () => {
+      isOpen = true;
+      status(line);
+      paint();
+      address.focus();
+    });
+
+  function openForm() {
+    const { pending } = standing;
+    address.disabled = label.disabled = !!pending;
+    const cancel = button('', t('common.cancel'), close);
+    cancel.disabled = !!running;
+    const go = h('button.primary', { type: 'submit' }, pending ? verifyWords() : sendWords());
+    enable = () => {
+      const isReady = pending ? code.value.trim().length >= SHORTEST_CODE : !!address.value;
+      go.disabled = !!running || !isReady;
+    };
+    enable();
+    return h(
+      'form.ns-card.ns-stack',
+      {
+        noValidate: true,
+        onsubmit(event) {
+          event.preventDefault();
+          void (pending ? verify(pending) : send());
+        },
+      },
+      h('h3', t('profile.verifiedRecipients.addAddress')),
+      field(t('profile.verifiedRecipients.addressToAdd'), address),
+      field(t('profile.verifiedRecipients.labelPlaceholder'), label),
+      pending && [
+        h(
+          'p',
+          `${t('profile.verifiedRecipients.enterCode')} `,
+          h('strong.literal', { dir: 'ltr' }, pending.email),
+        ),
+        field(t('profile_code'), code),
+      ],
+      h('.ns-row.ns-end', cancel, go),
+    );
+  }
+
+  const sendWords = () =>
+    t(running === 'send' ? 'settings.notifications.sending' : 'settings.notifications.sendCode');
+  const verifyWords = () =>
+    t(running === 'verify' ? 'profile.verifiedRecipients.verifying' : 'settings.notifications.verify');
+
+  function clearFields() {
+    for (const box of [address, label, code]) box.value = '';
+  }
+
+  function close() {
+    isOpen = false;
+    standing.pending = undefined;
+    clearFields();
+    status(line);
+    paint();
+  }
+
+  /** `refused` is what a refusal means; anything else that goes wrong has words of its own. */
+  async function step(name: string, refused: ProfileWord, work: () => Promise<unknown>) {
+    if (running) return;
+    running = name;
+    status(line);
+    paint();
+    try {
+      await work();
+    } catch (failure) {
+      const isRefused = [400, 403, 404, 422].includes(readFailure(failure).status);
+      status(line, isRefused ? t(refused) : errorText(failure, t(refused)), 'error');
+    }
+    running = '';
+    if (!ctx.signal.aborted) paint();
+  }
+
+  const send = () =>
+    step('send', 'profile.verifiedRecipients.sendFailed', async () => {
+      const email = address.value;
+      const answer = await ctx.api('POST', `${BASE}/send-code`, { email, label: label.value });
+      standing.pending = readVerification(asRecord(answer).verification);
+      code.value = '';
+      status(line, `${t('profile.verifiedRecipients.codeSent')} ${email}`, 'ok');
+    }).then(() => standing.pending && code.focus());
+
+  const verify = ({ id }: RecipientVerification) =>
+    step('verify', 'profile.verifiedRecipients.invalidCode', async () => {
+      const answer = await ctx.api('POST', `${BASE}/verify-code`, {
+        verification_id: id,
+        code: code.value.trim(),
+      });
+      standing = readStanding(answer);
+      clearFields();
+      isOpen = false;
+      const email = asText(asRecord(asRecord(answer).recipient).email);
+      status(line, `${t('profile.verifiedRecipients.verifiedOk')} ${email}`.trim(), 'ok');
+      ctx.forget('recipients');
+    });
+
+  const removeAddress = (id: string) =>
+    step(id, 'profile.verifiedRecipients.removeFailed', async () => {
+      standing = readStanding(await ctx.api('DELETE', route`/api/email-verification/recipients/${id}`));
+      ctx.forget('recipients');
+    });
+
+  paint(); // an address can be added also while the others can't be read
+  return h(
+    '.ns-stack',
+    h('h2', t('profile.verifiedRecipients.title')),
+    h('p.muted', t('profile.verifiedRecipients.intro')),
+    h('p.profile-note', t('profile.verifiedRecipients.explainer')),
+    line,
+    view.node,
+    form,
+  );
+}
+
+function readStanding(answer: unknown): Standing {
+  const recipients = listIn(answer, 'recipients')
+    .map(asRecord)
+    .map(({ id, email, source, label }) => ({
+      id: asText(id),
+      email: asText(email),
+      source: asText(source),
+      label: asText(label),
+    }));
+  return { recipients, pending: readVerification(asRecord(answer).pending) };
+}
+
+function readVerification(answer: unknown): RecipientVerification | undefined {
+  const { id, email } = asRecord(answer);
+  return asText(id) ? { id: asText(id), email: asText(email) } : undefined;
+}

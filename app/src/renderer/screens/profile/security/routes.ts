@@ -1,0 +1,100 @@
+// What the security tab asks of the platform. A secret or a code is never part of what is remembered.
+import { route } from '../../../../shared/platform-path.ts';
+import { asList, asNumber, asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';
+
+export interface AccountSecurity {
+  mfa: { enabled: boolean; enabled_at: string; recovery_codes_left: number; remembered_devices: number };
+  settings: { require_mfa_collaborators: boolean; idle_timeout_minutes: number };
+  idle_timeout_choices: number[];
+  sessions: SignInSession[];
+  events: SecurityEvent[];
+}
+
+export interface SignInSession {
+  id: string;
+  device: string;
+  /** This app's own. */
+  current: boolean;
+  country: string;
+  ip: string;
+  last_seen_at: string;
+}
+
+export interface SecurityEvent {
+  created_at: string;
+  event: string;
+  result: string;
+  country: string;
+  ip: string;
+}
+
+export interface MfaEnrollment {
+  otpauth_uri: string;
+  secret: string;
+}
+
+export async function readSecurity(ctx: ScreenContext): Promise<AccountSecurity> {
+  const security = asRecord(await ctx.get('/api/auth/security'));
+  const [mfa, settings] = [asRecord(security.mfa), asRecord(security.settings)];
+  const choices = asList(security.idle_timeout_choices).map(asNumber);
+  return {
+    mfa: {
+      enabled: mfa.enabled === true,
+      enabled_at: asText(mfa.enabled_at),
+      recovery_codes_left: asNumber(mfa.recovery_codes_left),
+      remembered_devices: asNumber(mfa.remembered_devices),
+    },
+    settings: {
+      require_mfa_collaborators: settings.require_mfa_collaborators === true,
+      idle_timeout_minutes: asNumber(settings.idle_timeout_minutes),
+    },
+    idle_timeout_choices: choices.length ? choices : [0],
+    sessions: listIn(security, 'sessions')
+      .map(asRecord)
+      .map((session) => ({
+        id: asText(session.id),
+        device: asText(session.device),
+        current: session.current === true,
+        country: asText(session.country),
+        ip: asText(session.ip),
+        last_seen_at: asText(session.last_seen_at),
+      })),
+    events: listIn(security, 'events')
+      .map(asRecord)
+      .map((event) => ({
+        created_at: asText(event.created_at),
+        event: asText(event.event),
+        result: asText(event.result),
+        country: asText(event.country),
+        ip: asText(event.ip),
+      })),
+  };
+}
+
+export const saveSecuritySettings = (ctx: ScreenContext, change: Partial<AccountSecurity['settings']>) =>
+  ctx.api('PUT', '/api/auth/security/settings', change);
+
+export async function startEnrollment(ctx: ScreenContext): Promise<MfaEnrollment> {
+  const { otpauth_uri, secret } = asRecord(await ctx.api('POST', '/api/auth/mfa/enroll/start'));
+  return { otpauth_uri: asText(otpauth_uri), secret: asText(secret) };
+}
+
+const readCodes = (answer: unknown) => listIn(answer, 'recovery_codes').map(asText);
+
+/** This and `newRecoveryCodes` answer the recovery codes, which the platform tells only now. */
+export const confirmEnrollment = (ctx: ScreenContext, code: string) =>
+  ctx.api('POST', '/api/auth/mfa/enroll/confirm', { code }).then(readCodes);
+
+export const newRecoveryCodes = (ctx: ScreenContext, code: string) =>
+  ctx.api('POST', '/api/auth/mfa/recovery-codes', { code }).then(readCodes);
+
+/** Six digits come from the phone; anything else is a recovery code. */
+export const disableTwoStep = (ctx: ScreenContext, code: string) =>
+  ctx.api('POST', '/api/auth/mfa/disable', /^\d{6}$/.test(code) ? { code } : { recovery_code: code });
+
+export const forgetDevices = (ctx: ScreenContext) => ctx.api('POST', '/api/auth/mfa/devices/forget');
+
+export const revokeOthers = (ctx: ScreenContext) => ctx.api('POST', '/api/auth/sessions/revoke-others');
+
+export const revokeSession = (ctx: ScreenContext, id: string) =>
+  ctx.api('POST', route`/api/auth/sessions/${id}/revoke`);

@@ -1,0 +1,62 @@
+// Every change of the security tab goes through here, one at a time, and is told in one line.
+import { errorText, readFailure, type ScreenContext } from '../../host/index.ts';
+import { status, statusLine } from '../../kits/account/index.ts';
+import { t, type ProfileWord } from '../words.ts';
+
+export type SecurityActions = ReturnType<typeof securityActions>;
+
+interface Around {
+  paint(): void;
+  reload(): Promise<void>;
+  /** A code was refused. */
+  onRefused(): void;
+}
+
+/** With these the platform answers a wrong code. Anything else, such as a lost connection, says nothing about it. */
+const REFUSED = [400, 403, 422];
+
+export function securityActions(ctx: ScreenContext, { paint, reload, onRefused }: Around) {
+  const line = statusLine();
+  let isBusy = false;
+  let afterwards: (() => void)[] = [];
+
+  function say(text: string, kind: '' | 'ok' | 'error' = '') {
+    status(line, text, kind);
+  }
+
+  function whyFailed(failure: unknown, refused?: ProfileWord) {
+    const { status, message } = readFailure(failure);
+    if (status === 429 || /too many/i.test(message)) return t('acc_profile_sec_twoStep_tooMany');
+    if (!refused || !REFUSED.includes(status)) return errorText(failure, t('acc_profile_sec_error_generic'));
+    onRefused();
+    return t(refused);
+  }
+
+  return {
+    line,
+    say,
+    reload,
+    isBusy: () => isBusy,
+    /** `refused` is what a refusal means for this action. */
+    async run(work: () => Promise<unknown>, refused?: ProfileWord) {
+      if (isBusy) return;
+      isBusy = true;
+      afterwards = [];
+      say('');
+      paint();
+      let why = '';
+      try {
+        await work();
+      } catch (failure) {
+        why = whyFailed(failure, refused);
+      }
+      isBusy = false;
+      if (ctx.signal.aborted) return;
+      if (why) say(why, 'error');
+      paint();
+      for (const run of afterwards) run();
+    },
+    /** Once the action is over. */
+    afterwards: (run: () => void) => void afterwards.push(run),
+  };
+}

@@ -1,0 +1,270 @@
+// Two-step sign-in. The key and the recovery codes live in these nodes alone, for as long as they are shown.
+import { button } from '../../../shared/element.ts';
+import { qrSvg } from '../../../shared/qr-code/index.ts';
+import { formatNumber } from '../../../words/figures.ts';
+import { h, repaint, type Child, type ScreenContext } from '../../host/index.ts';
+import { copyText, field } from '../../kits/account/index.ts';
+import {
+  confirmEnrollment,
+  disableTwoStep,
+  forgetDevices,
+  newRecoveryCodes,
+  saveSecuritySettings,
+  startEnrollment,
+  type AccountSecurity,
+  type MfaEnrollment,
+} from './routes.ts';
+import type { SecurityActions } from './security-actions.ts';
+import { t, type ProfileWord } from '../words.ts';
+
+const CODES_FILE = 'zevovozo-recovery-codes.txt';
+const COPIED_MS = 2000;
+
+export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
+  const node = h('section.ns-card.ns-stack', { tabIndex: -1 });
+  let security: AccountSecurity;
+  let enrolling: MfaEnrollment | undefined;
+  let codes: string[] | undefined;
+  let askFor: '' | 'disable' | 'codes' = '';
+  /** Kept until the platform refuses it. */
+  let typed = '';
+  let isCopied = false;
+
+  function paint(next = security) {
+    security = next;
+    repaint(node, () => [
+      h('h2', t('acc_profile_sec_mfa_title')),
+      h('p.muted', standing()),
+      view(),
+      policy(),
+    ]);
+  }
+
+  function standing() {
+    const { enabled, enabled_at, recovery_codes_left } = security.mfa;
+    if (!enabled) return t('acc_profile_sec_mfa_offText');
+    return t('acc_profile_sec_mfa_onText', {
+      date: ctx.fmtDate(enabled_at),
+      n: formatNumber(recovery_codes_left),
+    });
+  }
+
+  function view(): Child {
+    if (codes) return codesView(codes);
+    if (enrolling) return enrollingView(enrolling);
+    if (askFor) return codePrompt(askFor);
+    return security.mfa.enabled ? onView() : offView();
+  }
+
+  /** An answer with which the view changes takes the focus to its first control. */
+  function enter() {
+    paint();
+    node.querySelector<HTMLElement>('input:not([type=checkbox]), .primary')?.focus();
+  }
+
+  const act = (text: string, work: () => Promise<unknown>, look = '', refused?: ProfileWord) => {
+    const made = button(look, text, () => actions.run(work, refused));
+    made.disabled = actions.isBusy();
+    return made;
+  };
+
+  const offView = () =>
+    h(
+      '.ns-row',
+      act(
+        t('acc_profile_sec_mfa_turnOn'),
+        async () => {
+          enrolling = await startEnrollment(ctx);
+          actions.afterwards(enter);
+        },
+        'primary',
+      ),
+    );
+
+  function onView() {
+    const n = security.mfa.remembered_devices;
+    const ask = (what: 'disable' | 'codes') => () => {
+      askFor = what;
+      typed = '';
+      enter();
+    };
+    const forget = n === 1 ? t('profile_forget_device_one') : t('acc_profile_sec_mfa_forgetDevices', { n });
+    return h(
+      '.ns-row',
+      button('', t('acc_profile_sec_mfa_newCodes'), ask('codes')),
+      n > 0 &&
+        act(forget, async () => {
+          await forgetDevices(ctx);
+          await actions.reload();
+        }),
+      button('danger', t('acc_profile_sec_mfa_turnOff'), ask('disable')),
+    );
+  }
+
+  function enrollingView({ otpauth_uri, secret }: MfaEnrollment) {
+    const confirm = act(
+      t('acc_profile_sec_mfa_confirm'),
+      async () => {
+        codes = await confirmEnrollment(ctx, typed);
+        enrolling = undefined;
+        typed = '';
+        await actions.reload();
+        actions.afterwards(enter);
+      },
+      'primary',
+      'acc_profile_sec_twoStep_invalid',
+    );
+    const box = codeBox({ placeholder: '123456', inputMode: 'numeric', maxLength: 6 }, confirm, (text) =>
+      text.replace(/\D/g, ''),
+    );
+    return h(
+      'form.ns-stack',
+      { onsubmit: pressing(confirm) },
+      h('p', t('acc_profile_sec_mfa_scan')),
+      qrCode(otpauth_uri),
+      h('p', t('acc_profile_sec_mfa_manual')),
+      h('code.ns-code.profile-secret', { dir: 'ltr' }, secret),
+      field(t('acc_profile_sec_mfa_enterCode'), box),
+      h('.ns-row', confirm, button('', t('acc_profile_sec_mfa_cancel'), leave)),
+    );
+  }
+
+  function codePrompt(what: 'disable' | 'codes') {
+    const turnsOff = what === 'disable';
+    const go = act(
+      t(turnsOff ? 'acc_profile_sec_mfa_turnOff' : 'acc_profile_sec_mfa_newCodes'),
+      async () => {
+        const code = typed.trim();
+        if (turnsOff) await disableTwoStep(ctx, code);
+        else codes = await newRecoveryCodes(ctx, code);
+        askFor = typed = '';
+        await actions.reload();
+        actions.afterwards(enter);
+      },
+      turnsOff ? 'danger' : 'primary',
+      'acc_profile_sec_twoStep_invalid',
+    );
+    const words = t('acc_profile_sec_mfa_codeToConfirm');
+    const box = codeBox({ placeholder: words, maxLength: 16 }, go, (text) => text);
+    return h(
+      'form.ns-stack',
+      { onsubmit: pressing(go) },
+      field(t('acc_profile_sec_mfa_code'), box),
+      h('.ns-row', go, button('', t('acc_profile_sec_mfa_cancel'), leave)),
+    );
+  }
+
+  /** Its button rests until the code is whole. */
+  function codeBox(
+    look: { placeholder: string; maxLength: number; inputMode?: string },
+    go: HTMLButtonElement,
+    clean: (text: string) => string,
+  ) {
+    const isWhole = () => (look.inputMode ? typed.length === 6 : !!typed.trim());
+    const enable = () => void (go.disabled = !isWhole() || actions.isBusy());
+    const box = h('input.profile-code', {
+      ...look,
+      dir: 'ltr',
+      autocomplete: 'one-time-code',
+      value: typed,
+      oninput() {
+        typed = clean(box.value);
+        if (box.value !== typed) box.value = typed;
+        enable();
+      },
+    });
+    enable();
+    return box;
+  }
+
+  const pressing = (go: HTMLButtonElement) => (event: Event) => {
+    event.preventDefault();
+    go.click();
+  };
+
+  function leave() {
+    enrolling = undefined;
+    askFor = typed = '';
+    enter();
+  }
+
+  function codesView(codes: string[]) {
+    const text = codes.join('\n');
+    async function copy() {
+      if (!(await copyText(text))) return;
+      isCopied = true;
+      paint();
+      ctx.later(COPIED_MS, () => {
+        isCopied = false;
+        paint();
+      });
+    }
+    return h(
+      '.ns-stack',
+      h('h3', t('acc_profile_sec_mfa_codesTitle')),
+      h('p', t('acc_profile_sec_mfa_codesText')),
+      h('code.ns-code.profile-secret', { dir: 'ltr' }, text),
+      h(
+        '.ns-row',
+        button('primary', t('acc_profile_sec_mfa_download'), () => saveCodes(text)),
+        button('', t(isCopied ? 'acc_profile_sec_mfa_copied' : 'acc_profile_sec_mfa_copy'), copy),
+        button('', t('acc_profile_sec_mfa_done'), forgetCodes),
+      ),
+    );
+  }
+
+  const saveCodes = (text: string) =>
+    ctx
+      .saveFile(CODES_FILE, `Zevovozo recovery codes\n\n${text}\n`)
+      .catch((failure: unknown) => ctx.toast(ctx.errorText(failure), 'error'));
+
+  function forgetCodes() {
+    codes = undefined;
+    enter();
+  }
+
+  function policy() {
+    const box = h('input', {
+      type: 'checkbox',
+      checked: security.settings.require_mfa_collaborators,
+      disabled: actions.isBusy(),
+    });
+    box.onchange = () => {
+      if (box.checked && !security.mfa.enabled) {
+        box.checked = false;
+        return actions.say(t('acc_profile_sec_mfa_enableOwnFirst'), 'error');
+      }
+      const require_mfa_collaborators = box.checked;
+      void actions.run(async () => {
+        await saveSecuritySettings(ctx, { require_mfa_collaborators });
+        await actions.reload();
+      });
+    };
+    return h(
+      'label.profile-policy',
+      box,
+      h(
+        'span',
+        h('strong', t('acc_profile_sec_mfa_requireCollaborators')),
+        h('span.ns-faint', t('acc_profile_sec_mfa_requireCollaboratorsHint')),
+      ),
+    );
+  }
+
+  return {
+    node,
+    paint,
+    /** The platform has said no to the code. */
+    dropCode: () => void (typed = ''),
+  };
+}
+
+/** The key below it will do when it can't be drawn. */
+function qrCode(address: string): Child {
+  try {
+    return qrSvg(address);
+  } catch (failure) {
+    console.warn('The QR code was not drawn', String(failure));
+    return null;
+  }
+}

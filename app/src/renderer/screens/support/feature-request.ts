@@ -1,0 +1,135 @@
+// A suggestion to the makers, with pictures, and how the earlier ones stand.
+import './support.css';
+import { whileBusy } from '../../controls/busy-button.ts';
+import { button } from '../../shared/element.ts';
+import { badge, h, loadedView, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { field, status, statusLine } from '../kits/account/index.ts';
+import { pictureChoice } from './pictures.ts';
+import { readTickets, sendTicket, summaryOf, type SupportTicket } from './tickets.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+const FR_STATUS = {
+  open: 'feature.status.open',
+  in_progress: 'feature.status.inProgress',
+  done: 'feature.status.done',
+} as const;
+const tones: Record<string, 'ok' | 'warn' | undefined> = { done: 'ok', resolved: 'ok', in_progress: 'warn' };
+
+const isKnown = (status: string): status is keyof typeof FR_STATUS => Object.hasOwn(FR_STATUS, status);
+
+export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
+  const requests = loadedView(ctx, {
+    key: 'tickets',
+    load: async () =>
+      (await readTickets(ctx)).filter(({ category }) => ['feature', 'feedback'].includes(category)),
+    paint: (list) =>
+      list.length
+        ? h(
+            'ul.panel-rows',
+            list.map((request) => requestRow(ctx, request)),
+          )
+        : h('p.muted', t('feature.empty')),
+    failed: t('support_load_failed'),
+  });
+  root.append(
+    h(
+      '.ns-page',
+      h('p.muted', t('featureRequestPage.subtitle')),
+      requestForm(ctx, requests.reload),
+      h('section.panel-section', h('h2', t('feature.previousHeader')), requests.node),
+    ),
+  );
+  return { refresh: requests.reload };
+}
+
+function requestForm(ctx: ScreenContext, reload: () => unknown) {
+  const title = h('input', { dir: 'auto', placeholder: t('feature.form.titlePlaceholder') });
+  const details = h('textarea', { rows: 4, dir: 'auto', placeholder: t('feature.form.detailsPlaceholder') });
+  const pictures = pictureChoice(ctx);
+  const send = h('button.primary', { type: 'submit' }, t('feature.submit'));
+  const line = statusLine();
+  const isBlank = () => !title.value.trim() && !details.value.trim();
+  const enable = () => void (send.disabled = isBlank());
+  enable();
+
+  async function submit() {
+    const message = details.value.trim();
+    const subject = title.value.trim() || message.split('\n')[0]!.slice(0, 80);
+    status(line, t('feature.submitting'));
+    try {
+      await sendTicket(ctx, {
+        subject,
+        message,
+        category: 'feedback',
+        attachments: pictures.all(),
+        language: ctx.lang,
+        page_url: 'desktop://feature_request',
+      });
+      title.value = details.value = '';
+      pictures.clear();
+      status(line, t('feature.submitted'), 'ok');
+      void reload();
+    } catch (failure) {
+      status(line, failure);
+    }
+    enable();
+  }
+
+  function onsubmit(event: Event) {
+    event.preventDefault();
+    if (!isBlank()) void whileBusy(send, submit);
+  }
+  return h(
+    'form.ns-card.ns-stack',
+    { noValidate: true, onsubmit, oninput: enable },
+    h('p', t('feature.description')),
+    field(t('feature.form.titleLabel'), title),
+    field(t('feature.form.detailsLabel'), details),
+    pictures.node,
+    h('.ns-row', send, line),
+  );
+}
+
+function requestRow(
+  ctx: ScreenContext,
+  { subject, status, message, attachments, created_at }: SupportTicket,
+) {
+  const summary = summaryOf(message);
+  return h(
+    'li.panel-row',
+    h(
+      '.set-text',
+      h(
+        '.panel-row-title.ns-row',
+        h('bdi', subject),
+        badge(isKnown(status) ? t(FR_STATUS[status]) : status, tones[status]),
+      ),
+      !!summary && h('p', { dir: 'auto' }, summary),
+      attachments.length > 0 &&
+        h(
+          '.ns-row',
+          attachments.map(({ name, data_url }) => {
+            const save = button('ghost tiny-btn', name, () => savePicture(ctx, name, data_url));
+            save.title = t('support_save_image', { name });
+            return save;
+          }),
+        ),
+      h('p.panel-row-line', ctx.fmtDate(created_at, { dateStyle: 'medium' })),
+    ),
+  );
+}
+
+/** The page may not fetch a data address, so its bytes are read here. */
+async function savePicture(ctx: ScreenContext, name: string, address: string) {
+  try {
+    const text = atob(address.slice(address.indexOf(',') + 1));
+    await ctx.saveFile(
+      name,
+      Uint8Array.from(text, (character) => character.charCodeAt(0)),
+    );
+  } catch (failure) {
+    ctx.toast(ctx.errorText(failure), 'error');
+  }
+}

@@ -1,0 +1,183 @@
+// Answers to common questions, a letter to the support team, and what they have answered.
+import './support.css';
+import { whileBusy } from '../../controls/busy-button.ts';
+import { button } from '../../shared/element.ts';
+import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import {
+  asRecord,
+  asText,
+  badge,
+  h,
+  loadedView,
+  openAddress,
+  type MountedScreen,
+  type ScreenContext,
+} from '../host/index.ts';
+import { field, status, statusLine } from '../kits/account/index.ts';
+import { CATEGORIES, readTickets, sendTicket, type Category, type SupportTicket } from './tickets.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+/** Of the whole window. As an answer's key it goes when the account ends here. */
+const DRAFT = 'ns:help:draft';
+
+const FAQ = [
+  'createApp',
+  'credits',
+  'upgrade',
+  'integrationCredits',
+  'exportCode',
+  'apiKeys',
+  'customDomain',
+  'downgrade',
+] as const;
+
+const STATUS = {
+  open: 'helpPage.status.open',
+  in_progress: 'helpPage.status.inProgress',
+  answered: 'helpPage.status.answered',
+  resolved: 'helpPage.status.resolved',
+  closed: 'helpPage.status.closed',
+} as const;
+
+const isCategory = (category: string): category is Category => CATEGORIES.some((one) => one === category);
+const isKnown = (status: string): status is keyof typeof STATUS => Object.hasOwn(STATUS, status);
+
+export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
+  const tickets = loadedView(ctx, {
+    key: 'tickets',
+    load: async () => (await readTickets(ctx)).map((ticket) => ({ ...ticket, attachments: [] })),
+    paint: (list) =>
+      list.length
+        ? h(
+            'ul.panel-rows',
+            list.map((ticket) => ticketRow(ctx, ticket)),
+          )
+        : h('p.muted', t('helpPage.noTickets')),
+    failed: t('support_load_failed'),
+  });
+  root.append(
+    h(
+      '.ns-page',
+      h('p.muted', t('helpPage.subtitle')),
+      h('section.panel-section', h('h2', t('helpPage.faqTitle')), FAQ.map(question)),
+      contactForm(ctx, tickets.reload),
+      h('section.panel-section', h('h2', t('helpPage.ticketsTitle')), tickets.node),
+      h(
+        'section.ns-card.ns-row',
+        h('.ns-grow', h('h2.support-heading', t('helpPage.docsTitle')), h('p.muted', t('helpPage.docsDesc'))),
+        button('', t('helpPage.docsTitle'), () => openAddress('/docs')),
+      ),
+    ),
+  );
+  return { refresh: tickets.reload };
+}
+
+const question = (id: (typeof FAQ)[number]) =>
+  h('details.support-question', h('summary', t(`helpPage.faq.${id}.q`)), h('p', t(`helpPage.faq.${id}.a`)));
+
+function contactForm(ctx: ScreenContext, reload: () => unknown) {
+  const draft = readDraft();
+  const category = h(
+    'select',
+    CATEGORIES.map((value) => h('option', { value }, t(`helpPage.category.${value}`))),
+  );
+  const subject = h('input', {
+    dir: 'auto',
+    placeholder: t('helpPage.subjectPlaceholder'),
+    value: draft.subject,
+  });
+  const message = h('textarea', {
+    rows: 4,
+    dir: 'auto',
+    placeholder: t('helpPage.messagePlaceholder'),
+    value: draft.message,
+  });
+  const send = h('button.primary', { type: 'submit' }, t('helpPage.submit'));
+  const line = statusLine();
+  category.value = isCategory(draft.category) ? draft.category : 'general';
+
+  const enable = () => void (send.disabled = !subject.value.trim() || !message.value.trim());
+  enable();
+  function keep() {
+    const typed = { category: category.value, subject: subject.value, message: message.value };
+    storeChoice(DRAFT, JSON.stringify(typed));
+    enable();
+  }
+
+  async function submit() {
+    status(line);
+    const ticket = {
+      category: category.value,
+      subject: subject.value.trim(),
+      message: message.value.trim(),
+    };
+    try {
+      await sendTicket(ctx, ticket);
+      subject.value = message.value = '';
+      category.value = 'general';
+      storeChoice(DRAFT, null);
+      status(line, t('acc_sent'), 'ok');
+      void reload();
+    } catch {
+      status(line, t('helpPage.errSend'), 'error');
+    }
+    enable();
+  }
+
+  function onsubmit(event: Event) {
+    event.preventDefault();
+    if (!send.disabled) void whileBusy(send, submit);
+  }
+  return h(
+    'form.ns-card.ns-stack',
+    { noValidate: true, onsubmit, oninput: keep },
+    h(
+      'div',
+      h('h2.support-heading', t('helpPage.contactTitle')),
+      h('p.muted', t('helpPage.contactSubtitle')),
+    ),
+    field(t('helpPage.categoryLabel'), category),
+    field(t('helpPage.subjectLabel'), subject),
+    field(t('helpPage.messageLabel'), message),
+    h('.ns-row', send, line),
+  );
+}
+
+function readDraft() {
+  let draft: unknown;
+  try {
+    draft = JSON.parse(storedChoice(DRAFT) ?? '');
+  } catch {
+    // none, or one that can't be read
+  }
+  const { category, subject, message } = asRecord(draft);
+  return { category: asText(category), subject: asText(subject), message: asText(message) };
+}
+
+function ticketRow(
+  ctx: ScreenContext,
+  { ticket_ref, subject, status, category, created_at, admin_reply }: SupportTicket,
+) {
+  return h(
+    'li.panel-row',
+    h(
+      '.set-text',
+      h(
+        '.panel-row-title.ns-row',
+        h('span', !!ticket_ref && [h('bdi', ticket_ref), ' · '], h('bdi', subject)),
+        badge(isKnown(status) ? t(STATUS[status]) : status, status === 'open' ? 'warn' : 'ok'),
+        badge(categoryWords(category)),
+      ),
+      h('p.panel-row-line', ctx.fmtDate(created_at, { dateStyle: 'medium' })),
+      !!admin_reply.trim() &&
+        h('.support-reply', { dir: 'auto' }, h('strong', 'Zevovozo'), h('p', admin_reply)),
+    ),
+  );
+}
+
+function categoryWords(category: string) {
+  if (category === 'done_for_you') return 'Done For You';
+  return isCategory(category) ? t(`helpPage.category.${category}`) : category;
+}

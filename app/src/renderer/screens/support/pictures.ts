@@ -1,0 +1,105 @@
+// The pictures of a suggestion, from the owner's files until they are sent.
+import { button } from '../../shared/element.ts';
+import { fill, h, type ScreenContext } from '../host/index.ts';
+import { status, statusLine } from '../kits/account/index.ts';
+import { t } from './words.ts';
+
+const MAX_ATTACHMENTS = 5;
+const MEBIBYTE = 1024 * 1024;
+const MAX_BYTES = 5 * MEBIBYTE;
+const IMAGE_EXT = /\.(png|jpe?g|gif|webp|bmp|svg)$/i;
+
+export interface Picture {
+  name: string;
+  type: string;
+  size: number;
+  data_url: string;
+}
+
+export function pictureChoice(ctx: ScreenContext) {
+  const line = statusLine();
+  const cards = h('ul.support-pictures');
+  const add = button('', t('feature.attachments.add'), async () =>
+    take(await ctx.chooseFiles({ accept: 'image/*', multiple: true })),
+  );
+  const node = h(
+    '.field',
+    { role: 'group', ariaLabel: t('feature.attachments.label') },
+    h('span', t('feature.attachments.label')),
+    h('.ns-row', add, h('span.ns-faint', t('feature.attachments.hint'))),
+    line,
+    cards,
+  );
+  let pictures: Picture[] = [];
+
+  async function take(files: File[]) {
+    status(line);
+    if (!files.length) return;
+    const room = MAX_ATTACHMENTS - pictures.length;
+    if (room <= 0) return status(line, t('feature.attachments.maxCount'), 'error');
+    for (const file of files.slice(0, room)) {
+      const why = whyRefused(file);
+      if (why) status(line, why, 'error');
+      else await read(file);
+    }
+    pictures = pictures.slice(0, MAX_ATTACHMENTS);
+    if (!ctx.signal.aborted) paint();
+  }
+
+  async function read(file: File) {
+    try {
+      const type = file.type || 'application/octet-stream';
+      pictures.push({ name: file.name, type, size: file.size, data_url: await dataUrl(file) });
+    } catch {
+      status(line, t('feature.attachments.readError'), 'error');
+    }
+  }
+
+  function paint() {
+    fill(cards, pictures.map(pictureCard));
+  }
+
+  function pictureCard(picture: Picture) {
+    const remove = button('tiny-btn', t('feature.attachments.remove'), () => {
+      pictures = pictures.filter((one) => one !== picture);
+      paint();
+      add.focus();
+    });
+    remove.ariaDescription = picture.name;
+    return h(
+      'li.ns-card',
+      h('img', { src: picture.data_url, alt: t('feature.attachments.previewAlt') }),
+      h('p.ns-faint', h('bdi', picture.name), ` · ${sizeWords(picture.size)}`),
+      remove,
+    );
+  }
+
+  return {
+    node,
+    all: () => pictures,
+    clear() {
+      pictures = [];
+      status(line);
+      paint();
+    },
+  };
+}
+
+export function whyRefused({ name, type, size }: Pick<File, 'name' | 'type' | 'size'>): string {
+  if (!type.startsWith('image/') && !IMAGE_EXT.test(name)) return t('feature.attachments.imageOnly');
+  return size > MAX_BYTES ? t('feature.attachments.tooLarge', { name }) : '';
+}
+
+export function sizeWords(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < MEBIBYTE ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / MEBIBYTE).toFixed(1)} MB`;
+}
+
+function dataUrl(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error ?? new Error('not read'));
+    reader.readAsDataURL(file);
+  });
+}

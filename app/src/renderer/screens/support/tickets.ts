@@ -1,0 +1,59 @@
+// What the owner has asked of the support team. Help and suggestions read the same list.
+import { asList, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
+
+export interface SupportTicket {
+  ticket_ref: string;
+  subject: string;
+  message: string;
+  status: string;
+  category: string;
+  created_at: string;
+  admin_reply: string;
+  attachments: { name: string; data_url: string }[];
+}
+
+export const CATEGORIES = ['general', 'bug', 'billing', 'feature'] as const;
+export type Category = (typeof CATEGORIES)[number];
+
+/** With their pictures, which a remembered list doesn't keep. */
+export const readTickets = async (ctx: ScreenContext): Promise<SupportTicket[]> =>
+  listIn(await ctx.get('/api/auth/support'), 'tickets')
+    .map(asRecord)
+    .map(readTicket);
+
+export const sendTicket = (ctx: ScreenContext, ticket: object) =>
+  ctx.api('POST', '/api/auth/support', ticket);
+
+const readTicket = (ticket: Record<string, unknown>): SupportTicket => ({
+  ticket_ref: asText(ticket.ticket_ref),
+  // older ones have other names
+  subject: asText(ticket.subject) || asText(ticket.title),
+  message: asText(ticket.message) || asText(ticket.description),
+  status: asText(ticket.status),
+  category: asText(ticket.category),
+  created_at: asText(ticket.created_at),
+  admin_reply: asText(ticket.admin_reply),
+  attachments: readAttachments(ticket.attachments),
+});
+
+/** Only pictures that stand in the address itself; it leads nowhere else. Some come as JSON text. */
+export function readAttachments(given: unknown): SupportTicket['attachments'] {
+  return asList(typeof given === 'string' ? parsed(given) : given)
+    .map(asRecord)
+    .map(({ name, data_url }) => ({ name: asText(name), data_url: asText(data_url) }))
+    .filter(({ data_url }) => /^data:image\/[\w.+-]+;base64,/i.test(data_url));
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Without the priority that some begin with, and cut to a glance. */
+export function summaryOf(message: string): string {
+  const text = message.replace(/^\[Priority:[^\]]*\]\s*/i, '').trim();
+  return text.length > 120 ? `${text.slice(0, 120)}…` : text;
+}

@@ -1,0 +1,219 @@
+// All systems of the account: how they stand, who visits them, and who else may use them.
+import './systems.css';
+import { route } from '../../../shared/platform-path.ts';
+import { tabBar } from '../../controls/tabs.ts';
+import { button } from '../../shared/element.ts';
+import { replaceRows } from '../../shared/replace-rows.ts';
+import { formatNumber, joined } from '../../words/figures.ts';
+import {
+  emptyNote,
+  fill,
+  h,
+  loadedView,
+  openAddress,
+  readFailure,
+  type MountedScreen,
+  type ScreenContext,
+} from '../host/index.ts';
+import { figureTile } from '../kits/account/index.ts';
+import {
+  DEFAULT_FILTERS,
+  isNarrowed,
+  matches,
+  nameOf,
+  readDashboard,
+  sorted,
+  SORTS,
+  TAB_STATES,
+  type Dashboard,
+  type DashboardSystem,
+  type Sort,
+  type SortKey,
+  type TabState,
+} from './dashboard.ts';
+import { filterPanel } from './filter-panel.ts';
+import { openShareDialog } from './share-dialog.ts';
+import type { Collaborator } from './sharing.ts';
+import { systemRow } from './system-row.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+const TAB_WORDS = {
+  all: 'systemsDashboard.all',
+  published: 'systemsDashboard.publishedMany',
+  draft: 'systemsDashboard.draft',
+} as const;
+
+export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
+  const narrowing = { search: '', filters: { ...DEFAULT_FILTERS } };
+  const sort: Sort = { key: '', isDescending: false };
+  let dashboard: Dashboard | undefined;
+  let state: TabState = 'all';
+  /** The system that the owner last acted on, and whether its sharing is open. */
+  let focus = '';
+  let isSharing = false;
+  /** A row stays for as long as its system does, so that a search moves rows and builds none. */
+  let rows = new Map<string, { record: string; row: HTMLElement }>();
+
+  const counts = { all: h('span'), published: h('span'), draft: h('span') };
+  const bar = tabBar(
+    TAB_STATES.map((id) => ({ id, label: [t(TAB_WORDS[id]), ' ', counts[id]] })),
+    ({ id }) => {
+      state = id;
+      paint();
+    },
+  );
+  const stats = h('.acc-figures');
+  const search = h('input', {
+    type: 'search',
+    dir: 'auto',
+    placeholder: t('systemsDashboard.searchPlaceholder'),
+    ariaLabel: t('systemsDashboard.searchPlaceholder'),
+    oninput() {
+      narrowing.search = search.value;
+      paint();
+    },
+  });
+  const sortKey = h(
+    'select',
+    { ariaLabel: t('acc_systems_sort') },
+    h('option', { value: '' }, t('acc_systems_sort')),
+    Object.entries(SORTS).map(([value, word]) => h('option', { value }, t(word))),
+  );
+  sortKey.onchange = () => {
+    Object.assign(sort, { key: sortKey.value as SortKey | '', isDescending: false });
+    paint();
+  };
+  const direction = button('', undefined, () => {
+    sort.isDescending = !sort.isDescending;
+    paint();
+  });
+  const showing = h('span.ns-faint.system-showing', { role: 'status' });
+  const filters = filterPanel(narrowing.filters, paint, clearFilters);
+  const list = h('ul.panel-rows');
+  const none = h('div');
+  const content = h('.ns-stack', stats, list, none);
+
+  function clearFilters() {
+    search.value = narrowing.search = '';
+    Object.assign(narrowing.filters, DEFAULT_FILTERS);
+    filters.build(dashboard?.systems ?? []);
+    paint();
+  }
+
+  const view = loadedView(ctx, {
+    key: 'dashboard',
+    load: loadDashboard,
+    paint(answer) {
+      dashboard = answer;
+      filters.build(answer.systems);
+      paint();
+      return content;
+    },
+  });
+
+  async function loadDashboard() {
+    try {
+      return readDashboard(await ctx.get('/api/apps/systems-dashboard'));
+    } catch (failure) {
+      const { status } = readFailure(failure);
+      throw new Error(
+        status ? t('systemsDashboard.errLoad', { status }) : t('systemsDashboard.errLoadFailed'),
+      );
+    }
+  }
+
+  function paint() {
+    const systems = dashboard?.systems ?? [];
+    for (const id of TAB_STATES)
+      counts[id].textContent = dashboard
+        ? formatNumber(systems.filter((system) => matches(system, id, narrowing)).length)
+        : '';
+    const narrowed = isNarrowed(narrowing);
+    filters.allowClear(narrowed);
+    direction.hidden = !sort.key;
+    direction.textContent = sort.isDescending ? `▼ ${t('acc_systems_desc')}` : `▲ ${t('acc_systems_asc')}`;
+    if (!dashboard) return;
+
+    const shown = sorted(
+      systems.filter((system) => matches(system, state, narrowing)),
+      sort,
+      ctx.lang,
+    );
+    const { summary } = dashboard;
+    fill(
+      stats,
+      figureTile(formatNumber(summary.total_systems), t('systemsDashboard.totalSystems')),
+      figureTile(formatNumber(summary.published_systems), t('systemsDashboard.publishedMany')),
+      figureTile(formatNumber(summary.visitors_30d), t('systemsDashboard.visitors30')),
+      figureTile(formatNumber(summary.online_now), t('systemsDashboard.onlineNow')),
+    );
+    showing.textContent = t('systemsDashboard.showing', {
+      shown: formatNumber(shown.length),
+      total: formatNumber(systems.length),
+    });
+    replaceRows(list, shown.map(rowOf), 'system');
+    if (shown.length) fill(none);
+    else if (narrowed || state !== 'all') fill(none, h('p.empty', t('systemsDashboard.noMatch')));
+    else fill(none, emptyNote(t('systemsDashboard.none'), t('systems_none_hint')));
+  }
+
+  function rowOf(system: DashboardSystem) {
+    const record = JSON.stringify(system);
+    const known = rows.get(system.id);
+    const row = known?.record === record ? known.row : systemRow(system, actionsOf(system));
+    row.classList.toggle('active', system.id === focus);
+    rows.set(system.id, { record, row });
+    return row;
+  }
+
+  function actionsOf(system: DashboardSystem) {
+    const acted = (work: () => unknown) => () => {
+      focus = system.id;
+      void work();
+      paint();
+    };
+    return {
+      open: acted(() => openAddress(system.published_url)),
+      edit: acted(() => openAddress(route`/apps/${system.id}/editor`)),
+      share: acted(() => {
+        isSharing = true;
+        const closed = openShareDialog(ctx, system, (people) => syncSharing(system.id, people));
+        return closed.then(() => void (isSharing = false));
+      }),
+    };
+  }
+
+  /** The row follows what the dialog has learned. */
+  function syncSharing(id: string, people: Collaborator[]) {
+    const system = dashboard?.systems.find((one) => one.id === id);
+    if (!system) return;
+    system.shared_with = people.filter(({ isActive }) => isActive).length;
+    system.shared_pending = people.length - system.shared_with;
+    paint();
+  }
+
+  function placeOf() {
+    const system = dashboard?.systems.find(({ id }) => id === focus);
+    if (!system) return t(TAB_WORDS[state]);
+    return joined(nameOf(system), isSharing && t('systemsDashboard.shareTitle'), system.published_url);
+  }
+
+  bar.select('all');
+  filters.build([]);
+  root.append(
+    h(
+      '.ns-page.systems',
+      h('div', bar.node),
+      h('p.muted', t('systemsDashboard.subtitle')),
+      h(
+        '.ns-stack',
+        h('.ns-row', h('.ns-grow', search), h('.system-sort', sortKey), direction, showing),
+        filters.node,
+      ),
+      view.node,
+    ),
+  );
+  return { refresh: view.reload, placeOf };
+}

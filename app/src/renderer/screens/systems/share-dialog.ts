@@ -1,0 +1,232 @@
+// The dialog in which a system is shared: people with their roles, invitations, and a link that lets others in.
+import { button } from '../../shared/element.ts';
+import { badge, h, readFailure, repaint, type Child, type ScreenContext } from '../host/index.ts';
+import { copyText, field, status, statusLine } from '../kits/account/index.ts';
+import { nameOf, type DashboardSystem } from './dashboard.ts';
+import {
+  changeRole,
+  invite,
+  readSharing,
+  removePerson,
+  switchLink,
+  type AppSharing,
+  type Collaborator,
+} from './sharing.ts';
+import { t } from './words.ts';
+
+const SHARE_REFUSAL_KEYS = new Map<string, Parameters<typeof t>[0]>([
+  ['You are already the owner', 'systemsDashboard.errAlreadyOwner'],
+  ['That email already owns this project', 'systemsDashboard.errEmailOwns'],
+  ['Enter a valid email address', 'systemsDashboard.errInvalidEmail'],
+  ['Collaborator not found', 'systemsDashboard.errPersonGone'],
+]);
+
+/** `onPeople` hears every list of people that is known to be true. */
+export function openShareDialog(
+  ctx: ScreenContext,
+  system: DashboardSystem,
+  onPeople: (people: Collaborator[]) => void,
+): Promise<void> {
+  const { id } = system;
+  const content = h('.ns-stack.share-body', { tabIndex: -1 });
+  const line = statusLine();
+  const email = h('input', {
+    type: 'email',
+    dir: 'ltr',
+    placeholder: 'name@company.com',
+    oninput: () => enable(),
+  });
+  const role = roleChoice('editor');
+  role.title = t('systemsDashboard.permissionLevel');
+  const add = h('button.primary', { type: 'submit' }, t('systemsDashboard.invite'));
+  let sharing: AppSharing | undefined;
+  let isBusy = false;
+  let isOpen = true;
+  let stopNotice = () => {};
+
+  const { closed } = ctx.dialog({
+    title: [t('systemsDashboard.shareTitle'), ' ', h('bdi', nameOf(system))],
+    body: [content, line],
+  });
+  void closed.then(() => {
+    isOpen = false;
+    stopNotice();
+  });
+  paint();
+  void load();
+  return closed;
+
+  async function load() {
+    try {
+      const answer = await readSharing(ctx, id);
+      if (!isOpen) return;
+      sharing = answer;
+      onPeople(answer.collaborators);
+    } catch (failure) {
+      const code = readFailure(failure).status;
+      const why = code
+        ? t('systemsDashboard.errLoadShare', { status: code })
+        : t('systemsDashboard.errLoadFailed');
+      status(line, why, 'error');
+    }
+    paint();
+  }
+
+  function notice(text: string, ms: number) {
+    stopNotice();
+    status(line, text, 'ok');
+    stopNotice = ctx.later(ms, () => status(line));
+  }
+
+  async function shareCall(
+    refused: Parameters<typeof t>[0],
+    work: (sharing: AppSharing) => Promise<unknown>,
+  ) {
+    if (isBusy || !sharing || !isOpen) return;
+    isBusy = true;
+    stopNotice();
+    status(line);
+    paint();
+    try {
+      await work(sharing);
+    } catch (failure) {
+      const known = SHARE_REFUSAL_KEYS.get(readFailure(failure).message);
+      status(line, t(known ?? refused), 'error');
+    }
+    isBusy = false;
+    if (isOpen) paint();
+  }
+
+  function takePeople(people: Collaborator[]) {
+    if (sharing) sharing.collaborators = people;
+    onPeople(people);
+  }
+
+  const addPerson = () =>
+    shareCall('systemsDashboard.errInvite', async ({ collaborators }) => {
+      const { people, isSent } = await invite(ctx, id, email.value.trim(), role.value);
+      email.value = '';
+      takePeople(people ?? collaborators);
+      notice(t(isSent ? 'systemsDashboard.noticeEmailSent' : 'systemsDashboard.noticeAccessAdded'), 2600);
+    });
+
+  const setRole = (person: Collaborator, next: string) =>
+    shareCall('systemsDashboard.errRole', async (sharing) => {
+      sharing.collaborators = (await changeRole(ctx, id, person.id, next)) ?? sharing.collaborators;
+      notice(t('systemsDashboard.noticeRoleUpdated'), 1800);
+    });
+
+  const remove = (person: Collaborator) =>
+    shareCall('systemsDashboard.errRemove', async ({ collaborators }) => {
+      const without = collaborators.filter((one) => one.id !== person.id);
+      takePeople((await removePerson(ctx, id, person.id)) ?? without);
+      notice(t('systemsDashboard.noticeRemoved'), 2000);
+    });
+
+  const toggleLink = () =>
+    shareCall('systemsDashboard.errLink', async (sharing) => {
+      sharing.invite_link = await switchLink(ctx, id, !sharing.invite_link.enabled);
+    });
+
+  async function copyLink(url: string) {
+    if (await copyText(url)) notice(t('systemsDashboard.noticeCopied'), 2000);
+    else status(line, t('systemsDashboard.errCopy'), 'error');
+  }
+
+  function enable() {
+    add.disabled = isBusy || !email.value.trim();
+  }
+
+  function paint() {
+    email.disabled = role.disabled = isBusy;
+    enable();
+    repaint(content, () =>
+      sharing ? view(sharing) : line.hidden && h('p.muted', t('systemsDashboard.loadingSharing')),
+    );
+  }
+
+  function view({ can_manage, owner, collaborators, invite_link }: AppSharing): Child {
+    const count = collaborators.length + 1;
+    return [
+      can_manage ? inviteForm() : h('p.muted', t('systemsDashboard.readOnly')),
+      h(
+        'section',
+        h('h3.ns-faint', t('systemsDashboard.peopleWithAccess', { count })),
+        h(
+          'ul',
+          personLine(owner || t('systemsDashboard.user'), badge(t('systemsDashboard.roleOwner'), 'accent')),
+          collaborators.map((person) => collaboratorLine(person, can_manage)),
+        ),
+        !collaborators.length && h('p.muted', t('systemsDashboard.notSharedYet')),
+      ),
+      can_manage && linkPanel(invite_link),
+    ];
+  }
+
+  function inviteForm() {
+    function onsubmit(event: Event) {
+      event.preventDefault();
+      if (!add.disabled) void addPerson();
+    }
+    return h(
+      'form',
+      { noValidate: true, onsubmit },
+      field(t('systemsDashboard.addPeople'), email),
+      h('.ns-row.share-invite', role, add),
+    );
+  }
+
+  function collaboratorLine(person: Collaborator, canManage: boolean) {
+    const choice = roleChoice(person.role);
+    choice.disabled = isBusy || !canManage;
+    choice.ariaDescription = person.email;
+    choice.onchange = () => setRole(person, choice.value);
+    const removal = button('danger tiny-btn', t('systemsDashboard.removeAccess'), () => remove(person));
+    removal.disabled = isBusy;
+    removal.ariaDescription = person.email;
+    return personLine(
+      person.email,
+      person.isActive
+        ? badge(t('systemsDashboard.active'), 'ok')
+        : badge(t('systemsDashboard.pendingInvite'), 'warn'),
+      choice,
+      canManage && removal,
+    );
+  }
+
+  function linkPanel({ enabled, url }: AppSharing['invite_link']) {
+    const change = button(
+      '',
+      t(enabled ? 'systemsDashboard.linkOn' : 'systemsDashboard.linkCreate'),
+      toggleLink,
+    );
+    change.disabled = isBusy;
+    return h(
+      'section.ns-stack',
+      h('.ns-row', change),
+      enabled &&
+        !!url &&
+        h(
+          '.ns-row',
+          h('code.ns-code.ns-grow', { dir: 'ltr' }, url),
+          button('', t('systemsDashboard.copy'), () => copyLink(url)),
+        ),
+    );
+  }
+}
+
+const roleChoice = (chosen: string) =>
+  h(
+    'select',
+    { ariaLabel: t('systemsDashboard.permissionLevel') },
+    h('option', { value: 'editor', selected: chosen === 'editor' }, t('systemsDashboard.roleEditor')),
+    h('option', { value: 'viewer', selected: chosen === 'viewer' }, t('systemsDashboard.roleViewer')),
+  );
+
+const personLine = (email: string, ...rest: Child[]) =>
+  h(
+    'li.share-person',
+    h('span.share-letter', { ariaHidden: 'true' }, ([...email][0] ?? 'U').toUpperCase()),
+    h('bdi.ns-grow', email),
+    rest,
+  );

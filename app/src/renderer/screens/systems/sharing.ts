@@ -1,0 +1,65 @@
+// Who may use a system: read when its dialog opens, and changed one call at a time.
+import { route } from '../../../shared/platform-path.ts';
+import { asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
+
+export interface Collaborator {
+  id: string;
+  email: string;
+  role: 'editor' | 'viewer';
+  /** Otherwise they are invited. */
+  isActive: boolean;
+}
+
+export interface InviteLink {
+  enabled: boolean;
+  url: string;
+}
+
+export interface AppSharing {
+  can_manage: boolean;
+  owner: string;
+  collaborators: Collaborator[];
+  invite_link: InviteLink;
+}
+
+export async function readSharing(ctx: ScreenContext, id: string): Promise<AppSharing> {
+  const sharing = asRecord(await ctx.get(route`/api/apps/${id}/share`));
+  return {
+    can_manage: sharing.can_manage !== false,
+    owner: asText(asRecord(sharing.owner).email),
+    collaborators: readPeople(sharing) ?? [],
+    invite_link: readLink(sharing),
+  };
+}
+
+/** These answer the people, or nothing when the platform told none. */
+export async function invite(ctx: ScreenContext, id: string, email: string, role: string) {
+  const answer = await ctx.api('POST', route`/api/apps/${id}/share/collaborators`, { email, role });
+  return { people: readPeople(answer), isSent: asRecord(answer).email_sent === true };
+}
+
+export const changeRole = async (ctx: ScreenContext, id: string, person: string, role: string) =>
+  readPeople(await ctx.api('PATCH', route`/api/apps/${id}/share/collaborators/${person}`, { role }));
+
+export const removePerson = async (ctx: ScreenContext, id: string, person: string) =>
+  readPeople(await ctx.api('DELETE', route`/api/apps/${id}/share/collaborators/${person}`));
+
+export const switchLink = async (ctx: ScreenContext, id: string, enabled: boolean) =>
+  readLink(await ctx.api('POST', route`/api/apps/${id}/share/link`, { enabled }));
+
+function readPeople(answer: unknown): Collaborator[] | undefined {
+  if (!Array.isArray(asRecord(answer).collaborators)) return undefined;
+  return listIn(answer, 'collaborators')
+    .map(asRecord)
+    .map(({ id, email, role, status }) => ({
+      id: asText(id),
+      email: asText(email),
+      role: role === 'viewer' ? 'viewer' : 'editor',
+      isActive: status === 'active',
+    }));
+}
+
+function readLink(answer: unknown): InviteLink {
+  const { enabled, url } = asRecord(asRecord(answer).invite_link);
+  return { enabled: enabled === true, url: asText(url) };
+}

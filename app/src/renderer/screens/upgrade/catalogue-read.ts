@@ -1,0 +1,72 @@
+// One read of the catalogue behind several tabs. Each of them shows it waiting, answered or failed.
+import { busyButton } from '../../controls/busy-button.ts';
+import { oldNote } from '../../controls/old-note.ts';
+import { errorText, fill, h, type Child, type ScreenContext } from '../host/index.ts';
+import type { PlanCatalogue } from '../kits/plan-rules/index.ts';
+import { readPlans } from './routes.ts';
+import { t } from './words.ts';
+
+export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCatalogue) => void) {
+  const parts: (() => void)[] = [];
+  let painted = '';
+  let fresh: PlanCatalogue | undefined;
+  let why = '';
+  let underWay: Promise<PlanCatalogue> | undefined;
+
+  const paintParts = () => parts.forEach((paint) => paint());
+
+  function paint(catalogue: PlanCatalogue) {
+    const text = JSON.stringify(catalogue);
+    if (text === painted) return; // an answer like the one on show moves nothing
+    painted = text;
+    onAnswer(catalogue);
+  }
+
+  async function read() {
+    fresh = undefined;
+    try {
+      fresh = await ctx.cached('plans', () => readPlans(ctx), paint);
+      why = '';
+      return fresh;
+    } catch (failure) {
+      why = errorText(failure, t('upgrade_plans_failed'));
+      throw failure;
+    } finally {
+      if (!ctx.signal.aborted) paintParts();
+    }
+  }
+
+  /** Shares a read that is under way. */
+  const load = () => (underWay ??= read().finally(() => (underWay = undefined)));
+  const tryLoad = () =>
+    load().then(
+      () => {},
+      () => {}, // the parts say so
+    );
+
+  const failedNote = () =>
+    h('.fail-note', h('p.empty', { role: 'alert' }, why), busyButton('ghost', t('request_retry'), tryLoad));
+
+  return {
+    load: tryLoad,
+    reload() {
+      ctx.forget('plans');
+      underWay = undefined; // it may answer the plan from before a change
+      return tryLoad();
+    },
+    fresh: async () => fresh ?? load(),
+    /** `content` keeps itself up to date. */
+    part(content: HTMLElement, waiting: Child): HTMLElement {
+      const node = h('div');
+      function paintPart() {
+        if (painted && !why && node.childNodes.length === 1 && node.contains(content)) return; // it may hold the focus
+        if (painted) fill(node, why && oldNote(why, tryLoad), content);
+        else fill(node, why ? failedNote() : waiting);
+      }
+      parts.push(paintPart);
+      paintPart();
+      return node;
+    },
+    paintParts,
+  };
+}

@@ -1,0 +1,76 @@
+// Build credits that are bought once. Only one purchase is opened at a time.
+import { button } from '../../shared/element.ts';
+import { formatNumber } from '../../words/figures.ts';
+import { badge, h, repaint } from '../host/index.ts';
+import { status, statusLine } from '../kits/account/index.ts';
+import { openOutside } from '../kits/plan-rules/index.ts';
+import { beginCreditCheckout, type CreditPack, type CreditPackList } from './routes.ts';
+import type { Upgrade } from './state.ts';
+import { t } from './words.ts';
+
+export function creditPacks(up: Upgrade) {
+  const { ctx } = up;
+  const help = h('p.muted');
+  const line = statusLine();
+  const cards = h('.ns-cards', { tabIndex: -1 });
+  const credits = ctx.window.wayTo('btn-credits');
+  const node = h(
+    '.ns-stack',
+    h('h2', t('upgrade.clarity.topupTitle')),
+    help,
+    line,
+    cards,
+    credits && h('.ns-row', button('', t('credits_title'), credits)),
+  );
+  let offered: CreditPackList = { packs: [], expiry_months: 2 };
+  let buying = '';
+
+  function paint(list = offered) {
+    offered = list;
+    help.textContent = t('upgrade.clarity.topupHelp', { months: offered.expiry_months });
+    repaint(cards, () => offered.packs.map(packCard));
+  }
+
+  function packCard(pack: CreditPack) {
+    const { id, credits, price } = pack;
+    const mark = { POPULAR: 'upgrade.clarity.popular', 'BEST VALUE': 'upgrade.clarity.value' } as const;
+    const known = mark[pack.badge.toUpperCase() as keyof typeof mark];
+    const isOpening = id === buying;
+    const each = credits ? price / credits : 0;
+    const buy = button('primary', t(isOpening ? 'billingAttention.opening' : 'upgrade.clarity.buy'), () =>
+      buyCredits(id),
+    );
+    buy.ariaDescription = `${formatNumber(credits)} ${t('dom.upgrade.050')}`;
+    buy.ariaBusy = isOpening ? 'true' : null;
+    return h(
+      'article.ns-card.ns-stack',
+      h('.ns-row', h('span.ns-faint', t('upgrade.clarity.build')), known && badge(t(known), 'accent')),
+      h('h3', `${formatNumber(credits)} ${t('dom.upgrade.050')}`),
+      h(
+        'p.upgrade-price',
+        h('strong', `$${price.toFixed(Number.isInteger(price) ? 0 : 2)}`),
+        h('span.ns-faint', ` $${each.toFixed(2)} ${t('upgrade.clarity.perCredit')}`),
+      ),
+      buy,
+    );
+  }
+
+  async function buyCredits(id: string) {
+    if (buying) return;
+    buying = id;
+    paint();
+    status(line);
+    try {
+      await openOutside(await beginCreditCheckout(ctx, id));
+      up.away = true;
+      status(line, t('acc_upg_checkout'), 'ok');
+    } catch (failure) {
+      status(line, failure);
+    } finally {
+      buying = '';
+      paint();
+    }
+  }
+
+  return { node, paint };
+}

@@ -1,0 +1,84 @@
+// How a plan's price, its offer and its monthly allowances read on a card, in the finder and before a payment.
+import { formatNumber } from '../../words/figures.ts';
+import { h, type Child } from '../host/index.ts';
+import { count, pricingCountdown, pricingOffer, type PlanRecord } from '../kits/plan-rules/index.ts';
+import { pricesOf, type Upgrade } from './state.ts';
+import { t } from './words.ts';
+
+export const known = (value: unknown) => {
+  const figure = count(value);
+  return figure === undefined ? t('upgrade.clarity.unknown') : formatNumber(figure);
+};
+
+const perYear = (amount: number) => `$${amount} ${t('upgrade.clarity.perYear')}`;
+const perMonth = (amount: number) => `$${amount} ${t('upgrade.clarity.perMonth')}`;
+
+export function offerLines(up: Upgrade, plan: PlanRecord, withCountdown: boolean): Child {
+  const { ctx, annual } = up;
+  const prices = pricesOf(up);
+  if (!prices.hasOffer(plan)) return null;
+  const annualSavings = prices.annualIntroSavings(plan);
+  const offer = pricingOffer(plan, { lang: ctx.lang, annual, annualSavings });
+  const countdown = withCountdown && pricingCountdown(plan, Date.now(), ctx.lang);
+  return h(
+    '.upgrade-offer',
+    offer && [h('strong', offer.headline), !!offer.subline && h('span', offer.subline)],
+    !!countdown && h('span.upgrade-countdown', countdown),
+  );
+}
+
+/** The regular price struck through, then the one that counts. */
+export function priceLine(up: Upgrade, plan: PlanRecord, isFree: boolean): Child {
+  if (isFree) return h('p.upgrade-price', h('strong', t('dom.upgrade.006')));
+  const prices = pricesOf(up);
+  const [before, now] = [prices.compareMonthly(plan), prices.intervalMonthly(plan)];
+  return h(
+    'p.upgrade-price',
+    before !== undefined && before > now && [h('s', `$${before}`), ' '],
+    h('strong', `$${now}`),
+    h('span.ns-faint', ` ${t('upgrade.clarity.perMonth')}`),
+  );
+}
+
+export function yearLines(up: Upgrade, plan: PlanRecord): Child {
+  const prices = pricesOf(up);
+  const [year, regular] = [prices.intervalAnnual(plan), prices.regularAnnual(plan)];
+  return [
+    h('p.ns-faint', perYear(year)),
+    prices.hasIntro(plan) &&
+      year !== regular &&
+      h('p.ns-faint', `${t('upgrade.clarity.renewal')}: ${perYear(regular)}`),
+  ];
+}
+
+export function summaryBox(plan: PlanRecord): HTMLElement {
+  const figure = (label: string, value: unknown) => h('div', h('dt', label), h('dd', known(value)));
+  return h(
+    '.upgrade-summary',
+    h('p.ns-faint', t('upgrade.clarity.monthly')),
+    h(
+      'dl',
+      figure(t('upgrade.clarity.build'), plan.credits),
+      figure(t('upgrade.clarity.agents'), plan.agent_credits),
+      figure(t('upgrade.clarity.connections'), plan.integration_credits),
+      figure(t('upgrade.products.recipients'), plan.email_allowance?.monthly_recipients),
+    ),
+  );
+}
+
+/** What leaves the owner's account, now and later. */
+export function chargeBlock(up: Upgrade, plan: PlanRecord): HTMLElement {
+  const prices = pricesOf(up);
+  const isYearly = up.annual && !prices.isTest(plan);
+  const base = prices.base(plan);
+  const endsLater = !isYearly && !prices.isTest(plan) && prices.hasIntro(plan) && base > prices.monthly(plan);
+  const month = (count(plan.discount?.duration_months) ?? 0) + 1;
+  return h(
+    '.upgrade-charge',
+    h('strong', t('upgrade.clarity.charge')),
+    isYearly ? yearLines(up, plan) : h('p', perMonth(prices.intervalMonthly(plan))),
+    isYearly && h('p.ns-faint', t('upgrade.clarity.annual')),
+    endsLater && h('p.ns-faint', `${t('upgrade.clarity.afterMonth', { month })}: ${perMonth(base)}`),
+    h('p.ns-faint', t('upgrade.clarity.checkout')),
+  );
+}

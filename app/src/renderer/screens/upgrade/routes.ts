@@ -1,0 +1,69 @@
+// All that this screen asks of the platform. The portal for payments is opened by kits/plan-rules.
+import { asNumber, asRecord, asText, listIn, readFailure, type ScreenContext } from '../host/index.ts';
+import { ACTIVE, readCatalogue } from '../kits/plan-rules/index.ts';
+
+export type Interval = 'annual' | 'monthly';
+
+export interface CreditPack {
+  id: string;
+  credits: number;
+  price: number;
+  badge: string;
+}
+
+export interface CreditPackList {
+  packs: CreditPack[];
+  expiry_months: number;
+}
+
+export const readPlans = async (ctx: ScreenContext) => readCatalogue(await ctx.get('/api/auth/plans'));
+
+/** Without packs while none are on sale. */
+export async function readPacks(ctx: ScreenContext): Promise<CreditPackList> {
+  const answer = asRecord(await ctx.get('/api/auth/credit-packs'));
+  const packs = answer.enabled === true ? listIn(answer, 'packs').map(asRecord) : [];
+  return {
+    packs: packs.map((pack) => ({
+      id: asText(pack.id),
+      credits: asNumber(pack.credits),
+      price: asNumber(pack.price),
+      badge: asText(pack.badge),
+    })),
+    expiry_months: asNumber(answer.expiry_months) || 2,
+  };
+}
+
+export async function isAdministrator(ctx: ScreenContext): Promise<boolean> {
+  const me = asRecord(await ctx.get('/api/auth/me'));
+  return [me.role, asRecord(me.user).role].includes('admin');
+}
+
+/** Fails when it can't be told. An account without any billing has none. */
+export async function hasSubscription(ctx: ScreenContext): Promise<boolean> {
+  try {
+    const status = asRecord(await ctx.get('/api/auth/billing/status'));
+    return status.customer_linked === true && ACTIVE.includes(asText(status.subscription_status));
+  } catch (failure) {
+    if (readFailure(failure).status === 404) return false;
+    throw failure;
+  }
+}
+
+/** This and the next answer the address of the payment page, empty when the answer names none. */
+export const beginCheckout = (ctx: ScreenContext, target_plan: string, billing_interval: Interval) =>
+  ctx.api('POST', '/api/auth/billing/checkout', { target_plan, billing_interval }).then(readAddress);
+
+export const beginCreditCheckout = (ctx: ScreenContext, pack_id: string) =>
+  ctx.api('POST', '/api/auth/billing/credit-checkout', { pack_id }).then(readAddress);
+
+const readAddress = (answer: unknown) => asText(asRecord(answer).checkout_url);
+
+/** Changes it at once, and says whether that was a step down. */
+export const changePlan = async (ctx: ScreenContext, target_plan: string) =>
+  asRecord(await ctx.api('POST', '/api/auth/change-plan', { target_plan })).change === 'downgrade';
+
+/** What the platform learns of a choice. Nobody waits for it. */
+export function track(ctx: ScreenContext, event_name: string, chosen: object) {
+  const event = { event_name, ...chosen, page_path: '/upgrade', source: 'desktop' };
+  ctx.api('POST', '/api/auth/billing/track', event).catch(() => {});
+}
