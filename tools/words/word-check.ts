@@ -2,7 +2,7 @@
 import { familiesOf, languages, wordsOf, type Words } from './families.ts';
 import sameAsEnglish from './same-as-english.json' with { type: 'json' };
 
-/** Texts of several words that a language writes just like English. */
+/** Texts that a language writes just like English. */
 const alike: Record<string, string[]> = sameAsEnglish;
 
 const placeholder = /\{\{\w+\}\}|\{\w+\}/g;
@@ -37,7 +37,7 @@ export function faultOf(language: string, english: string, hebrew: string, text:
   if (directionMark.test(text.replace(isolatedKeys, '$1'))) return 'it has a direction mark';
   const [letters, whose] = strangers[language] ?? [];
   if (letters?.test(text)) return `it has the ${whose} letter ${letters.exec(text)?.[0]}`;
-  if (language === 'he') return '';
+  if (language === 'he' || alike[language]?.includes(text)) return '';
 
   const names = new Set(hebrew.match(/[A-Za-z][\w.-]*/g));
   const isName = (word: string) =>
@@ -45,8 +45,7 @@ export function faultOf(language: string, english: string, hebrew: string, text:
   const plain = text.replace(placeholder, ' ');
   const rest = plain.replace(/[A-Za-z][\w.-]*/g, (word) => (isName(word) ? ' ' : word));
   const severalWords = /\p{L}[^\p{L}]* [^\p{L}]*\p{L}/u.test(plain);
-  if (text === english && severalWords && /\p{L}/u.test(rest) && !alike[language]?.includes(text))
-    return 'it is still English';
+  if (text === english && severalWords && /\p{L}/u.test(rest)) return 'it is still English';
   const own = rest.match(scripts[language] ?? latin)?.length ?? 0;
   if (own * 2 < (rest.match(/\p{L}/gu)?.length ?? 0)) return 'most of its letters are of another script';
   return '';
