@@ -9,6 +9,10 @@ export const areas = {
     load: () => import('./account-security/area.ts'),
   },
   'agent-card': { paths: ['/api/agents'], load: () => import('./agent-card/area.ts') },
+  'agent-permissions': {
+    paths: ['/api/agents/permissions-matrix', '/api/system-grants'],
+    load: () => import('./agent-permissions/area.ts'),
+  },
   'api-keys': { paths: ['/api/auth/api-keys'], load: () => import('./api-keys/area.ts') },
   'app-hub': { paths: ['/api/apphub'], load: () => import('./app-hub/area.ts') },
   apps: { paths: ['/api/apps', '/apps', '/gallery', '/my-apps', '/p'], load: () => import('./apps/area.ts') },
@@ -33,6 +37,18 @@ export const areas = {
       '/api/audience/contacts',
     ],
     load: () => import('./composer/area.ts'),
+  },
+  connections: {
+    paths: [
+      '/api/waba-onboarding',
+      '/api/connections/imap',
+      '/api/connections/zernio',
+      '/api/connections/google-drive',
+      '/api/connections/facebook',
+      '/api/connections/make',
+      '/api/agents/{agent}/social-accounts',
+    ],
+    load: () => import('./connections/area.ts'),
   },
   documents: { paths: ['/api/agents/files/documents'], load: () => import('./documents/area.ts') },
   doors: {
@@ -63,6 +79,10 @@ export const areas = {
   mailbox: {
     paths: ['/api/agents/mailbox', '/api/agents/{agent}/mailbox'],
     load: () => import('./mailbox/area.ts'),
+  },
+  'mcp-access': {
+    paths: ['/api/auth/mcp-tokens', '/api/mcp'],
+    load: () => import('./mcp-access/area.ts'),
   },
   media: {
     paths: [

@@ -6,7 +6,7 @@ import type { Agent, Businesses } from '../businesses/businesses.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { mailAddressOf } from '../mailbox/envelopes.ts';
 
-const capabilities: AgentCapabilities['capabilities'] = [
+export const capabilities: AgentCapabilities['capabilities'] = [
   {
     key: 'mail',
     label_he: 'אימייל',

@@ -27,6 +27,8 @@ export interface Agent {
   /** What the owner has switched. */
   capabilities?: Record<string, boolean>;
   tools?: Record<string, boolean>;
+  /** By network, the accounts that it may post with. */
+  socialAccounts?: Record<string, string[]>;
 }
 
 export interface Business {
@@ -263,6 +265,7 @@ const describe = ({
   description = '',
   persona = 'Friendly, brief and precise.',
   departments,
+  socialAccounts,
 }: Agent) => ({
   id,
   name,
@@ -272,5 +275,5 @@ const describe = ({
   persona,
   created_at: '2026-01-05T08:00:00.000',
   updated_at: '2026-01-05T08:00:00.000',
-  metadata: { is_agent_manager: isManager, department_ids: departments },
+  metadata: { is_agent_manager: isManager, department_ids: departments, social_accounts: socialAccounts },
 });

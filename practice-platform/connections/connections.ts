@@ -1,74 +1,28 @@
-// The owners' outside accounts: what can be connected, what is, and which agents may use it.
-import { randomUUID } from 'node:crypto';
+// The owners' outside accounts: what can be connected, what is, and which agents and apps may use it.
 import { practiceAccounts, type Accounts } from '../accounts/accounts.ts';
+import { sentIds } from '../businesses/collection.ts';
 import type { Errands } from '../errands/errands.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
-import { connectors, managedApp, readyApps } from './services.ts';
+import { openConnectionStore } from './connection-store.ts';
+import { connectors, managedApp, moreApps, readyApps, type ManagedApp } from './services.ts';
 
-interface Instance {
-  id: string;
-  provider: string;
-  label: string;
-  status: string;
-}
-
-interface Saved {
-  owner: string;
-  instance: Instance;
-  agentIds: string[];
-}
-
-/** Connected for the whole account: it has a flag and no instances. */
-const wholeAccountProvider = 'drive';
-
-const atStart = (): Saved[] =>
-  [
-    { id: 'connection-calendar', provider: 'calendar', label: 'Bakery calendar', status: 'active' },
-    { id: 'connection-orders', provider: 'imap', label: 'orders@practice.example', status: 'active' },
-    { id: 'connection-notes', provider: 'composio:notes', label: 'Recipes', status: 'active' },
-    { id: 'connection-invoices', provider: 'invoices', label: 'Invoices', status: 'expired' },
-  ].map((instance) => ({ owner: 'owner-dana', instance, agentIds: ['agent-maya'] }));
-
-/** Each kind of connection is reached under its own routes only. */
-function familyOf({ provider }: Instance) {
-  if (provider === 'imap' || provider === 'gmail_composio') return 'imap';
-  return provider.startsWith('composio:') ? 'apps' : 'instances';
-}
-
-/** A token or an address with this word in it is refused. */
-const isWrong = (given: unknown) => /wrong/i.test(asText(given));
+/** A token, a password or an address with this word in it is refused. */
+export const isWrong = (given: unknown) => /wrong/i.test(asText(given));
 
 export type Connections = ReturnType<typeof openConnections>;
 
-export function openConnections({ accountOf }: Accounts, errands: Errands) {
+export function openConnections(accounts: Accounts, errands: Errands) {
+  const { accountOf } = accounts;
+  const store = openConnectionStore(accounts);
+  const { savedOf, savedWith, save, remove, providersOf } = store;
   const apps = readyApps();
-  let saved = atStart();
+  const services = [...connectors];
   const finishing = new Map<string, { ms: number; label: string }>();
-  const ownersWithFlag = new Set<string>();
-
-  function savedOf(call: Call) {
-    const { id } = accountOf(call);
-    return saved.filter(({ owner }) => owner === id);
-  }
 
   const instancesOf = (call: Call, provider?: string | null) =>
-    savedOf(call)
-      .map(({ instance }) => instance)
-      .filter((instance) => !provider || instance.provider === provider);
+    savedOf(call, provider).map(({ instance }) => instance);
 
-  function savedWith(call: Call, id: unknown, families = ['imap', 'apps', 'instances']) {
-    const found = savedOf(call).find(({ instance }) => instance.id === id);
-    if (!found || !families.includes(familyOf(found.instance)))
-      throw new Refusal(404, 'Connection not found');
-    return found;
-  }
-
-  function save(owner: string, provider: string, label: string) {
-    const instance = { id: randomUUID(), provider, label, status: 'active' };
-    saved.push({ owner, instance, agentIds: [] });
-    return instance;
-  }
-
+  /** Answers the address of a sign-in in the browser. */
   function beginSignIn(call: Call, provider: string) {
     const { id: owner } = accountOf(call);
     const end = finishing.get(provider);
@@ -82,48 +36,77 @@ export function openConnections({ accountOf }: Accounts, errands: Errands) {
 
   /** Answers the new instance's id, which is empty for a provider of the whole account. */
   function connect(owner: string, provider: string, label = 'New account') {
-    if (provider !== wholeAccountProvider) return save(owner, provider, label).id;
-    ownersWithFlag.add(owner);
-    return '';
+    const state = providersOf(owner)[provider];
+    if (state) {
+      Object.assign(state, { connected: true, name: label, display_name: label, needs_reconnect: false });
+      return '';
+    }
+    const mailbox = provider === 'gmail_composio' ? { email: label, via: 'google' as const } : undefined;
+    return save(owner, provider, label, { mailbox }).id;
   }
 
   /** As when the owner who began it last has finished a sign-in in the browser; without one, the first practice owner. */
   function addAccount(provider: string, label?: string): string {
-    const before = saved.length;
-    if (errands.finish('sign-in', provider, label)) return saved[before]?.instance.id ?? '';
+    const before = store.all().length;
+    if (errands.finish('sign-in', provider, label)) return store.all()[before]?.instance.id ?? '';
     return connect(practiceAccounts[0]!.id, provider, label);
   }
 
-  const grantRoutes = (path: string, families: string[]): Routes => ({
-    [`GET ${path}`]: (call) => ({ body: { agent_ids: savedWith(call, call.ids.id, families).agentIds } }),
-    [`PUT ${path}`]: (call) => {
-      const { agent_ids } = call.body;
-      if (!Array.isArray(agent_ids)) throw new Refusal(422, 'agent_ids has to be a list');
-      savedWith(call, call.ids.id, families).agentIds = agent_ids.map(String);
-      return { body: { agent_ids } };
-    },
-  });
+  function connectorOf({ ids }: Call) {
+    const connector = services.find(({ provider }) => provider === ids.provider);
+    if (!connector) throw new Refusal(404, 'Unknown provider');
+    return connector;
+  }
+
+  const listedApp = (call: Call) => (app: ManagedApp) => {
+    return { ...app, instances: instancesOf(call, `composio:${app.slug}`) };
+  };
+
+  const mailboxDoor = '/api/connections/imap/{id}/agents';
+  const grantsDoor = '/api/connections/instances/{id}/grants';
 
   const routes: Routes = {
     'GET /api/connections/connectors': (call) => ({
-      body: { connectors: connectors.map((row) => ({ ...row, instances: instancesOf(call, row.provider) })) },
+      body: { connectors: services.map((row) => ({ ...row, instances: instancesOf(call, row.provider) })) },
     }),
     'GET /api/connections/imap/presets': (call) => {
       accountOf(call);
-      return { body: { gmail_quick_connect: true } };
+      return { body: { gmail_quick_connect: true, allowed_ports: [993, 143], presets } };
     },
-    'GET /api/connections/apps': (call) => ({
-      body: {
-        enabled: true,
-        items: apps.map((app) => ({ ...app, instances: instancesOf(call, `composio:${app.slug}`) })),
-      },
-    }),
+    /** The popular ones; a search goes through all. */
+    'GET /api/connections/apps': (call) => {
+      const wanted = call.query.get('search')?.toLowerCase();
+      const found = [...apps, ...(wanted ? moreApps : [])].filter(({ name }) =>
+        name.toLowerCase().includes(wanted ?? ''),
+      );
+      const connected = savedOf(call)
+        .map(({ instance }) => instance)
+        .filter(({ provider }) => provider.startsWith('composio:'));
+      return {
+        body: {
+          enabled: true,
+          credits_per_call: 2,
+          items: found.slice(0, Number(call.query.get('limit')) || undefined).map(listedApp(call)),
+          connected: connected.map(({ id, label, provider }) => ({ id, label, toolkit: provider.slice(9) })),
+        },
+      };
+    },
     'GET /api/connections/instances': (call) => ({
       body: {
         instances: instancesOf(call, call.query.get('provider')),
-        providers: { [wholeAccountProvider]: { connected: ownersWithFlag.has(accountOf(call).id) } },
+        providers: providersOf(accountOf(call).id),
       },
     }),
+    'POST /api/connections/instances': (call) => {
+      const { provider, label, scope } = call.body;
+      const instance = save(accountOf(call).id, asText(provider), asText(label));
+      return { body: { instance: Object.assign(instance, { scope }) } };
+    },
+    'PUT /api/connections/instances/{id}': (call) => {
+      const { instance } = savedWith(call, call.ids.id);
+      const { label = instance.label, scope = instance.scope } = call.body;
+      return { body: { instance: Object.assign(instance, { label, scope }) } };
+    },
 
     'GET /api/connections/oauth/{provider}/start': (call) => ({
       body: { auth_url: beginSignIn(call, connectorOf(call).provider) },
@@ -132,14 +115,17 @@ export function openConnections({ accountOf }: Accounts, errands: Errands) {
       body: { redirect_url: beginSignIn(call, 'gmail_composio') },
     }),
     'POST /api/connections/apps/{slug}/connect': (call) => {
-      const app = apps.find(({ slug, connectable }) => slug === call.ids.slug && connectable);
+      const app = [...apps, ...moreApps].find(
+        ({ slug, connectable }) => slug === call.ids.slug && connectable,
+      );
       if (!app) throw new Refusal(404, 'This app cannot be connected');
       return { body: { redirect_url: beginSignIn(call, `composio:${app.slug}`) } };
     },
     'POST /api/connections/mcp/connect': (call) => {
       const [url, label] = [asText(call.body.url), asText(call.body.label)];
       if (isWrong(url) || isWrong(call.body.token)) throw new Refusal(422, 'No MCP server answered');
-      return { body: { instance: save(accountOf(call).id, 'mcp', label || url), tool_count: 3 } };
+      const instance = save(accountOf(call).id, 'mcp', label || url);
+      return { body: { instance: Object.assign(instance, { scope: { tool_count: 3 } }), tool_count: 3 } };
     },
     'POST /api/connections/connectors/{provider}/connect': (call) => {
       const { provider, label } = connectorOf(call);
@@ -149,23 +135,49 @@ export function openConnections({ accountOf }: Accounts, errands: Errands) {
     },
     'POST /api/connections/connectors/{provider}/disconnect': (call) => {
       const { provider } = connectorOf(call);
-      const ended = instancesOf(call, provider);
-      saved = saved.filter(({ instance }) => !ended.includes(instance));
-      if (provider === wholeAccountProvider) ownersWithFlag.delete(accountOf(call).id);
+      remove(savedOf(call, provider));
+      const state = providersOf(accountOf(call).id)[provider];
+      if (state) state.connected = false;
       return { body: { ok: true } };
     },
 
-    ...grantRoutes('/api/connections/imap/{id}/agents', ['imap']),
-    ...grantRoutes('/api/connections/instances/{id}/grants', ['instances', 'apps']),
+    [`GET ${mailboxDoor}`]: (call) => ({
+      body: { agent_ids: savedWith(call, call.ids.id, ['imap']).agentIds },
+    }),
+    [`PUT ${mailboxDoor}`]: (call) => {
+      const agent_ids = sentIds(call, 'agent_ids');
+      savedWith(call, call.ids.id, ['imap']).agentIds = agent_ids;
+      return { body: { agent_ids } };
+    },
+    [`GET ${grantsDoor}`]: (call) => {
+      const { agentIds, appIds } = savedWith(call, call.ids.id);
+      return { body: { agent_ids: agentIds, app_ids: appIds } };
+    },
+    /** Replaces both lists: one that is left out is emptied. */
+    [`PUT ${grantsDoor}`]: (call) => {
+      const saved = savedWith(call, call.ids.id);
+      saved.agentIds = sentIds(call, 'agent_ids');
+      saved.appIds = call.body.app_ids === undefined ? [] : sentIds(call, 'app_ids');
+      return { body: { agent_ids: saved.agentIds } };
+    },
+    [`PATCH ${grantsDoor}`]: (call) => {
+      const saved = savedWith(call, call.ids.id);
+      const agentId = asText(call.body.agent_id);
+      saved.agentIds = saved.agentIds.filter((id) => id !== agentId);
+      if (call.body.enabled) saved.agentIds.push(agentId);
+      return { body: { ok: true } };
+    },
     'DELETE /api/connections/{family}/{id}': (call) => {
-      saved.splice(saved.indexOf(savedWith(call, call.ids.id, [asText(call.ids.family)])), 1);
+      remove([savedWith(call, call.ids.id, [asText(call.ids.family)])]);
       return { body: { ok: true } };
     },
   };
 
   return {
     routes,
+    store,
     instancesOf,
+    beginSignIn,
     share(call: Call, instanceId: string, agentId: string) {
       const { agentIds } = savedWith(call, instanceId);
       if (!agentIds.includes(agentId)) agentIds.push(agentId);
@@ -173,8 +185,14 @@ export function openConnections({ accountOf }: Accounts, errands: Errands) {
     addAccount,
     /** The catalogue grows to some 500 services. */
     addManyServices() {
-      for (let n = apps.length + connectors.length; n < 500; n++)
+      for (let n = apps.length + services.length; n < 500; n++)
         apps.push(managedApp(`service-${n}`, `Service ${n}`, 'other', `What service number ${n} does.`));
+    },
+    /** The platform's own connectors grow to 300. */
+    addManyConnectors() {
+      const model = services.find(({ provider }) => provider === 'telegram')!;
+      for (let n = services.length; n < 300; n++)
+        services.push({ ...model, provider: `connector-${n}`, label: `Connector ${n}` });
     },
     /** From now on a sign-in at this provider needs nobody to finish it. */
     finishSignInsAfter: (ms: number, provider: string, label: string) =>
@@ -182,8 +200,15 @@ export function openConnections({ accountOf }: Accounts, errands: Errands) {
   };
 }
 
-function connectorOf({ ids }: Call) {
-  const connector = connectors.find(({ provider }) => provider === ids.provider);
-  if (!connector) throw new Refusal(404, 'Unknown provider');
-  return connector;
-}
+const presets = [
+  {
+    key: 'gmail',
+    label: 'Gmail',
+    help: 'Google Account → Security → App passwords',
+    help_url: 'https://account.gmail.practice.example/app-passwords',
+  },
+  { key: 'outlook', label: 'Outlook.com', help: 'Microsoft account → Security → App passwords' },
+  { key: 'yahoo', label: 'Yahoo Mail', help: 'Account security → Generate app password' },
+  { key: 'icloud', label: 'iCloud Mail' },
+  { key: 'fastmail', label: 'Fastmail', help: 'Settings → Privacy & Security → App passwords' },
+];

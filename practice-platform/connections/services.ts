@@ -24,6 +24,13 @@ export const connectors = [
   own('outlook', 'Outlook', 'mail', 'Read, sort and send email.', signsIn),
   own('slack', 'Slack', 'mail', 'Read channels and post messages.', { ...signsIn, token_fallback: true }),
   own('telegram', 'Telegram', 'mail', 'Send messages from your bot.', takesToken),
+  own('google_drive', 'Google Drive', 'files', 'Find and read the files of chosen folders.', signsIn),
+  own('facebook', 'Facebook', 'sales', 'Ads, pages and Instagram.', signsIn),
+  own('make', 'Make', 'productivity', 'Run your Make scenarios.', {
+    ...takesToken,
+    token_hint: 'In Make, open your profile, then API, and create a token with the scenario scopes.',
+  }),
+  own('typeform', 'Typeform', 'sales', 'Read the answers to your forms.', { ...signsIn, lane: 'composio' }),
   own('google_sheets', 'Google Sheets', 'files', 'Read and update spreadsheets.', signsIn),
   own('dropbox', 'Dropbox', 'files', 'Find, read and share files.', signsIn),
   own('calendly', 'Calendly', 'productivity', 'See bookings and share open times.', signsIn),
@@ -45,6 +52,8 @@ export const connectors = [
   own('paypal', 'PayPal', 'payments', 'Payments and disputes.', { ...signsIn, lane: 'off' }),
   own('github', 'GitHub', 'developer', 'Issues and pull requests.', { ...signsIn, token_fallback: true }),
 ];
+
+export type ManagedApp = ReturnType<typeof managedApp>;
 
 export const managedApp = (slug: string, name: string, category: string, description: string) => ({
   provider: 'composio',
@@ -76,3 +85,21 @@ export const readyApps = () => [
   managedApp('jira', 'Jira', 'developer', 'Create and update issues.'),
   managedApp('linear', 'Linear', 'developer', 'Create and update issues.'),
 ];
+
+/** Not among the popular ones; a search finds them. */
+export const moreApps: ManagedApp[] =
+  `Typeform Airtable Basecamp Bitly Brevo Canva Chargebee Clockify Coda Confluence ConvertKit Copper Crisp DocuSign
+  Drift Dropbox_Sign Eventbrite Everhour Evernote Figma FreshBooks Front Gumroad Harvest Help_Scout Hootsuite Jotform
+  Kajabi Lemlist Linktree Lokalise Loom Mailerlite Miro Mixpanel Mural Netsuite Omnisend Pinterest PostHog Productboard
+  QuickBooks Reddit Ringover Segment SendGrid SimplyBook Smartsheet Snowflake Sproutly SurveyMonkey Tally Teamwork
+  Thinkific Toggl Twilio Webflow Wrike Xero YouTube Zapier`
+    .split(/\s+/)
+    .map((word) => word.replace('_', ' '))
+    .map((name) =>
+      managedApp(
+        name.toLowerCase().replace(' ', '_'),
+        name,
+        'other',
+        `Work with ${name} from a conversation.`,
+      ),
+    );

@@ -13,7 +13,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   const { page, platform, computer } = app;
   const panel = await openPanel(app, 'btn-connections');
   await press(panel, 'Documents & files');
-  await app.texts(names).toEqual(['Google Sheets', 'Dropbox', 'Notion', 'OneDrive', 'Box']);
+  await app.texts(names).toEqual(['Google Drive', 'Google Sheets', 'Dropbox', 'Notion', 'OneDrive', 'Box']);
   await panel.getByRole('searchbox').fill('slack');
   await press(panel, 'Clear filters');
   await page.keyboard.type(' online S');
@@ -45,7 +45,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   for (const name of ['Iris', 'Ben']) await dialog.getByRole('switch', { name }).click();
   await expect
     .poll(() => app.qv2.instanceGrants(accountId))
-    .toEqual({ agent_ids: ['agent-iris', 'agent-ben'] });
+    .toMatchObject({ agent_ids: ['agent-iris', 'agent-ben'] });
   expect(await dialog.getByRole('switch').first().getAttribute('aria-label')).toBe('Maya');
 
   // the switches show what the platform answers, not what was sent
@@ -63,7 +63,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
 test('an expired account needs attention, and goes at a second click, which a failure asks for again', async () => {
   const app = await sharedApp();
   const removal = 'DELETE /api/connections/instances/connection-invoices';
-  await press(await openPanel(app, 'btn-connections'), 'Connected · 4');
+  await press(await openPanel(app, 'btn-connections'), 'Connected · 6');
   expect(await cardOf(app, 'Invoices').innerText()).toContain('Needs attention');
   const dialog = await openService(app, 'Invoices');
   app.platform.answer(removal, { status: 500, times: 1 });
@@ -75,7 +75,7 @@ test('an expired account needs attention, and goes at a second click, which a fa
   await press(dialog, 'Disconnect this account?');
   await dialog.getByRole('listitem').waitFor({ state: 'detached' });
   await app.page.mouse.click(5, 300);
-  await app.texts(names).toEqual(['Calendar', 'Notes', 'IMAP']);
+  await app.texts(names).toEqual(['Calendar', 'Notes', 'Google Drive', 'IMAP', 'Gmail']);
   await expect.poll(() => app.page.locator('[type=search]:focus').count()).toBe(1);
 });
 

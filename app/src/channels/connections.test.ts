@@ -65,7 +65,7 @@ test.each([
   ['connection-notes', 'instances/connection-notes/grants', 'apps/connection-notes'],
 ])('%s is shared and removed under the routes of its provider', async (id, grants, removal) => {
   const { ask, platform } = await openDoors();
-  expect(await ask('conn:grants', id)).toEqual({ agent_ids: ['agent-maya'] });
+  expect(await ask('conn:grants', id)).toMatchObject({ agent_ids: ['agent-maya'] });
   expect(await ask('conn:set-grants', id)).toEqual({ agent_ids: [] });
   await ask('conn:delete-instance', id);
   await expect(ask('conn:delete-instance', id)).rejects.toThrow('connection not found');

@@ -82,7 +82,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     paths: { home: '/time-clock', routes: ['/time-clock', '/time-clock/:section'] },
     load: () => import('../web-screens/time-clock/index.ts'),
   },
-  channels: { title: 'page_channels', button: 'btn-page-channels', chatWith: [] },
+  channels: {
+    title: 'page_channels',
+    button: 'btn-page-channels',
+    chatWith: [],
+    load: () => import('./connections/index.ts'),
+  },
   agent_perms: { title: 'page_agent_perms', button: 'btn-page-agent-perms', chatWith: [] },
   webhooks: {
     title: 'page_webhooks',

@@ -21,19 +21,22 @@ interface Read<Answer> extends Keeping {
   failed?: string;
 }
 
-export interface LoadedView {
+export interface LoadedView<Answer = unknown> {
   node: HTMLElement;
   /** Forgets the remembered answer and reads again: after a change, and for `refresh`. It never fails. */
   reload(): Promise<void>;
+  /** Paints the last answer again, after a change of the screen's own, or one that a change has brought. */
+  repaint(answer?: Answer): void;
 }
 
 /** Starts to load at once. A failed read is never shown as empty: what stood there stays, and is called old. */
-export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): LoadedView {
+export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): LoadedView<Answer> {
   const trouble = h('div');
   const content = h('div', read.waiting ?? loadingNote());
   const node = h('.ns-loaded', { tabIndex: -1 }, trouble, content);
   const begin = ctx.newest();
   let isPainted = false;
+  let latest: { answer: Answer; remembered: boolean } | undefined;
 
   const change = (part: HTMLElement, make: () => Child) => repaint(part, make, node);
 
@@ -41,6 +44,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     const isWanted = begin();
     function paint(answer: Answer, remembered: boolean) {
       if (!isWanted()) return;
+      latest = { answer, remembered };
       change(content, () => read.paint(answer, remembered));
       isPainted = true;
       if (!remembered) change(trouble, () => null);
@@ -65,6 +69,11 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     reload() {
       if (read.key) ctx.forget(read.key);
       return load();
+    },
+    repaint(answer) {
+      if (answer !== undefined) latest = { answer, remembered: false };
+      const { answer: held, remembered } = latest ?? {};
+      if (latest) change(content, () => read.paint(held as Answer, remembered === true));
     },
   };
 }

@@ -1,0 +1,93 @@
+// The agents beside a connection, each a button that shares it or stops that. Nothing can be pressed before it was read
+// who has it, and while a change is under way.
+import { busyButton } from '../../controls/busy-button.ts';
+import { fill, h, readFailure, type ScreenContext } from '../host/index.ts';
+import type { Named } from '../kits/account/index.ts';
+import { t } from './words.ts';
+
+interface Access {
+  agents(): Promise<Named[]>;
+  read(): Promise<Set<string>>;
+  /** Answers who has it afterwards. */
+  change(agentId: string, isShared: boolean): Promise<Set<string>>;
+  noAgents: string;
+  /** Why it can't be shared now. */
+  off?: boolean;
+  sayFailed(failure: unknown): void;
+  onChange?(granted: Set<string>): void;
+  /** The connection no longer exists. */
+  onGone?(): void;
+}
+
+export function agentChips(ctx: ScreenContext, access: Access) {
+  const chips = h('.conn-chips', { role: 'group' });
+  const trouble = h('div');
+  const begin = ctx.newest();
+  let agents: Named[] | undefined;
+  let granted: Set<string> | undefined;
+  let isBusy = false;
+
+  function paint() {
+    if (agents && chips.childElementCount !== agents.length)
+      fill(chips, agents.length ? agents.map(chip) : h('span.ns-faint', access.noAgents));
+    for (const [at, { id, name }] of (agents ?? []).entries()) {
+      const button = chips.children[at] as HTMLButtonElement;
+      const isOn = granted?.has(id) ?? false;
+      button.ariaPressed = String(isOn);
+      button.ariaDisabled = String(isBusy || !granted || !!access.off);
+      const words = granted
+        ? isOn
+          ? 'agentSharing.chipOn'
+          : 'agentSharing.chipOff'
+        : 'agentSharing.chipUnknown';
+      button.dataset.tip = t(words, { name });
+    }
+  }
+
+  const chip = ({ id, name }: Named) =>
+    h('button.conn-chip', { type: 'button', onclick: () => toggle(id) }, h('bdi', name));
+
+  async function toggle(id: string) {
+    if (isBusy || !granted || access.off) return;
+    isBusy = true;
+    paint();
+    const isWanted = begin();
+    try {
+      granted = await access.change(id, !granted.has(id));
+      access.onChange?.(granted);
+    } catch (failure) {
+      access.sayFailed(failure);
+      if (readFailure(failure).status === 404) access.onGone?.();
+      // it may have gone through all the same
+      else if (isWanted()) await load();
+    } finally {
+      isBusy = false;
+      paint();
+    }
+  }
+
+  async function load() {
+    const isWanted = begin();
+    try {
+      const [all, now] = await Promise.all([access.agents(), access.read()]);
+      if (!isWanted()) return;
+      [agents, granted] = [all, now];
+      fill(trouble);
+      access.onChange?.(granted);
+    } catch (failure) {
+      if (!isWanted()) return;
+      granted = undefined;
+      if (readFailure(failure).status === 404 && access.onGone) return access.onGone();
+      agents ??= await access.agents().catch(() => undefined);
+      const again = busyButton('ghost tiny-btn', t('agentSharing.refresh'), load);
+      fill(
+        trouble,
+        h('.conn-trouble.ns-row', h('span', { role: 'alert' }, t('agentSharing.errGrants')), again),
+      );
+    }
+    paint();
+  }
+
+  void load();
+  return { node: h('.conn-access', chips, trouble), load };
+}

@@ -1,0 +1,13 @@
+import { refusalOf } from './frame.ts';
+import { t } from './words.ts';
+
+const REFUSALS = {
+  'connection instance not found': 'connectorsCard.errInstanceGone',
+  "Make isn't connected yet — connect it on this page first.": 'connectorsCard.errMakeNotConnected',
+} as const;
+
+/** Two known refusals have words of their own. Any other text of the platform stays away: it may quote a token. */
+export function connectorWhy(failure: unknown, fallback: string): string {
+  const refusal = refusalOf(failure);
+  return Object.hasOwn(REFUSALS, refusal) ? t(REFUSALS[refusal as keyof typeof REFUSALS]) : fallback;
+}

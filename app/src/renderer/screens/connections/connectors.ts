@@ -1,0 +1,151 @@
+// The platform's own connectors, and MCP servers by their address: connected, shared, disconnected.
+import { isolated } from '../../words/isolated.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import { button } from '../../shared/element.ts';
+import { choiceButtons } from '../../controls/choice-buttons.ts';
+import { fill, h, loadedView } from '../host/index.ts';
+import { pluginsCatalog, type CatalogEntry, type Category } from '../../shared/plugins-catalog.ts';
+import { rowsById } from '../../shared/rows-by-id.ts';
+import { connectorRow, type ConnectorActions } from './connector-row.ts';
+import { connectorWhy } from './connector-words.ts';
+import type { Tab, TabPane } from './frame.ts';
+import { mcpServers } from './mcp-servers.ts';
+import { head, openShare } from './parts.ts';
+import { t } from './words.ts';
+
+/** Each has a tab or a box of its own. */
+const ELSEWHERE = ['facebook', 'google_drive', 'gmail_composio', 'imap', 'mcp'];
+
+export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connectInApps']): TabPane {
+  const { ctx, line, clear, say } = tab;
+  let entries: CatalogEntry[] = [];
+  let texts = new Map<string, string>();
+  let category: Category | 'all' = 'all';
+  let openForm: { owner: object; close(): void } | undefined;
+
+  const actions: ConnectorActions = {
+    share({ id, label = '' }) {
+      openShare(tab, {
+        id,
+        title: t('connectorsCard.shareTitle', { name: isolated(label || id) }),
+        hint: t('connectorsCard.shareHint'),
+        withApps: true,
+        failed: t('connectorsCard.errSaveGrant'),
+      });
+    },
+    async disconnect({ id, label }) {
+      const name = isolated(label || id);
+      const question = t('connectorsCard.confirmDisconnect', { name });
+      if (!(await ctx.confirm(question, { ok: t('connectorsCard.disconnect'), danger: true }))) return;
+      clear();
+      try {
+        await qv2.deleteInstance(id);
+        await view.reload();
+      } catch (failure) {
+        say(connectorWhy(failure, t('connectorsCard.errDisconnect', { name })));
+      }
+    },
+    openForm(owner, close) {
+      if (openForm && openForm.owner !== owner) openForm.close();
+      openForm = { owner, close };
+    },
+    reload: () => view.reload(),
+    connectInApps,
+  };
+
+  const search = h('input', {
+    type: 'search',
+    dir: 'auto',
+    placeholder: t('connectorsCard.search'),
+    ariaLabel: t('connectorsCard.search'),
+    oninput: narrow,
+  });
+  const categories = h('div');
+  const partial = h('p.muted', { hidden: true }, t('connections_partial'));
+  const list = h('ul.panel-rows.conn-list');
+  const rows = rowsById<CatalogEntry>(list, (entry) => connectorRow(tab, entry, actions), search);
+  const nothing = h('p.empty', { hidden: true });
+  const servers = mcpServers(tab, actions);
+  const content = h('.ns-stack.conn-wide-gaps', h('div', partial, list, nothing), servers.node);
+
+  const view = loadedView(ctx, {
+    load: () => qv2.listConnectors(),
+    paint({ connectors, incomplete }) {
+      const all = pluginsCatalog.entries(connectors);
+      const own = all.filter(
+        ({ builtin, provider }) =>
+          !builtin && !ELSEWHERE.includes(provider) && !provider.startsWith('composio:'),
+      );
+      entries = own.toSorted((a, b) => Number(b.instances.length > 0) - Number(a.instances.length > 0));
+      texts = new Map(
+        entries.map(({ id, label, provider, description, category }) => [
+          id,
+          [label, provider, description, category].join('\n').toLowerCase(),
+        ]),
+      );
+      partial.hidden = !incomplete;
+      rows.show(entries);
+      servers.show(all.find(({ provider }) => provider === 'mcp')?.instances ?? []);
+      paintCategories();
+      narrow();
+      return content;
+    },
+    failed: t('connectorsCard.errLoad'),
+  });
+
+  function paintCategories() {
+    const counts = new Map<string, number>([['all', entries.length]]);
+    for (const entry of entries) {
+      const own = pluginsCatalog.category(entry);
+      counts.set(own, (counts.get(own) ?? 0) + 1);
+    }
+    const shown = (['all', ...pluginsCatalog.categories] as const).filter((one) => counts.get(one));
+    const choice = choiceButtons({ class: 'conn-categories', name: () => t('plugins_title') }, shown, (one) =>
+      button('ghost', `${t(`plugins_${one}`)} · ${counts.get(one)}`, () => {
+        category = one;
+        choice.mark(one);
+        narrow();
+      }),
+    );
+    choice.mark(category);
+    const focused = [...categories.querySelectorAll('button')].indexOf(
+      document.activeElement as HTMLButtonElement,
+    );
+    fill(categories, choice.node);
+    categories.querySelectorAll('button')[focused]?.focus({ preventScroll: true });
+  }
+
+  /** Typing builds nothing: a choice only hides rows. */
+  function narrow() {
+    const wanted = search.value.trim().toLowerCase();
+    let shown = 0;
+    for (const [at, entry] of entries.entries()) {
+      const fits =
+        (category === 'all' || pluginsCatalog.category(entry) === category) &&
+        texts.get(entry.id)!.includes(wanted);
+      const row = list.children[at] as HTMLElement;
+      if (row.hidden === fits) row.hidden = !fits;
+      if (fits) shown++;
+    }
+    nothing.hidden = shown > 0;
+    if (!shown)
+      fill(
+        nothing,
+        wanted ? t('connectorsCard.noMatch', { query: isolated(search.value) }) : t('connectorsCard.none'),
+      );
+  }
+
+  return {
+    node: h(
+      '.ns-stack',
+      head(t('connectorsCard.title'), t('connectorsCard.subtitle')),
+      h('p.ns-faint', t('plugins_permissions')),
+      search,
+      categories,
+      line,
+      view.node,
+    ),
+    load: view.reload,
+    place: () => search.value.trim() || (category === 'all' ? '' : t(`plugins_${category}`)),
+  };
+}

@@ -1,0 +1,88 @@
+// The folders that a view of the Drive is limited to, chosen over all levels.
+import { route } from '../../../shared/platform-path.ts';
+import { button } from '../../shared/element.ts';
+import { isolated } from '../../words/isolated.ts';
+import { asRecord, errorText, fill, h } from '../host/index.ts';
+import { loadingNote } from '../../controls/load-notes.ts';
+import { busyButton } from '../../controls/busy-button.ts';
+import { firstOf, readFolders, type DriveView, type Folder } from './drive-scope.ts';
+import type { Tab } from './frame.ts';
+import { openSaving, Unready } from './parts.ts';
+import { t } from './words.ts';
+
+export function folderChooser(tab: Tab, { id, name, scope }: DriveView, onSaved: () => unknown) {
+  const { ctx } = tab;
+  const chosen = new Map(scope.folders.map((folder) => [folder.id, folder]));
+  let path: Folder[] = [{ id: '', name: t('driveInstances.myDrive') }];
+  const begin = ctx.newest();
+  const whole = h('input', { type: 'checkbox', checked: scope.isWhole, onchange: chooseWhole });
+  const trail = h('nav.conn-trail', { ariaLabel: t('driveInstances.myDrive') });
+  const list = h('.conn-folders');
+  const summary = h('p.ns-faint', { role: 'status' });
+
+  function chooseWhole() {
+    if (!whole.checked) return;
+    chosen.clear();
+    for (const box of list.querySelectorAll('input')) box.checked = false;
+    paintSummary();
+  }
+
+  function paintSummary() {
+    const names = [...chosen.values()].map((folder) => folder.name);
+    const text = t('driveInstances.selected', { count: chosen.size, names: firstOf(names, 4) });
+    fill(summary, chosen.size ? text : null);
+  }
+
+  async function open(next: Folder[]) {
+    path = next;
+    const isWanted = begin();
+    fill(
+      trail,
+      path.map((step, at) =>
+        button('ghost tiny-btn', `${at ? '› ' : ''}${step.name}`, () => open(path.slice(0, at + 1))),
+      ),
+    );
+    fill(list, loadingNote());
+    try {
+      const answer = await ctx.get(route`/api/connections/google-drive/folders?parent=${path.at(-1)!.id}`);
+      if (!isWanted()) return;
+      const folders = readFolders(asRecord(answer).folders);
+      fill(list, folders.length ? folders.map(folderRow) : h('p.muted', t('driveInstances.noSubfolders')));
+    } catch (failure) {
+      if (!isWanted()) return;
+      const again = busyButton('ghost', t('acc_retry'), () => open(path));
+      fill(list, h('p', { role: 'alert' }, errorText(failure, t('driveInstances.errFolders'))), again);
+    }
+  }
+
+  function folderRow(folder: Folder) {
+    const box = h('input', { type: 'checkbox', checked: chosen.has(folder.id) });
+    box.onchange = () => {
+      if (box.checked) chosen.set(folder.id, folder);
+      else chosen.delete(folder.id);
+      whole.checked = false;
+      paintSummary();
+    };
+    const into = button('ghost', ctx.rtl ? '‹' : '›', () => open([...path, folder]));
+    into.ariaLabel = t('acc_channels_open_folder', { name: folder.name });
+    into.dataset.tip = t('systemsDashboard.open');
+    return h('.ns-row', h('label.list-row.ns-grow', box, h('bdi', folder.name)), into);
+  }
+
+  const submit = openSaving(tab, {
+    title: t('driveInstances.foldersFor', { name: isolated(name) }),
+    body: [h('label.list-row', whole, t('driveInstances.wholeDriveNoLimit')), trail, list, summary],
+    async save() {
+      if (!whole.checked && !chosen.size) throw new Unready(t('acc_channels_choose_folder'));
+      const folders = whole.checked ? [] : [...chosen.values()];
+      await ctx.api('PUT', route`/api/connections/instances/${id}`, {
+        scope: { all_drive: whole.checked, folders },
+      });
+    },
+    failed: t('driveInstances.errSaveFolders'),
+    onSaved,
+  });
+  submit.disabled = false;
+  paintSummary();
+  void open(path);
+}

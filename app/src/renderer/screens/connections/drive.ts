@@ -1,0 +1,229 @@
+// The Google Drive of the business, and its views: each a slice of it that is shared with agents on its own.
+import { route } from '../../../shared/platform-path.ts';
+import { busyButton } from '../../controls/busy-button.ts';
+import { isolated } from '../../words/isolated.ts';
+import { asRecord, asText, badge, emptyNote, errorText, h, listIn, loadedView } from '../host/index.ts';
+import { rowActions } from '../kits/account/index.ts';
+import { providerTile } from '../kits/connections/index.ts';
+import { folderChooser } from './drive-folders.ts';
+import { readScope, scopeText, type DriveView } from './drive-scope.ts';
+import { refusalOf, type Tab, type TabPane } from './frame.ts';
+import { head, openShare } from './parts.ts';
+import { t } from './words.ts';
+
+const REFUSALS = {
+  'Google Drive connector is disabled': 'googleDriveCard.disabled',
+  'Google Drive OAuth is not configured': 'googleDriveCard.notConfigured',
+  'Google Drive OAuth state secret is not configured': 'googleDriveCard.notConfigured',
+} as const;
+
+function whyNot(failure: unknown, fallback: string) {
+  const refusal = refusalOf(failure);
+  return Object.hasOwn(REFUSALS, refusal)
+    ? t(REFUSALS[refusal as keyof typeof REFUSALS])
+    : errorText(failure, fallback);
+}
+
+const readStatus = (answer: unknown) => {
+  const one = asRecord(answer);
+  return {
+    isSetUp: one.configured === true,
+    isOn: one.enabled !== false,
+    isConnected: one.connected === true,
+    account: asText(one.display_name) || asText(one.email) || 'Google Drive',
+    isLost: one.needs_reconnect === true,
+    needsRenewal: one.last_error === 'Google Drive token refresh failed',
+    isPartners: one.lane === 'composio',
+  };
+};
+
+const readView = (entry: unknown): DriveView => {
+  const { id, label, scope } = asRecord(entry);
+  return { id: asText(id), name: asText(label) || t('driveInstances.untitled'), scope: readScope(scope) };
+};
+
+export function driveTab(tab: Tab): TabPane {
+  const { ctx, line, clear, say, openAndWait } = tab;
+
+  const account = loadedView(ctx, {
+    key: 'drive',
+    load: async () => readStatus(await ctx.get('/api/connections/google-drive/status')),
+    paint(state) {
+      views.node.hidden = state.isPartners;
+      return state.isPartners ? partnersLane(state) : accountCard(state);
+    },
+    failed: t('googleDriveCard.errLoad'),
+  });
+
+  const views = loadedView(ctx, {
+    async load() {
+      const answer = await ctx.get('/api/connections/instances?provider=google_drive');
+      const { connected, lane } = asRecord(asRecord(asRecord(answer).providers).google_drive);
+      return {
+        isConnected: connected === true,
+        isPartners: lane === 'composio',
+        all: listIn(answer, 'instances').map(readView),
+      };
+    },
+    paint: ({ isConnected, isPartners, all }) =>
+      !isPartners && [
+        head(
+          t('driveInstances.title'),
+          t('driveInstances.subtitle'),
+          busyButton(isConnected ? 'primary' : '', t('driveInstances.newView'), () => add(isConnected)),
+        ),
+        !isConnected && h('p.muted', t('driveInstances.connectDriveFirst')),
+        all.length
+          ? h(
+              'ul.panel-rows',
+              all.map((view) => viewRow(view, isConnected)),
+            )
+          : emptyNote(t('driveInstances.empty', { button: t('driveInstances.newView') })),
+      ],
+    failed: t('driveInstances.errLoad'),
+  });
+
+  function partnersLane({ isSetUp, isOn }: ReturnType<typeof readStatus>) {
+    if (!isSetUp || !isOn) return emptyNote(t('googleDriveCard.disabled'));
+    const start = busyButton('primary', t('googleDriveCard.foldersOnlyConnect'), connect);
+    return head(t('googleDriveCard.foldersOnlyTitle'), t('googleDriveCard.foldersOnlyBody'), start);
+  }
+
+  function accountCard(state: ReturnType<typeof readStatus>) {
+    const { isSetUp, isOn, isConnected, isLost } = state;
+    const start = busyButton(
+      'primary',
+      t(isLost ? 'googleDriveCard.reconnect' : 'socialConnect.button'),
+      connect,
+    );
+    start.disabled = !isOn || !isSetUp;
+    const stop = busyButton('', t('googleDriveCard.disconnect'), disconnect);
+    stop.dataset.tip = t('googleDriveCard.disconnectTitle');
+    return h(
+      '.ns-stack',
+      h(
+        '.ns-row',
+        providerTile('google_drive', 'big'),
+        h(
+          '.ns-grow',
+          h('h2.ns-row', 'Google Drive', isConnected && badge(t('socialConnect.card.connected'), 'ok')),
+          h('p.muted', t('googleDriveCard.subtitle')),
+          isConnected && h('p', h('bdi', state.account)),
+        ),
+        isConnected ? stop : start,
+      ),
+      !isSetUp && h('p.muted', t('googleDriveCard.notConfigured')),
+      !isOn && h('p.muted', t('googleDriveCard.disabled')),
+      isLost &&
+        h(
+          'p.conn-bad',
+          { role: 'alert' },
+          t(state.needsRenewal ? 'googleDriveCard.needsReconnectRenew' : 'googleDriveCard.needsReconnect'),
+        ),
+    );
+  }
+
+  async function connect() {
+    clear();
+    try {
+      const { url } = asRecord(await ctx.get('/api/connections/google-drive/oauth/url'));
+      await openAndWait(url);
+    } catch (failure) {
+      say(whyNot(failure, t('googleDriveCard.errStart', { platform: 'Google Drive' })));
+    }
+  }
+
+  async function disconnect() {
+    const question = t('googleDriveCard.confirmDisconnect');
+    if (!(await ctx.confirm(question, { ok: t('googleDriveCard.disconnect'), danger: true }))) return;
+    await change(async () => {
+      await ctx.api('POST', '/api/connections/google-drive/disconnect');
+      await account.reload();
+    }, t('googleDriveCard.errDisconnect'));
+  }
+
+  /** Every change ends with a fresh list. */
+  async function change(work: () => Promise<unknown>, failed: string) {
+    clear();
+    try {
+      await work();
+      await views.reload();
+    } catch (failure) {
+      say(whyNot(failure, failed));
+    }
+  }
+
+  function viewRow(view: DriveView, isConnected: boolean) {
+    const { id, name, scope } = view;
+    const actions = rowActions(name, [
+      ['folders', t('driveInstances.chooseFolders'), () => chooseFolders(view)],
+      ['share', t('driveInstances.shareWithAgents'), () => share(view)],
+      ['rename', t('myApps.rename'), () => rename(view)],
+      ['delete', t('driveInstances.delete'), () => remove(view)],
+    ]);
+    actions.querySelector<HTMLButtonElement>('[data-act=folders]')!.disabled = !isConnected;
+    return h(
+      'li.conn-row.panel-row',
+      { dataset: { view: id } },
+      h('.set-text', h('.panel-row-title', h('bdi', name)), h('p.panel-row-line', scopeText(scope)), actions),
+    );
+  }
+
+  const chooseFolders = (view: DriveView) => folderChooser(tab, view, views.reload);
+
+  function share({ id, name, scope }: DriveView) {
+    openShare(tab, {
+      id,
+      title: t('driveInstances.shareTitle', { name: isolated(name) }),
+      hint: t('driveInstances.shareHint', { scope: scopeText(scope) }),
+      failed: t('driveInstances.errSaveGrants'),
+    });
+  }
+
+  async function add(isConnected: boolean) {
+    const label = await ctx.ask({
+      title: t('driveInstances.nameTitle'),
+      message: t('driveInstances.nameMessage'),
+      placeholder: t('driveInstances.namePlaceholder'),
+      ok: t('driveInstances.createView'),
+    });
+    if (label === null) return;
+    await change(async () => {
+      const body = {
+        provider: 'google_drive',
+        label: label.trim(),
+        scope: { all_drive: true, folders: [] },
+      };
+      const { instance } = asRecord(await ctx.api('POST', '/api/connections/instances', body));
+      if (instance && isConnected) chooseFolders(readView(instance));
+    }, t('driveInstances.errCreate'));
+  }
+
+  async function rename({ id, name }: DriveView) {
+    const label = await ctx.ask({
+      title: t('driveInstances.renameTitle'),
+      placeholder: t('driveInstances.renamePlaceholder'),
+      value: name,
+      ok: t('myApps.rename'),
+    });
+    if (label === null) return;
+    await change(
+      () => ctx.api('PUT', route`/api/connections/instances/${id}`, { label: label.trim() }),
+      t('driveInstances.errRename'),
+    );
+  }
+
+  async function remove({ id, name }: DriveView) {
+    const question = t('driveInstances.deleteConfirm', { name: isolated(name) });
+    if (!(await ctx.confirm(question, { ok: t('driveInstances.delete'), danger: true }))) return;
+    await change(
+      () => ctx.api('DELETE', route`/api/connections/instances/${id}`),
+      t('driveInstances.errDelete'),
+    );
+  }
+
+  return {
+    node: h('.ns-stack.conn-wide-gaps', line, account.node, views.node),
+    load: () => Promise.all([account.reload(), views.reload()]),
+  };
+}

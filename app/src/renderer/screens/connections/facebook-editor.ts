@@ -1,0 +1,181 @@
+// A named connection: its name, the ad accounts that it covers, and the agents that may use it.
+import { route } from '../../../shared/platform-path.ts';
+import { button } from '../../shared/element.ts';
+import { asNumber, asRecord, asText, badge, fill, h, listIn, loadedView } from '../host/index.ts';
+import { field, grantPicker } from '../kits/account/index.ts';
+import { changeGrants } from '../kits/connections/index.ts';
+import type { Tab } from './frame.ts';
+import { grantChoice, openSaving } from './parts.ts';
+import { t } from './words.ts';
+
+export interface NamedConnection {
+  id: string;
+  name: string;
+  scope: Record<string, unknown>;
+  adAccounts: string[];
+}
+
+interface Editing {
+  one?: NamedConnection;
+  /** The tools of an MCP server have no ad accounts. */
+  isMcp: boolean;
+  onSaved(): unknown;
+}
+
+const readAdAccount = (entry: unknown) => {
+  const { id, name, currency, account_status } = asRecord(entry);
+  return {
+    id: asText(id),
+    name: asText(name) || asText(id),
+    currency: asText(currency),
+    isActive: asNumber(account_status) === 1,
+  };
+};
+
+export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
+  const { ctx, pools } = tab;
+  const name = h('input', {
+    dir: 'auto',
+    value: one?.name === 'Facebook' ? '' : (one?.name ?? ''),
+    placeholder: t('facebookCard.namePlaceholder'),
+  });
+  const covered = new Set(one?.adAccounts);
+  /** Of a new connection, once it was made: a save that failed after that goes on with it. */
+  let id = one?.id;
+  const missing = new Set(isMcp ? ['agents'] : ['agents', 'accounts']);
+  function isRead(part: string) {
+    missing.delete(part);
+    submit.disabled = missing.size > 0;
+  }
+
+  const agents = one ? grantChoice(tab, one.id, false, () => isRead('agents')) : newChoice();
+
+  /** Nobody has it yet. */
+  function newChoice() {
+    const chosen = { agents: new Set<string>(), apps: new Set<string>() };
+    const view = loadedView(ctx, {
+      load: pools.agents,
+      paint(all) {
+        isRead('agents');
+        return grantPicker({ agents: all }, chosen);
+      },
+    });
+    view.node.classList.add('conn-picker');
+    const save = () =>
+      changeGrants(ctx, id!, { agents: new Map([...chosen.agents].map((agent) => [agent, true])) });
+    return { node: view.node, save };
+  }
+
+  async function save() {
+    const scope = isMcp ? (one?.scope ?? {}) : { ad_account_ids: [...covered] };
+    const label = name.value.trim() || 'Facebook';
+    if (id) await ctx.api('PUT', route`/api/connections/instances/${id}`, { label, scope });
+    else {
+      const made = asRecord(
+        await ctx.api('POST', '/api/connections/instances', { provider: 'facebook', label, scope }),
+      );
+      id = asText(made.id) || asText(asRecord(made.instance).id);
+      if (!id) throw new Error('The new connection has no id');
+    }
+    await agents.save();
+  }
+
+  const submit = openSaving(tab, {
+    title: t(one ? 'facebookCard.editConnection' : 'facebookCard.newConnection'),
+    body: [
+      field(t('facebookCard.name'), name),
+      !isMcp && adAccountChoice(tab, covered, () => isRead('accounts')),
+      h('strong', t('facebookCard.agentsLabel')),
+      agents.node,
+      h('p.ns-faint', t('facebookCard.capabilityHint')),
+    ],
+    save,
+    failed: t('facebookCard.errSave'),
+    onSaved,
+  });
+}
+
+/** Rows are built once; a search only hides some. */
+function adAccountChoice({ ctx }: Tab, covered: Set<string>, whenRead: () => void) {
+  const title = h('strong.ns-grow');
+  const search = h('input', {
+    type: 'search',
+    dir: 'auto',
+    placeholder: t('facebookCard.searchAccounts'),
+    oninput: narrow,
+  });
+  search.ariaLabel = t('facebookCard.searchAccounts');
+  const nothing = h('p.muted', { hidden: true }, t('facebookCard.noAccountMatch'));
+  let rows: { text: string; row: HTMLElement; box: HTMLInputElement }[] = [];
+
+  const view = loadedView(ctx, {
+    load: async () =>
+      listIn(await ctx.get('/api/connections/facebook/ad-accounts'), 'accounts').map(readAdAccount),
+    paint(accounts) {
+      rows = accounts.map(accountRow);
+      whenRead();
+      narrow();
+      return accounts.length
+        ? h(
+            '.conn-accounts',
+            rows.map(({ row }) => row),
+            nothing,
+          )
+        : h('p.muted', t('facebookCard.noAdAccounts'));
+    },
+    failed: t('acc_channels_ad_accounts_failed'),
+  });
+
+  function accountRow({ id, name, currency, isActive }: ReturnType<typeof readAdAccount>) {
+    const box = h('input', { type: 'checkbox', checked: covered.has(id) });
+    box.onchange = () => {
+      covered[box.checked ? 'add' : 'delete'](id);
+      paintTitle();
+    };
+    const state = isActive
+      ? badge(t('facebookCard.accountActive'), 'ok')
+      : badge(t('facebookCard.accountInactive'));
+    const row = h(
+      'label.list-row',
+      box,
+      h('span.meta', h('bdi.name', name), h('bdi.sub', [id, currency].filter(Boolean).join(' · '))),
+      state,
+    );
+    return { text: `${name.toLowerCase()}\n${id}`, row, box };
+  }
+
+  function narrow() {
+    const wanted = search.value.trim().toLowerCase();
+    let shown = 0;
+    for (const { text, row } of rows) {
+      const fits = text.includes(wanted);
+      if (row.hidden === fits) row.hidden = !fits;
+      if (fits) shown++;
+    }
+    nothing.hidden = shown > 0;
+  }
+
+  function paintTitle() {
+    fill(
+      title,
+      covered.size
+        ? t('facebookCard.adAccountsSelected', { count: covered.size })
+        : t('facebookCard.adAccountsAll'),
+    );
+  }
+
+  function allowAll() {
+    covered.clear();
+    for (const { box } of rows) box.checked = false;
+    paintTitle();
+  }
+
+  paintTitle();
+  return h(
+    '.ns-stack',
+    h('.ns-row', title, button('ghost tiny-btn', t('facebookCard.allowAll'), allowAll)),
+    search,
+    view.node,
+    h('p.ns-faint', t('facebookCard.selectNoneHint')),
+  );
+}

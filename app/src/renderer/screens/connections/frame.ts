@@ -1,0 +1,104 @@
+// What the tabs of this screen share: the sign-in that goes on in the browser, the agents and apps, and a line for what failed.
+import { qv2 } from '../../shared/qv2.ts';
+import { isWebAddress } from '../../../shared/web-address.ts';
+import { asRecord, asText, errorText, listIn, readFailure, type ScreenContext } from '../host/index.ts';
+import { readOwnedApps, status, statusLine, type Named } from '../kits/account/index.ts';
+import { signInWait } from './sign-in-wait.ts';
+import { t } from './words.ts';
+
+export interface Agent extends Named {
+  isManager: boolean;
+  /** By network, the accounts that it may post with. */
+  socialAccounts: Record<string, string[]>;
+}
+
+export interface TabPane {
+  node: HTMLElement;
+  load(): unknown;
+  /** Where the owner is inside the tab. */
+  place?(): string;
+}
+
+export type Pools = ReturnType<typeof pools>;
+
+/** Each list is read once for all tabs, until `forget`. A failed read is not kept. */
+export function pools(ctx: ScreenContext) {
+  const held = new Map<string, Promise<unknown>>();
+
+  function once<Answer>(name: string, read: () => Promise<Answer>): Promise<Answer> {
+    const known = held.get(name) as Promise<Answer> | undefined;
+    if (known) return known;
+    const reading = read();
+    held.set(name, reading);
+    reading.catch(() => held.get(name) === reading && held.delete(name));
+    return reading;
+  }
+
+  const agents = () =>
+    once('agents', async () =>
+      listIn(await ctx.get('/api/agents?include_archived=false'), 'agents').map(readAgent),
+    );
+  return {
+    agents,
+    /** All but the agent manager. */
+    workers: async () => (await agents()).filter(({ isManager }) => !isManager),
+    apps: () => once('apps', () => readOwnedApps(ctx)),
+    forget: () => held.clear(),
+  };
+}
+
+function readAgent(entry: unknown): Agent {
+  const { id, name, metadata } = asRecord(entry);
+  const { is_agent_manager, social_accounts } = asRecord(metadata);
+  const socialAccounts = Object.entries(asRecord(social_accounts)).map(([network, ids]) => [
+    network,
+    Array.isArray(ids) ? ids.map(asText) : [],
+  ]);
+  return {
+    id: asText(id),
+    name: asText(name) || asText(id),
+    isManager: is_agent_manager === true,
+    socialAccounts: Object.fromEntries(socialAccounts),
+  };
+}
+
+export type Tab = ReturnType<typeof tabGround>;
+
+/** What a tab is built with. `reload` reads it again once a sign-in in the browser has ended. */
+export function tabGround(
+  ctx: ScreenContext,
+  shared: Pools,
+  awaited: { wait?: object },
+  reload: () => unknown,
+) {
+  const line = statusLine();
+  const wait = signInWait(ctx, line, awaited, reload);
+
+  return {
+    ctx,
+    pools: shared,
+    line,
+    wait,
+    clear: () => status(line),
+    /** A sentence of ours, or the platform's own reason when it names one. */
+    sayFailed(failure: unknown, fallback: string) {
+      status(line, errorText(failure, fallback), 'error');
+      line.scrollIntoView({ block: 'nearest' });
+    },
+    say(text: string) {
+      status(line, text, 'error');
+      line.scrollIntoView({ block: 'nearest' });
+    },
+    /** Opens a sign-in or a checkout that the platform handed back, and waits until the owner returns from it. */
+    async openAndWait(address: unknown, cancel?: () => Promise<unknown>) {
+      const url = asText(address);
+      if (!isWebAddress(url) || !/^https:/i.test(url)) throw new Error(t('socialConnect.card.errStart'));
+      const { ok } = await qv2.openExternal(url);
+      if (!ok) throw new Error(t('acc_channels_not_opened'));
+      wait.begin(cancel);
+    },
+  };
+}
+
+/** The whole text of a refusal, to be held against those that have words of their own. */
+export const refusalOf = (failure: unknown) => readFailure(failure).message;

@@ -1,0 +1,72 @@
+// Every outside connection of the business, one tab for each kind, and which agents may use each.
+import './connections.css';
+import { busyButton } from '../../controls/busy-button.ts';
+import { h, openAddress, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { tabs } from '../kits/account/index.ts';
+import { appsTab, type AppsPane } from './apps.ts';
+import { connectorsTab } from './connectors.ts';
+import { driveTab } from './drive.ts';
+import { facebookTab } from './facebook.ts';
+import { pools, tabGround, type Tab, type TabPane } from './frame.ts';
+import { mailboxesTab } from './mailboxes.ts';
+import { sharingTab } from './sharing.ts';
+import { socialTab } from './social.ts';
+import { whatsAppTab } from './whatsapp.ts';
+import { t } from './words.ts';
+
+export { words } from './words.ts';
+
+export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
+  const shared = pools(ctx);
+  const awaited = {};
+  const panes = new Map<string, TabPane>();
+
+  const kinds: Record<string, [label: string, build: (tab: Tab) => TabPane]> = {
+    whatsapp: [t('acc_channels_tab_whatsapp'), whatsAppTab],
+    mail: [t('acc_channels_tab_mail'), mailboxesTab],
+    social: [t('acc_channels_tab_social'), socialTab],
+    drive: ['Google Drive', driveTab],
+    apps: [t('acc_channels_tab_apps'), appsTab],
+    facebook: ['Facebook / Meta', facebookTab],
+    connectors: [t('acc_channels_tab_connectors'), (tab) => connectorsTab(tab, connectInApps)],
+    sharing: [t('acc_channels_tab_sharing'), sharingTab],
+  };
+
+  async function connectInApps(slug: string, name: string) {
+    bar.select('apps');
+    await (panes.get('apps') as AppsPane).connectSlug(slug, name);
+  }
+
+  const seen = new Set<string>();
+  const bar = tabs(
+    Object.entries(kinds).map(([id, [label, build]]) => ({
+      id,
+      label,
+      paint(panel: HTMLElement) {
+        const tab = tabGround(ctx, shared, awaited, () => panes.get(id)?.load());
+        const pane = build(tab);
+        panes.set(id, pane);
+        panel.append(tab.wait.node, pane.node);
+      },
+    })),
+    ({ id }) => {
+      // what the other tabs have shared shows here
+      if (id === 'sharing' && seen.has(id)) void panes.get(id)?.load();
+      seen.add(id);
+    },
+  );
+
+  const manage = busyButton('ghost', t('connectionManager.openManager'), () =>
+    openAddress('/connections/manage'),
+  );
+  const intro = h('.ns-row', h('p.muted.ns-grow', t('connectionsPage.subtitle')), manage);
+  root.append(h('.ns-page.conn', intro, bar.node));
+  return {
+    async refresh() {
+      shared.forget();
+      await Promise.all([...panes.values()].map((pane) => pane.load()));
+    },
+    placeOf: () =>
+      [kinds[bar.current()]?.[0], panes.get(bar.current())?.place?.()].filter(Boolean).join(' › '),
+  };
+}

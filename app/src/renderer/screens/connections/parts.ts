@@ -1,0 +1,102 @@
+// Pieces of the tabs' pages.
+import { whileBusy } from '../../controls/busy-button.ts';
+import { button } from '../../shared/element.ts';
+import { errorText, h, loadedView, type Child } from '../host/index.ts';
+import { grantPicker, status, statusLine } from '../kits/account/index.ts';
+import { changeGrants, changesBetween, readGrants, type Grants } from '../kits/connections/index.ts';
+import type { Tab } from './frame.ts';
+import { t } from './words.ts';
+
+/** A heading with what it is about, and the actions beside it. */
+export const head = (title: Child, about: Child, ...actions: Child[]) =>
+  h(
+    '.conn-head.ns-row',
+    h('.ns-grow', title ? h('h2', title) : null, about ? h('p.muted', about) : null),
+    actions,
+  );
+
+/** A price in dollars: whole, or with two decimals. */
+export const money = (value: number) => `$${Number.isInteger(value) ? value : value.toFixed(2)}`;
+
+/** The choice of who may use a connection. `chosen` is missing until it was read, and nothing may be saved before. */
+export function grantChoice({ ctx, pools }: Tab, id: string, withApps: boolean, whenRead: () => void) {
+  let before: Grants | undefined;
+  let chosen: Grants | undefined;
+  const view = loadedView(ctx, {
+    load: () => Promise.all([readGrants(ctx, id), pools.agents(), withApps ? pools.apps() : undefined]),
+    paint([grants, agents, apps]) {
+      before = grants;
+      chosen = { agents: new Set(grants.agents), apps: new Set(grants.apps) };
+      whenRead();
+      return grantPicker({ agents, apps }, chosen);
+    },
+    failed: t('agentSharing.errGrants'),
+  });
+  view.node.classList.add('conn-picker');
+  return {
+    node: view.node,
+    async save() {
+      if (before && chosen) await changeGrants(ctx, id, changesBetween(before, chosen));
+    },
+  };
+}
+
+interface Share {
+  id: string;
+  title: string;
+  hint: string;
+  withApps?: boolean;
+  failed: string;
+}
+
+export function openShare(tab: Tab, { id, title, hint, withApps = false, failed }: Share) {
+  const choice = grantChoice(tab, id, withApps, () => (submit.disabled = false));
+  const submit = openSaving(tab, {
+    title,
+    body: [h('p.muted', hint), choice.node],
+    save: choice.save,
+    failed,
+  });
+}
+
+interface Saving {
+  title: string;
+  body: Child;
+  save(): Promise<unknown>;
+  /** Replaces a failure that names no reason. */
+  failed: string;
+  onSaved?(): unknown;
+}
+
+/** A sheet that is saved. A failure leaves it open, as it was. Answers its saving button, disabled until it is ready. */
+export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved }: Saving) {
+  const line = statusLine();
+  const submit = h(
+    'button.primary',
+    { type: 'submit', disabled: true },
+    t('socialConnect.card.linkAgentsSave'),
+  );
+  const sheet = ctx.sheet({
+    title,
+    body: h('.ns-stack', body, line),
+    actions: [button('', t('common.cancel'), () => sheet.close()), submit],
+    onSubmit: () => !submit.disabled && whileBusy(submit, send),
+  });
+  async function send() {
+    status(line);
+    try {
+      await save();
+      sheet.close();
+      await onSaved?.();
+    } catch (failure) {
+      const why = failure instanceof Unready ? failure.message : errorText(failure, failed);
+      if (!sheet.node.open) return ctx.toast(why, 'error');
+      status(line, why, 'error');
+      line.scrollIntoView({ block: 'nearest' });
+    }
+  }
+  return submit;
+}
+
+/** What the owner still has to do before a save. */
+export class Unready extends Error {}

@@ -1,0 +1,137 @@
+// Every connection with the agents that may use it. A click on a name shares it or stops that, at once.
+import { button } from '../../shared/element.ts';
+import { asRecord, asText, badge, h, listIn, loadedView, openAddress } from '../host/index.ts';
+import { isolated } from '../../words/isolated.ts';
+import { providerTile, readGrants, scopeSummary, shareWith } from '../kits/connections/index.ts';
+import { agentChips } from './agent-chips.ts';
+import type { Agent, Tab, TabPane } from './frame.ts';
+import { t } from './words.ts';
+
+const readConnection = (entry: unknown) => {
+  const { id, provider, label, status, scope } = asRecord(entry);
+  return {
+    id: asText(id),
+    provider: asText(provider),
+    name: asText(label) || asText(provider),
+    status: asText(status) || 'active',
+    covers: scopeSummary(scope, 6),
+  };
+};
+
+const readSocial = (entry: unknown) => {
+  const { platform, provider, username, display_name, name, label, id } = asRecord(entry);
+  return {
+    platform: asText(platform) || asText(provider),
+    name: [username, name, display_name, label, id].map(asText).find(Boolean) ?? '',
+  };
+};
+
+export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane {
+  const granted = new Map<string, Set<string>>();
+  const initiative = h('details', { hidden: true });
+  const initiativeAgents = h('.ns-row');
+  initiative.append(
+    h('summary', t('agentSharing.initiativeQuestion')),
+    h('p.muted', t('agentSharing.initiativeBody')),
+    initiativeAgents,
+  );
+  let roster: Agent[] = [];
+
+  const view = loadedView(ctx, {
+    async load() {
+      const [answer, agents, social] = await Promise.all([
+        ctx.get('/api/connections/instances'),
+        pools.workers(),
+        ctx.get('/api/connections/zernio/status?refresh=false').catch(() => ({})),
+      ]);
+      const { instances, items } = asRecord(answer);
+      return {
+        connections: (Array.isArray(instances) ? instances : listIn(items, 'items')).map(readConnection),
+        agents,
+        social: listIn(social, 'accounts').map(readSocial),
+      };
+    },
+    paint({ connections, agents, social }) {
+      roster = agents;
+      granted.clear();
+      paintInitiative();
+      if (!connections.length && !social.length) return h('p.empty', t('agentSharing.intro'));
+      return h(
+        '.ns-stack.conn-wide-gaps',
+        h('div', h('h2', t('agentSharing.title')), h('p.muted', t('agentSharing.intro'))),
+        h('ul.panel-rows', connections.map(connectionRow)),
+        initiative,
+        social.length > 0 &&
+          h('section', h('h3', t('agentSharing.socialTitle')), h('ul.panel-rows', social.map(socialRow))),
+      );
+    },
+    failed: t('agentSharing.errLoad'),
+  });
+
+  function connectionRow({ id, provider, name, status, covers }: ReturnType<typeof readConnection>) {
+    const isActive = status === 'active';
+    const state = status === 'needs_reconnect' ? t('socialConnect.card.needsReconnect') : status;
+    const scope = badge(covers);
+    scope.dataset.tip = t('agentSharing.scopeTitle');
+    const access = agentChips(ctx, {
+      agents: pools.workers,
+      read: async () => (await readGrants(ctx, id)).agents,
+      change(agentId, isShared) {
+        clear();
+        return shareWith(ctx, id, agentId, isShared);
+      },
+      noAgents: t('agentSharing.noAgents'),
+      off: !isActive,
+      sayFailed: (failure) => sayFailed(failure, t('agentSharing.errUpdate')),
+      onChange(agents) {
+        granted.set(id, agents);
+        paintInitiative();
+      },
+      onGone: () => row.remove(),
+    });
+    const row = h(
+      'li.conn-row',
+      { dataset: { connection: id } },
+      h(
+        '.ns-row',
+        providerTile(provider),
+        h('strong', h('bdi', name)),
+        h('bdi.literal.ns-faint', provider),
+        !isActive && badge(state, 'warn'),
+        !!covers && scope,
+      ),
+      access.node,
+    );
+    return row;
+  }
+
+  function socialRow({ platform, name }: ReturnType<typeof readSocial>) {
+    const open = badge(t('agentSharing.socialBadge'));
+    open.dataset.tip = t('agentSharing.socialHint');
+    return h(
+      'li.conn-row.ns-row',
+      providerTile(platform),
+      h('strong', h('bdi', name)),
+      h('bdi.literal.ns-faint.ns-grow', platform),
+      open,
+    );
+  }
+
+  /** Only agents that may use something can notice something in it. */
+  function paintInitiative() {
+    const able = roster.filter(({ id }) => [...granted.values()].some((agents) => agents.has(id)));
+    const shown = able.map(({ id }) => id).join();
+    initiative.hidden = !able.length;
+    if (initiativeAgents.dataset.shown === shown) return;
+    initiativeAgents.dataset.shown = shown;
+    initiativeAgents.replaceChildren(
+      ...able.map(({ id, name }) =>
+        button('', t('agentSharing.initiativeLink', { name: isolated(name) }), () =>
+          openAddress(`/agents?agent=${encodeURIComponent(id)}&settings=behavior`),
+        ),
+      ),
+    );
+  }
+
+  return { node: h('.ns-stack', line, view.node), load: view.reload };
+}

@@ -1,0 +1,90 @@
+// A step of connecting that goes on in the owner's browser: the row that says so, and how it ends.
+import { busyButton } from '../../controls/busy-button.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import type { OAuthAttempt } from '../../../shared/records/connection.ts';
+import { errorText, fill, h, type ScreenContext } from '../host/index.ts';
+import { status } from '../kits/account/index.ts';
+import { t } from './words.ts';
+
+/** `awaited` is one for all tabs: the return to the window ends only the wait that began last. */
+export function signInWait(
+  ctx: ScreenContext,
+  line: HTMLElement,
+  awaited: { wait?: object },
+  reload: () => unknown,
+) {
+  const { whenConnected, checkSignIn, cancelSignIn, signInWords } = ctx.window.signIns;
+  const node = h('div');
+  let current: { attemptId?: string } | undefined;
+
+  function open(wait: { attemptId?: string }, cancel: () => Promise<unknown>) {
+    current = awaited.wait = wait;
+    status(line);
+    const check = busyButton('', t('request_check_now'), () => lookAgain(wait));
+    const stop = busyButton('ghost', t('common.cancel'), async () => {
+      await cancel().catch(() => {}); // the owner is done with it either way
+      end(wait);
+      await reload();
+    });
+    fill(
+      node,
+      h(
+        '.conn-wait.ns-row',
+        { role: 'status' },
+        h('span.spinner'),
+        h('p.ns-grow', t('acc_channels_waiting')),
+        check,
+        stop,
+      ),
+    );
+  }
+
+  function end(wait: object) {
+    if (awaited.wait === wait) awaited.wait = undefined;
+    if (current !== wait) return;
+    current = undefined;
+    fill(node);
+  }
+
+  async function lookAgain(wait: { attemptId?: string }) {
+    if (wait.attemptId) await checkSignIn(wait.attemptId);
+    else end(wait);
+    if (!ctx.signal.aborted) await reload();
+  }
+
+  ctx.listen(window, 'focus', () => {
+    if (current && awaited.wait === current) void lookAgain(current);
+  });
+
+  function follow(attempt: OAuthAttempt, service: string) {
+    const { attempt_id: attemptId, status: state } = attempt;
+    const wait = { attemptId };
+    function ended(latest: OAuthAttempt) {
+      if (ctx.signal.aborted) return;
+      end(wait);
+      if (latest.status === 'connected') ctx.toast(t('connectorsCard.oauthConnectedAny'), 'ok');
+      else status(line, signInWords(latest, service), latest.status === 'cancelled' ? '' : 'error');
+      void reload();
+    }
+    if (state !== 'waiting' && state !== 'opening')
+      return status(line, signInWords(attempt, service), 'error');
+    open(wait, () => cancelSignIn(attemptId));
+    whenConnected(attemptId, ended, ended);
+  }
+
+  return {
+    node,
+    /** Without an attempt to follow it ends as soon as the owner comes back. */
+    begin: (cancel: () => Promise<unknown> = () => Promise.resolve()) => open({}, cancel),
+    /** A sign-in that the main process starts and proves. */
+    async signIn(provider: string, service: string, input = '') {
+      status(line);
+      try {
+        const attempt = await qv2.connectOauth(provider, input);
+        if (!ctx.signal.aborted) follow(attempt, service);
+      } catch (failure) {
+        status(line, errorText(failure, t('connect_failed')), 'error');
+      }
+    },
+  };
+}

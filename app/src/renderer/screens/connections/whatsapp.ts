@@ -1,0 +1,197 @@
+// The numbers that agents write from, under the business accounts they belong to.
+import { route } from '../../../shared/platform-path.ts';
+import { busyButton, whileBusy } from '../../controls/busy-button.ts';
+import { literal } from '../../controls/panel-parts.ts';
+import { button } from '../../shared/element.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import { asList, asRecord, asText, badge, emptyNote, h, loadedView, openAddress } from '../host/index.ts';
+import { field, status, statusLine } from '../kits/account/index.ts';
+import type { Tab, TabPane } from './frame.ts';
+import { head } from './parts.ts';
+import { t, tNodes } from './words.ts';
+
+type Number = ReturnType<typeof readNumber>;
+
+function readNumber(entry: unknown) {
+  const one = asRecord(entry);
+  const notice = asRecord(one.health);
+  return {
+    id: asText(one.phone_number_id),
+    phone: asText(one.display_phone) || asText(one.phone_number_id),
+    account: asText(one.waba_id) || asText(one.business_id),
+    alias: asText(one.account_alias),
+    description: asText(one.account_description),
+    verifiedName: asText(one.verified_name),
+    canSend: one.can_send === true,
+    needsOwner: one.requires_owner_action === true,
+    agentId: asText(one.agent_id),
+    notice: one.health
+      ? {
+          title: asText(notice.title),
+          message: asText(notice.message),
+          language: asText(notice.language),
+          url: asText(notice.provider_action_url),
+        }
+      : null,
+  };
+}
+
+const readNumbers = (answer: unknown) => asList(asRecord(answer).numbers).map(readNumber);
+
+export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane {
+  let editor: { account: string; node: HTMLElement } | undefined;
+  const view = loadedView(ctx, {
+    key: 'wa',
+    load: async () => readNumbers(await ctx.get('/api/waba-onboarding/accounts')),
+    paint,
+    failed: t('whatsappConnections.errLoad'),
+  });
+
+  function paint(numbers: Number[]) {
+    const accounts = [...new Set(numbers.map(({ account }) => account))];
+    const summary = t('whatsappConnections.summary', { accounts: accounts.length, numbers: numbers.length });
+    const connect = button(
+      'primary',
+      t(`whatsappConnections.${numbers.length ? 'add' : 'connect'}`),
+      connectNumber,
+    );
+    return h(
+      '.ns-stack.conn-wide-gaps',
+      head(t('whatsappConnections.title'), numbers.length ? summary : '', connect),
+      h(
+        'details',
+        h('summary', t('whatsappConnections.helpLabel')),
+        h('p.muted', t('whatsappConnections.helpBody')),
+      ),
+      !numbers.length && emptyNote(t('whatsappConnections.empty')),
+      numbers.map(noticeOf),
+      accounts.map((id) => accountBlock(numbers.filter(({ account }) => account === id))),
+    );
+  }
+
+  function noticeOf({ needsOwner, notice, phone }: Number) {
+    if (!needsOwner || !notice) return null;
+    const dir = ['he', 'ar', 'fa', 'ur'].includes(notice.language) ? 'rtl' : 'ltr';
+    return h(
+      '.conn-notice',
+      { role: 'note', dir },
+      h('p', h('strong', notice.title), ' · ', h('bdi', { dir: 'ltr' }, phone)),
+      h('p.conn-lines', notice.message),
+      !!notice.url && button('', t('whatsappConnections.openMeta'), () => openAddress(notice.url)),
+    );
+  }
+
+  function accountBlock(own: Number[]) {
+    const { account, alias, verifiedName, description } = own[0]!;
+    const isEdited = editor?.account === account;
+    const edit = button('', t('whatsappIdentity.edit'), () => toggleEditor(own[0]!));
+    edit.ariaLabel = t('whatsappIdentity.editAria');
+    edit.ariaExpanded = String(isEdited);
+    const failed = statusLine();
+    const fetchName = busyButton('ghost', t('whatsappIdentity.fetchName'), () =>
+      change('POST', route`/api/waba-onboarding/accounts/${account}/refresh-names`).catch(() =>
+        status(failed, t('whatsappIdentity.errFetchNames'), 'error'),
+      ),
+    );
+    return h(
+      'section.conn-group',
+      { dataset: { account } },
+      h(
+        '.ns-row',
+        h(
+          '.ns-grow',
+          h('h3', h('bdi', alias || verifiedName || t('whatsappIdentity.unnamed'))),
+          !!description && h('p.muted', { dir: 'auto' }, description),
+          !!alias &&
+            !!verifiedName &&
+            h('p.ns-faint', tNodes('whatsappIdentity.whatsappName', { value: h('bdi', verifiedName) })),
+          h('p.ns-faint', tNodes('whatsappIdentity.accountId', { value: literal(account) })),
+        ),
+        !verifiedName && fetchName,
+        edit,
+      ),
+      failed,
+      isEdited && editor?.node,
+      h('ul.panel-rows', own.map(numberRow)),
+    );
+  }
+
+  function numberRow({ id, phone, needsOwner, canSend, agentId }: Number) {
+    const [words, tone] = needsOwner
+      ? (['whatsappConnections.actionRequired', 'warn'] as const)
+      : canSend
+        ? (['socialConnect.card.connected', 'ok'] as const)
+        : (['socialConnect.card.needsReconnect', 'bad'] as const);
+    const toAgent = button('', t('whatsappConnections.assignedAgent'), () => ctx.window.selectAgent(agentId));
+    toAgent.ariaDescription = phone;
+    return h(
+      'li.conn-row.ns-row',
+      { dataset: { number: id } },
+      h('.ns-grow.ns-row', literal(phone), badge(t(words), tone)),
+      agentId ? toAgent : h('span.ns-faint', t('whatsappConnections.noAgent')),
+    );
+  }
+
+  function toggleEditor(of: Number) {
+    editor = editor?.account === of.account ? undefined : { account: of.account, node: editorOf(of) };
+    view.repaint();
+    editor?.node.querySelector('input')?.focus();
+  }
+
+  function editorOf({ account, alias, description, verifiedName }: Number) {
+    const placeholder = verifiedName || t('whatsappIdentity.aliasPlaceholder');
+    const name = h('input', { dir: 'auto', maxLength: 120, value: alias, placeholder });
+    const about = h('textarea', { dir: 'auto', maxLength: 500, rows: 2, value: description });
+    const failed = statusLine();
+    const save = h('button.primary', { type: 'submit' }, t('socialConnect.card.linkAgentsSave'));
+    async function send() {
+      try {
+        const path = route`/api/waba-onboarding/accounts/${account}/profile`;
+        await change(
+          'PATCH',
+          path,
+          { alias: name.value, description: about.value },
+          () => (editor = undefined),
+        );
+      } catch {
+        status(failed, t('whatsappIdentity.errSave'), 'error');
+      }
+    }
+    function onsubmit(event: Event) {
+      event.preventDefault();
+      void whileBusy(save, send);
+    }
+    function close() {
+      editor = undefined;
+      view.repaint();
+    }
+    return h(
+      'form.ns-card.ns-stack',
+      { onsubmit },
+      field(t('whatsappIdentity.aliasLabel'), name),
+      field(t('whatsappIdentity.descriptionLabel'), about),
+      h('p.ns-faint', t('whatsappIdentity.aliasNote')),
+      failed,
+      h('.ns-row.ns-end', button('', t('common.cancel'), close), save),
+    );
+  }
+
+  async function change(method: 'PATCH' | 'POST', path: string, body?: object, then?: () => void) {
+    const answer = await ctx.api(method, path, body);
+    then?.();
+    view.repaint(Array.isArray(asRecord(answer).numbers) ? readNumbers(answer) : undefined);
+  }
+
+  async function connectNumber() {
+    clear();
+    try {
+      await qv2.screen.openWeb('/connections');
+    } catch (failure) {
+      return sayFailed(failure, t('acc_channels_not_opened'));
+    }
+    ctx.toast(t('acc_channels_wa_browser'));
+    wait.begin();
+  }
+
+  return { node: h('div', line, view.node), load: view.reload };
+}

@@ -1,0 +1,63 @@
+// Which agents and apps may use a connection. The platform replaces both lists whole, so nothing is written here that
+// wasn't read just before: what somebody else has shared meanwhile stays, and what wasn't read is never taken for nobody.
+import { route } from '../../../../shared/platform-path.ts';
+import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
+
+type Caller = Pick<ScreenContext, 'api' | 'get'>;
+
+export interface Grants {
+  agents: Set<string>;
+  apps: Set<string>;
+}
+
+/** What is to be shared and what no longer, by id. */
+export type GrantChanges = Record<keyof Grants, Map<string, boolean>>;
+
+export async function readGrants(ctx: Caller, id: string): Promise<Grants> {
+  const { agent_ids, app_ids = [] } = asRecord(await ctx.get(grantsRoute(id)));
+  return { agents: idsIn(agent_ids), apps: idsIn(app_ids) };
+}
+
+/** Answers what is in force afterwards. */
+export async function changeGrants(ctx: Caller, id: string, changes: Partial<GrantChanges>): Promise<Grants> {
+  const grants = await readGrants(ctx, id);
+  for (const kind of ['agents', 'apps'] as const)
+    for (const [one, isShared] of changes[kind] ?? []) grants[kind][isShared ? 'add' : 'delete'](one);
+  await ctx.api('PUT', grantsRoute(id), { agent_ids: [...grants.agents], app_ids: [...grants.apps] });
+  return grants;
+}
+
+/** What the owner has changed between two states of a picker. */
+export function changesBetween(before: Grants, after: Grants): GrantChanges {
+  function changed(kind: keyof Grants) {
+    const ids = [...before[kind], ...after[kind]];
+    const isChanged = (id: string) => before[kind].has(id) !== after[kind].has(id);
+    return new Map(ids.filter(isChanged).map((id) => [id, after[kind].has(id)]));
+  }
+  return { agents: changed('agents'), apps: changed('apps') };
+}
+
+/** One agent gets a connection or loses it. Answers the agents that may use it now. */
+export async function shareWith(ctx: Caller, id: string, agentId: string, isShared: boolean) {
+  await ctx.api('PATCH', grantsRoute(id), { agent_id: agentId, enabled: isShared });
+  return (await readGrants(ctx, id)).agents;
+}
+
+export const readMailboxAgents = async (ctx: Caller, id: string) =>
+  idsIn(asRecord(await ctx.get(mailboxRoute(id))).agent_ids);
+
+/** A mailbox has a door of its own to the same list, without apps. */
+export async function shareMailbox(ctx: Caller, id: string, agentId: string, isShared: boolean) {
+  const agents = await readMailboxAgents(ctx, id);
+  agents[isShared ? 'add' : 'delete'](agentId);
+  const { agent_ids } = asRecord(await ctx.api('PUT', mailboxRoute(id), { agent_ids: [...agents] }));
+  return Array.isArray(agent_ids) ? idsIn(agent_ids) : agents;
+}
+
+const grantsRoute = (id: string) => route`/api/connections/instances/${id}/grants`;
+const mailboxRoute = (id: string) => route`/api/connections/imap/${id}/agents`;
+
+function idsIn(list: unknown) {
+  if (!Array.isArray(list)) throw new Error('The platform did not say who may use this connection');
+  return new Set(list.map(asText).filter(Boolean));
+}

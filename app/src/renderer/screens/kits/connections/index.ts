@@ -1,0 +1,14 @@
+// What the screens about outside accounts share: who may use a connection, what it covers, and the tile of its service.
+import './connections-kit.css';
+
+export {
+  changeGrants,
+  changesBetween,
+  readGrants,
+  readMailboxAgents,
+  shareMailbox,
+  shareWith,
+  type Grants,
+} from './grants.ts';
+export { scopeSummary } from './scope-summary.ts';
+export { providerTile } from './provider-tile.ts';

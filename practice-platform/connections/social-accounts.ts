@@ -1,0 +1,161 @@
+// Accounts on social networks, and the slots that the plan has for them: `shared(openSocialAccounts)`.
+import { randomUUID } from 'node:crypto';
+import type { Accounts } from '../accounts/accounts.ts';
+import type { Businesses } from '../businesses/businesses.ts';
+import { sentIds } from '../businesses/collection.ts';
+import type { Errands } from '../errands/errands.ts';
+import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
+
+const platforms = [
+  { id: 'instagram', label: 'Instagram', capabilities: ['carousel', 'story', 'reel'] },
+  { id: 'facebook', label: 'Facebook', capabilities: ['carousel', 'video', 'story'] },
+  { id: 'tiktok', label: 'TikTok', capabilities: ['slideshow', 'video'] },
+  { id: 'linkedin', label: 'LinkedIn', capabilities: ['carousel', 'video'] },
+  { id: 'youtube', label: 'YouTube', capabilities: ['video'] },
+  { id: 'x', label: 'X', capabilities: ['carousel', 'video'] },
+  { id: 'pinterest', label: 'Pinterest' },
+  { id: 'whatsapp_channel', label: 'WhatsApp Channels', capabilities: ['connectOnly'] },
+];
+
+const PRICE = 6;
+const INCLUDED = 3;
+
+export interface SocialAccount {
+  account_id: string;
+  platform: string;
+  display_name: string;
+  username: string;
+  status: string;
+  profile_url?: string;
+}
+
+const bakeryAccounts = (): SocialAccount[] => [
+  {
+    account_id: 'social-instagram',
+    platform: 'instagram',
+    display_name: 'Olive Street Bakery',
+    username: 'olivestreetbakery',
+    status: 'active',
+    profile_url: 'https://instagram.practice.example/olivestreetbakery',
+  },
+  {
+    account_id: 'social-facebook',
+    platform: 'facebook',
+    display_name: 'מאפיית רחוב הזית',
+    username: 'olivestreet',
+    status: 'needs_reconnect',
+  },
+];
+
+export function openSocialAccounts() {
+  const owners = new Map([['owner-dana', { accounts: bakeryAccounts(), purchased: 0, pending: 0 }]]);
+  return (owner: string) => {
+    const own = owners.get(owner) ?? { accounts: [], purchased: 0, pending: 0 };
+    owners.set(owner, own);
+    return own;
+  };
+}
+
+export function socialRoutes(
+  { accountOf }: Accounts,
+  { agentOf }: Businesses,
+  errands: Errands,
+  socialOf: ReturnType<typeof openSocialAccounts>,
+): Routes {
+  const own = (call: Call) => socialOf(accountOf(call).id);
+  const states = new Map<string, string>();
+
+  function entitlement({ accounts: { length: used }, purchased, pending }: ReturnType<typeof own>) {
+    const allowance = INCLUDED + purchased;
+    return {
+      enforced: true,
+      can_connect: used + pending < allowance,
+      used,
+      allowance,
+      pending,
+      plan: 'Business',
+      plan_free_slots: INCLUDED,
+      purchased_slots: purchased,
+      upgrade_available: true,
+      upgrade_plan_label: 'Elite',
+      upgrade_plan_slots: 10,
+      price_usd: PRICE,
+      max_slots_per_purchase: 10,
+      over_limit: used > allowance,
+    };
+  }
+
+  return {
+    'GET /api/connections/zernio/status': (call) => ({
+      body: {
+        configured: true,
+        accounts: own(call).accounts,
+        platforms,
+        entitlement: entitlement(own(call)),
+      },
+    }),
+    'POST /api/connections/zernio/oauth/url': (call) => {
+      const social = own(call);
+      const network = platforms.find(({ id }) => id === call.body.platform);
+      if (!network) throw new Refusal(422, 'Unknown network');
+      const { used, allowance } = entitlement(social);
+      const lost = social.accounts.find((one) => one.platform === network.id && one.status !== 'active');
+      if (!lost && used >= allowance)
+        throw new Refusal(
+          402,
+          'All your social account slots are in use. Buy one to connect another account.',
+        );
+      const state = randomUUID();
+      states.set(state, network.id);
+      const end = () => void (states.delete(state) && lost === undefined && social.pending--);
+      if (!lost) social.pending++;
+      const url = errands.begin({
+        place: 'sign-in',
+        what: network.id,
+        refuse: end,
+        finish(name = 'Olive Street') {
+          end();
+          if (lost) lost.status = 'active';
+          else
+            social.accounts.push({
+              account_id: `social-${state}`,
+              platform: network.id,
+              display_name: name,
+              username: name.toLowerCase().replaceAll(' ', ''),
+              status: 'active',
+            });
+        },
+      });
+      return { body: { url, state } };
+    },
+    'POST /api/connections/zernio/oauth/cancel': (call) => {
+      const network = states.get(asText(call.body.state));
+      if (network) errands.refuse('sign-in', network);
+      return { body: { ok: true } };
+    },
+    'POST /api/connections/zernio/slots/checkout': (call) => {
+      const social = own(call);
+      const quantity = Number(call.body.quantity);
+      if (!(quantity >= 1 && quantity <= 10)) throw new Refusal(422, 'Choose 1 to 10 slots');
+      const checkout_url = errands.begin({
+        place: 'checkout',
+        what: `${quantity} social account slots`,
+        finish: () => void (social.purchased += quantity),
+      });
+      return { body: { checkout_url } };
+    },
+    'POST /api/connections/zernio/disconnect': (call) => {
+      const { accounts } = own(call);
+      const at = accounts.findIndex(({ account_id }) => account_id === call.body.account_id);
+      if (at < 0) throw new Refusal(404, 'Social account not found');
+      accounts.splice(at, 1);
+      return { body: { ok: true } };
+    },
+    'POST /api/agents/{agent}/social-accounts': (call) => {
+      const agent = agentOf(call);
+      const linked = { ...agent.socialAccounts, [asText(call.body.platform)]: sentIds(call, 'account_ids') };
+      agent.socialAccounts = linked;
+      return { body: { social_accounts: linked } };
+    },
+  };
+}
