@@ -184,7 +184,7 @@ interface Step {
 function* stepsOf({ prompt, isTalk, palette }: Build, { files }: Contents): Generator<Step> {
   const inPieces = /in small pieces/i.test(prompt);
   const isSlow = /slowly/i.test(prompt);
-  const ms = inPieces ? 5 : isSlow ? STEP_MS * 10 : STEP_MS;
+  const ms = inPieces ? 4 : isSlow ? STEP_MS * 10 : STEP_MS;
   const say = function* (text: string): Generator<Step> {
     for (const piece of text.match(/\S+\s*/g) ?? []) yield { event: { type: 'chat', text: piece }, ms };
   };

@@ -1,0 +1,281 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { answerAllCalls, leaveScreen, openScreen, press } from '../support/screens.ts';
+
+const START = 'POST /api/generate/start-job';
+const messages = '.studio-messages > li';
+const live = '.studio-live';
+const box = '.studio-composer textarea';
+const code = '.studio-code';
+
+const tab = ({ page }: Journey, name: string) => page.getByRole('tab', { name, exact: true }).click();
+const say = async ({ page }: Journey, text: string) => {
+  await page.locator(box).fill(text);
+  await page.locator(box).press('Enter');
+};
+const confirm = ({ page }: Journey, name: string) =>
+  page.locator('dialog[open] .modal-actions').getByRole('button', { name, exact: true }).click();
+/** The window that "Preview" opens. */
+async function preview(app: Journey): Promise<Page> {
+  await press(app, 'Preview');
+  const find = () => app.context.pages().find((page) => page.url().includes('/preview?qve2_preview=1'));
+  await expect.poll(find, { timeout: 15_000 }).toBeTruthy();
+  return find()!;
+}
+
+/** Until no build is under way any more. */
+const buildEnds = ({ page }: Journey) => page.locator(live).waitFor({ state: 'hidden', timeout: 20_000 });
+
+async function inBuilder(app: Journey) {
+  await openScreen(app, 'studio');
+  await app.text(messages).toContain('order bread');
+  return app;
+}
+
+async function openFile(app: Journey, path: string) {
+  await tab(app, 'Code');
+  await app.page.locator('.studio-files').getByText(path, { exact: true }).click();
+  const area = app.page.locator(`${code}[data-path="${path}"]`);
+  await area.waitFor();
+  return area;
+}
+
+test('a style that was picked goes with the first message of a new app, and its preview has the colors', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const speakAgain = answerAllCalls(app, { status: 503 });
+  const library = await openScreen(app, 'design');
+  const cards = library.locator('.design-card:visible');
+  await expect.poll(() => cards.count()).toBeGreaterThan(40);
+  const shipped = await cards.count();
+  speakAgain();
+  await press(app, 'Try again');
+  await expect.poll(() => cards.count()).toBe(shipped + 2);
+  await library.getByRole('searchbox').fill('harvest');
+  await app
+    .text('.design-card:not([hidden]) h3 + p')
+    .toBe('A warm page for a farm, a bakery or a market stall.');
+  await library.getByRole('searchbox').fill('CLAY town');
+  await library.getByRole('tab', { name: '3D' }).click();
+  expect(await cards.count()).toBe(1);
+
+  await cards.getByRole('button').click();
+  await app.text('.studio-chat').toContain('in the style Clay Town');
+  await say(app, 'Pottery classes');
+  await app.text(live).toContain('Planning the pages');
+  await buildEnds(app);
+  await say(app, 'And a price list');
+  await buildEnds(app);
+  await app.texts(messages).toHaveLength(4);
+  const [first, second] = platform.requests(START).map(({ body }) => body as Record<string, unknown>);
+  expect(first).toMatchObject({ design_style_id: '3d_clay_town', design_palette: { bg: '#F8EFE3' } });
+  expect(second).not.toHaveProperty('design_style_id');
+  expect(second?.conversation_history).toHaveLength(2);
+  expect(await page.locator('.studio-picker :checked').innerText()).toBe('Pottery classes');
+
+  const shown = await preview(app);
+  expect(await shown.locator('body').evaluate((body) => getComputedStyle(body).backgroundColor)).toBe(
+    'rgb(248, 239, 227)',
+  );
+  expect(await shown.locator('section').allInnerTexts()).toContain('And a price list');
+});
+
+test('a build is found again after leaving, and goes on over cut streams with no word twice', async () => {
+  const app = await inBuilder(await sharedApp());
+  const { page, platform } = app;
+  (await platform.area('studio')).cutStreamsAfter(9);
+  await say(app, 'A box for allergies');
+  await app.text(live).toContain('box for');
+  await leaveScreen(app);
+  await openScreen(app, 'studio');
+  await buildEnds(app);
+  await app
+    .text(`${messages}:last-child`)
+    .toMatch(/^A box for allergies is on the start page now\.\s+Customers/);
+  const streams = platform.requests('GET /api/generate/job/{job}/stream').map(({ query }) => query.after);
+  expect(streams.slice(0, 3)).toEqual(['0', '0', '9']);
+
+  await page.locator(box).fill('kept');
+  await page.locator('.studio-picker').selectOption('Shift plan');
+  await app.text(messages).toContain('Shift plan');
+  expect(await page.locator(box).inputValue()).toBe('');
+  await page.locator('.studio-picker').selectOption('Order ahead');
+  await app.text(messages).toContain('order bread');
+  expect(await page.locator(box).inputValue()).toBe('kept');
+});
+
+test('"Stop" brings the files back, talk changes none, and a failed build says why', async () => {
+  const app = await inBuilder(await sharedApp());
+  const { page } = app;
+  const home = async () => {
+    const area = await openFile(app, 'pages/Home.jsx');
+    const text = await area.inputValue();
+    await tab(app, 'Chat');
+    return text;
+  };
+  const before = await home();
+  await say(app, 'Stop me slowly');
+  await page.locator(live).getByRole('button', { name: 'Stop' }).click();
+  await confirm(app, 'Stop');
+  await buildEnds(app);
+  await app.texts(messages).toHaveLength(6);
+  await page.getByRole('button', { name: 'Talk' }).click();
+  await say(app, 'What would you add?');
+  await buildEnds(app);
+  await app.text(`${messages}:last-child`).toContain('Nothing in the app has changed');
+  expect(await home()).toBe(before);
+
+  await page.getByRole('button', { name: 'Build', exact: true }).click();
+  await say(app, 'Please fail');
+  await app
+    .text('.studio-chat [role=alert]')
+    .toBe('The build failed: The builder ran out of room for this app.');
+  expect(await home()).toBe(before);
+});
+
+test('a refused message stays in the box; one whose answer was lost is never built twice', async () => {
+  const app = await inBuilder(await sharedApp());
+  const { page, platform } = app;
+  const detail = 'Your plan has no builds left this month.';
+  const takeBack = platform.answer(START, { status: 400, body: { detail } });
+  await say(app, 'One more page');
+  await app.text('.studio-chat [role=alert]').toBe(detail);
+  expect(await page.locator(box).inputValue()).toBe('One more page');
+  takeBack();
+
+  (await platform.area('studio')).loseNextStart();
+  await page.locator(box).press('Enter');
+  await app.text(live).toContain('Planning');
+  await buildEnds(app);
+
+  // the answer is lost, and so is the question after it
+  (await platform.area('studio')).loseNextStart();
+  platform.answer('GET /api/generate/active-job', { cut: true, times: 1 });
+  await say(app, 'A second page');
+  await app.text('.studio-chat [role=alert]').toContain('it won’t be built twice');
+  await pause(2500); // meanwhile it is built
+  await page.locator(box).press('Enter');
+  await buildEnds(app);
+  await app
+    .texts('.studio-said')
+    .toEqual([expect.anything(), expect.anything(), expect.anything(), 'One more page', 'A second page']);
+});
+
+test('unsaved text outlives tabs, builds and other screens, and says when the file has changed beneath it', async () => {
+  const app = await inBuilder(await sharedApp());
+  const { page, platform } = app;
+  const SAVE = 'POST /api/appfiles';
+  const csv = await openFile(app, 'data/prices.csv');
+  const save = page.getByRole('button', { name: 'Save', exact: true });
+  expect(await save.isDisabled()).toBe(true);
+  await csv.fill('bread,price\nRye,25\n');
+  platform.answer(SAVE, { status: 500, times: 1 });
+  await save.click();
+  await page.locator('.ns-toast.error').waitFor();
+  expect(await csv.inputValue()).toBe('bread,price\nRye,25\n');
+  await save.click();
+  await expect.poll(() => save.isDisabled()).toBe(true);
+  expect(platform.requests(SAVE).at(-1)?.body).toMatchObject({ content: 'bread,price\r\nRye,25\r\n' });
+
+  const home = await openFile(app, 'pages/Home.jsx');
+  const mine = (await home.inputValue()).replace('Order today', 'Order now');
+  await home.fill(mine);
+  await tab(app, 'Chat');
+  await say(app, 'A box for allergies');
+  await buildEnds(app);
+  await openScreen(app, 'design');
+  await openScreen(app, 'studio');
+  expect(await (await openFile(app, 'pages/Home.jsx')).inputValue()).toBe(mine);
+  await app.text('.studio-editor [role=alert]').toContain('has changed');
+  expect(await page.locator('.studio-files .edited').innerText()).toBe('pages/Home.jsx');
+  await save.click();
+  await confirm(app, 'Save mine');
+  await expect.poll(() => page.locator('.studio-files .edited').count()).toBe(0);
+  expect(await (await preview(app)).locator('section').allInnerTexts()).toContain(
+    'Order now, pick up tomorrow.',
+  );
+
+  await press(app, 'Delete');
+  await confirm(app, 'Delete');
+  await app.texts('.studio-files li').not.toContain('pages/Home.jsx');
+  await app.text('.studio-editor').toBe('Select a file to view');
+});
+
+test('a run of changes opens to its steps; one is restored and taken back, but not without the plan', async () => {
+  const app = await inBuilder(await sharedApp());
+  const { page, platform } = app;
+  const controls = await platform.area('studio');
+  await tab(app, 'Saved versions');
+  const run = page.locator('.studio-version', { hasText: '12 changes in a row' });
+  await run.getByRole('button', { name: 'Show the steps' }).click();
+  expect(await run.locator('.studio-steps li').count()).toBe(12);
+  await page.getByRole('searchbox', { name: 'Search the versions' }).fill('basket');
+  await app.texts('.studio-version:not([hidden])').toHaveLength(1);
+
+  const restore = run.locator('.studio-steps li', { hasText: 'Basket' }).getByRole('button');
+  controls.allowRestoring(false);
+  await restore.click();
+  await confirm(app, 'Revert');
+  await app.text('.ns-toast').toContain('part of the Zaruza plan');
+  controls.allowRestoring(true);
+  await restore.click();
+  await confirm(app, 'Revert');
+  await app.text('dialog[open]').toContain('Version restored');
+  const paths = async () => {
+    const tree = await app.qv2.create.call('GET', '/api/appfiles/tree', null, { 'X-App-Id': 'app-orders' });
+    return JSON.stringify(tree);
+  };
+  expect(await paths()).not.toContain('Basket');
+  await confirm(app, 'Undo');
+  await expect.poll(paths).toContain('Basket');
+
+  await tab(app, 'Chat');
+  await say(app, 'Go on slowly');
+  await tab(app, 'Saved versions');
+  await expect.poll(() => page.locator('.studio-restore').first().isDisabled()).toBe(true);
+});
+
+test('an app is published, and a taken subdomain says so under its field', async () => {
+  const app = await inBuilder(await sharedApp());
+  const { page, platform } = app;
+  await page.locator('.studio-picker').selectOption('Shift plan');
+  await tab(app, 'Publish');
+  await press(app, 'Edit');
+  const field = page.getByLabel('Zevovozo subdomain');
+  await field.fill(' Bread ');
+  await field.press('Enter');
+  await app.text('.studio-panel .failure').toContain('taken');
+  expect(await field.inputValue()).toBe(' Bread ');
+  await press(app, 'Cancel');
+  await press(app, 'Publish');
+  await app.text('dialog[open]').toContain('Version 1');
+  const address = `${platform.address}/p/app-shifts`;
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(address);
+  await confirm(app, 'Close');
+  await app.text('.ns-badge.ok').toBe('Published · Version 1');
+  expect(await (await fetch(address)).text()).toContain('Who works when.');
+});
+
+test('without the list of apps no new one is opened; after a restart the build is found again', async () => {
+  const app = await openApp();
+  await app.mainView();
+  const { page, platform, computer } = app;
+  await openScreen(app, 'studio');
+  await page.locator('.studio-picker').selectOption('Shift plan');
+  await app.text(messages).toContain('Shift plan');
+  await say(app, 'A page for holidays slowly');
+  await app.text(live).toContain('holidays');
+  await app.quit();
+
+  const again = await openApp({ platform, computer });
+  await again.mainView();
+  platform.answer('GET /api/apps', { status: 503, times: 1 });
+  await openScreen(again, 'studio');
+  await again.text('#embed-host [role=alert]').not.toBe('');
+  expect(await again.page.locator(box).count()).toBe(0);
+  await press(again, 'Try again');
+  await again.text(live).toContain('A page for holidays');
+  expect(await again.page.locator('.studio-picker :checked').innerText()).toBe('Shift plan');
+});
