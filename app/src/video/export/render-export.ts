@@ -14,7 +14,9 @@ import type { CaptionWord, TimeRange, VideoExport } from '../plan/video-plan.ts'
 import { wordsFor } from '../speech-words.ts';
 import { graphArgs } from './encoder-args.ts';
 import type { ExportContext } from './export-context.ts';
-import { finalCommand, finalEncoding, type SceneSound } from './final-command.ts';
+import { finalEncoding, finalPicture, type Timeline } from './final-picture.ts';
+import { evenLoudness } from './loudness.ts';
+import { soundMix, type SceneSound } from './sound-mix.ts';
 import { encodePage, footageClip, htmlClip, imageClip, joinClips } from './scene-clips.ts';
 
 export interface VideoOutput {
@@ -174,23 +176,14 @@ async function encodeFinal(context: ExportContext, scenes: Scenes, layer: string
   const { base, total, sounds } = scenes;
   const onProgress = (done: number) => tick('mixing and encoding', JOINED + (1 - JOINED) * Math.min(1, done));
   onProgress(0);
-  const { inputs, graph } = finalCommand({
-    plan,
-    frame,
-    total,
-    base,
-    hasLayer: Boolean(layer),
+  const timeline: Timeline = {
+    ...{ plan, frame, base, total },
     fileOf: (source) => sources.get(source)!,
     infoOf: (file) => info.get(file)!,
-    sounds,
-  });
-  const args = [
-    '-y',
-    ...inputs,
-    ...(await graphArgs(graph, dir, ff)),
-    ...finalEncoding(plan, frame, total),
-    part,
-  ];
+  };
+  const sound = await mixSound(context, timeline, sounds);
+  const { inputs, graph } = finalPicture(timeline, sound, Boolean(layer));
+  const args = ['-y', ...inputs, ...(await graphArgs(graph, dir, ff)), ...finalEncoding(timeline), part];
   if (!layer) {
     await run(ff.ffmpeg, args, { signal, onProgress: (seconds) => onProgress(seconds / total) });
     return;
@@ -198,4 +191,13 @@ async function encodeFinal(context: ExportContext, scenes: Scenes, layer: string
   const faces = captionFonts.map((name) => [name, join(shell.app.folder('assets'), name)] as const);
   const withFaces = { ...context, ground: { ...ground, assets: new Map([...ground.assets, ...faces]) } };
   await encodePage(withFaces, args, { page: layer, seconds: total, transparent: true, onProgress });
+}
+
+async function mixSound(context: ExportContext, timeline: Timeline, sounds: SceneSound[]): Promise<string> {
+  const { ff, dir, signal, plan } = context;
+  const mix = join(dir, 'mix.wav');
+  const { inputs, graph } = soundMix(timeline, sounds);
+  const output = ['-map', '[a]', '-t', String(timeline.total), '-c:a', 'pcm_f32le', mix];
+  await run(ff.ffmpeg, ['-y', ...inputs, ...(await graphArgs(graph, dir, ff)), ...output], { signal });
+  return plan.loudness === null ? mix : evenLoudness(context, mix, plan.loudness);
 }

@@ -132,7 +132,7 @@ export async function footageClip(
     silences: found.map(({ from, to }) => ({ from, to: Math.min(to, info.duration) })),
     keep: quiet?.keep ?? 0,
   });
-  const pieces = piecesInFrames(segments, speed, frame.fps);
+  const pieces = piecesInFrames(segments, speed, frame.fps, info.fps);
   if (!pieces.length) throw new Error(`nothing of ${basename(file)} is left after the cuts`);
 
   const fit = scene.fit || context.fit || autoFit(info.width, info.height, frame.width, frame.height);

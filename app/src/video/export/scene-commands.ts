@@ -52,23 +52,36 @@ export function imageGraph(
 
 /** A stretch of footage in whole frames of its scene. */
 export interface FootagePiece {
-  /** Seconds of the source. */
+  /** Where the source is read from, in seconds: a little before its first frame, so that this one is surely there. */
   from: number;
+  /** How much earlier that is. */
+  lead: number;
   /** Seconds that are read of it. */
   length: number;
   firstFrame: number;
   frames: number;
 }
 
-/** Rounded on the running time, so that nothing adds up. A piece that is shorter than a frame may have none. */
-export function piecesInFrames(segments: [number, number][], speed: number, fps: number): FootagePiece[] {
+/**
+ * Rounded on the running time, so that nothing adds up. Each begins with a whole frame of the source: between two, picture
+ * and sound would drift apart by one. A piece that is shorter than a frame may have none.
+ */
+export function piecesInFrames(
+  segments: [number, number][],
+  speed: number,
+  fps: number,
+  sourceFps = 0,
+): FootagePiece[] {
   let time = 0;
+  const ahead = sourceFps ? 0.5 / sourceFps : 0;
   return segments
     .map(([from, to]) => {
       const firstFrame = Math.round(time * fps);
       time += (to - from) / speed;
       const frames = Math.round(time * fps) - firstFrame;
-      return { from, length: (frames * speed) / fps, firstFrame, frames };
+      const begin = sourceFps ? Math.round(from * sourceFps) / sourceFps : from;
+      const lead = Math.min(ahead, begin);
+      return { from: begin - lead, lead, length: lead + (frames * speed) / fps, firstFrame, frames };
     })
     .filter(({ frames }) => frames > 0);
 }
@@ -86,14 +99,14 @@ export function footageGraph(
   frame: Frame,
 ): string {
   const { fps } = frame;
-  const { firstFrame, frames } = piece;
+  const { firstFrame, frames, lead } = piece;
   const seconds = frames / fps;
   const fade = Math.min(LONGEST_FADE, seconds / 4);
   const isHeard = info.has_audio && !scene.mute;
   const tempo = atempoChain(scene.speed);
   return [
     `[0:V:0]${chain(
-      scene.speed !== 1 && `setpts=PTS/${scene.speed}`,
+      `setpts=(PTS-${lead}/TB)/${scene.speed}`,
       `fps=${fps}:start_time=0`,
       `tpad=stop=${frames}:stop_mode=clone`,
       `trim=end_frame=${frames}`,
@@ -104,6 +117,7 @@ export function footageGraph(
     `[fitted]${chain(zoomChain(scene.zooms, firstFrame / fps, seconds, frame), graded(look.grade), 'setsar=1')}[v]`,
     `[${isHeard ? '0:a:0' : '1:a'}]${chain(
       'aresample=48000:async=1:first_pts=0',
+      `atrim=start=${lead},asetpts=PTS-STARTPTS`,
       'aformat=channel_layouts=stereo',
       tempo,
       `volume=${isHeard ? scene.volume : 0}`,

@@ -11,7 +11,7 @@ import type { Approved } from '../../app/src/video/approved.ts';
 import { renderVideo } from '../../app/src/video/render.ts';
 import { servedPlan } from '../../practice-platform/films/plans.ts';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
-import { openBareShell } from '../support/bare-shell.ts';
+import { openBareShell } from './bare-shell.ts';
 
 export async function openStudio() {
   const [{ shell, computer }, platform] = await Promise.all([openBareShell(), startPracticePlatform()]);
