@@ -11,6 +11,7 @@ import { delegate } from './delegate.ts';
 import { backlog, long, slow } from './long-replies.ts';
 import { cut, deadline, fail, strange } from './trouble.ts';
 import { chapters, later, thinks } from './turns.ts';
+import { video } from './video.ts';
 import { print, work } from './work-in-folder.ts';
 import { followup, pause, plan, steps } from './work.ts';
 
@@ -47,6 +48,7 @@ const scenes = new Map<string, (amount?: number) => Script>(
     tool,
     order,
     type,
+    video,
   }),
 );
 
