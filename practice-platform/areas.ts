@@ -76,6 +76,10 @@ export const areas = {
   },
   ideas: { paths: ['/api/ideas'], load: () => import('./ideas/area.ts') },
   libraries: { paths: [], load: () => import('./libraries/area.ts') },
+  'live-team': {
+    paths: ['/agents-live', '/login'],
+    load: () => import('./live-team/area.ts'),
+  },
   mailbox: {
     paths: ['/api/agents/mailbox', '/api/agents/{agent}/mailbox'],
     load: () => import('./mailbox/area.ts'),
@@ -104,7 +108,6 @@ export const areas = {
       '/practice/orders',
       '/apps/{app}/editor',
       '/credit-usage',
-      '/agents-live',
       '/avatar',
     ],
     load: () => import('./pages/area.ts'),

@@ -17,6 +17,7 @@ import { crashReports } from './accounts/crash-reports.ts';
 import { delegationRoutes } from './conversations/delegations.ts';
 import { jobResults } from './local-actions/job-results.ts';
 import { makeLargeBusiness } from './businesses/large-business.ts';
+import { makeSchool } from './businesses/school.ts';
 import { livePictures } from './conversations/live-pictures.ts';
 import { openLocalActions, type Devices } from './local-actions/local-actions.ts';
 import { openNeeds } from './waiting/needs.ts';
@@ -94,6 +95,8 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     /** The first practice owner gets a third business. */
     addLargeBusiness: () =>
       businesses.add(store.saveOnce(() => makeLargeBusiness(practiceAccounts[0]!.id, store))),
+    /** One with portraits, departments and goals, for the team canvas. */
+    addSchool: () => businesses.add(makeSchool(practiceAccounts[0]!.id)),
     addOtherBusinesses: () =>
       store.saveOnce(() => addOtherBusinesses(practiceAccounts[0]!.id, businesses, store, waiting, needs)),
     withdrawActions: localActions.withdraw,

@@ -7,6 +7,7 @@ const { values } = parseArgs({
 });
 const platform = await startPracticePlatform({ port: Number(values.port), folder: values.folder });
 platform.addLargeBusiness();
+platform.addSchool();
 platform.addOtherBusinesses();
 platform.addReadyWaiting();
 platform.errandsEndThemselves(4000);

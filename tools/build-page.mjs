@@ -3,8 +3,11 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import { build as bundle } from 'esbuild';
 
-/** `entry` is the page's first module, `markup` its index.html; `common` are the options of every bundle. */
-export async function buildPage({ entry, markup, outdir }, common) {
+/**
+ * `entry` is the page's first module, `markup` its HTML file; `common` are the options of every bundle. `below` is where
+ * the page's files are served, for a page whose own address lies elsewhere.
+ */
+export async function buildPage({ entry, markup, outdir, below = '' }, common) {
   const options = { ...common, entryPoints: { start: entry }, outdir, format: 'esm', metafile: true };
   const named = (path) => relative(common.absWorkingDir, path);
   const early = await bundle({ ...options, write: false, plugins: [withoutLateImports] });
@@ -28,11 +31,12 @@ export async function buildPage({ entry, markup, outdir }, common) {
   // what the bundler split off the start, such as its own helpers, would be fetched only after it
   const preloads = imports
     .filter(({ kind }) => kind === 'import-statement')
-    .map(({ path }) => `<link rel="modulepreload" href="${basename(path)}" />`);
+    .map(({ path }) => `<link rel="modulepreload" href="${below}${basename(path)}" />`);
   const html = readFileSync(markup, 'utf8')
-    .replace('"start.js"', `"${basename(script)}"`)
+    .replace('"start.js"', `"${below}${basename(script)}"`)
+    .replace('"start.css"', `"${below}start.css"`)
     .replace('</head>', `${preloads.join('')}</head>`);
-  writeFileSync(join(outdir, 'index.html'), html);
+  writeFileSync(join(outdir, basename(markup)), html);
 }
 
 const withoutLateImports = {

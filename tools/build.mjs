@@ -109,10 +109,20 @@ async function buildAnew(buildFolder, { withTests }) {
     ),
     // each page by itself: files that they shared would be asked for only once its own script has arrived
     ...pages.map((name) => page(name, join(renderer, name, 'start.ts'), pagesFolder)),
+    buildPage(
+      {
+        entry: join(renderer, 'team-canvas', 'start.ts'),
+        markup: join(renderer, 'team-canvas', 'agents-live.html'),
+        outdir: join(pagesFolder, 'team-canvas'),
+        below: '/agents-live/',
+      },
+      common,
+    ),
     withTests && page('main-window', join(root, 'tests', 'support', 'driven-page.ts'), drivenPagesFolder),
     bundle({ ...script('bridge'), outdir: buildFolder }),
     bundle({ ...script('team-canvas-bridge'), outdir: buildFolder }),
     bundle({ ...script('theme'), outdir: pagesFolder }),
+    bundle({ ...script('canvas-theme'), outdir: join(pagesFolder, 'team-canvas') }),
   ]);
   const isShared = (path) => path !== join(pagesFolder, 'main-window');
   if (withTests) cpSync(pagesFolder, drivenPagesFolder, { recursive: true, filter: isShared });
@@ -159,6 +169,7 @@ const scripts = {
   bridge: 'bridge/bridge.ts',
   'team-canvas-bridge': 'team-canvas-bridge/bridge.ts',
   theme: 'look/theme.ts',
+  'canvas-theme': 'team-canvas/page/theme-at-start.ts',
 };
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await build();

@@ -21,14 +21,16 @@ interface SignInCode {
   token?: string;
 }
 
-const bearerOf = (token: string) => token.replace('session', 'bearer');
-
 export function openAccounts(address: string, { planOf }: Plans, whenExpired: () => void) {
   const signIns = openSignIns(practiceAccounts);
   const passwords = new Map(practiceAccounts.map(({ id, password }) => [id, password]));
   const deleted = new Set<Account>();
   /** Those whose password alone gives no session. */
   const withTwoSteps = new Set<string>();
+  /** Each expiry makes the short-lived tokens before it worthless. */
+  let bearersExpired = 0;
+  const bearerOf = (token: string) =>
+    token.replace('session', 'bearer') + (bearersExpired ? `.${bearersExpired}` : '');
   const codes: SignInCode[] = [];
   /** The API keys in force, by their full text. */
   const apiKeys = new Map<string, Account>();
@@ -48,6 +50,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
   const signInOf = ({ headers }: Call) => signIns.find(sessionOf(headers));
 
   function accountOf(call: Call) {
+    if (call.headers.authorization?.startsWith('Bearer practice-bearer')) return bearerAccountOf(call);
     const byKey = apiKeys.get(call.headers.authorization?.replace(/^Bearer /, '') ?? '');
     const account = byKey ?? accountOfId(signInOf(call)?.ownerId);
     if (!account) throw new Refusal(401, 'Not signed in');
@@ -57,7 +60,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
   /** For the routes that don't take the session, only the short-lived token made of it. */
   function bearerAccountOf({ headers }: Call) {
     const bearer = headers.authorization?.replace(/^Bearer /, '') ?? '';
-    const signIn = signIns.find(bearer.replace('bearer', 'session'));
+    const signIn = signIns.find(bearer.replace('bearer', 'session').replace(/\.\d+$/, ''));
     const account = accountOfId(signIn?.ownerId);
     if (!account || bearer !== bearerOf(signIn!.token)) throw new Refusal(401, 'Authentication required');
     return account;
@@ -75,16 +78,23 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
     return Object.assign(waiting, { status });
   }
 
+  /** Without a cookie the account asks for a second step. */
+  function signIn(email: unknown, password: unknown) {
+    const account = practiceAccounts.find((one) => one.email === asText(email).toLowerCase());
+    if (!account || deleted.has(account) || passwords.get(account.id) !== password) {
+      if (account) signIns.note(account.id, 'sign_in_password', 'failed');
+      throw new Refusal(401, 'Incorrect email or password');
+    }
+    if (withTwoSteps.has(account.id)) return { account };
+    signIns.note(account.id, 'sign_in_password');
+    const { token } = signIns.begin(account.id);
+    return { account, cookie: `qve2_session=${token}; Path=/; HttpOnly; SameSite=Strict` };
+  }
+
   const routes: Routes = {
     'POST /api/auth/login': ({ body }) => {
-      const account = practiceAccounts.find(({ email }) => email === asText(body.email).toLowerCase());
-      if (!account || deleted.has(account) || passwords.get(account.id) !== body.password) {
-        if (account) signIns.note(account.id, 'sign_in_password', 'failed');
-        throw new Refusal(401, 'Incorrect email or password');
-      }
-      if (withTwoSteps.has(account.id)) return { body: { challenge: randomUUID() } };
-      signIns.note(account.id, 'sign_in_password');
-      const cookie = `qve2_session=${signIns.begin(account.id).token}; Path=/; HttpOnly; SameSite=Strict`;
+      const { account, cookie } = signIn(body.email, body.password);
+      if (!cookie) return { body: { challenge: randomUUID() } };
       return { headers: { 'set-cookie': cookie }, body: { user: userRecord(account) } };
     },
     'GET /api/auth/me': (call) => ({ body: { user: userRecord(accountOf(call)) } }),
@@ -154,6 +164,9 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
       signIns.expire();
       whenExpired();
     },
+    /** A page that holds the short-lived token has to make a new one of the session. */
+    expireBearers: () => void bearersExpired++,
+    signIn,
     restoreSession: signIns.restore,
   };
 }

@@ -23,7 +23,11 @@ export type Move =
   | { followUp: Script }
   /** The next colleague does this piece of work, in a conversation of its own. */
   | { handOn: string; work: Script }
+  /** Colleagues do these pieces of work, and the run waits for all of them. */
+  | { team: TeamWork[] }
   | { failure: string }
+  /** The run can't go on, and says why. */
+  | { blocked: string }
   /** A question ends the run, and so does an approval that no standing rule spares. */
   | { needs: Need }
   /** The network is away for so many milliseconds, once everything said so far has gone out. */
@@ -43,6 +47,13 @@ export interface Speech {
   passing?: boolean;
   /** Stored with the message. */
   metadata?: Record<string, unknown>;
+}
+
+export interface TeamWork {
+  goal: string;
+  work: Script;
+  /** Done by a helper of the agent's own, which is called that. */
+  helper?: string;
 }
 
 export interface Made {

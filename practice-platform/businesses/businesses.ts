@@ -29,6 +29,10 @@ export interface Agent {
   tools?: Record<string, boolean>;
   /** By network, the accounts that it may post with. */
   socialAccounts?: Record<string, string[]>;
+  /** What else the platform keeps of it, such as its portrait. */
+  metadata?: Record<string, unknown>;
+  /** Its last work stopped with this. */
+  trouble?: string;
 }
 
 export interface Business {
@@ -266,6 +270,7 @@ const describe = ({
   persona = 'Friendly, brief and precise.',
   departments,
   socialAccounts,
+  metadata,
 }: Agent) => ({
   id,
   name,
@@ -275,5 +280,10 @@ const describe = ({
   persona,
   created_at: '2026-01-05T08:00:00.000',
   updated_at: '2026-01-05T08:00:00.000',
-  metadata: { is_agent_manager: isManager, department_ids: departments, social_accounts: socialAccounts },
+  metadata: {
+    is_agent_manager: isManager,
+    department_ids: departments,
+    social_accounts: socialAccounts,
+    ...metadata,
+  },
 });

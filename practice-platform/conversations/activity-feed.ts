@@ -25,10 +25,12 @@ const statuses: Record<string, string> = {
   failed: 'failed',
 };
 
+const shownSteps = /^(tool_(started|error)|run_(completed|failed|blocked|cancelled)|awaiting_)/;
+
 export function activityFeed(
   store: ConversationStore,
   { agentsOf, agentRecord }: Businesses,
-  { summary, liveStatuses }: Conversations,
+  { summary, liveStatuses, loggedRuns }: Conversations,
   waiting: Waiting,
   lists: ReturnType<typeof standingLists>,
 ): Routes {
@@ -40,11 +42,41 @@ export function activityFeed(
       id,
       title,
       status,
+      actor_type: conversation.handed_on_by ? 'agent' : 'owner',
+      channel: conversation.channel ?? 'agent_chat',
       conversation_id: id,
       created_at,
       updated_at,
       finished_at: isOpen ? undefined : updated_at,
     };
+  }
+
+  /** The steps of its latest runs, newest first. */
+  function stepsOf(conversations: Conversation[]) {
+    return conversations
+      .slice(0, 3)
+      .flatMap((conversation) => loggedRuns(conversation).slice(-1))
+      .flatMap(({ run_id, status, finished_at, events = [] }) => {
+        const steps = events.map(({ type, at, title, metadata }, index) => ({
+          id: `${run_id}-step-${index}`,
+          event_type: type,
+          title,
+          summary: title,
+          metadata,
+          created_at: at ?? '',
+        }));
+        const end = {
+          id: `${run_id}-end`,
+          event_type: `run_${status}`,
+          title: '',
+          summary: '',
+          metadata: {},
+        };
+        return finished_at ? [...steps, { ...end, created_at: finished_at }] : steps;
+      })
+      .filter(({ event_type }) => shownSteps.test(event_type))
+      .sort((one, other) => other.created_at.localeCompare(one.created_at))
+      .slice(0, 8);
   }
 
   function row(call: Call, agent: Agent) {
@@ -80,8 +112,9 @@ export function activityFeed(
         status: 'pending',
         created_at: createdAt,
       })),
-      events,
+      events: [...stepsOf(conversations), ...events],
       last_event: events[0],
+      errors: agent.trouble ? 1 : 0,
       delegations: store
         .all()
         .filter(({ handed_on_by, updated_at }) => handed_on_by === agent.id && updated_at >= since)
@@ -95,7 +128,7 @@ export function activityFeed(
       next_run_at: tasks
         .flatMap(({ status, next_run_at }) => (status === 'active' && next_run_at) || [])
         .sort()[0],
-      last_error: tasks.find(({ status }) => status === 'failed')?.last_error,
+      last_error: agent.trouble ?? tasks.find(({ status }) => status === 'failed')?.last_error,
       completed_today: runs.filter(({ status }) => status === 'completed').length,
       pending_approvals: approvals.length,
       working_now_count: live.filter((status) => status === 'running').length,

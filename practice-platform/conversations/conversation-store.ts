@@ -35,6 +35,8 @@ export interface Conversation {
   outcome?: 'working' | 'done' | 'failed' | 'waiting' | '';
   /** The agent that asked for this work, when it was not the owner. */
   handed_on_by?: string;
+  /** What the helper is called that does it, when it is no agent of the business. */
+  helper?: string;
   plan?: Plan;
   messages: Message[];
   /** Those that have ended, oldest first. */

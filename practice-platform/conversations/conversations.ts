@@ -1,7 +1,7 @@
 // The routes of the chat: conversations and their messages, and the runs in which agents answer.
 import { randomUUID } from 'node:crypto';
 import type { ActivityLogRun, NextStep } from '../../app/src/shared/records/chat.ts';
-import type { Script } from '../agents/script.ts';
+import type { Script, TeamWork } from '../agents/script.ts';
 import { workAlone } from '../agents/work-alone.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
 import type { LocalActions } from '../local-actions/local-actions.ts';
@@ -9,7 +9,7 @@ import { sceneFor } from '../scenes/index.ts';
 import { asText, limitOf, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
 import type { Needs } from '../waiting/needs.ts';
 import type { Conversation, ConversationStore } from './conversation-store.ts';
-import { startRun, type Run, type RunEnd } from './runs.ts';
+import { startRun, type HandedOut, type Run, type RunEnd } from './runs.ts';
 
 /** One message of the owner, and where it came from. */
 interface Turn {
@@ -41,6 +41,8 @@ export function openConversations(
 ) {
   const runs = new Map<string, Turn & { run: Run }>();
   const liveRuns = new Map<Conversation, Turn & { run: Run }>();
+  /** Who waits for the end of a conversation's run. */
+  const awaited = new Map<Conversation, () => void>();
   const timers = new Set<NodeJS.Timeout>();
   const after = (ms: number, act: () => unknown) => void timers.add(setTimeout(act, ms));
 
@@ -79,6 +81,7 @@ export function openConversations(
         }),
       planned: (plan) => store.change(conversation, { plan }),
       handOn: (goal, work) => handOn(turn, goal, work, handedOn++),
+      handOut: (piece) => handOut(turn, piece, handedOn++),
       raise: (need) => needs.raise(need, { call, agentId: agent.id, conversation, runId: id, goOn }),
       aftermath: {
         close: (step, afterMs) => closeTurn(conversation, step, afterMs),
@@ -94,6 +97,7 @@ export function openConversations(
         });
         liveRuns.delete(conversation);
         localActions.withdraw(id);
+        awaited.get(conversation)?.();
         if (followUp) answer(turn, followUp);
       },
     });
@@ -108,6 +112,37 @@ export function openConversations(
     const conversation = store.add(agent.id, goal, [{ role: 'user', content: goal }]);
     store.change(conversation, { handed_on_by: from.agent.id });
     answer({ ...from, agent, conversation, message: goal }, work);
+  }
+
+  /** Those who report to the agent come first. */
+  function handOut(from: Turn, { goal, work, helper }: TeamWork, count: number): HandedOut {
+    const colleagues = agentsOf(from.call).filter(
+      (one) => one !== from.agent && !one.isManager && one.status !== 'paused',
+    );
+    const reports = colleagues.filter(({ superior }) => superior === from.agent);
+    const choice = reports.length ? reports : colleagues;
+    const agent = (!helper && choice[count % choice.length]) || from.agent;
+    const conversation = store.add(agent.id, goal, [{ role: 'user', content: goal }]);
+    store.change(conversation, {
+      handed_on_by: from.agent.id,
+      helper,
+      outcome: 'working',
+      channel: 'agent_task',
+    });
+    return {
+      id: `delegation-${conversation.id}`,
+      agentId: agent.id,
+      name: helper ?? agent.name,
+      begin() {
+        const ended = new Promise<void>((resolve) => awaited.set(conversation, resolve));
+        const run = answer({ ...from, agent, conversation, message: goal }, work);
+        const done = ended.then(() => ({
+          failed: run.status() !== 'completed',
+          result: conversation.messages.findLast(({ role }) => role === 'assistant')?.content ?? '',
+        }));
+        return { runId: run.id, done };
+      },
+    };
   }
 
   /** Work that nobody chats about: it runs in a conversation of its own, ends by itself and costs credits. */
@@ -165,6 +200,15 @@ export function openConversations(
     return found;
   }
 
+  /** Whoever handed work on may also read what its colleague's run does. */
+  function readableRunOf(call: Call) {
+    const found = runs.get(call.ids.run ?? '');
+    const reader = agentOf(call);
+    if (!found || ![found.agent.id, found.conversation.handed_on_by].includes(reader.id))
+      throw new Refusal(404, 'Run not found');
+    return found.run;
+  }
+
   function summary(conversation: Conversation) {
     const { id, title, pinned = false, archived = false, unread = false, group = '' } = conversation;
     const { channel = 'agent_chat', outcome = '', created_at, updated_at } = conversation;
@@ -180,9 +224,21 @@ export function openConversations(
       group,
       live_state,
       channel,
+      is_owner_conversation: !conversation.handed_on_by && channel === 'agent_chat',
+      metadata: { source: channel === 'agent_chat' ? 'agent_chat_async' : channel },
       created_at,
       updated_at,
     };
+  }
+
+  /** The owner wrote from the team canvas while the agent is at work: the message joins its run. */
+  function joinRun(conversation: Conversation, run: Run, content: string) {
+    run.steer(content);
+    const metadata = { lane_input: 'joined' };
+    store.write(conversation, { role: 'user', content, run_id: run.id, metadata });
+    const messages = conversation.messages.slice(-1);
+    const body = { accepted: true, conversation: { id: conversation.id }, run_id: run.id, followup: true };
+    return { body: { ...body, messages } };
   }
 
   const routes: Routes = {
@@ -222,13 +278,16 @@ export function openConversations(
       const agent = agentOf(call);
       const message = asText(call.body.message);
       if (!message) throw new Refusal(422, 'A message needs words');
-      const { device_id, team_mission_input_request_id: question } = Object(call.body.metadata);
+      const { device_id, source_ui, team_mission_input_request_id: question } = Object(call.body.metadata);
+      const isFromCanvas = source_ui === 'agents_live';
       const known = call.body.conversation_id ? conversationOf(call, call.body.conversation_id) : undefined;
       const live = known && liveRuns.get(known)?.run;
       const asked = known && needs.questionIn(known);
       if (question && question !== asked?.id && live?.status() !== 'pending')
         throw new Refusal(409, 'The question no longer waits');
-      if (live?.status() === 'running')
+      if (isFromCanvas && known && live && (live.status() === 'running' || live.hasTeamAtWork()))
+        return joinRun(known, live, message);
+      if (live?.status() === 'running' || live?.hasTeamAtWork())
         throw new Refusal(409, 'The agent is still working on the last message');
 
       live?.end('run_completed'); // the message is what the paused run waited for
@@ -238,9 +297,11 @@ export function openConversations(
       const metadata = asked ? { reply_to_team_mission_input_request_id: asked.id } : {};
       store.write(conversation, { role: 'user', content: message, metadata });
       const turn = { agent, conversation, message, deviceId: asText(device_id), call };
+      const messages = conversation.messages.slice(-1);
       const { id } = answer(turn, sceneFor(message) ?? asked?.then ?? agent.script);
-      const started = live ? { run_id: live.id, followup_run_id: id } : { run_id: id };
-      return { body: { conversation: { id: conversation.id }, ...started } };
+      const isPaused = live && !isFromCanvas;
+      const started = isPaused ? { run_id: live.id, followup_run_id: id } : { run_id: id };
+      return { body: { accepted: true, conversation: { id: conversation.id }, messages, ...started } };
     },
     'GET /api/agents/{agent}/runs': (call) => {
       const agent = agentOf(call);
@@ -252,6 +313,15 @@ export function openConversations(
         created_at: run.created_at,
       }));
       return { body: { runs: rows } };
+    },
+    'GET /api/agents/{agent}/runs/{run}/events': (call) => ({
+      body: { events: readableRunOf(call).events(call.query.get('after_id') ?? '', limitOf(call, 100)) },
+    }),
+    'POST /api/agents/{agent}/runs/{run}/context-ack': (call) => {
+      const { conversation } = runOf(call);
+      const asked = conversation.messages.find(({ id }) => id === call.body.message_id);
+      if (!asked) return { body: { accepted: false } };
+      return { body: { accepted: true, text: `I’ll take care of this: ${asked.content.slice(0, 80)}` } };
     },
     'GET /api/agents/{agent}/runs/{run}/events/stream': (call) => {
       const { query, gone } = call;

@@ -10,7 +10,35 @@ export function delegationRoutes(
   businesses: Businesses,
   { summary }: Conversations,
 ): Routes {
+  const states: Record<string, string> = {
+    working: 'running',
+    waiting: 'awaiting_user_input',
+    done: 'completed',
+    failed: 'failed',
+  };
   return {
+    'GET /api/agents/delegations': (call) => {
+      const delegations = businesses
+        .agentsOf(call)
+        .flatMap((doer) => store.of(doer.id).map((conversation) => ({ doer, conversation })))
+        .filter(({ conversation }) => conversation.handed_on_by)
+        .sort((a, b) => b.conversation.created_at.localeCompare(a.conversation.created_at))
+        .slice(0, limitOf(call, 120))
+        .map(({ doer, conversation }) => {
+          const { id, title, live_state, created_at, updated_at } = summary(conversation);
+          const isOver = !['working', 'waiting'].includes(live_state);
+          return {
+            id: `delegation-${id}`,
+            parent_agent_id: conversation.handed_on_by,
+            delegate_name: conversation.helper ?? doer.name,
+            goal: title,
+            status: states[live_state] ?? 'cancelled',
+            created_at,
+            finished_at: isOver ? updated_at : undefined,
+          };
+        });
+      return { body: { delegations } };
+    },
     'GET /api/agents/delegations/live': (call) => {
       const since = timeIn(-(Number(call.query.get('hours')) || 24));
       const delegations = businesses

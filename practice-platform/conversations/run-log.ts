@@ -9,6 +9,7 @@ const LAST_OF_A_STREAM = new Set([
   'run_failed',
   'run_cancelled',
   'run_pending',
+  'run_blocked',
   'awaiting_approval',
   'awaiting_user_input',
 ]);
@@ -50,6 +51,12 @@ export function openRunLog(runId: string) {
           at: asText(created_at),
           metadata: Object(metadata),
         })),
+    /** What happened after the event `afterId`, newest first, without the pieces of speech. */
+    newest(afterId: string, limit: number) {
+      const next = events.findLastIndex((event) => event.id === afterId) + 1;
+      const told = events.slice(next).filter(({ event_type }) => event_type !== 'assistant_stream_delta');
+      return told.slice(-limit).reverse();
+    },
     isAllRead: () => furthestRead === events.length,
 
     /** What happened after the event `afterId`, then what happens, until the run pauses or ends or the time is over. */

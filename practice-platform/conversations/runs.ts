@@ -2,16 +2,26 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ChangeSummary, NextStep } from '../../app/src/shared/records/chat.ts';
-import type { Made, Move, Need, OwnersComputer, Plan, Script, Speech } from '../agents/script.ts';
+import type { Made, Move, Need, OwnersComputer, Plan, Script, Speech, TeamWork } from '../agents/script.ts';
 import { timeNow } from '../server/routes.ts';
 import type { Raised } from '../waiting/needs.ts';
 import { openRunLog } from './run-log.ts';
 
 export type RunEnd = 'run_completed' | 'run_failed' | 'run_cancelled';
+
+/** A piece of work that waits for its colleague to begin. */
+export interface HandedOut {
+  id: string;
+  agentId: string;
+  name: string;
+  /** Resolves with what came of it. */
+  begin(): { runId: string; done: Promise<{ failed: boolean; result: string }> };
+}
 export type Run = ReturnType<typeof startRun>;
 
 /** A run takes a moment to stop, as a real one does. */
 const STOPPING_MS = 300;
+const BETWEEN_COLLEAGUES_MS = 400;
 
 interface Work {
   id: string;
@@ -26,6 +36,7 @@ interface Work {
   made: (artifact: Made) => void;
   planned: (plan: Plan) => void;
   handOn: (goal: string, work: Script) => void;
+  handOut: (piece: TeamWork) => HandedOut;
   aftermath: {
     /** Answers the id of the reply that it closes. */
     close(step: NextStep, afterMs?: number): string | undefined;
@@ -55,6 +66,7 @@ export function startRun({
   made,
   planned,
   handOn,
+  handOut,
   raise,
   aftermath,
   ended,
@@ -66,6 +78,7 @@ export function startRun({
   let status: 'running' | 'pending' | 'completed' | 'failed' | 'cancelled' = 'running';
   let speech: { text: string; pieces: number; passing: boolean; metadata?: Speech['metadata'] } | undefined;
   let openStep: Step | undefined;
+  let hasTeamAtWork = false;
 
   async function work() {
     for await (const move of script({ agentId, message, platform, pause, computer: { ...computer, ask } })) {
@@ -87,6 +100,8 @@ export function startRun({
     else if ('made' in move) made(move.made);
     else if ('plan' in move) showPlan(move.plan);
     else if ('handOn' in move) handOn(move.handOn, move.work);
+    else if ('team' in move) await waitForTeam(move.team);
+    else if ('blocked' in move) end('run_blocked', move.blocked);
     else if ('pauseFor' in move) await stayPending(move.pauseFor);
     else if ('followUp' in move) end('run_completed', '', move.followUp);
     else if ('failure' in move) end('run_failed', move.failure);
@@ -199,6 +214,40 @@ export function startRun({
     status = 'running';
   }
 
+  async function waitForTeam(team: TeamWork[]) {
+    endStep();
+    endSpeech({ isNote: true });
+    log.tell('delegation_planned');
+    const handed = team.map((piece) => ({ ...piece, ...handOut(piece) }));
+    const tell = (type: string, { id, agentId: doer, name }: HandedOut, message: string, more = {}) =>
+      log.tell(type, message, {
+        delegation_id: id,
+        execution_agent_id: doer,
+        specialist_role: name,
+        ...more,
+      });
+    for (const piece of handed) tell('delegation_queued', piece, piece.goal);
+    hasTeamAtWork = true;
+    status = 'pending';
+    log.tell('run_pending');
+    const work = [];
+    for (const piece of handed) {
+      await pause(BETWEEN_COLLEAGUES_MS);
+      const { runId, done } = piece.begin();
+      tell('delegation_started', piece, piece.goal, { child_run_id: runId });
+      work.push(
+        done.then(({ failed, result }) =>
+          tell(failed ? 'delegation_error' : 'delegation_completed', piece, result),
+        ),
+      );
+    }
+    await Promise.all(work);
+    stopped.signal.throwIfAborted();
+    hasTeamAtWork = false;
+    status = 'running';
+    log.tell('delegation_batch_review_queued');
+  }
+
   async function cutNetwork(ms: number) {
     const patience = Date.now() + 5000; // nobody may be following
     while (!log.isAllRead() && Date.now() < patience) await pause(50);
@@ -206,9 +255,9 @@ export function startRun({
     goAway(ms);
   }
 
-  function end(type: RunEnd | NonNullable<Raised['awaits']>, words = '', followUp?: Script) {
+  function end(type: RunEnd | 'run_blocked' | NonNullable<Raised['awaits']>, words = '', followUp?: Script) {
     if (status !== 'running' && status !== 'pending') return;
-    status = type === 'run_cancelled' ? 'cancelled' : type === 'run_failed' ? 'failed' : 'completed';
+    status = type === 'run_cancelled' ? 'cancelled' : /failed|blocked/.test(type) ? 'failed' : 'completed';
     stopped.abort();
     endStep();
     endSpeech();
@@ -229,6 +278,9 @@ export function startRun({
     created_at: timeNow(),
     status: () => status,
     follow: log.follow,
+    events: log.newest,
+    /** It waits for colleagues, not for the owner. */
+    hasTeamAtWork: () => hasTeamAtWork,
     work: log.work,
     end: (type: RunEnd) => end(type),
     /** False when it is too late for a note. */

@@ -3,6 +3,7 @@ import type { Accounts } from '../accounts/accounts.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import { limitOf, type Call, type Routes } from '../server/routes.ts';
 import type { Server } from '../server/server.ts';
+import { portrait } from './portraits.ts';
 import { sampleFile } from './sample-files.ts';
 
 export function privateMedia(
@@ -18,6 +19,10 @@ export function privateMedia(
   };
 
   return {
+    'GET /api/uploads/agent-avatars/{name}': (call) => {
+      accountOf(call);
+      return { headers: { 'content-type': 'image/png' }, body: portrait(call.ids.name ?? '') };
+    },
     'GET /api/uploads/{name*}': privateFile,
     'GET /api/agent-media/{name*}': privateFile,
     'GET /api/agents/files/{name*}': privateFile,

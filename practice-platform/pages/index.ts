@@ -119,7 +119,6 @@ export function pageRoutes({ accountOf, nameOf }: Accounts): Routes {
     },
     'GET /apps/{app}/editor': signedIn('App editor'),
     'GET /credit-usage': signedIn('Credit usage'),
-    'GET /agents-live': signedIn('The team at work'),
     'GET /avatar/{avatar}': ({ headers }) =>
       raw(`<title>Avatar</title>${devices}
         <a href="${pagePath('devices')}">Another page</a> <a href="https://mill.example/" target="_blank">The mill</a>

@@ -8,6 +8,7 @@ import { badfiles, files } from './files.ts';
 import { links } from './links.ts';
 import { job, tool } from './local-ai.ts';
 import { delegate } from './delegate.ts';
+import { blocked, team } from './team.ts';
 import { backlog, long, slow } from './long-replies.ts';
 import { cut, deadline, fail, strange } from './trouble.ts';
 import { chapters, later, thinks } from './turns.ts';
@@ -15,7 +16,7 @@ import { video } from './video.ts';
 import { print, work } from './work-in-folder.ts';
 import { followup, pause, plan, steps } from './work.ts';
 
-/** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `browse`, `computer`, `work`, `chapters`, `later`, `cut`, `deadline`, `delegate` and `pause`. */
+/** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `browse`, `computer`, `work`, `chapters`, `later`, `cut`, `deadline`, `delegate`, `team` and `pause`. */
 const scenes = new Map<string, (amount?: number) => Script>(
   Object.entries({
     question,
@@ -31,6 +32,8 @@ const scenes = new Map<string, (amount?: number) => Script>(
     badfiles,
     plan,
     delegate,
+    team,
+    blocked,
     chapters,
     later,
     browse,

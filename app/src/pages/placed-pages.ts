@@ -8,6 +8,7 @@ import type { PageRect } from '../shared/page-rect.ts';
 import { canvasChannels, type PlacedBounds } from '../shared/records/team.ts';
 import type { ShellView, ShellWindow, Stop } from '../shell/index.ts';
 import { viewPlace } from './native-bounds.ts';
+import { visibilityTeller } from './page-visibility.ts';
 import { partitions } from './partitions.ts';
 import { requireSession } from './session-cookie.ts';
 import { openInBrowser, surroundings } from './surroundings.ts';
@@ -19,6 +20,8 @@ interface Canvas {
   /** Holds the language that the owner had when it was made. */
   readonly url: string;
   readonly stops: Stop[];
+  /** The page rests while nobody can see it. */
+  readonly tellVisibility: () => void;
   /** Missing until it is first shown, and again after a failure. */
   loaded?: Promise<void>;
 }
@@ -36,6 +39,7 @@ export async function showPlacedPage(name: string, rect?: PageRect): Promise<tru
   latest = rect ?? latest;
   canvas ??= makeCanvas();
   canvas.view.show(placeOf(canvas));
+  canvas.tellVisibility();
   await (canvas.loaded ??= load(canvas)).catch((failure: unknown) => {
     if (turn !== ownTurn) return;
     resetPlacedPages(); // a view that failed may tell of it once more, into the next try
@@ -52,6 +56,7 @@ export function movePlacedPage(rect?: PageRect) {
 export function hidePlacedPage() {
   turn++;
   canvas?.view.hide();
+  canvas?.tellVisibility();
 }
 
 /** The next show makes the page anew. */
@@ -111,12 +116,17 @@ function makeCanvas(): Canvas {
   keepToCanvas(view);
 
   const askForPlace = () => tellWindow('embed:replace');
+  const isSeen = () => view.place !== null && (host.isVisible() || host.isMinimised());
+  const tellVisibility = visibilityTeller(view, isSeen);
   const mayRepair = allowance(3, 60_000);
   const made: Canvas = {
     host,
     view,
     url: teamOrigin + canvasPath + canvasQuery({ embed: 'desktop' }),
+    tellVisibility,
     stops: [
+      host.on('hidden', tellVisibility),
+      host.on('shown', tellVisibility),
       host.on('placed', askForPlace),
       host.on('shown', askForPlace),
       host.on('closed', resetPlacedPages),

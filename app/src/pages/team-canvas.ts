@@ -2,6 +2,8 @@
 // show private files from there too. The shell lets only requests in that carry this launch's secret.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { serveFiles } from '../foundation/serve-files.ts';
 import { apiBase } from '../platform/address.ts';
 import { businessSelection, canvasHeaders } from '../platform/business-scope.ts';
 import { request } from '../platform/request.ts';
@@ -31,15 +33,20 @@ const KEPT_BACK = [
 /** The browser would keep an answer on disk, past a change of business and past the sign-out. */
 const neverStored = { 'cache-control': 'no-store' };
 
+/** The page's script, style, fonts and words, and no way out of their folder. */
+const pageParts = /^\/agents-live\/[\w-][\w.-]*\.(js|css|woff2)$/;
+
 let hasPage = false;
 
 export const hasTeamCanvas = () => hasPage;
 
 export function serveTeamCanvas(pageFile: string) {
   hasPage = existsSync(pageFile);
+  const files = serveFiles(dirname(pageFile));
   shell.partition(partitions.team).serve(teamOrigin, (asked) => {
     const { pathname } = new URL(asked.url);
     if (pathname === canvasPath || pathname === `${canvasPath}/`) return canvasPage(pageFile);
+    if (pageParts.test(pathname)) return files(new Request(teamOrigin + pathname.slice(canvasPath.length)));
     if (!checkedPath(pathname)?.startsWith('/api/')) return notFound();
     return forward(asked).catch(() => Response.json({ detail: 'network' }, { status: 502 }));
   });

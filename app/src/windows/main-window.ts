@@ -1,11 +1,11 @@
 // The main window: made once, hidden by its close button, gone only when the app quits.
 import { allowance } from '../foundation/allowance.ts';
 import { windowMessages } from '../foundation/event-hub.ts';
+import { tellVisibility } from '../pages/page-visibility.ts';
 import { tm } from '../settings/main-words.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
 import { shell, type ShellWindow } from '../shell/index.ts';
 import { keepToOwnPages } from './own-pages.ts';
-import { tellVisibility } from './page-visibility.ts';
 import { followTextSize } from './text-size.ts';
 
 let main: ShellWindow | undefined;

@@ -1,0 +1,76 @@
+// The page's head: whether the team is live, how many are at work, light or dark, and the way back.
+import { $ } from '../../shared/element.ts';
+import { fill, h } from '../../shared/h.ts';
+import { storeChoice } from '../../shared/stored-choices.ts';
+import { connectionChanged } from '../live-model/board.ts';
+import { DEMO, desktop, THEME_KEY } from '../page/environment.ts';
+import { ico } from '../page/icons.ts';
+import { LOGO } from '../page/logo.ts';
+import { applyTheme, readTheme, shownTheme } from '../page/theme.ts';
+import { RTL } from '../words/language.ts';
+import { t } from '../words/words.ts';
+
+const themeBtn = h('button.ghost.tiny-btn', { type: 'button', onclick: switchTheme });
+
+export function buildHeader({ replay }: { replay(): void }) {
+  document.title = t('docTitle');
+  $<HTMLLinkElement>('fav').href = LOGO;
+  const label = h('span.lt', t('live'));
+  const live = h('span.live', { role: 'status' }, h('span.dot'), label);
+  connectionChanged.add((isLive) => {
+    const words = t(isLive ? 'live' : 'reconnecting');
+    if (label.textContent === words) return;
+    label.textContent = words;
+    live.classList.toggle('bad', !isLive);
+  });
+  fill(
+    $('hdr'),
+    h('img.logo', { src: LOGO, alt: 'Zevovozo', width: 26, height: 26 }),
+    h('h1', t('title')),
+    live,
+    DEMO &&
+      h(
+        'span.badge',
+        t('demo'),
+        h(
+          'button.ghost.tiny-btn',
+          { type: 'button', title: t('replay'), onclick: replay },
+          ico('replay'),
+          t('replay'),
+        ),
+      ),
+    h('.totals', { id: 'totals' }),
+    h('span.spacer'),
+    themeBtn,
+    !desktop &&
+      h(
+        'a.back',
+        { href: '/agents', 'aria-label': t('back') },
+        ico(RTL ? 'arrowR' : 'arrowL'),
+        h('span.long', t('back')),
+        h('span.short', t('backShort')),
+      ),
+  );
+  paintThemeBtn();
+  // another screen of the site may have switched it
+  const follow = () => readTheme() !== shownTheme() && show(readTheme());
+  addEventListener('storage', ({ key }) => (key === THEME_KEY || key === null) && follow());
+  addEventListener('focus', follow);
+}
+
+function switchTheme() {
+  const next = shownTheme() === 'dark' ? 'light' : 'dark';
+  storeChoice(THEME_KEY, next);
+  show(next);
+}
+
+function show(theme: 'light' | 'dark') {
+  applyTheme(theme);
+  paintThemeBtn();
+}
+
+function paintThemeBtn() {
+  const isLight = shownTheme() === 'light';
+  fill(themeBtn, ico(isLight ? 'moon' : 'sun'));
+  themeBtn.title = themeBtn.ariaLabel = t(isLight ? 'themeToDark' : 'themeToLight');
+}

@@ -1,0 +1,39 @@
+// The keys of the whole page, for what no open box has taken.
+import { isComposing } from '../../shared/keys.ts';
+import { closeTopLayer, isLayerOpen, keysAreHeld } from './layers.ts';
+import { focusSearch, hasShortcutKey } from './toolbar.ts';
+import { zoomBy } from './zoom.ts';
+
+interface Acts {
+  togglePalette(): void;
+  /** A letter typed at nothing begins a command. */
+  typed(letter: string): void;
+}
+
+const zooms: Record<string, 1 | -1 | 0> = { '+': 1, '=': 1, '-': -1, _: -1, '0': 0 };
+
+const isTyping = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.matches('input, textarea, select') || target.isContentEditable);
+
+export function bindKeys({ togglePalette, typed }: Acts) {
+  document.addEventListener('keydown', (event) => {
+    const { key, code, altKey, shiftKey, ctrlKey, metaKey, target } = event;
+    const isPaletteKey = code === 'KeyK' || key.toLowerCase() === 'k';
+    if (isPaletteKey && hasShortcutKey(event) && !altKey && !shiftKey) {
+      event.preventDefault();
+      if (!isLayerOpen('agent-settings') && !isLayerOpen('waiting')) togglePalette();
+      return;
+    }
+    if (key === 'Escape') {
+      if (!isComposing(event) && closeTopLayer()) event.preventDefault();
+      return;
+    }
+    if (isTyping(target) || ctrlKey || metaKey || altKey || keysAreHeld() || isComposing(event)) return;
+    const direction = zooms[key];
+    if (key === '/') focusSearch();
+    else if (direction !== undefined) zoomBy(direction);
+    else if (/^\p{L}$/u.test(key)) typed(key);
+    else return;
+    event.preventDefault();
+  });
+}

@@ -1,0 +1,40 @@
+// What lies open over the page, and which of it Escape closes first: one thing at a time.
+
+/** The first that is open takes the key. */
+const ORDER = [
+  'linking',
+  'menu',
+  'task-picker',
+  'waiting',
+  'agent-settings',
+  'group',
+  'viewer',
+  'palette',
+  'new-agent',
+  'whatsapp',
+  'conversation-list',
+  'command-box',
+  'conversation',
+] as const;
+export type LayerName = (typeof ORDER)[number];
+
+export interface Layer {
+  isOpen(): boolean;
+  /** May do nothing while it is busy; the key is taken all the same. */
+  close(): void;
+  /** While it is open, keys that nobody else takes do nothing. */
+  holdsKeys?: boolean;
+}
+
+const layers = new Map<LayerName, Layer>();
+
+export const joinLayers = (name: LayerName, layer: Layer) => void layers.set(name, layer);
+export const isLayerOpen = (name: LayerName) => layers.get(name)?.isOpen() ?? false;
+export const keysAreHeld = () => [...layers.values()].some((layer) => layer.holdsKeys && layer.isOpen());
+
+/** False when nothing is open. */
+export function closeTopLayer(): boolean {
+  const top = ORDER.map((name) => layers.get(name)).find((layer) => layer?.isOpen());
+  top?.close();
+  return top !== undefined;
+}

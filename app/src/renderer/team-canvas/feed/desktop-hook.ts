@@ -1,0 +1,89 @@
+// Inside the app: the window's dock shows the feed, a press there opens the agent in the app's chat, and the board keeps
+// fitting as the app changes its size.
+import type { TeamFeed, TeamFeedItem, TeamFeedPerson, QvDesktop } from '../../../shared/records/team.ts';
+import { S } from '../live-model/store.ts';
+import { clip, str } from '../page/text.ts';
+import { relTime } from '../words/relative-time.ts';
+import { t, tKey } from '../words/words.ts';
+import { feedItems, type FeedItem } from './feed-items.ts';
+import { feedName } from './people.ts';
+
+const FEED_MS = 1200;
+const SIZE_MS = 300;
+const MOST = 40;
+
+interface Acts {
+  /** Shows where an agent stands, and opens it. */
+  open(agentId: string): void;
+  fit(): void;
+  /** When the owner last moved or scaled the view. */
+  lastUserMove(): number;
+}
+
+export function desktopCanvas(desktop: QvDesktop, { open, fit, lastUserMove }: Acts) {
+  document.body.classList.add('qv-desktop');
+  let told = '';
+  let size = '';
+  let fittedAt = 0;
+
+  function tellFeed() {
+    if (!S.ready || document.hidden) return;
+    const feed = teamFeed();
+    const text = JSON.stringify(feed);
+    if (text === told) return;
+    told = text;
+    desktop.feed(feed);
+  }
+
+  function followSize() {
+    const now = `${innerWidth} ${innerHeight}`;
+    if (!S.ready || document.hidden || !innerWidth || now === size) return;
+    const isFirst = size === '';
+    size = now;
+    if (!isFirst && lastUserMove() > fittedAt) return;
+    fit();
+    fittedAt = Date.now();
+  }
+
+  setInterval(tellFeed, FEED_MS);
+  setInterval(followSize, SIZE_MS);
+  desktop.onFeedOpen((key) => {
+    const item = feedItems().find((one) => one.key === key);
+    const id = item && agentOfItem(item);
+    if (id) open(id);
+  });
+}
+
+/** Whom a line leads to; empty for nobody. */
+export const agentOfItem = ({ from, to }: FeedItem) => to || (from === 'owner' ? '' : from);
+
+export const teamFeed = (): TeamFeed => ({
+  title: t('feedTitle'),
+  empty: t('feedEmpty'),
+  items: feedItems().slice(0, MOST).map(feedItem),
+});
+
+const feedItem = ({ key, st, at, from, to, toName, text }: FeedItem): TeamFeedItem => ({
+  key,
+  st,
+  stLabel: tKey(`st_${st}`),
+  at,
+  when: relTime(at),
+  from: person(from),
+  to: to ? person(to) : toName ? { id: '', name: toName } : null,
+  text: clip(text, 170),
+});
+
+function person(id: string): TeamFeedPerson | null {
+  if (id === 'owner') return { id, name: feedName(id) };
+  const agent = S.byId.get(id);
+  if (!agent) return null;
+  const { avatar_url, avatar_updated_at } = agent.meta;
+  return {
+    id,
+    name: feedName(id),
+    full: agent.name,
+    avatar_url: str(avatar_url),
+    avatar_updated_at: str(avatar_updated_at),
+  };
+}

@@ -1,0 +1,134 @@
+// What is happening now, newest first: the owner's commands, the work that agents hand on, and their notable steps.
+import { serverMs } from '../../shared/platform-time.ts';
+import { matchMate } from '../missions/delegations.ts';
+import { forAgent } from '../live-model/agent-words.ts';
+import { eventLabel } from '../live-model/event-lines.ts';
+import { FINAL_DEL, type Mission } from '../live-model/mission-records.ts';
+import { mapDelStatus } from '../live-model/status-names.ts';
+import { S } from '../live-model/store.ts';
+import { normName } from '../page/text.ts';
+import { sayText } from '../writing/outgoing.ts';
+
+export interface FeedItem {
+  /** Another one once its state changes. */
+  key: string;
+  /** Of a command. */
+  mission?: Mission;
+  at: number;
+  /** "owner" or an agent's id. */
+  from: string;
+  /** Empty when nobody receives anything, or somebody who is none of the agents. */
+  to: string;
+  toName: string;
+  text: string;
+  st: 'live' | 'done' | 'fail' | 'wait';
+}
+
+const MOST = 60;
+
+const FEED_EV: Record<string, FeedItem['st']> = {
+  tool_started: 'live',
+  tool_error: 'fail',
+  run_completed: 'done',
+  run_failed: 'fail',
+  run_error: 'fail',
+  run_blocked: 'fail',
+  awaiting_approval: 'wait',
+  awaiting_user_input: 'wait',
+};
+
+const missionStates: Record<string, FeedItem['st']> = {
+  running: 'live',
+  stale: 'live',
+  completed: 'done',
+  failed: 'fail',
+  blocked: 'fail',
+  cancelled: 'fail',
+};
+
+const delegationStates: Record<string, FeedItem['st']> = {
+  queued: 'wait',
+  input: 'wait',
+  running: 'live',
+  done: 'done',
+};
+
+export function feedItems(): FeedItem[] {
+  const all = [...commands(), ...storedHandOffs(), ...freshHandOffs(), ...steps()];
+  return all.sort((one, other) => other.at - one.at).slice(0, MOST);
+}
+
+const commands = () =>
+  [...S.missions.values()].map((mission): FeedItem => {
+    const { id, texts, result, agentId, at } = mission;
+    const state = result?.state ?? 'running';
+    return {
+      key: `m:${id}:${texts.length}:${state}`,
+      mission,
+      at,
+      from: 'owner',
+      to: agentId,
+      toName: '',
+      text: sayText(texts.at(-1) ?? ''),
+      st: missionStates[state] ?? 'wait',
+    };
+  });
+
+const storedHandOffs = () =>
+  S.dels.flatMap(({ id, parentId, name, goal, status, created, finished }): FeedItem[] => {
+    const parent = S.byId.get(parentId);
+    if (!parent || S.hidden.has(parentId)) return [];
+    const state = mapDelStatus(status);
+    const isItself = normName(name) === normName(parent.name);
+    const to = isItself ? '' : matchMate(parentId, name);
+    return [
+      {
+        key: `d:${id}:${state}`,
+        at: finished || created,
+        from: parentId,
+        to,
+        toName: to || isItself ? '' : name,
+        text: goal,
+        st: delegationStates[state] ?? 'fail',
+      },
+    ];
+  });
+
+/** Those that the platform's list doesn't hold yet. */
+const freshHandOffs = () =>
+  [...S.missions.values()]
+    .flatMap(({ dels }) => [...dels.values()])
+    .filter(({ id, materialized }) => materialized && !S.dels.some((row) => row.id === id))
+    .map(({ id, status, parentId, targetId, name, goal, doneAt, t }): FeedItem => {
+      const st = FINAL_DEL.has(status)
+        ? status === 'done'
+          ? 'done'
+          : 'fail'
+        : status === 'queued'
+          ? 'wait'
+          : 'live';
+      const toName = targetId ? '' : name;
+      return { key: `l:${id}:${st}`, at: doneAt || t, from: parentId, to: targetId, toName, text: goal, st };
+    });
+
+const steps = () =>
+  S.vis.flatMap((agent) =>
+    (S.ops.get(agent.id)?.events ?? []).slice(0, 5).flatMap((event): FeedItem[] => {
+      const { id, event_type, created_at } = event;
+      const st = FEED_EV[event_type];
+      const line = st && eventLabel(event);
+      if (!line) return [];
+      const key = `e:${id || agent.id + event_type + created_at}`;
+      return [
+        {
+          key,
+          at: serverMs(created_at),
+          from: agent.id,
+          to: '',
+          toName: '',
+          text: forAgent(agent, line),
+          st,
+        },
+      ];
+    }),
+  );

@@ -1,0 +1,17 @@
+import { h } from '../../shared/h.ts';
+import { avatarEl } from '../card-parts/faces.ts';
+import { roleOf } from '../live-model/agent-words.ts';
+import { S } from '../live-model/store.ts';
+import { ico } from '../page/icons.ts';
+import { shortName } from '../page/text.ts';
+import { t } from '../words/words.ts';
+
+/** Who stands at one end of a line. */
+export function feedName(id: string): string {
+  if (id === 'owner') return t('you');
+  const agent = S.byId.get(id);
+  return agent ? roleOf(agent) || shortName(agent.name) : '';
+}
+
+export const feedFace = (id: string) =>
+  id === 'owner' ? h('span.av.me', ico('person')) : avatarEl(S.byId.get(id));

@@ -1,0 +1,83 @@
+// How an agent is called and spoken of.
+import { normName, shortName, str } from '../page/text.ts';
+import { LANG, RTL } from '../words/language.ts';
+import { t } from '../words/words.ts';
+import type { Agent } from './records.ts';
+import { isManager } from './store.ts';
+
+type Pair = readonly [english: string, hebrew: string];
+
+/** The platform's own names of roles. Any other is shown as it was typed. */
+const roles: Record<string, Pair> = {
+  manager: ['Team lead', 'מנהל הצוות'],
+  sales: ['Sales', 'מכירות'],
+  support: ['Customer care', 'שירות לקוחות'],
+  marketing: ['Marketing', 'שיווק'],
+  finance: ['Finance', 'כספים'],
+  operations: ['Operations', 'תפעול'],
+  research: ['Research', 'מחקר'],
+  general: ['Specialist', 'כללי'],
+};
+
+/** Empty when it would only repeat the name. */
+export function roleOf({ role, name }: Agent): string {
+  if (!role || normName(role) === normName(name)) return '';
+  const known = roles[normName(role)];
+  return known ? known[LANG === 'he' ? 1 : 0] : role;
+}
+
+/** The department that the manager has set. A template's English word isn't shown on a page that runs from the right. */
+export function deptLabel({ meta }: Agent): string {
+  const first = Array.isArray(meta.department_ids) ? str(meta.department_ids[0]) : '';
+  const isForeign = RTL && !/[^\0-\x7f]/.test(first);
+  return first && !isForeign ? first : str(meta.department);
+}
+
+/** An agent in the middle of a sentence. */
+export const sayName = (agent: Agent) =>
+  isManager(agent) ? t('mgr') : roleOf(agent) || shortName(agent.name);
+
+/** Hebrew lines are written in the masculine; these are the others, letter for letter. */
+const HE_F: Record<string, string> = {
+  'עובד עכשיו': 'עובדת עכשיו',
+  'ממתין לצוות': 'ממתינה לצוות',
+  'דורש טיפול': 'דורשת טיפול',
+  נכשל: 'נכשלה',
+  נחסם: 'נחסמה',
+  זמין: 'זמינה',
+  כבוי: 'כבויה',
+  הושלם: 'סיימה',
+  'קיבל את המשימה': 'קיבלה את המשימה',
+  'התחיל לעבוד': 'התחילה לעבוד',
+  'קורא את הבקשה': 'קוראת את הבקשה',
+  'בוחר את הצעד הבא': 'בוחרת את הצעד הבא',
+  'משתמש בכלים': 'משתמשת בכלים',
+  'קורא את התוצאות': 'קוראת את התוצאות',
+  'מחלק את העבודה': 'מחלקת את העבודה',
+  'עובר על התוצאות של הצוות': 'עוברת על התוצאות של הצוות',
+  'מסכם את התוצאות': 'מסכמת את התוצאות',
+  'כותב את התשובה': 'כותבת את התשובה',
+  'בודק את התוצאה': 'בודקת את התוצאה',
+  סיים: 'סיימה',
+  'נעצר בשגיאה': 'נעצרה בשגיאה',
+  'לא הצליח לסיים': 'לא הצליחה לסיים',
+  עובד: 'עובדת',
+  'עובד עכשיו על משימה אחרת.': 'עובדת עכשיו על משימה אחרת.',
+  'מסר תוצאה': 'מסרה תוצאה',
+  'כותב תשובה': 'כותבת תשובה',
+  'שולח את המשימה': 'שולחת את המשימה',
+};
+
+const HE_F_PREFIX: Pair[] = [
+  ['מעביר משימה אל ', 'מעבירה משימה אל '],
+  ['מסר: ', 'מסרה: '],
+  ['מנהל ', 'מנהלת '],
+];
+
+/** A line about an agent, in the feminine when the agent is. */
+export function forAgent(agent: Agent | undefined, text: string): string {
+  if (LANG !== 'he' || agent?.meta.gender !== 'f') return text;
+  if (Object.hasOwn(HE_F, text)) return HE_F[text]!;
+  const [written, feminine] = HE_F_PREFIX.find(([start]) => text.startsWith(start)) ?? ['', ''];
+  return feminine + text.slice(written.length);
+}

@@ -1,0 +1,129 @@
+// What the model knows of agents and their work, and the readers that make it of the platform's answers.
+import { serverMs } from '../../shared/platform-time.ts';
+import { str } from '../page/text.ts';
+
+export interface Agent {
+  id: string;
+  name: string;
+  role: string;
+  description: string;
+  /** "active", "paused", "archived" or what else the platform says. */
+  status: string;
+  /** The id of the agent it reports to; empty for none. */
+  manager: string;
+  meta: Record<string, unknown>;
+}
+
+/** A step of a run, as the platform tells it. */
+export interface RunEvent {
+  id: string;
+  event_type: string;
+  title: string;
+  message: string;
+  created_at: string;
+  metadata: Record<string, unknown>;
+}
+
+export interface OpsRun {
+  id: string;
+  status: string;
+  actor_type: string;
+  channel: string;
+  conversation_id: string;
+  created_at: string;
+  updated_at: string;
+}
+
+/** What the platform says that an agent is doing. */
+export interface OpsRecord {
+  activity_state: string;
+  working_now_count: number;
+  errors: number;
+  pending_approvals: number;
+  ongoing_count: number;
+  open_count: number;
+  needs_attention_count: number;
+  last_error: string;
+  /** Newest first. */
+  events: RunEvent[];
+  runs: OpsRun[];
+  tasks: Record<string, unknown>[];
+  delegations: Record<string, unknown>[];
+}
+
+/** Work that one agent has handed to another. */
+export interface Delegation {
+  id: string;
+  parentId: string;
+  /** Of the agent that does it. */
+  name: string;
+  goal: string;
+  status: string;
+  error: string;
+  created: number;
+  finished: number;
+  /** Made up by the demo. */
+  synthetic?: boolean;
+}
+
+export type Fields = Record<string, unknown>;
+
+export const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
+
+/** The list itself, or the member of a record that holds it. */
+export function listIn(data: unknown, member: string): Fields[] {
+  const list = Array.isArray(data) ? data : fieldsOf(data)[member];
+  return Array.isArray(list) ? list.map(fieldsOf) : [];
+}
+
+const count = (value: unknown) => Math.max(0, Number(value) || 0);
+
+export function readEvent(row: Fields): RunEvent {
+  return {
+    id: str(row.id),
+    event_type: str(row.event_type),
+    title: str(row.title),
+    message: str(row.message),
+    created_at: str(row.created_at),
+    metadata: fieldsOf(row.metadata),
+  };
+}
+
+export const readEvents = (answer: unknown) => listIn(answer, 'events').map(readEvent);
+
+export function readOps(row: Fields): OpsRecord {
+  return {
+    activity_state: str(row.activity_state).toLowerCase(),
+    working_now_count: count(row.working_now_count),
+    errors: count(row.errors),
+    pending_approvals: count(row.pending_approvals),
+    ongoing_count: count(row.ongoing_count),
+    open_count: count(row.open_count),
+    needs_attention_count: count(row.needs_attention_count),
+    last_error: str(row.last_error),
+    events: readEvents(row),
+    runs: listIn(row, 'runs').map((run) => ({
+      id: str(run.id),
+      status: str(run.status).toLowerCase(),
+      actor_type: str(run.actor_type),
+      channel: str(run.channel),
+      conversation_id: str(run.conversation_id),
+      created_at: str(run.created_at),
+      updated_at: str(run.updated_at),
+    })),
+    tasks: listIn(row, 'tasks'),
+    delegations: listIn(row, 'delegations'),
+  };
+}
+
+export const readDelegation = (row: Fields): Delegation => ({
+  id: str(row.id),
+  parentId: str(row.parent_agent_id),
+  name: str(row.delegate_name),
+  goal: str(row.goal),
+  status: str(row.status).toLowerCase(),
+  error: str(row.error),
+  created: serverMs(row.created_at as string),
+  finished: serverMs(row.finished_at as string),
+});

@@ -1,0 +1,51 @@
+// What each node is doing: the platform's word for it, under what this page knows better.
+import { edgesChanged, paintKey } from './board.ts';
+import type { Agent } from './records.ts';
+import type { Status } from './status-names.ts';
+import { agentOfKey, isOff, S, type NodeKey, type Overlay } from './store.ts';
+import { waitItems } from './wait-items.ts';
+
+/** By what the platform says alone. */
+export function opsStatus(agent: Agent | undefined): Status {
+  if (!agent) return 'idle';
+  if (isOff(agent) || agent.meta.admin_disabled) return 'off';
+  const ops = S.ops.get(agent.id);
+  if (!ops) return 'idle';
+  const state = ops.activity_state;
+  if (ops.working_now_count || ['working_now', 'working', 'running'].includes(state)) return 'working';
+  if (ops.errors || state === 'error') return 'error';
+  if (ops.pending_approvals || waitItems(agent.id).length) return 'attention';
+  return ops.ongoing_count || state === 'ongoing' ? 'ongoing' : 'idle';
+}
+
+const isOver = ({ until }: Overlay, now = Date.now()) => Boolean(until && until <= now);
+
+/** What counts for a node now: this page's own word, else what it saw of work begun elsewhere. */
+export function liveOf(key: NodeKey): Overlay | undefined {
+  const own = S.live.get(key);
+  return own && !isOver(own) ? own : S.passiveLive.get(key);
+}
+
+export function statusOf(key: NodeKey): Status {
+  const told = liveOf(key)?.status;
+  if (told) return told;
+  if (key.startsWith('a:')) return opsStatus(agentOfKey(key));
+  const sub = S.ephByKey.get(key);
+  return sub ? (sub.status === 'running' ? 'working' : sub.status) : 'idle';
+}
+
+/** A status without an end stays until it is replaced. */
+export function setLive(key: NodeKey, patch: Overlay) {
+  const own = S.live.get(key);
+  const before = own && !isOver(own) ? own : {};
+  S.live.set(key, { ...before, ...(patch.status && { until: 0 }), ...patch });
+  paintKey(key);
+  edgesChanged.tell();
+}
+
+/** True when something was over. */
+export function dropOverlays(now = Date.now()): boolean {
+  const over = [...S.live].filter(([, overlay]) => isOver(overlay, now));
+  for (const [key] of over) S.live.delete(key);
+  return over.length > 0;
+}

@@ -1,0 +1,78 @@
+// What of an agent's work waits for the owner, read from what the platform says of it.
+import { serverMs } from '../../shared/platform-time.ts';
+import { clip, str } from '../page/text.ts';
+import { fieldsOf, type Fields } from './records.ts';
+import { S } from './store.ts';
+
+export interface WaitItem {
+  kind: 'ask' | 'credits' | 'stop';
+  key: string;
+  taskId: string;
+  /** Empty when no conversation is behind it. */
+  convId: string;
+  at: number;
+  words: string;
+}
+
+/** Work that stopped longer ago is left alone. */
+const WAIT_STOP_MS = 3 * 24 * 3600_000;
+
+/** Only the owner's own requests: a review or a piece of handed-on work that stopped is the platform's matter. */
+const ownRequest = /^\s*chat run\s*:/i;
+const marker = /^\s*(chat run|continue)\s*:\s*/i;
+const stops = ['error', 'blocked', 'stale_execution'];
+
+/** Newest first. */
+export function waitItems(agentId: string, now = Date.now()): WaitItem[] {
+  const ops = S.ops.get(agentId);
+  if (!ops) return [];
+  const items = [
+    ...ops.tasks.flatMap((task) => ofTask(task, now)),
+    ...ops.delegations.flatMap(ofDelegation),
+    ...ops.runs
+      .filter(({ status }) => status === 'awaiting_user_input')
+      .map((run): WaitItem => {
+        const at = serverMs(run.updated_at || run.created_at);
+        return { kind: 'ask', key: `r:${run.id}`, taskId: '', convId: run.conversation_id, at, words: '' };
+      }),
+  ];
+  const known = new Set<string>();
+  const once = items.filter(({ kind, key, convId }) => {
+    const same = convId ? `${kind} ${convId}` : key;
+    return !known.has(same) && known.add(same);
+  });
+  return once.sort((one, other) => other.at - one.at);
+}
+
+function ofTask(task: Fields, now: number): WaitItem[] {
+  if (str(task.activity_state) !== 'needs_attention') return [];
+  const reason = str(task.attention_reason);
+  const title = str(task.title);
+  const at = serverMs(task.updated_at as string);
+  const item = {
+    key: `t:${str(task.id)}`,
+    taskId: str(task.id),
+    convId: str(fieldsOf(task.metadata).conversation_id),
+    at,
+    words: clip(title.replace(marker, ''), 160),
+  };
+  if (reason === 'user_input_required') return [{ ...item, kind: 'ask' }];
+  if (reason === 'agent_credits_used_up') return [{ ...item, kind: 'credits', convId: '' }];
+  const counts = stops.includes(reason) && ownRequest.test(title) && at > 0 && now - at < WAIT_STOP_MS;
+  return counts ? [{ ...item, kind: 'stop' }] : [];
+}
+
+function ofDelegation(row: Fields): WaitItem[] {
+  if (str(row.attention_reason) !== 'user_input_required') return [];
+  const { parent_conversation_id, conversation_id } = fieldsOf(row.metadata);
+  return [
+    {
+      kind: 'ask',
+      key: `d:${str(row.id)}`,
+      taskId: '',
+      convId: str(parent_conversation_id ?? conversation_id),
+      at: serverMs(row.updated_at as string),
+      words: clip(row.goal, 160),
+    },
+  ];
+}

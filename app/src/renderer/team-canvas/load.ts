@@ -1,0 +1,54 @@
+// The first load, and its retry. Only the agents must arrive; the polls bring what else is late.
+import { $ } from '../shared/element.ts';
+import { fill, h } from '../shared/h.ts';
+import { replayed } from './live-model/clock.ts';
+import { ingest, playFrom, source } from './live-model/polling.ts';
+import { fieldsOf } from './live-model/records.ts';
+import { S } from './live-model/store.ts';
+import { computePassive } from './missions/passive.ts';
+import { FIXTURE } from './page/environment.ts';
+import { HttpError } from './page/platform-access.ts';
+import type { DataSource } from './page/routes.ts';
+import { t } from './words/words.ts';
+
+/** Every read answers a copy, so that nobody changes the file's own records. */
+export function fixtureSource(file: Record<string, unknown>): DataSource {
+  const copyOf = (member: string) => async () => structuredClone(file[member] ?? {});
+  return { agents: copyOf('agents'), ops: copyOf('operations'), dels: copyOf('delegations') };
+}
+
+async function readFixture() {
+  const answer = await fetch(`/agents-live/${FIXTURE}`, { credentials: 'same-origin', cache: 'no-store' });
+  if (!answer.ok) throw new HttpError(answer.status, 'fixture');
+  S.fixture = fieldsOf(await answer.json());
+  playFrom(fixtureSource(S.fixture));
+}
+
+export async function loadTeam(loaded: () => void) {
+  const [loading, empty] = [$('loading'), $('empty')];
+  loading.hidden = false;
+  empty.hidden = true;
+  try {
+    if (FIXTURE) await readFixture();
+    const read = source();
+    const [agents, ops, dels] = await Promise.allSettled([read.agents(), read.ops(), read.dels()]);
+    if (agents.status === 'rejected') throw agents.reason;
+    ingest.agents(agents.value);
+    if (ops.status === 'fulfilled') ingest.ops(ops.value);
+    if (dels.status === 'fulfilled') ingest.dels(dels.value);
+  } catch (failure) {
+    if (failure instanceof HttpError && failure.status === 401) return; // on the way to sign-in
+    loading.hidden = true;
+    const retry = h('button.primary', { type: 'button', onclick: () => loadTeam(loaded) }, t('retry'));
+    delete empty.dataset.state;
+    fill(empty, h('p', t('loadFailed')), retry);
+    empty.hidden = false;
+    return;
+  }
+  if (FIXTURE) replayed.loadedAt = Date.now();
+  computePassive();
+  S.ready = true;
+  loading.hidden = true;
+  $('toolbar').hidden = $('zoom').hidden = false;
+  loaded();
+}

@@ -1,0 +1,183 @@
+// The one way to the platform. In the app the requests are sent on with the signed-in session; on the platform's site the
+// browser's session serves. Either way the page carries a short-lived token made of that session.
+import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { makeLanes, type Lane } from './connections.ts';
+import { desktop, fromAddress } from './environment.ts';
+import { clip, str } from './text.ts';
+
+const TOKEN_KEY = 'qve2_token';
+const HOME = 'default';
+const BUSINESS = /^[\w-]{1,80}$/;
+const TIME_LIMIT = 15_000;
+
+/** `status` is 0 when no whole answer came in time. */
+export class HttpError extends Error {
+  readonly status: number;
+  readonly detail: string;
+
+  constructor(status: number, detail = '') {
+    super(detail || `HTTP ${status}`);
+    this.status = status;
+    this.detail = detail;
+  }
+}
+
+export interface CallOptions {
+  method?: string;
+  /** Any value; it goes out as JSON. */
+  body?: unknown;
+  timeout?: number;
+  lane?: Lane;
+  /** An answer that is cut off or no JSON is a failed call, not an empty one. */
+  whole?: boolean;
+}
+
+const inLane = makeLanes();
+
+/** In the app the token never reaches the disk. On the site the key is the site's own. */
+let heldToken = '';
+let redirecting = false;
+let businessFallback = false;
+let sessionTokenCall: Promise<string> | undefined;
+
+export const getToken = () => (desktop ? heldToken : (storedChoice(TOKEN_KEY) ?? heldToken));
+
+function keepToken(token: string) {
+  heldToken = token;
+  if (!desktop) storeChoice(TOKEN_KEY, token || null);
+}
+
+/** Makes a token of the signed-in session. Empty when that is refused; any other failure is a failed call. */
+export function sessionToken(): Promise<string> {
+  return (sessionTokenCall ??= readSessionToken().finally(() => (sessionTokenCall = undefined)));
+}
+
+async function readSessionToken(): Promise<string> {
+  const { status, value } = await exchange('/api/auth/session-token', { headers: {} }, TIME_LIMIT);
+  if (status === 401 || status === 403) return '';
+  if (status < 200 || status > 299 || value === undefined) throw new HttpError(0);
+  const token = str(Object(value).token);
+  if (token) keepToken(token);
+  return token;
+}
+
+export const readyToken = async () => getToken() || sessionToken();
+
+/** The account that the token speaks for. */
+export function tokenSub(token = getToken()): string {
+  try {
+    const claims = token.split('.')[1]!.replaceAll('-', '+').replaceAll('_', '/');
+    return str(JSON.parse(atob(claims)).sub);
+  } catch {
+    return '';
+  }
+}
+
+/** Whose agents are shown. In the app the request is sent on for the business that is open there, whatever this says. */
+export function openBusiness(): string {
+  if (businessFallback) return HOME;
+  const account = tokenSub();
+  const chosen = account ? (storedChoice(`qve2_business:${account}`) ?? '') : '';
+  return fromAddress('business', BUSINESS) || (BUSINESS.test(chosen) ? chosen : HOME);
+}
+
+const ofBusiness = /^\/api\/(agents|voice)(?=[/?]|$)/;
+
+export function withBusiness(path: string, headers: Record<string, string>): Record<string, string> {
+  return ofBusiness.test(path) ? { ...headers, 'X-Business-Id': openBusiness() } : headers;
+}
+
+/** Hands the owner to the platform's sign-in page, once in the page's life. */
+export function goLogin() {
+  if (redirecting) return;
+  redirecting = true;
+  keepToken('');
+  const { pathname, search, hash } = location;
+  location.replace(`/login?next=${encodeURIComponent(pathname + search + hash)}`);
+}
+
+/** What the platform says about a refusal. */
+export function detailOf(answer: unknown): string {
+  const { detail, error, message } = Object(answer);
+  const said = detail ?? error ?? message;
+  if (Array.isArray(said)) {
+    const each = said.map((one) => str(Object(one).msg ?? Object(one).message));
+    return clip(each.filter(Boolean).join('; '), 300);
+  }
+  if (typeof said !== 'object') return clip(said, 300);
+  const inside = Object(said);
+  return clip(inside.message ?? inside.detail ?? inside.error, 300);
+}
+
+/** One platform call. Answers the parsed JSON, or nothing for an answer without any. */
+export async function api(path: string, options: CallOptions = {}): Promise<unknown> {
+  return call(path, options, {});
+}
+
+async function call(
+  path: string,
+  options: CallOptions,
+  repeat: { renewed?: boolean; home?: boolean },
+): Promise<unknown> {
+  const { method = 'GET', body, timeout, lane = method === 'GET' ? 'read' : 'send', whole = false } = options;
+  const token = await readyToken();
+  if (!token) return signIn();
+  const headers = withBusiness(path, { Authorization: `Bearer ${token}`, Accept: 'application/json' });
+  const business = headers['X-Business-Id'];
+  const hasBody = body !== undefined;
+  const request = {
+    method,
+    headers: { ...headers, ...(hasBody && { 'Content-Type': 'application/json' }) },
+    ...(hasBody && { body: JSON.stringify(body) }),
+  };
+  const { status, value } = await inLane(lane, () => exchange(path, request, timeout || TIME_LIMIT));
+
+  const detail = detailOf(value);
+  if (status === 404 && business && business !== HOME && !repeat.home && detail === 'business_not_found') {
+    businessFallback = true;
+    return call(path, options, { ...repeat, home: true });
+  }
+  if (status === 401) {
+    const renewed = !repeat.renewed && (await sessionToken());
+    return renewed && renewed !== token ? call(path, options, { ...repeat, renewed: true }) : signIn();
+  }
+  // what the app answers when it can't reach the platform
+  if (status === 502 && detail === 'network') throw new HttpError(0);
+  if (status < 200 || status > 299) throw new HttpError(status, detail || `HTTP ${status}`);
+  if (whole && value === undefined) throw new HttpError(0);
+  return value;
+}
+
+function signIn(): never {
+  goLogin();
+  throw new HttpError(401);
+}
+
+/** The time limit covers the whole answer. A body that is no JSON counts as none. */
+async function exchange(path: string, request: RequestInit, timeout: number) {
+  try {
+    const answer = await fetch(path, {
+      ...request,
+      credentials: 'same-origin',
+      cache: 'no-store',
+      signal: AbortSignal.timeout(timeout),
+    });
+    return { status: answer.status, value: parsed(await answer.text()) };
+  } catch {
+    throw new HttpError(0);
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** What a failed call has to say to the owner; empty when the page is on its way to sign-in. */
+export function failureWords(failure: unknown, network: string): string {
+  if (!(failure instanceof HttpError)) return network;
+  return failure.status === 401 ? '' : failure.detail || network;
+}

@@ -1,0 +1,59 @@
+// Every route of the platform that several parts of the canvas ask for.
+import { LANG } from '../words/language.ts';
+import { DESKTOP_DEVICE } from './environment.ts';
+import { api, type CallOptions } from './platform-access.ts';
+import { enc, str } from './text.ts';
+
+/** What goes with a command beside its text. */
+export interface CommandExtras {
+  langText?: string;
+  imageRefs?: string[];
+  title?: string;
+}
+
+/** Where the three lists come from: the platform, or a stored data file. */
+export interface DataSource {
+  agents(): Promise<unknown>;
+  ops(): Promise<unknown>;
+  dels(): Promise<unknown>;
+}
+
+const agentPath = (id: string) => `/api/agents/${enc(id)}`;
+const post = (path: string, body: unknown, timeout: number) => api(path, { method: 'POST', body, timeout });
+const list: CallOptions = { lane: 'poll', whole: true };
+
+export const Live = {
+  agents: () => api('/api/agents?include_archived=false', { whole: true }),
+  /** Also brings the manager's knowledge of the team up to date. */
+  manager: () => post('/api/agents/manager', {}, 30_000),
+  ops: () => api('/api/agents/operations?limit=200', list),
+  dels: () => api('/api/agents/delegations?limit=120', list),
+
+  start(id: string, message: string, conversation: string, more?: CommandExtras) {
+    const { langText, imageRefs = [], title } = more ?? {};
+    const metadata = {
+      source_ui: 'agents_live',
+      ui_language: LANG,
+      suppress_unstructured_ack: true,
+      ...(DESKTOP_DEVICE && { device_id: DESKTOP_DEVICE }),
+    };
+    const body = {
+      message,
+      channel: 'agent_chat',
+      metadata,
+      ...(conversation && { conversation_id: conversation }),
+      ...(more && { language_input_text: str(langText) }),
+      ...(imageRefs.length && { image_refs: imageRefs }),
+      ...(title && !conversation && { title }),
+    };
+    return post(`${agentPath(id)}/chat/start`, body, 60_000);
+  },
+  /** The one sentence in which the agent says what it understood. */
+  ack: (id: string, run: string, conversation_id: string, message_id: string) =>
+    post(`${agentPath(id)}/runs/${enc(run)}/context-ack`, { conversation_id, message_id }, 30_000),
+  events: (id: string, run: string, after: string) =>
+    api(`${agentPath(id)}/runs/${enc(run)}/events?${after ? `after_id=${enc(after)}&` : ''}limit=100`),
+  messages: (id: string, conversation: string) =>
+    api(`${agentPath(id)}/conversations/${enc(conversation)}/messages?limit=20`),
+  conversations: (id: string) => api(`${agentPath(id)}/conversations?limit=20`),
+};

@@ -1,0 +1,48 @@
+// Small questions about texts that the whole page asks.
+
+/** Trimmed; empty for what is missing. */
+export const str = (value: unknown): string =>
+  value === null || value === undefined ? '' : String(value).trim();
+
+const folded = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+/** One line of at most so many characters, the last of them "…" when something is missing. */
+export function clip(value: unknown, longest: number): string {
+  const characters = Array.from(folded(str(value)));
+  if (characters.length <= longest) return characters.join('');
+  return `${characters
+    .slice(0, longest - 1)
+    .join('')
+    .trimEnd()}…`;
+}
+
+/** Names and searches match in this form. */
+export const normName = (value: unknown) => folded(str(value).toLowerCase());
+
+/** What stands before the first dash, dot or bar: "Maya" of "Maya · Marketing". */
+export function shortName(name: unknown): string {
+  const whole = str(name);
+  return whole.split(/\s[·•|—–-]\s/)[0]?.trim() || whole;
+}
+
+/** One letter, or two for names in Latin letters. */
+export function initials(name: unknown): string {
+  const [first = '?', second = ''] = (shortName(name) || '?')
+    .split(/\s+/)
+    .map((word) => Array.from(word)[0] ?? '');
+  const both = /[\u0590-\u08ff]/.test(first) || !/[a-z]/i.test(second) ? first : first + second;
+  return both.toUpperCase();
+}
+
+/** 32-bit FNV-1a. The same agent gets the same colour and character everywhere. */
+export function hashStr(text: string): number {
+  let hash = 2166136261;
+  for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619);
+  return hash >>> 0;
+}
+
+export const tint = (id: string) => `hsl(${hashStr(id) % 360} 24% 71%)`;
+
+export const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
+
+export const enc = encodeURIComponent;

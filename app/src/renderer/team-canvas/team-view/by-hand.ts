@@ -1,0 +1,122 @@
+// Arranging the team by hand: dragging a card, moving it with the arrow keys, and moving and scaling the plane.
+import { TW, wall, wallPlane, wallSaveFree } from './wall-state.ts';
+import { paintWallCard } from './cards.ts';
+import { wallMakeFree, wallMoveTo, wallNudge, zoomPlaneAt } from './team-view.ts';
+
+interface Acts {
+  /** The owner moved or scaled the view. */
+  moved(): void;
+  open(id: string, how: { keyboard?: boolean; answer?: boolean; event: Event }): void;
+}
+
+const STARTS_AT = 6;
+const EDGE = 36;
+const STEP = 24;
+
+const arrows: Record<string, [number, number]> = {
+  ArrowLeft: [-STEP, 0],
+  ArrowRight: [STEP, 0],
+  ArrowUp: [0, -STEP],
+  ArrowDown: [0, STEP],
+};
+
+export function bindWall(acts: Acts) {
+  const { main } = wall();
+  const cardAt = (event: Event) => (event.target as Element).closest<HTMLElement>('.wc');
+
+  main.addEventListener('pointerdown', (event) => pressed(event, acts.moved));
+  main.addEventListener(
+    'wheel',
+    (event) => {
+      if (!event.ctrlKey && !event.metaKey) return;
+      event.preventDefault(); // the app would change its text size
+      if (!wallPlane() || !TW.plane) return;
+      zoomPlaneAt(Math.exp(-event.deltaY * 0.0016), event.clientX, event.clientY);
+      acts.moved();
+    },
+    { passive: false },
+  );
+  main.addEventListener('click', (event) => {
+    const id = cardAt(event)?.dataset.id;
+    // a drag ends with a click of its own
+    if (!id || Date.now() - TW.justDragged < 350) return;
+    acts.open(id, { answer: (event.target as Element).closest('.ans') !== null, event });
+  });
+  main.addEventListener('keydown', (event) => {
+    const card = event.target as HTMLElement;
+    const id = card.matches('.wc') && card.dataset.id;
+    if (!id || event.ctrlKey || event.metaKey || event.altKey) return;
+    const arrow = wallPlane() && arrows[event.key];
+    if (event.key === 'Enter' || event.key === ' ') acts.open(id, { keyboard: true, event });
+    else if (arrow) {
+      wallNudge(id, ...arrow);
+      acts.moved();
+    } else return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+}
+
+function pressed(event: PointerEvent, moved: () => void) {
+  const { main } = wall();
+  const target = event.target as Element;
+  if (event.button || TW.listed || target.closest('button, a, input, textarea, .w-owner')) return;
+  const id = target.closest<HTMLElement>('.wc')?.dataset.id;
+  if (!id && !wallPlane()) return;
+  const { pointerId, clientX: startX, clientY: startY } = event;
+  const [startLeft, startTop] = [main.scrollLeft, main.scrollTop];
+  let from: { x: number; y: number } | undefined;
+  let isMoving = false;
+
+  function begin() {
+    isMoving = true;
+    if (!id) return void main.classList.add('panning');
+    wallMakeFree();
+    from = TW.free.get(id);
+    if (!from) return end();
+    TW.dragId = id;
+    paintWallCard(id);
+  }
+
+  function move(next: PointerEvent) {
+    if (next.pointerId !== pointerId) return;
+    const [dx, dy] = [next.clientX - startX, next.clientY - startY];
+    if (!isMoving && Math.hypot(dx, dy) < STARTS_AT) return;
+    next.preventDefault();
+    if (!isMoving) begin();
+    if (!id) return main.scrollTo({ left: startLeft - dx, top: startTop - dy, behavior: 'instant' });
+    if (!from) return;
+    scrollAtEdges(main, next);
+    const [sx, sy] = [main.scrollLeft - startLeft, main.scrollTop - startTop];
+    wallMoveTo(id, from.x + (dx + sx) / TW.s, from.y + (dy + sy) / TW.s);
+  }
+
+  function end(last?: PointerEvent) {
+    if (last && last.pointerId !== pointerId) return;
+    for (const name of ['pointerup', 'pointercancel'] as const) removeEventListener(name, end);
+    removeEventListener('pointermove', move);
+    main.classList.remove('panning');
+    if (!isMoving) return;
+    TW.justDragged = Date.now();
+    moved();
+    if (!TW.dragId) return;
+    const dragged = TW.dragId;
+    TW.dragId = '';
+    paintWallCard(dragged);
+    wallSaveFree();
+  }
+
+  addEventListener('pointermove', move);
+  for (const name of ['pointerup', 'pointercancel'] as const) addEventListener(name, end);
+}
+
+function scrollAtEdges(main: HTMLElement, { clientX, clientY }: PointerEvent) {
+  const { left, right, top, bottom } = main.getBoundingClientRect();
+  const toward = (at: number, start: number, end: number) =>
+    at < start + EDGE ? -14 : at > end - EDGE ? 14 : 0;
+  main.scrollBy({
+    left: toward(clientX, left, right),
+    top: toward(clientY, top, bottom),
+    behavior: 'instant',
+  });
+}

@@ -1,0 +1,12 @@
+import { RM } from '../page/environment.ts';
+import { TW } from './wall-state.ts';
+
+/** Rings a card once, so that the eye finds it. */
+export function flashWall(id: string) {
+  const card = TW.cards.get(id)?.el;
+  if (!TW.on || !card || RM.on) return;
+  const ring = (width: number, share: number) => ({
+    boxShadow: `0 0 0 ${width}px color-mix(in srgb, var(--accent) ${share}%, transparent)`,
+  });
+  card.animate([ring(0, 90), ring(10, 0)], { duration: 800, easing: 'ease-out' });
+}

@@ -1,0 +1,69 @@
+// The team view among the views of the page.
+import { $ } from '../../shared/element.ts';
+import { storedChoice } from '../../shared/stored-choices.ts';
+import { facesChanged, setFaces } from '../card-parts/faces.ts';
+import { allChanged, nodeChanged } from '../live-model/board.ts';
+import { S } from '../live-model/store.ts';
+import { QS } from '../page/environment.ts';
+import { paintWallCard } from './cards.ts';
+import { wallOrder, wallModel } from './wall-model.ts';
+import { redrawLinks, wallApplyZoom, wallPaintAll, wallRender, wallReveal, wallZoom } from './team-view.ts';
+import { TW, wall, wallLoadArrangement } from './wall-state.ts';
+
+/** Narrower than this, the page shows lists. */
+const LISTED_BELOW = 760;
+
+export function buildTeamView() {
+  TW.listed = innerWidth < LISTED_BELOW;
+  wallLoadArrangement();
+  setFaces(QS.get('faces') ?? storedChoice('agentsLive.faces') ?? '');
+
+  nodeChanged.add((key) => {
+    if (!TW.on || !S.ready) return;
+    if (key.startsWith('a:')) paintWallCard(key.slice(2));
+  });
+  allChanged.add(wallPaintAll);
+  facesChanged.add(wallPaintAll);
+  new ResizeObserver(wallTopPad).observe($('toolbar'));
+  new ResizeObserver(() => TW.on && redrawLinks()).observe(wall().inner);
+
+  return {
+    show() {
+      TW.on = true;
+      wall().shell.hidden = false;
+      wallTopPad();
+      wallRender();
+      wallApplyZoom();
+    },
+    hide() {
+      TW.on = false;
+      wall().shell.hidden = true;
+    },
+    layout: wallRender,
+    zoom: wallZoom,
+    reveal: wallReveal,
+    focusFirst() {
+      const [first] = wallOrder(wallModel(TW.fold)).filter(({ id }) => !TW.ctx.has(id));
+      if (!first) return;
+      wallReveal(first.id);
+      TW.cards.get(first.id)?.el.focus({ preventScroll: true });
+    },
+  };
+}
+
+/** The toolbar floats over the cards' place, but never over the cards. */
+function wallTopPad() {
+  const { offsetTop, offsetHeight } = $('toolbar');
+  const below = offsetHeight ? offsetTop + offsetHeight + 14 : 0;
+  const pad = TW.listed ? '' : `${Math.max(70, below)}px`;
+  const { inner } = wall();
+  if (inner.style.paddingTop !== pad) inner.style.paddingTop = pad;
+}
+
+export function resizeTeamView() {
+  TW.listed = innerWidth < LISTED_BELOW;
+  if (!TW.on) return;
+  wallRender();
+  wallTopPad();
+  redrawLinks();
+}

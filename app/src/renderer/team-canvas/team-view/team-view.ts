@@ -1,0 +1,258 @@
+// The team view: every agent as a portrait card. It builds anew only when somebody joins, leaves or moves, and otherwise
+// repaints what changed.
+import { listeners } from '../../shared/listeners.ts';
+import { storeChoice } from '../../shared/stored-choices.ts';
+import { S } from '../live-model/store.ts';
+import { RM } from '../page/environment.ts';
+import { clamp } from '../page/text.ts';
+import {
+  buildFlow,
+  buildPlane,
+  busyIds,
+  wallArrange,
+  wallFitScale,
+  wallPad,
+  wallPutCards,
+  wallSig,
+} from './build.ts';
+import { paintWallCard } from './cards.ts';
+import { wallDrawLinks, wallPairs, wallRelations } from './links.ts';
+import { wallModel, wallOrder } from './wall-model.ts';
+import { TW, wall, WALL_K, wallPlane, wallSaveFree, type Shape } from './wall-state.ts';
+
+/** Every card has been repainted. */
+export const wallPainted = listeners();
+/** Cards stand elsewhere, or in another size. */
+export const wallMoved = listeners();
+/** Another shape, or another number of them on offer. */
+export const shapesChanged = listeners();
+
+const FOCUS_REST = 2500;
+
+function toggleFold() {
+  TW.fold = !TW.fold;
+  wallRender();
+}
+
+export function wallRender() {
+  if (!TW.on || !S.ready) return;
+  const model = wallModel(TW.fold);
+  TW.ctx = model.ctx;
+  const sig = wallSig(model);
+  if (sig !== TW.sig) {
+    const before = wallRects();
+    TW.sig = sig;
+    if (wallPlane()) buildPlane(model, toggleFold);
+    else buildFlow(model, toggleFold);
+    wallPaintAll();
+    wallApplyZoom();
+    wallFlip(before);
+    return;
+  }
+  if (TW.shape === 'focus' && wallPlane()) {
+    const busy = busyIds(wallOrder(model)).join();
+    if (busy !== TW.busySig && Date.now() - TW.busyAt >= FOCUS_REST) {
+      const before = wallRects();
+      Object.assign(TW, { busySig: busy, busyAt: Date.now() });
+      wallArrange(model);
+      wallApplyZoom();
+      wallFlip(before);
+    }
+  }
+  wallPaintAll();
+}
+
+export function wallPaintAll() {
+  if (!TW.on) return;
+  const pairs = wallPairs();
+  TW.rel = wallRelations(pairs);
+  for (const id of TW.cards.keys()) paintWallCard(id);
+  wallDrawLinks(pairs);
+  wallPainted.tell();
+}
+
+/** The links follow cards that have moved without a new build. */
+export function redrawLinks() {
+  TW.linkSig = '';
+  wallDrawLinks();
+}
+
+type Rects = Map<string, DOMRect>;
+
+const wallRects = (): Rects =>
+  new Map(
+    [...TW.cards]
+      .filter(([, { el }]) => el.isConnected)
+      .map(([id, { el }]) => [id, el.getBoundingClientRect()]),
+  );
+
+/** Cards glide from where they were. */
+function wallFlip(before: Rects) {
+  if (RM.on || !before.size) return;
+  const scale = wallPlane() ? TW.s || 1 : 1;
+  let moved = false;
+  for (const [id, { el }] of TW.cards) {
+    const from = before.get(id);
+    const to = el.isConnected && el.getBoundingClientRect();
+    if (!from?.width || !to || !to.width) continue;
+    const [dx, dy, k] = [(from.left - to.left) / scale, (from.top - to.top) / scale, from.width / to.width];
+    if (Math.abs(dx) < 1 && Math.abs(dy) < 1 && Math.abs(k - 1) < 0.01) continue;
+    moved = true;
+    el.animate(
+      [
+        { transformOrigin: '0 0', transform: `translate(${dx}px, ${dy}px) scale(${k})` },
+        { transformOrigin: '0 0' },
+      ],
+      { duration: 640, easing: 'cubic-bezier(.22, .9, .24, 1)' },
+    );
+  }
+  if (moved) followCards(performance.now() + 680);
+}
+
+function followCards(until: number) {
+  redrawLinks();
+  if (performance.now() < until && !document.hidden) requestAnimationFrame(() => followCards(until));
+}
+
+export function wallApplyZoom() {
+  const { content } = wall();
+  if (wallPlane() && TW.plane?.isConnected) {
+    const sized = TW.plane.parentElement!;
+    TW.plane.style.cssText = `inline-size: ${TW.W}px; block-size: ${TW.H}px; transform: scale(${TW.s})`;
+    sized.style.cssText = `inline-size: ${Math.ceil(TW.W * TW.s)}px; block-size: ${Math.ceil(TW.H * TW.s)}px`;
+    content.classList.toggle('small', TW.s < 0.62);
+    content.style.removeProperty('--k');
+  } else {
+    content.style.setProperty('--k', String(WALL_K[TW.zoom]));
+  }
+  redrawLinks();
+  wallMoved.tell();
+}
+
+export const wallPercent = () => Math.round((wallPlane() ? TW.s || 1 : WALL_K[TW.zoom]!) * 100);
+
+function setScale(scale: number) {
+  TW.s = scale;
+  if (TW.shape === 'free') {
+    TW.freeS = scale;
+    storeChoice('agentsLive.freeS', String(scale));
+  }
+  wallApplyZoom();
+}
+
+/** Nearer with 1, further with -1; with 0 everybody fits, or stands in full size. */
+export function wallZoom(direction: 1 | -1 | 0) {
+  if (wallPlane()) return setScale(direction ? clamp(TW.s * 1.2 ** direction, 0.2, 2.2) : wallFitScale());
+  TW.zoom = direction ? clamp(TW.zoom + direction, 0, WALL_K.length - 1) : 2;
+  storeChoice('agentsLive.zoom', String(TW.zoom));
+  wallApplyZoom();
+}
+
+/** The point under the pointer stays there. */
+export function zoomPlaneAt(factor: number, x: number, y: number) {
+  const { main } = wall();
+  const before = TW.s;
+  const plane = TW.plane!.getBoundingClientRect();
+  const [px, py] = [(x - plane.left) / before, (y - plane.top) / before];
+  setScale(clamp(before * factor, 0.2, 2.2));
+  main.scrollLeft += px * (TW.s - before);
+  main.scrollTop += py * (TW.s - before);
+}
+
+/**
+ * For a window of another size: the whole team when it fits at a readable size, else as wide as the window, from its top.
+ */
+export function wallFitWindow() {
+  if (!wallPlane() || !TW.W) return wallPlane() ? wallZoom(0) : wallApplyZoom();
+  const { main } = wall();
+  const byWidth = (main.clientWidth - 44) / TW.W;
+  const byHeight = (main.clientHeight - wallPad() - 34) / TW.H;
+  setScale(clamp(byHeight >= 0.6 ? Math.min(byWidth, byHeight) : byWidth, 0.45, 1.1));
+  main.scrollTop = 0;
+}
+
+export function setShape(shape: Shape) {
+  TW.shape = shape;
+  TW.fitNext = true;
+  storeChoice('agentsLive.shape', shape);
+  shapesChanged.tell();
+  wallRender();
+  wall().main.scrollTo({ left: 0, top: 0, behavior: 'instant' });
+}
+
+/** Brings an agent's card into view, also out of the fold. */
+export function wallReveal(id: string) {
+  const isShown = () => TW.cards.get(id)?.el.isConnected ?? false;
+  if (isShown()) {
+    const behavior = RM.on ? 'instant' : 'smooth';
+    return TW.cards.get(id)!.el.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior });
+  }
+  if (!TW.fold) {
+    TW.fold = true;
+    wallRender();
+  }
+  if (isShown())
+    TW.cards.get(id)!.el.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+}
+
+/** The first move by hand makes any layout the owner's own. Nothing moves on the screen. */
+export function wallMakeFree() {
+  if (TW.shape === 'free') return;
+  const { content, inner } = wall();
+  const before = wallRects();
+  const model = wallModel(TW.fold);
+  // positions of agents that aren't here belong to another business
+  for (const id of [...TW.free.keys()]) if (id === 'owner' || S.byId.has(id)) TW.free.delete(id);
+
+  if (wallPlane()) {
+    const uniform = TW.shape === 'grid' || TW.shape === 'focus';
+    const left = TW.plane!.getBoundingClientRect().left;
+    Object.assign(TW, { freeUniform: uniform, freeS: TW.s, minW: 0, shape: 'free' });
+    content.classList.add('free');
+    const shift = (left - TW.plane!.getBoundingClientRect().left) / TW.s;
+    for (const place of TW.pos.values()) place.x = Math.max(0, place.x + shift);
+    for (const [id, place] of TW.pos) TW.free.set(id, { ...place });
+    TW.sig = wallSig(model);
+    wallPutCards();
+    wallApplyZoom();
+  } else {
+    const k = WALL_K[TW.zoom]!;
+    const origin = content.getBoundingClientRect();
+    const owner = TW.ownerEl?.getBoundingClientRect();
+    const placeOf = ({ left, top }: DOMRect) => ({ x: (left - origin.left) / k, y: (top - origin.top) / k });
+    for (const [id, rect] of before) TW.free.set(id, placeOf(rect));
+    if (owner) TW.free.set('owner', placeOf(owner));
+    const minW = content.offsetWidth / k;
+    Object.assign(TW, { freeUniform: false, s: k, freeS: k, minW, shape: 'free', fitNext: false });
+    TW.sig = wallSig(model);
+    buildPlane(model, toggleFold);
+    wallPaintAll();
+    wallApplyZoom();
+    wallFlip(before);
+  }
+  inner.classList.add('plane');
+  shapesChanged.tell();
+}
+
+let moveFrame = 0;
+
+export function wallMoveTo(id: string, x: number, y: number) {
+  const card = TW.cards.get(id);
+  if (!card) return;
+  const place = { x: Math.max(0, x), y: Math.max(0, y) };
+  TW.free.set(id, place);
+  TW.pos.set(id, { ...place });
+  Object.assign(card.el.style, { left: `${place.x}px`, top: `${place.y}px` });
+  moveFrame ||= requestAnimationFrame(() => {
+    moveFrame = 0;
+    wallPutCards();
+    wallApplyZoom();
+  });
+}
+
+export function wallNudge(id: string, dx: number, dy: number) {
+  wallMakeFree();
+  const { x, y } = TW.free.get(id) ?? TW.pos.get(id) ?? { x: 0, y: 0 };
+  wallMoveTo(id, x + dx, y + dy);
+  wallSaveFree();
+}

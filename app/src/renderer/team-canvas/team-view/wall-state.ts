@@ -1,0 +1,126 @@
+// What the team view remembers: its cards, its shape, its zoom, and the owner's own arrangement.
+import { $ } from '../../shared/element.ts';
+import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import type { AnswerState } from '../card-parts/answer-chip.ts';
+import { QS } from '../page/environment.ts';
+import type { Point, Size } from './shapes.ts';
+
+/** A shape is offered by its button; the owner's own only once there is one. */
+export const SHAPES = ['depts', 'tree', 'circle', 'grid', 'focus'] as const;
+export type Shape = (typeof SHAPES)[number] | 'free';
+
+/** The zoom steps of the departments. */
+export const WALL_K = [0.72, 0.85, 1, 1.2, 1.45, 1.75] as const;
+export const WALL_M = 30;
+const usualStep = 2;
+const usualCard: Size = { w: 158, h: 170 };
+
+export type CardKind = '' | 'head' | 'top';
+
+export interface WallCard {
+  id: string;
+  extra: CardKind;
+  el: HTMLElement;
+  ph: HTMLElement;
+  nm: HTMLElement;
+  rl: HTMLElement;
+  tk: HTMLElement;
+  chip: HTMLElement;
+  mg: HTMLElement;
+  rel: HTMLElement;
+  txt: HTMLElement;
+  img?: HTMLElement;
+  ans?: HTMLElement;
+  answer: AnswerState;
+  /** What each part last showed, so that an unchanged card isn't written to. */
+  last: Record<string, string>;
+}
+
+export const TW = {
+  on: false,
+  zoom: usualStep as number,
+  cards: new Map<string, WallCard>(),
+  /** Of the last build; empty, the next one builds anew. */
+  sig: '',
+  fold: false,
+  linkSig: '',
+  ver: 0,
+  /** Shown, but only because of others. */
+  ctx: new Set<string>(),
+  rel: new Map<string, { from: string[]; to: string[] }>(),
+  ownerEl: undefined as HTMLElement | undefined,
+  plane: undefined as HTMLElement | undefined,
+  shape: 'depts' as Shape,
+  /** The scale of the plane; 0 before it has one. */
+  s: 0,
+  W: 0,
+  H: 0,
+  pos: new Map<string, Point>(),
+  /** The owner's own arrangement, of this business and, in the app, of the others. */
+  free: new Map<string, Point>(),
+  freeS: 0,
+  freeUniform: false,
+  minW: 0,
+  fitNext: true,
+  justDragged: 0,
+  dragId: '',
+  busySig: '',
+  busyAt: 0,
+  /** A narrow window shows a list, whatever the shape. */
+  listed: false,
+};
+
+export const wall = () => ({
+  shell: $('wall'),
+  main: $('wallMain'),
+  inner: $('wallInner'),
+  content: $('wallContent'),
+  links: document.getElementById('wallLinks') as unknown as SVGElement,
+});
+
+export const wallPlane = () => TW.shape !== 'depts' && !TW.listed;
+export const wallScale = () => (wallPlane() ? TW.s || 1 : WALL_K[TW.zoom]!);
+
+export function wallDim(id: string): Size {
+  const el = id === 'owner' ? TW.ownerEl : TW.cards.get(id)?.el;
+  const [w, h] = [el?.offsetWidth ?? 0, el?.offsetHeight ?? 0];
+  if (w && h) return { w, h };
+  return id === 'owner' ? { w: 200, h: 44 } : usualCard;
+}
+
+const storedNumber = (key: string) => Number.parseFloat(storedChoice(key) ?? '') || 0;
+
+export function wallLoadArrangement() {
+  const step = Number.parseInt(storedChoice('agentsLive.zoom') ?? '', 10);
+  TW.zoom = step in WALL_K ? step : usualStep;
+  TW.free = new Map(storedPositions());
+  TW.freeS = Math.max(0, storedNumber('agentsLive.freeS'));
+  TW.freeUniform = storedChoice('agentsLive.freeUniform') === '1';
+  TW.minW = Math.max(0, storedNumber('agentsLive.freeW'));
+  const wanted = QS.get('shape') ?? storedChoice('agentsLive.shape');
+  TW.shape = offeredShapes().find((shape) => shape === wanted) ?? 'depts';
+}
+
+function storedPositions(): [string, Point][] {
+  try {
+    const stored: unknown = JSON.parse(storedChoice('agentsLive.pos') ?? '{}');
+    return Object.entries(Object(stored)).flatMap(([id, at]): [string, Point][] => {
+      const [x, y] = Array.isArray(at) ? at.map(Number) : [];
+      return Number.isFinite(x) && Number.isFinite(y) ? [[id, { x: x!, y: y! }]] : [];
+    });
+  } catch {
+    return [];
+  }
+}
+
+export const offeredShapes = (): Shape[] => [...SHAPES, ...(TW.free.size ? (['free'] as const) : [])];
+
+export function wallSaveFree() {
+  const rounded = (n: number) => Math.round(n * 10) / 10;
+  const positions = [...TW.free].map(([id, { x, y }]) => [id, [rounded(x), rounded(y)]]);
+  storeChoice('agentsLive.pos', JSON.stringify(Object.fromEntries(positions)));
+  storeChoice('agentsLive.shape', 'free');
+  storeChoice('agentsLive.freeS', String(TW.s));
+  storeChoice('agentsLive.freeUniform', TW.freeUniform ? '1' : '0');
+  storeChoice('agentsLive.freeW', String(TW.minW || 0));
+}

@@ -1,0 +1,45 @@
+import { nowRef } from '../live-model/clock.ts';
+import { LANG } from './language.ts';
+import { t } from './words.ts';
+
+/** English and Hebrew say it in their own words. "#" is the number. */
+const own: Record<string, Record<string, { one?: string; two?: string; other: string }>> = {
+  en: {
+    minute: { one: '1 minute ago', other: '# minutes ago' },
+    hour: { one: '1 hour ago', other: '# hours ago' },
+    day: { one: 'yesterday', other: '# days ago' },
+    month: { other: '# months ago' },
+  },
+  he: {
+    minute: { one: 'לפני דקה', two: 'לפני שתי דקות', other: 'לפני # דקות' },
+    hour: { one: 'לפני שעה', two: 'לפני שעתיים', other: 'לפני # שעות' },
+    day: { one: 'אתמול', two: 'לפני יומיים', other: 'לפני # ימים' },
+    month: { two: 'לפני חודשיים', other: 'לפני # חודשים' },
+  },
+};
+
+const DAY = 86_400;
+
+/** How long ago that was; empty for no time. */
+export function relTime(ms: number, now = nowRef()): string {
+  if (!ms) return '';
+  const seconds = Math.max(0, (now - ms) / 1000);
+  if (seconds < 60) return t('justNow');
+  if (seconds < 3600) return said('minute', seconds / 60);
+  if (seconds < DAY) {
+    const hours = Math.round(seconds / 3600);
+    return hours === 24 ? said('day', 1) : said('hour', hours);
+  }
+  return seconds < 45 * DAY ? said('day', seconds / DAY) : said('month', seconds / 30 / DAY);
+}
+
+function said(unit: 'minute' | 'hour' | 'day' | 'month', amount: number): string {
+  const n = Math.round(amount);
+  const forms = own[LANG]?.[unit];
+  if (!forms) {
+    const locale = `${LANG === 'pt-br' ? 'pt-BR' : LANG}-u-nu-latn`;
+    return new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(-n, unit);
+  }
+  const form = n === 1 ? forms.one : n === 2 ? forms.two : undefined;
+  return (form ?? forms.other).replace('#', String(n));
+}

@@ -1,0 +1,36 @@
+// Every word that the canvas shows or speaks. Its own table, because the window's would come with thousands of others.
+import { LANG, pluralOf, settleLanguage, wantedLanguage } from './language.ts';
+import english from './en.json';
+
+export type CanvasWord = Exclude<keyof typeof english, `${string}_one`>;
+type Values = Record<string, string | number>;
+type Table = Record<string, string>;
+
+let table: Table = english;
+
+/** Reads the words of the page's language. What can't be read, or isn't translated yet, shows in English. */
+export async function loadWords(code = wantedLanguage()) {
+  settleLanguage(code);
+  if (code === 'en') return void (table = english);
+  try {
+    const { default: words } = (await import(`./${code}.json`)) as { default: Table };
+    table = { ...english, ...words };
+  } catch {
+    table = english;
+  }
+}
+
+/** A word that counts something has a form for each number: "agents" and, for 1, "agents_one". */
+export function t(key: CanvasWord, values: Values = {}): string {
+  const { n } = values;
+  const counted = n === undefined ? undefined : table[`${key}_${pluralOf(Number(n))}`];
+  return (counted ?? table[key] ?? key).replace(/\{(\w+)\}/g, (written, name: string) =>
+    String(values[name] ?? written),
+  );
+}
+
+/** For a key that is put together, such as "s_" and a status. */
+export const tKey = (key: string, values?: Values) => t(key as CanvasWord, values);
+
+/** The member of a pair that the page's language reads. Other languages read the English one. */
+export const inLang = ([en, he]: readonly [string, string]) => (LANG === 'he' ? he : en);

@@ -1,0 +1,74 @@
+// Where the owner talks to an agent: the app's chat or, on the platform's site, a panel of the page's own.
+import { paintAll } from '../live-model/board.ts';
+import { ingest, schedAgents, source } from '../live-model/polling.ts';
+import type { Mission } from '../live-model/mission-records.ts';
+import { fieldsOf } from '../live-model/records.ts';
+import { managerAgent, S } from '../live-model/store.ts';
+import { onDataChanged } from '../missions/passive.ts';
+import { convLocal, desktop } from '../page/environment.ts';
+import { failureWords } from '../page/platform-access.ts';
+import { Live } from '../page/routes.ts';
+import { str } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { t } from '../words/words.ts';
+
+export interface OpenOptions {
+  /** A new conversation. */
+  fresh?: boolean;
+  focus?: boolean;
+  /** With the steps of the run. */
+  steps?: boolean;
+}
+
+type Panel = (agentId: string, convId: string, options: OpenOptions) => void;
+let panel: Panel | undefined;
+
+/** For a panel of the page's own. The app never needs one. */
+export const offerPanel = (opened: Panel) => void (panel = opened);
+
+export const canConverse = () => Boolean(desktop ?? panel);
+
+export function selectAgent(agentId: string) {
+  S.selected = agentId;
+  paintAll();
+}
+
+/** An empty conversation is the one that the agent is remembered with. */
+export function convOpen(agentId: string, convId = '', options: OpenOptions = {}) {
+  if (!S.byId.has(agentId)) return;
+  if (!desktop) return panel?.(agentId, convId, options);
+  selectAgent(agentId);
+  desktop.openAgent(agentId, convLocal() ? '' : convId);
+}
+
+export const showResult = ({ agentId, convId }: Mission) => convOpen(agentId, convId);
+
+/** Reads the agents again at once, for a change that was made here. */
+export async function agsReload() {
+  try {
+    ingest.agents(await source().agents());
+    onDataChanged();
+  } catch {
+    schedAgents(2000);
+  }
+}
+
+/** The agent manager, which is made when the account has none. Undefined when that failed, which is told. */
+export async function findManager() {
+  const known = managerAgent();
+  if (known) return known;
+  try {
+    const { agent_id } = fieldsOf(await Live.manager());
+    await agsReload();
+    return S.byId.get(str(agent_id));
+  } catch (failure) {
+    const detail = failureWords(failure, t('network'));
+    if (detail) toast(t('mgrFail', { detail }));
+    return undefined;
+  }
+}
+
+export async function openManager() {
+  const manager = await findManager();
+  if (manager) convOpen(manager.id, '', { focus: true });
+}
