@@ -2,10 +2,18 @@
 import './team-canvas.css';
 import { $ } from '../shared/element.ts';
 import { buildHeader } from './chrome/header.ts';
-import { joinLayers } from './chrome/layers.ts';
+import { joinLayers, closeTopLayer } from './chrome/layers.ts';
 import { bindKeys } from './chrome/keys.ts';
 import { buildToolbar, updateCounts } from './chrome/toolbar.ts';
-import { currentView, initialView, offerView, setView, shownView, viewChanged } from './chrome/views.ts';
+import {
+  currentView,
+  initialView,
+  offerView,
+  setView,
+  shownView,
+  viewChanged,
+  viewLeaving,
+} from './chrome/views.ts';
 import { buildZoom, lastUserMove, showPercent, userMoved, zoomBy } from './chrome/zoom.ts';
 import { facesChanged } from './card-parts/faces.ts';
 import { agentOfItem, desktopCanvas } from './feed/desktop-hook.ts';
@@ -15,17 +23,22 @@ import { layoutWanted } from './live-model/board.ts';
 import { listRead, startPolling } from './live-model/polling.ts';
 import { S } from './live-model/store.ts';
 import { loadTeam } from './load.ts';
-import { syncMissionDels } from './missions/missions.ts';
+import { buildMap } from './map/index.ts';
+import { missionFinished, syncMissionDels } from './missions/missions.ts';
 import { onDataChanged } from './missions/passive.ts';
 import { desktop, FIXTURE } from './page/environment.ts';
 import { goLogin, HttpError, readyToken } from './page/platform-access.ts';
 import { bindWall } from './team-view/by-hand.ts';
-import { buildTeamView, resizeTeamView } from './team-view/index.ts';
+import { buildTeamView, LISTED_BELOW, resizeTeamView } from './team-view/index.ts';
 import { flashWall } from './team-view/flash.ts';
 import { wallFitWindow, wallMoved, wallPainted, wallPercent } from './team-view/team-view.ts';
 import { RTL, LANG } from './words/language.ts';
 import { loadWords, t } from './words/words.ts';
+import { actsWarm } from './writing/common-actions.ts';
+import { buildCmd, closeCmd, isCmdOpen, positionCmd } from './writing/command-box.ts';
 import { openAgent } from './writing/open-agent.ts';
+import { isPalOpen, palBuild, palClose, palOpen } from './writing/quick-dispatch.ts';
+import { tellOwner } from './writing/tell-owner.ts';
 
 async function boot() {
   await loadWords();
@@ -34,16 +47,24 @@ async function boot() {
   $('loadingText').textContent = t('loading');
 
   offerView('team', buildTeamView());
+  const isNarrow = () => innerWidth < LISTED_BELOW;
+  const map = buildMap({ open: openAgent, moved: positionCmd, isNarrow });
+  offerView('map', map);
   buildHeader({ replay() {} });
-  buildToolbar({ openPalette() {} });
+  buildToolbar({ openPalette: palOpen });
   buildZoom();
   buildFeed((item) => {
     const id = agentOfItem(item);
     if (id) showAgent(id);
   });
   bindViews();
-  bindKeys({ togglePalette() {}, typed() {} });
-  bindLifecycle(resizeTeamView);
+  bindWriting();
+  bindKeys({ togglePalette: () => (isPalOpen() ? palClose() : palOpen()), typed: palOpen });
+  bindLifecycle(() => {
+    resizeTeamView();
+    map.resize();
+    positionCmd();
+  });
   if (desktop) {
     desktopCanvas(desktop, {
       open: showAgent,
@@ -56,6 +77,7 @@ async function boot() {
     setView(initialView());
     layoutWanted.tell();
     startPolling();
+    actsWarm();
   });
 }
 
@@ -71,7 +93,7 @@ async function hasToken() {
 function bindViews() {
   bindWall({
     moved: userMoved,
-    open: (id, { keyboard }) => openAgent(id, { keyboard }),
+    open: (id, how) => openAgent(id, how),
   });
   layoutWanted.add(() => {
     currentView()?.layout();
@@ -80,6 +102,7 @@ function bindViews() {
   listRead.add((poll) => {
     if (poll === 'dels') syncMissionDels();
     onDataChanged();
+    if (poll === 'agents') actsWarm();
   });
   wallPainted.add(wallFeed);
   facesChanged.add(forgetFeed);
@@ -88,11 +111,27 @@ function bindViews() {
   viewChanged.add(tellPercent);
 }
 
+function bindWriting() {
+  buildCmd({
+    anchorOf: (id) => currentView()?.anchorOf(id),
+    focusCard: (id) => currentView()?.focusCard(id),
+    reveal: (id) => currentView()?.reveal(id),
+    isSheet: () => innerWidth < LISTED_BELOW,
+  });
+  palBuild();
+  joinLayers('palette', { isOpen: isPalOpen, close: palClose, holdsKeys: true });
+  joinLayers('command-box', { isOpen: isCmdOpen, close: closeCmd });
+  $('scrim').onclick = closeTopLayer;
+  viewLeaving.add(() => closeCmd());
+  wallMoved.add(positionCmd);
+  $('wallMain').addEventListener('scroll', positionCmd, { passive: true });
+  missionFinished.add(tellOwner);
+}
+
 function showAgent(id: string) {
-  currentView()?.reveal?.(id);
+  currentView()?.reveal(id);
   flashWall(id);
   if (S.byId.has(id)) openAgent(id);
 }
 
-void joinLayers;
 void boot();

@@ -2,6 +2,7 @@
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { QS } from '../page/environment.ts';
+import type { Anchor } from '../writing/box-place.ts';
 
 export type ViewName = 'team' | 'map' | 'out';
 
@@ -16,7 +17,10 @@ export interface View {
   refit?(): void;
   /** For Enter in the search field: the first agent that matches. */
   focusFirst?(): void;
-  reveal?(agentId: string): void;
+  reveal(agentId: string): void;
+  /** Where an agent's card is now, for a box beside it. */
+  anchorOf(agentId: string): Anchor | undefined;
+  focusCard(agentId: string): void;
 }
 
 const views = new Map<ViewName, View>();

@@ -11,7 +11,7 @@ import { redrawLinks, wallApplyZoom, wallPaintAll, wallRender, wallReveal, wallZ
 import { TW, wall, wallLoadArrangement } from './wall-state.ts';
 
 /** Narrower than this, the page shows lists. */
-const LISTED_BELOW = 760;
+export const LISTED_BELOW = 760;
 
 export function buildTeamView() {
   TW.listed = innerWidth < LISTED_BELOW;
@@ -42,6 +42,14 @@ export function buildTeamView() {
     layout: wallRender,
     zoom: wallZoom,
     reveal: wallReveal,
+    anchorOf(id: string) {
+      const card = TW.cards.get(id)?.el;
+      if (!card?.isConnected) return undefined;
+      const { left, top, width, height } = card.getBoundingClientRect();
+      const stage = $('stage').getBoundingClientRect();
+      return { rect: { left: left - stage.left, top: top - stage.top, width, height }, growsToEnd: false };
+    },
+    focusCard: (id: string) => TW.cards.get(id)?.el.focus({ preventScroll: true }),
     focusFirst() {
       const [first] = wallOrder(wallModel(TW.fold)).filter(({ id }) => !TW.ctx.has(id));
       if (!first) return;

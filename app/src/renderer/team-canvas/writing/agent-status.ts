@@ -1,0 +1,53 @@
+// Turning an agent on and off.
+import { h } from '../../shared/h.ts';
+import { sayName } from '../live-model/agent-words.ts';
+import type { Agent } from '../live-model/records.ts';
+import { S } from '../live-model/store.ts';
+import { convLocal } from '../page/environment.ts';
+import { api, failureWords } from '../page/platform-access.ts';
+import { enc } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { t } from '../words/words.ts';
+import { agsReload } from './conversation.ts';
+
+/** True when the platform took the change. */
+export async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Promise<boolean> {
+  const agent = S.byId.get(agentId);
+  if (!agent) return false;
+  if (convLocal()) {
+    toast(t('waDemo'));
+    return false;
+  }
+  try {
+    await api(`/api/agents/${enc(agentId)}`, { method: 'PUT', body: { status }, timeout: 30_000 });
+  } catch (failure) {
+    const detail = failureWords(failure, t('network'));
+    if (detail) toast(t('ag_fail', { detail }));
+    return false;
+  }
+  toast(t(status === 'paused' ? 'ag_paused' : 'ag_resumed', { name: sayName(agent) }));
+  await agsReload();
+  const now = S.byId.get(agentId);
+  if (now) now.status = status; // also when the list couldn't be read
+  return true;
+}
+
+/** "This agent is off", with the switch that turns it on. */
+export function offSwitch(agent: Agent, after: () => void) {
+  const input = h('input', {
+    type: 'checkbox',
+    role: 'switch',
+    title: t('ag_resume'),
+    'aria-label': `${t('ag_resume')}: ${sayName(agent)}`,
+  });
+  input.onchange = async () => {
+    if (input.ariaBusy === 'true') return;
+    input.ariaBusy = 'true';
+    input.checked = true;
+    if (await agentSetStatus(agent.id, 'active')) return after();
+    input.checked = false;
+    input.ariaBusy = 'false';
+    if (input.isConnected) input.focus();
+  };
+  return h('label.off-row', h('span', t('offNow')), h('span.toggle', input, h('span.slider')));
+}

@@ -1,0 +1,43 @@
+// Where a box stands beside a card.
+
+export interface Rect {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export interface Anchor {
+  /** In the stage's pixels. */
+  rect: Rect;
+  /** Its reports stand on the side to which the text runs, and shall stay in sight. */
+  growsToEnd: boolean;
+}
+
+interface Space {
+  width: number;
+  height: number;
+  /** Kept free for the toolbar. */
+  top: number;
+  rtl: boolean;
+}
+
+export function boxPlace({ rect, growsToEnd }: Anchor, box: { width: number; height: number }, space: Space) {
+  const { left, top, width, height } = rect;
+  const right = left + width;
+  const free = space.rtl ? left : space.width - right;
+  let x: number;
+  let y: number;
+  if (!growsToEnd && free > box.width + 30) {
+    x = space.rtl ? left - 16 - box.width : right + 16;
+    y = top + height / 2 - 46;
+  } else {
+    x = space.rtl ? right - box.width : left;
+    const below = top + height + 14;
+    const above = top - 14 - box.height;
+    const fitsBelow = below + box.height <= space.height - 12;
+    y = fitsBelow || above < space.top ? below : above;
+  }
+  const within = (at: number, most: number) => Math.round(Math.max(12, Math.min(at, most - 12)));
+  return { x: within(x, space.width - box.width), y: within(y, space.height - box.height) };
+}

@@ -1,0 +1,303 @@
+// The small box beside an agent's card, for one command.
+import { $ } from '../../shared/element.ts';
+import { fill, h } from '../../shared/h.ts';
+import { isComposing } from '../../shared/keys.ts';
+import { avatarEl, facesChanged } from '../card-parts/faces.ts';
+import { statusWord } from '../card-parts/status-line.ts';
+import { roleOf } from '../live-model/agent-words.ts';
+import { statusOf } from '../live-model/statuses.ts';
+import { agentKey, isOff, S } from '../live-model/store.ts';
+import { convLookup } from '../missions/conversation-lookup.ts';
+import { convLocal, DEMO } from '../page/environment.ts';
+import { ico } from '../page/icons.ts';
+import { clamp, shortName } from '../page/text.ts';
+import { RTL } from '../words/language.ts';
+import { t } from '../words/words.ts';
+import { offSwitch } from './agent-status.ts';
+import { boxPlace, type Anchor } from './box-place.ts';
+import { ACTS, actsChanged, actsList, actsLoad } from './common-actions.ts';
+import { canConverse, convOpen, selectAgent } from './conversation.ts';
+import { outgoing, type ReadyAction } from './outgoing.ts';
+import { convSubmit } from './submit.ts';
+
+const CB = {
+  open: false,
+  agentId: '',
+  /** The command goes on where the last conversation ended. */
+  useConv: true,
+  kbd: false,
+  act: undefined as ReadyAction | undefined,
+  /** It moves only once the pointer has left it. */
+  late: false,
+};
+/** The action that was chosen and not sent, by agent. */
+const ACTD = new Map<string, ReadyAction>();
+
+interface Surroundings {
+  anchorOf(agentId: string): Anchor | undefined;
+  focusCard(agentId: string): void;
+  reveal(agentId: string): void;
+  /** A narrow window shows the box as a sheet. */
+  isSheet(): boolean;
+}
+
+let surroundings: Surroundings;
+
+const face = h('span.cb-face');
+const nameLine = h('b', { dir: 'auto' });
+const roleLine = h('small');
+const chosen = h('.cb-chosen', { hidden: true });
+const ta = h('textarea', { rows: 3, dir: 'auto', enterkeyhint: 'send' });
+const send = h('button.primary', { type: 'button', onclick: () => doSend() });
+const acts = h('.cb-acts', { hidden: true });
+const continues = h('p.cb-conv', { hidden: true });
+const problem = h('.cb-err', { role: 'alert', hidden: true });
+const closeButton = h('button.ghost.tiny-btn', { type: 'button', onclick: () => closeCmd() });
+
+export const isCmdOpen = () => CB.open;
+export const cmdText = () => (CB.open ? ta.value : '');
+
+export function buildCmd(around: Surroundings) {
+  surroundings = around;
+  fill(send, ico('send'), t('send'));
+  fill(closeButton, ico('close'));
+  closeButton.ariaLabel = closeButton.title = t('close');
+  const act = (word: 'c_view' | 'newConv', run: () => void) =>
+    h('button.ghost', { type: 'button', onclick: run }, t(word));
+  fill(
+    continues,
+    t('continues'),
+    canConverse() &&
+      act('c_view', () => {
+        const { agentId } = CB;
+        closeCmd();
+        convOpen(agentId, S.conv.get(agentId), { focus: true });
+      }),
+    act('newConv', () => {
+      CB.useConv = false;
+      paintConversation();
+      ta.focus();
+    }),
+  );
+  const box = $('cmd');
+  fill(
+    box,
+    h('header', face, h('span', nameLine, roleLine), closeButton),
+    chosen,
+    ta,
+    h('footer', h('small', t('hint')), send),
+    problem,
+    acts,
+    continues,
+    DEMO && h('p.muted', t('demoNote')),
+  );
+  ta.oninput = autoGrow;
+  ta.onkeydown = (event) => {
+    if (isComposing(event)) return;
+    if (event.key === 'Enter' && !event.shiftKey) doSend();
+    else if (event.key === 'Escape') closeCmd();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  box.onpointerleave = () => CB.late && positionCmd();
+  actsChanged.add((agentId) => agentId === CB.agentId && paintActs());
+  facesChanged.add(() => CB.open && fill(face, avatarEl(S.byId.get(CB.agentId))));
+  closeOnPressOutside();
+}
+
+/** A press on empty space closes it; one that became a drag doesn't. */
+function closeOnPressOutside() {
+  const own = '#cmd, .wc, .node, #toolbar, #zoom, #hdr, #toasts, #result, dialog';
+  let began: { x: number; y: number } | undefined;
+  document.addEventListener('pointerdown', ({ target, clientX: x, clientY: y }) => {
+    began = CB.open && !surroundings.isSheet() && !(target as Element).closest(own) ? { x, y } : undefined;
+  });
+  document.addEventListener('pointerup', ({ clientX, clientY }) => {
+    if (began && Math.hypot(clientX - began.x, clientY - began.y) <= 6) closeCmd();
+    began = undefined;
+  });
+}
+
+function saveDraft() {
+  if (!CB.agentId) return;
+  if (ta.value.trim()) S.drafts.set(CB.agentId, ta.value);
+  else S.drafts.delete(CB.agentId);
+}
+
+export function openCmd(agentId: string, { keyboard = false } = {}) {
+  const agent = S.byId.get(agentId);
+  if (!agent) return;
+  if (CB.open) saveDraft();
+  Object.assign(CB, {
+    open: true,
+    agentId,
+    useConv: true,
+    kbd: keyboard,
+    act: ACTD.get(agentId),
+    late: false,
+  });
+  selectAgent(agentId);
+
+  const role = roleOf(agent);
+  const isHere = () => CB.open && CB.agentId === agentId;
+  const off = isOff(agent);
+  fill(face, avatarEl(agent));
+  nameLine.textContent = role || agent.name;
+  const status = statusWord(statusOf(agentKey(agentId)), agent);
+  roleLine.textContent = [role && shortName(agent.name), status].filter(Boolean).join(' · ');
+  ta.value = S.drafts.get(agentId) ?? '';
+  ta.disabled = send.disabled = off;
+  problem.hidden = !off;
+  fill(problem, off && offSwitch(agent, () => isHere() && openCmd(agentId)));
+
+  const box = $('cmd');
+  const isSheet = surroundings.isSheet();
+  box.ariaLabel = t('cmdLabel', { name: agent.name });
+  box.hidden = false;
+  box.classList.toggle('sheet', isSheet);
+  $('scrim').hidden = !isSheet;
+  paintChosen();
+  paintConversation();
+  void convLookup(agentId).then(() => isHere() && paintConversation());
+  void actsLoad(agentId);
+  surroundings.reveal(agentId);
+  autoGrow();
+  positionCmd();
+  setTimeout(
+    () => {
+      if (!isHere()) return;
+      if (off) return problem.querySelector('input')?.focus({ preventScroll: true });
+      ta.focus({ preventScroll: true });
+      ta.setSelectionRange(ta.value.length, ta.value.length);
+    },
+    isSheet ? 60 : 10,
+  );
+}
+
+export function closeCmd(sent = false) {
+  if (!CB.open) return;
+  const { agentId, act, kbd } = CB;
+  const box = $('cmd');
+  const hadFocus = box.contains(document.activeElement) || document.activeElement === document.body;
+  if (!sent) saveDraft();
+  if (sent || !act) ACTD.delete(agentId);
+  else ACTD.set(agentId, act);
+  Object.assign(CB, { open: false, agentId: '', act: undefined });
+  box.hidden = true;
+  $('scrim').hidden = true;
+  selectAgent('');
+  if (kbd || hadFocus) surroundings.focusCard(agentId);
+}
+
+export function positionCmd() {
+  if (!CB.open || surroundings.isSheet()) return;
+  CB.late = false;
+  const box = $('cmd');
+  const stage = $('stage');
+  const anchor = surroundings.anchorOf(CB.agentId);
+  if (!anchor) return;
+  const toolbar = $('toolbar');
+  const { x, y } = boxPlace(
+    anchor,
+    { width: box.offsetWidth || 372, height: box.offsetHeight || 210 },
+    {
+      width: stage.clientWidth,
+      height: stage.clientHeight,
+      top: toolbar.offsetTop + toolbar.offsetHeight + 12,
+      rtl: RTL,
+    },
+  );
+  box.style.translate = `${x}px ${y}px`;
+}
+
+/** What arrives late doesn't move the box away under the pointer. */
+function placeLate() {
+  const box = $('cmd');
+  const hasRoom = box.getBoundingClientRect().bottom <= $('stage').getBoundingClientRect().bottom - 8;
+  if (CB.open && box.matches(':hover') && hasRoom) CB.late = true;
+  else positionCmd();
+}
+
+export function autoGrow() {
+  ta.style.blockSize = 'auto';
+  ta.style.blockSize = `${clamp(ta.scrollHeight + 2, 84, 200)}px`;
+}
+
+function paintConversation() {
+  const hidden = convLocal() || !CB.useConv || !S.conv.has(CB.agentId);
+  if (continues.hidden === hidden) return;
+  continues.hidden = hidden;
+  positionCmd();
+}
+
+function paintActs() {
+  const { agentId } = CB;
+  const entry = ACTS.get(agentId);
+  acts.hidden = !entry || (!entry.busy && !entry.items.length);
+  if (entry && !acts.hidden) {
+    const refresh = h(
+      'button.ghost.tiny-btn',
+      {
+        type: 'button',
+        title: t('actsRefresh'),
+        'aria-label': t('actsRefresh'),
+        onclick: () => actsLoad(agentId, true),
+      },
+      ico('replay'),
+    );
+    fill(
+      acts,
+      h('header', h('small', t('actsTitle')), !entry.busy && !convLocal() && refresh),
+      actsList(agentId, entry, choose),
+    );
+  }
+  placeLate();
+}
+
+/** A chosen action is sent with the owner's own words, never by the click itself. */
+function choose(action: ReadyAction) {
+  CB.act = CB.act?.label === action.label ? undefined : action;
+  paintChosen();
+  ta.focus();
+}
+
+function paintChosen() {
+  const { act, agentId } = CB;
+  const agent = S.byId.get(agentId);
+  const label = `${t('act_clear')}: ${act?.label ?? ''}`;
+  const remove = h(
+    'button.ghost.tiny-btn',
+    { type: 'button', title: label, 'aria-label': label, onclick: () => act && choose(act) },
+    ico('close'),
+  );
+  fill(chosen, act && h('span.act-chip', h('span', act.label), remove));
+  chosen.hidden = !act;
+  ta.placeholder = act ? t('act_details') : t('ph', { name: shortName(agent?.name) });
+  ta.ariaLabel = act ? `${act.label}: ${t('act_details')}` : t('cmdLabel', { name: agent?.name ?? '' });
+  positionCmd();
+}
+
+export function doSend() {
+  const { agentId, act, useConv } = CB;
+  const agent = S.byId.get(agentId);
+  const message = outgoing(ta.value, act);
+  if (!agent || isOff(agent) || !message.text) return;
+  S.drafts.delete(agentId);
+  ta.value = '';
+  closeCmd(true);
+  void convSubmit(agentId, message, useConv);
+}
+
+/** For the demo, which types a command itself. */
+export function typeIntoCmd(text: string) {
+  if (!CB.open) return;
+  ta.value = text;
+  autoGrow();
+}
+
+export const pressSend = () => CB.open && send.classList.add('pressed');
+export const emptyCmd = () => {
+  ta.value = '';
+  send.classList.remove('pressed');
+};

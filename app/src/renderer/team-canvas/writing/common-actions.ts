@@ -1,0 +1,104 @@
+// The ready actions that the platform offers for an agent, read once and shared by every place that shows them.
+import { h } from '../../shared/h.ts';
+import { listeners } from '../../shared/listeners.ts';
+import { fieldsOf, listIn, type Agent } from '../live-model/records.ts';
+import { isManager, isOff, S } from '../live-model/store.ts';
+import { convLocal } from '../page/environment.ts';
+import { api } from '../page/platform-access.ts';
+import { enc, str } from '../page/text.ts';
+import { LANG } from '../words/language.ts';
+import { t } from '../words/words.ts';
+import type { ReadyAction } from './outgoing.ts';
+
+export interface Acts {
+  items: ReadyAction[];
+  /** They are being read. */
+  busy: boolean;
+}
+
+export const ACTS = new Map<string, Acts>();
+/** An agent's actions have come, or are on their way. */
+export const actsChanged = listeners<string>();
+
+const MOST = 6;
+
+const readActions = (items: Record<string, unknown>[]) =>
+  items
+    .map(({ label, prompt, icon }): ReadyAction => ({
+      label: str(label),
+      prompt: str(prompt),
+      icon: str(icon) || undefined,
+    }))
+    .filter(({ label, prompt }) => label && prompt);
+
+/** Those that came with the agent, in the page's language. */
+export function storedActions({ meta }: Agent): ReadyAction[] {
+  const stored = fieldsOf(meta.common_actions);
+  return stored.lang === LANG ? readActions(listIn(stored, 'items')) : [];
+}
+
+/** The agent manager's first action is always a whole team. */
+function withFirst(agent: Agent, items: ReadyAction[]) {
+  const first = { label: t('mgrStart'), prompt: t('mgrStartPrompt') };
+  const own = isManager(agent) ? [first, ...items.filter(({ label }) => label !== first.label)] : items;
+  return own.slice(0, MOST);
+}
+
+export async function actsLoad(agentId: string, refresh = false) {
+  const agent = S.byId.get(agentId);
+  if (!agent) return;
+  if (ACTS.has(agentId) && !refresh) return actsChanged.tell(agentId);
+  const known = storedActions(agent);
+  const enter = (items: ReadyAction[], busy: boolean) => {
+    ACTS.set(agentId, { items: withFirst(agent, items), busy });
+    actsChanged.tell(agentId);
+  };
+  enter(refresh ? [] : known, !convLocal());
+  if (convLocal()) return;
+  const lang = LANG === 'pt-br' ? 'pt' : LANG;
+  const path = `/api/agents/${enc(agentId)}/common-actions?lang=${lang}${refresh ? '&refresh=1' : ''}`;
+  const answer = fieldsOf(await api(path, { timeout: 90_000 }).catch(() => undefined));
+  enter(Array.isArray(answer.items) ? readActions(listIn(answer, 'items')) : known, false);
+}
+
+/** Buttons for the actions, or places kept for them while they are read. */
+export function actsList(agentId: string, { items }: Acts, choose: (action: ReadyAction) => void) {
+  const agent = S.byId.get(agentId);
+  const disabled = !agent || isOff(agent);
+  return h(
+    '.acts-list',
+    items.map((action) =>
+      h(
+        'button',
+        { type: 'button', title: action.prompt, disabled, onclick: () => choose(action) },
+        action.label,
+      ),
+    ),
+    !items.length && [1, 2, 3].map(() => h('span.act-wait')),
+  );
+}
+
+const WARM = { queue: [] as string[], known: new Set<string>(), runs: false };
+const MOST_WARM = 12;
+
+/** Reads the first agents' actions ahead, one after the other, so that they stand when a box opens. */
+export function actsWarm() {
+  if (convLocal()) return;
+  for (const agent of S.vis) {
+    const { id } = agent;
+    if (WARM.known.size >= MOST_WARM) break;
+    if (isOff(agent) || ACTS.has(id) || WARM.known.has(id) || storedActions(agent).length) continue;
+    WARM.known.add(id);
+    WARM.queue.push(id);
+  }
+  if (WARM.runs || !WARM.queue.length) return;
+  WARM.runs = true;
+  setTimeout(actsWarmNext, 1200);
+}
+
+async function actsWarmNext() {
+  const id = WARM.queue.shift();
+  if (!id) return void (WARM.runs = false);
+  if (!ACTS.has(id) && S.byId.has(id) && !document.hidden) await actsLoad(id);
+  setTimeout(actsWarmNext, 400);
+}

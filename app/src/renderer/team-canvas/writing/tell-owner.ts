@@ -1,0 +1,23 @@
+// A command is over: the owner hears of it, and can go to the answer.
+import { forAgent } from '../live-model/agent-words.ts';
+import type { Mission } from '../live-model/mission-records.ts';
+import { S } from '../live-model/store.ts';
+import { endings } from '../missions/missions.ts';
+import { shortName } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { t } from '../words/words.ts';
+import { canConverse, showResult } from './conversation.ts';
+
+/** Whoever tells of a command's end in a way of its own answers true. */
+export const ownTellers: ((mission: Mission) => boolean)[] = [];
+
+export function tellOwner(mission: Mission) {
+  if (ownTellers.some((tell) => tell(mission))) return;
+  const agent = S.byId.get(mission.agentId);
+  const state = mission.result?.state ?? 'completed';
+  const name = shortName(agent?.name);
+  const result = forAgent(agent, t(endings[state].ticker));
+  const words = state === 'completed' ? t('toastReady', { name }) : t('toastEnded', { name, result });
+  if (canConverse()) toast(words, t('view'), () => showResult(mission));
+  else toast(words);
+}
