@@ -72,7 +72,7 @@ export function open({ accounts, businesses, conversations, server }: Ground) {
     <p>
       <a href="/agents-live?business=${school.id}">The team canvas</a> ·
       <a href="/agents-live?business=${school.id}&amp;demo=1">Its demo</a> ·
-      <a href="/agents-live?fixture=school.json&amp;avatars=1">A recorded day</a>
+      <a href="/agents-live?fixture=school.json">A recorded day</a>
     </p>
     <form method="post" action="/control/team-at-work">
       ${school.name} ${team.isOn() ? 'finds work by itself.' : 'waits for commands.'}

@@ -21,12 +21,16 @@ import { buildFeed, forgetFeed, wallFeed } from './feed/feed-column.ts';
 import { bindLifecycle } from './lifecycle.ts';
 import { layoutWanted } from './live-model/board.ts';
 import { listRead, startPolling } from './live-model/polling.ts';
-import { S } from './live-model/store.ts';
+import { agentKey, managerAgent, S } from './live-model/store.ts';
 import { loadTeam } from './load.ts';
 import { buildMap } from './map/index.ts';
+import { dropPulses } from './map/particles.ts';
+import { focusSubtree } from './map/view.ts';
 import { missionFinished, syncMissionDels } from './missions/missions.ts';
 import { onDataChanged } from './missions/passive.ts';
-import { desktop, FIXTURE } from './page/environment.ts';
+import { playCommandsWith } from './missions/sending.ts';
+import { convLocal, DEMO, desktop, FIXTURE } from './page/environment.ts';
+import { Live } from './page/routes.ts';
 import { goLogin, HttpError, readyToken } from './page/platform-access.ts';
 import { bindWall } from './team-view/by-hand.ts';
 import { buildTeamView, LISTED_BELOW, resizeTeamView } from './team-view/index.ts';
@@ -40,6 +44,12 @@ import { openAgent } from './writing/open-agent.ts';
 import { isPalOpen, palBuild, palClose, palOpen } from './writing/quick-dispatch.ts';
 import { tellOwner } from './writing/tell-owner.ts';
 
+/** The demo and the data file are played by code that nobody else loads. */
+const demo = DEMO ? import('./demo/demo.ts') : undefined;
+
+/** In the map a scene begins with its agents in view. */
+const frameScene = (agentId: string) => (shownView() === 'map' ? focusSubtree(agentKey(agentId)) : undefined);
+
 async function boot() {
   await loadWords();
   document.documentElement.lang = LANG;
@@ -50,7 +60,7 @@ async function boot() {
   const isNarrow = () => innerWidth < LISTED_BELOW;
   const map = buildMap({ open: openAgent, moved: positionCmd, isNarrow });
   offerView('map', map);
-  buildHeader({ replay() {} });
+  buildHeader({ replay: () => void demo?.then(({ demoReplay }) => demoReplay(frameScene, dropPulses)) });
   buildToolbar({ openPalette: palOpen });
   buildZoom();
   buildFeed((item) => {
@@ -72,12 +82,16 @@ async function boot() {
       lastUserMove: () => lastUserMove,
     });
   }
+  if (DEMO) playCommandsWith((await demo!).runDemoMission);
+  else if (FIXTURE) playCommandsWith((await import('./demo/replay.ts')).replayFixture);
   if (!FIXTURE && !(await hasToken())) return goLogin();
   void loadTeam(() => {
     setView(initialView());
     layoutWanted.tell();
     startPolling();
     actsWarm();
+    if (managerAgent() && !convLocal()) Live.manager().catch(() => {}); // its knowledge of the team
+    void demo?.then(({ demoStart }) => setTimeout(() => demoStart(frameScene), 1100));
   });
 }
 

@@ -16,7 +16,7 @@ export function buildHeader({ replay }: { replay(): void }) {
   document.title = t('docTitle');
   $<HTMLLinkElement>('fav').href = LOGO;
   const label = h('span.lt', t('live'));
-  const live = h('span.live', { role: 'status' }, h('span.dot'), label);
+  const live = h('span.net', { role: 'status' }, h('span.dot'), label);
   connectionChanged.add((isLive) => {
     const words = t(isLive ? 'live' : 'reconnecting');
     if (label.textContent === words) return;

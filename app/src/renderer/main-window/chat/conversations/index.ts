@@ -19,6 +19,7 @@ export { archiveRow } from './archive-row.ts';
 export { hideConversationPanel } from './conversation-panel.ts';
 export { addToConversationMenu } from './conversation-row.ts';
 export {
+  catchUpWith,
   goToConversation,
   loadIntoChat,
   newConversation,

@@ -4,7 +4,8 @@ import { showChat } from '../../ground/layout/index.ts';
 import { isOpen, moveTo, place, stillHere, whenOpened } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { drafts } from '../composer/index.ts';
-import { renderChatFailure, renderChatLoading, renderStart } from '../transcript/index.ts';
+import { restoreActiveRun } from '../run/index.ts';
+import { renderChatFailure, renderChatLoading, renderStart, transcript } from '../transcript/index.ts';
 import { readConversations } from './conversation-list.ts';
 import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
 
@@ -41,6 +42,22 @@ export async function goToConversation(agentId: string, conversationId = ''): Pr
   if (agent && !isOpen(agent, conversationId || place.conversationId))
     await selectAgent(agent, conversationId);
   else hideConversationPanel();
+}
+
+/**
+ * The same when something was written there from elsewhere: what is open already is read again, and its run followed.
+ * Draft and place in the text stay.
+ */
+export async function catchUpWith(agentId: string, conversationId: string): Promise<void> {
+  const wasOpen = conversationId !== '' && isOpen(agentId, conversationId);
+  await goToConversation(agentId, conversationId);
+  if (!wasOpen) return;
+  const here = stillHere('conversation');
+  const answer = await qv2.listMessages(agentId, conversationId).catch(() => undefined);
+  if (!answer || !here()) return; // it stays as it was
+  transcript().paint(answer.messages ?? []);
+  const runId = answer.active_run?.id;
+  if (runId && String(runId) !== state.run.runId) restoreActiveRun(answer.active_run);
 }
 
 /** A new sign-in ends every follower without a word, so a run that was going is read and followed anew. */

@@ -3,7 +3,7 @@ import type { Screen } from '../../../screens/registry.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { agentById, renderSidebar } from '../../chat/agents/index.ts';
-import { goToConversation } from '../../chat/conversations/index.ts';
+import { catchUpWith } from '../../chat/conversations/index.ts';
 import { placedPage } from '../../ground/layout/index.ts';
 import { stillHere } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
@@ -37,7 +37,7 @@ export function startLiveTeam() {
 async function openFromCanvas(agentId: string, conversationId: string) {
   const here = stillHere('conversation');
   if (!agentById(agentId)) await addToList(agentId);
-  if (here()) await goToConversation(agentId, conversationId);
+  if (here()) await catchUpWith(agentId, conversationId);
 }
 
 /** The canvas also shows agents that the sidebar doesn't. One that can't be read opens without its name. */
