@@ -14,6 +14,7 @@ const alsoNamed = {
   device: ['problems', 'session'],
   doors: ['screen-doors'],
   layout: ['frame'],
+  'live-team': ['team-canvas'],
   loader: ['updates'],
   look: ['frame'],
   markdown: ['transcript'],

@@ -20,7 +20,7 @@ function draw(name: string): Buffer {
     (sum, letter) => Math.imul(sum ^ letter.charCodeAt(0), 16777619) >>> 0,
     7,
   );
-  const pick = (from: number[], by: number) => from[Math.floor(number / by) % from.length]!;
+  const pick = (from: number[], by: number) => from[Math.floor((number >>> 11) / by) % from.length]!;
   const isCharacter = name.startsWith('ai_');
   const ground = pick(grounds, 1);
   const skin = isCharacter ? tint(ground, 0.72) : pick(skins, 8);

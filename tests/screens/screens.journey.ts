@@ -14,7 +14,7 @@ test('a screen beside the chat opens the agent that fits and names itself in a t
   const app = await sharedApp();
   const { page } = app;
   await offerTestScreens(app);
-  expect(await page.locator('#btn-team-live').isVisible()).toBe(false);
+  expect(await page.locator('#btn-team-live').isVisible()).toBe(true);
 
   await page.locator('#btn-social').click();
   await app.text('#chat-title').toBe('Omar');

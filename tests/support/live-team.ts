@@ -49,7 +49,12 @@ export async function loaded(canvas: Page) {
 
 export const card = (canvas: Page, agentId: string) => canvas.locator(`.wc[data-id="${agentId}"]`);
 
-/** Without the mouse, from anywhere on the page. */
+export async function openPalette(canvas: Page) {
+  await canvas.locator('#hdr h1').click(); // a page hears keys once it was pressed
+  await canvas.keyboard.press('Control+k');
+}
+
+/** Without the mouse, once the palette is open. */
 export async function dispatch(canvas: Page, agent: string, command: string) {
   await canvas.locator('.pal[open] textarea').fill(agent);
   await canvas.keyboard.press('Enter');

@@ -6,6 +6,7 @@ import {
   dispatch,
   loaded,
   openLiveTeam,
+  openPalette,
   openSchool,
   openTeamOnSite,
 } from '../support/live-team.ts';
@@ -34,7 +35,7 @@ test('the whole team is there; commands go out by keys alone, run step by step a
   await card(canvas, 'agent-school-4').click();
   await text('#chat-title').toContain('Mira Stone');
 
-  await canvas.locator('body').press('Control+k');
+  await openPalette(canvas);
   await dispatch(canvas, 'follow', 'Call everybody back');
   await dispatch(canvas, 'enroll', '#fail');
   await dispatch(canvas, 'social', '#ask');
@@ -48,7 +49,7 @@ test('the whole team is there; commands go out by keys alone, run step by step a
   await answer.click();
   await text('#chat-title').toContain('Omer Dayan');
   await expect.poll(() => page.locator('#messages').innerText()).toContain('Call everybody back');
-  await page.locator('.team-feed-item', { hasText: '#fail' }).click();
+  await page.locator('.team-feed-item.s-fail', { hasText: '#fail' }).click();
   await text('#chat-title').toContain('Kim Park');
 
   await switchTo(app, 'Levi Garden Design');
@@ -73,7 +74,7 @@ test('a lead hands its command on: colleagues and a helper show up, count up and
   await canvas.locator('.node').first().waitFor();
   const before = await places();
 
-  await canvas.keyboard.press('Control+k');
+  await openPalette(canvas);
   await dispatch(canvas, 'managing', '#team 3');
   await canvas.keyboard.press('Escape');
   const lead = canvas.locator(`.node[data-key="a:${director}"]`);
@@ -88,7 +89,7 @@ test('a lead hands its command on: colleagues and a helper show up, count up and
 test('out of sight the canvas asks for nothing; a platform that went away is waited for, with the cards in place', async () => {
   const app = await openBoard();
   const { canvas, platform, page, qv2 } = app;
-  await canvas.keyboard.press('Control+k');
+  await openPalette(canvas);
   await dispatch(canvas, 'managing', '#team 2');
   await canvas.keyboard.press('Escape');
   await qv2.embedHide();
@@ -115,7 +116,7 @@ test('a refused command stays written, and a paused agent is turned on from its 
     body: { detail: 'No credits left' },
     times: 1,
   });
-  await canvas.keyboard.press('Control+k');
+  await openPalette(canvas);
   await dispatch(canvas, 'collections', 'Remind them');
   await expect.poll(() => canvas.locator('#toasts').innerText()).toContain("Couldn't send: No credits left");
   await canvas.locator('.pal[open] textarea').fill('collections');
@@ -131,7 +132,7 @@ test('a refused command stays written, and a paused agent is turned on from its 
 });
 
 test('a card moved by hand makes an arrangement that stands after a reload', async () => {
-  const { canvas } = await openBoard();
+  const { canvas, qv2 } = await openBoard();
   const first = card(canvas, director);
   const before = (await first.boundingBox())!;
   await canvas.mouse.move(before.x + 40, before.y + 90);
@@ -143,12 +144,15 @@ test('a card moved by hand makes an arrangement that stands after a reload', asy
     .toBe('true');
   const moved = (await first.boundingBox())!;
   expect([moved.x - before.x, moved.y - before.y].map(Math.round)).toEqual([80, 40]);
-  await canvas.reload();
+  const placeOf = () =>
+    first.evaluate((element) => [element.offsetLeft, element.offsetTop, element.offsetWidth]);
+  const place = await placeOf();
+  await canvas.evaluate('self.isOld = true');
+  await qv2.embedReload();
+  await expect.poll(() => canvas.evaluate('self.isOld').catch(() => true)).toBe(undefined);
   await loaded(canvas);
-  const again = (await first.boundingBox())!;
-  expect([again.x, again.y, again.width].map(Math.round)).toEqual(
-    [moved.x, moved.y, moved.width].map(Math.round),
-  );
+  await first.waitFor();
+  expect(await placeOf()).toEqual(place);
 });
 
 test('on the site: sign-in and back, a command box beside a free agent, a demo that sends nothing and a played file', async () => {

@@ -1,10 +1,11 @@
 // Binds the parts of the canvas to each other, and starts it.
 import './team-canvas.css';
 import { $ } from '../shared/element.ts';
+import { h } from '../shared/h.ts';
 import { buildHeader } from './chrome/header.ts';
 import { joinLayers, closeTopLayer } from './chrome/layers.ts';
 import { bindKeys } from './chrome/keys.ts';
-import { buildToolbar, updateCounts } from './chrome/toolbar.ts';
+import { buildToolbar, toolbarActs, updateCounts } from './chrome/toolbar.ts';
 import {
   currentView,
   initialView,
@@ -26,6 +27,7 @@ import { loadTeam } from './load.ts';
 import { buildMap } from './map/index.ts';
 import { dropPulses } from './map/particles.ts';
 import { focusSubtree } from './map/view.ts';
+import { ico } from './page/icons.ts';
 import { missionFinished, syncMissionDels } from './missions/missions.ts';
 import { onDataChanged } from './missions/passive.ts';
 import { playCommandsWith } from './missions/sending.ts';
@@ -40,6 +42,7 @@ import { RTL, LANG } from './words/language.ts';
 import { loadWords, t } from './words/words.ts';
 import { actsWarm } from './writing/common-actions.ts';
 import { buildCmd, closeCmd, isCmdOpen, positionCmd } from './writing/command-box.ts';
+import { canConverse, openManager } from './writing/conversation.ts';
 import { openAgent } from './writing/open-agent.ts';
 import { isPalOpen, palBuild, palClose, palOpen } from './writing/quick-dispatch.ts';
 import { tellOwner } from './writing/tell-owner.ts';
@@ -61,6 +64,7 @@ async function boot() {
   const map = buildMap({ open: openAgent, moved: positionCmd, isNarrow });
   offerView('map', map);
   buildHeader({ replay: () => void demo?.then(({ demoReplay }) => demoReplay(frameScene, dropPulses)) });
+  if (canConverse()) toolbarActs.push(managerButton());
   buildToolbar({ openPalette: palOpen });
   buildZoom();
   buildFeed((item) => {
@@ -141,6 +145,14 @@ function bindWriting() {
   $('wallMain').addEventListener('scroll', positionCmd, { passive: true });
   missionFinished.add(tellOwner);
 }
+
+const managerButton = () =>
+  h(
+    'button',
+    { type: 'button', title: t('mgrHint'), 'aria-label': t('mgr'), onclick: openManager },
+    ico('person'),
+    h('span.lb', t('mgr')),
+  );
 
 function showAgent(id: string) {
   currentView()?.reveal(id);

@@ -153,6 +153,10 @@ function write(element: HTMLElement, text: string) {
   if (element.textContent !== text) element.textContent = text;
 }
 
+function hide(element: HTMLElement, hidden: boolean) {
+  if (element.hidden !== hidden) element.hidden = hidden;
+}
+
 export function updateCounts() {
   const all = S.vis.length;
   const counts = new Map<Filter, number>([['all', all]]);
@@ -171,11 +175,11 @@ export function updateCounts() {
   for (const [filter, { button, count }] of chips) {
     write(count, String(of(filter)));
     const isRare = filter === 'ongoing' || filter === 'error';
-    button.hidden = isRare && !of(filter) && S.filter !== filter;
+    hide(button, isRare && !of(filter) && S.filter !== filter);
   }
 
   const matches = S.vis.filter(matcher({ departments: shownView() !== 'map' })).length;
-  matchCount.hidden = normQ(S.query) === '';
+  hide(matchCount, normQ(S.query) === '');
   write(matchCount, matchCount.hidden ? '' : t('found', { n: matches }));
   paintEmpty(matches);
 }

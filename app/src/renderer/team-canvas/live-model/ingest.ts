@@ -80,7 +80,11 @@ export function ingestOps(data: unknown) {
     const times = records.flatMap(([, { events }]) => events.map(({ created_at }) => serverMs(created_at)));
     replayed.newest = times.reduce((newest, time) => Math.max(newest, time), replayed.newest);
   }
-  const now = Date.now();
+  noteWorking();
+}
+
+/** Who is at work keeps its place in the order for a while. */
+export function noteWorking(now = Date.now()) {
   for (const id of S.ops.keys()) if (opsStatus(S.byId.get(id)) === 'working') S.recent.set(id, now);
 }
 

@@ -2,10 +2,10 @@
 // its read, at a pace that follows what the page is doing. A hidden page asks for nothing.
 import { listeners } from '../../shared/listeners.ts';
 import { DEMO, FIXTURE } from '../page/environment.ts';
-import { HttpError } from '../page/platform-access.ts';
+import { HttpError, UNCHANGED } from '../page/platform-access.ts';
 import { Live, type DataSource } from '../page/routes.ts';
 import { connectionChanged } from './board.ts';
-import { ingestAgents, ingestDels, ingestOps } from './ingest.ts';
+import { ingestAgents, ingestDels, ingestOps, noteWorking } from './ingest.ts';
 import type { Mission, Timer } from './mission-records.ts';
 import { S } from './store.ts';
 
@@ -75,9 +75,11 @@ async function turn(poll: Poll) {
     POLL.busy.add(poll);
     try {
       const data = await SRC[poll]();
-      ingest[poll](data);
+      if (data !== UNCHANGED) ingest[poll](data);
+      else if (poll === 'ops') noteWorking();
       if (poll !== 'agents') netOk();
-      listRead.tell(poll);
+      // a command decides by the clock as well
+      if (data !== UNCHANGED || running().length) listRead.tell(poll);
     } catch (failure) {
       if (!(failure instanceof HttpError)) reportError(failure);
       else if (poll !== 'agents' && failure.status !== 401) netFail();

@@ -2,6 +2,7 @@
 import { fill, h } from '../../shared/h.ts';
 import { answerChip, answerOf } from '../card-parts/answer-chip.ts';
 import { avatarEl, safeAvatar } from '../card-parts/faces.ts';
+import { unwatch, watchInView } from '../card-parts/in-view.ts';
 import { nodeAriaFor, setChip, statusWord, tickerFor } from '../card-parts/status-line.ts';
 import type { Colour } from '../live-model/board.ts';
 import { forAgent, roleOf } from '../live-model/agent-words.ts';
@@ -59,6 +60,7 @@ export function createNode(laid: TreeNode, index: number, firstLayout: boolean):
   applyPos(node);
   NODES.set(key, node);
   layer.append(el);
+  watchInView(el);
   return node;
 }
 
@@ -243,6 +245,7 @@ export function removeNode(node: MapNode, focusElsewhere: () => void) {
 
 /** One that came back meanwhile is another node, and stays. */
 export function dropNode(node: MapNode) {
+  unwatch(node.el);
   node.el.remove();
   if (NODES.get(node.key) === node) NODES.delete(node.key);
 }

@@ -27,17 +27,19 @@ let moved = () => {};
 export const onViewMoved = (listener: typeof moved) => void (moved = listener);
 
 export function applyView() {
-  const [vp, world, sizer] = [$('vp'), $('world'), $('sizer')];
+  const [ground, world, sizer] = [$('ground'), $('world'), $('sizer')];
   const { mode, s, tx, ty, ww, wh } = V;
   if (mode === 'canvas') {
     world.style.transform = `translate(${tx.toFixed(1)}px, ${ty.toFixed(1)}px) scale(${s.toFixed(4)})`;
-    vp.style.backgroundSize = `${24 * s}px ${24 * s}px`;
-    vp.style.backgroundPosition = `${tx}px ${ty}px`;
+    const dots = 24 * s;
+    const size = `${dots.toFixed(2)}px ${dots.toFixed(2)}px`;
+    if (ground.style.backgroundSize !== size) ground.style.backgroundSize = size;
+    ground.style.transform = `translate(${(tx % dots) - dots}px, ${(ty % dots) - dots}px)`;
   } else {
     world.style.transform = `scale(${s.toFixed(4)})`;
     Object.assign(sizer.style, { width: `${Math.ceil(ww * s)}px`, height: `${Math.ceil(wh * s)}px` });
-    vp.style.backgroundSize = vp.style.backgroundPosition = '';
   }
+  $('vp').classList.toggle('far', s < 0.62);
   if (V.on) showPercent(Math.round(s * 100));
   moved();
 }

@@ -30,7 +30,14 @@ export interface CallOptions {
   lane?: Lane;
   /** An answer that is cut off or no JSON is a failed call, not an empty one. */
   whole?: boolean;
+  /** Answers `UNCHANGED` when the platform says the very same as last time. */
+  onlyNews?: boolean;
 }
+
+export const UNCHANGED = Symbol('as last time');
+
+/** By path: the last answer of those who only want news. */
+const lastAnswers = new Map<string, string>();
 
 const inLane = makeLanes();
 
@@ -119,7 +126,8 @@ async function call(
   options: CallOptions,
   repeat: { renewed?: boolean; home?: boolean },
 ): Promise<unknown> {
-  const { method = 'GET', body, timeout, lane = method === 'GET' ? 'read' : 'send', whole = false } = options;
+  const { method = 'GET', body, timeout, whole = false, onlyNews = false } = options;
+  const lane = options.lane ?? (method === 'GET' ? 'read' : 'send');
   const token = await readyToken();
   if (!token) return signIn();
   const headers = withBusiness(path, { Authorization: `Bearer ${token}`, Accept: 'application/json' });
@@ -130,7 +138,10 @@ async function call(
     headers: { ...headers, ...(hasBody && { 'Content-Type': 'application/json' }) },
     ...(hasBody && { body: JSON.stringify(body) }),
   };
-  const { status, value } = await inLane(lane, () => exchange(path, request, timeout || TIME_LIMIT));
+  const { status, value, text } = await inLane(lane, () =>
+    exchange(path, request, timeout || TIME_LIMIT, onlyNews ? lastAnswers.get(path) : undefined),
+  );
+  if (value === UNCHANGED) return value;
 
   const detail = detailOf(value);
   if (status === 404 && business && business !== HOME && !repeat.home && detail === 'business_not_found') {
@@ -145,6 +156,7 @@ async function call(
   if (status === 502 && detail === 'network') throw new HttpError(0);
   if (status < 200 || status > 299) throw new HttpError(status, detail || `HTTP ${status}`);
   if (whole && value === undefined) throw new HttpError(0);
+  if (onlyNews) lastAnswers.set(path, text);
   return value;
 }
 
@@ -154,7 +166,7 @@ function signIn(): never {
 }
 
 /** The time limit covers the whole answer. A body that is no JSON counts as none. */
-async function exchange(path: string, request: RequestInit, timeout: number) {
+async function exchange(path: string, request: RequestInit, timeout: number, known?: string) {
   try {
     const answer = await fetch(path, {
       ...request,
@@ -162,7 +174,9 @@ async function exchange(path: string, request: RequestInit, timeout: number) {
       cache: 'no-store',
       signal: AbortSignal.timeout(timeout),
     });
-    return { status: answer.status, value: parsed(await answer.text()) };
+    const text = await answer.text();
+    const isKnown = answer.status === 200 && text === known;
+    return { status: answer.status, text, value: isKnown ? UNCHANGED : parsed(text) };
   } catch {
     throw new HttpError(0);
   }

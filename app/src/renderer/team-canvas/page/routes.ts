@@ -20,7 +20,7 @@ export interface DataSource {
 
 const agentPath = (id: string) => `/api/agents/${enc(id)}`;
 const post = (path: string, body: unknown, timeout: number) => api(path, { method: 'POST', body, timeout });
-const list: CallOptions = { lane: 'poll', whole: true };
+const list: CallOptions = { lane: 'poll', whole: true, onlyNews: true };
 
 export const Live = {
   agents: () => api('/api/agents?include_archived=false', { whole: true }),

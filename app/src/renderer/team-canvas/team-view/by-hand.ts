@@ -65,15 +65,18 @@ function pressed(event: PointerEvent, moved: () => void) {
   if (!id && !wallPlane()) return;
   const { pointerId, clientX: startX, clientY: startY } = event;
   const [startLeft, startTop] = [main.scrollLeft, main.scrollTop];
-  let from: { x: number; y: number } | undefined;
+  /** Where in the card it was taken, at full size. */
+  let grip: { x: number; y: number } | undefined;
   let isMoving = false;
 
   function begin() {
     isMoving = true;
     if (!id) return void main.classList.add('panning');
     wallMakeFree();
-    from = TW.free.get(id);
+    const from = TW.free.get(id);
     if (!from) return end();
+    const at = onPlane(startX, startY);
+    grip = { x: at.x - from.x, y: at.y - from.y };
     TW.dragId = id;
     paintWallCard(id);
   }
@@ -85,10 +88,10 @@ function pressed(event: PointerEvent, moved: () => void) {
     next.preventDefault();
     if (!isMoving) begin();
     if (!id) return main.scrollTo({ left: startLeft - dx, top: startTop - dy, behavior: 'instant' });
-    if (!from) return;
+    if (!grip) return;
     scrollAtEdges(main, next);
-    const [sx, sy] = [main.scrollLeft - startLeft, main.scrollTop - startTop];
-    wallMoveTo(id, from.x + (dx + sx) / TW.s, from.y + (dy + sy) / TW.s);
+    const at = onPlane(next.clientX, next.clientY);
+    wallMoveTo(id, at.x - grip.x, at.y - grip.y);
   }
 
   function end(last?: PointerEvent) {
@@ -108,6 +111,11 @@ function pressed(event: PointerEvent, moved: () => void) {
 
   addEventListener('pointermove', move);
   for (const name of ['pointerup', 'pointercancel'] as const) addEventListener(name, end);
+}
+
+function onPlane(x: number, y: number) {
+  const { left, top } = TW.plane!.getBoundingClientRect();
+  return { x: (x - left) / TW.s, y: (y - top) / TW.s };
 }
 
 function scrollAtEdges(main: HTMLElement, { clientX, clientY }: PointerEvent) {

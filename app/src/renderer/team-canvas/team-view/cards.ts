@@ -1,6 +1,7 @@
 // An agent's card in the team view. It is made once, and a repaint writes only what changed.
 import { fill, h } from '../../shared/h.ts';
 import { answerChip, answerOf, type AnswerState } from '../card-parts/answer-chip.ts';
+import { watchInView } from '../card-parts/in-view.ts';
 import { FACES, picture, safeAvatar } from '../card-parts/faces.ts';
 import { nodeAriaFor, setChip, statusWord, tickerFor } from '../card-parts/status-line.ts';
 import { forAgent, roleOf } from '../live-model/agent-words.ts';
@@ -55,6 +56,7 @@ export function wallCard(id: string): WallCard {
   );
   const card: WallCard = { id, extra: '', el, ph, nm, rl, tk, chip, mg, rel, txt, answer: '', last: {} };
   TW.cards.set(id, card);
+  watchInView(el);
   return card;
 }
 

@@ -64,8 +64,12 @@ function wallTopPad() {
   const { offsetTop, offsetHeight } = $('toolbar');
   const below = offsetHeight ? offsetTop + offsetHeight + 14 : 0;
   const pad = TW.listed ? '' : `${Math.max(70, below)}px`;
-  const { inner } = wall();
-  if (inner.style.paddingTop !== pad) inner.style.paddingTop = pad;
+  const { inner, main } = wall();
+  const before = inner.style.paddingTop;
+  if (before === pad) return;
+  inner.style.paddingTop = pad;
+  // the owner's own arrangement adds a button up there, and nothing may jump
+  if (before && TW.shape === 'free') main.scrollTop += Number.parseFloat(pad) - Number.parseFloat(before);
 }
 
 export function resizeTeamView() {

@@ -1,0 +1,12 @@
+// Endless motion costs frames, so only cards in sight have it: they are marked as seen.
+
+let observer: IntersectionObserver | undefined;
+
+export function watchInView(card: Element) {
+  observer ??= new IntersectionObserver((entries) => {
+    for (const { target, isIntersecting } of entries) target.toggleAttribute('data-seen', isIntersecting);
+  });
+  observer.observe(card);
+}
+
+export const unwatch = (card: Element) => observer?.unobserve(card);

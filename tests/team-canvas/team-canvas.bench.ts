@@ -1,0 +1,190 @@
+// The team canvas with 80 agents, 20 of them at work and 10 pieces of work handed on: it stays smooth, and costs nothing
+// while nobody works or looks.
+import type { Page } from 'playwright-core';
+import type { Figure } from '../support/figure.ts';
+import { frameMs } from '../support/frames.ts';
+import { dispatch, openLiveTeam, openPalette } from '../support/live-team.ts';
+import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
+import { openLargeBusiness } from '../support/sidebar.ts';
+
+const countedMs = 3000;
+const minute = 60_000;
+
+export async function measure(): Promise<Figure[]> {
+  const app = await startPracticeApp();
+  try {
+    await openLargeBusiness(app);
+    const stopWork = atWork(app);
+    const canvas = await openLiveTeam(app);
+    await canvas.locator('.s-working').first().waitFor();
+    const figures = [...(await frames(canvas)), ...(await quietPoll(canvas))];
+    stopWork();
+    playRest(app);
+    await canvas.waitForTimeout(12_000); // what has just ended fades
+    figures.push(...(await restingMinute(canvas)), ...(await unseenMinute(app, canvas)));
+    return figures;
+  } finally {
+    await app.stop();
+  }
+}
+
+const agentId = (index: number) => `agent-hotel-${index}`;
+const rows = (busy: number) => ({
+  agents: Array.from({ length: 80 }, (_, index) => ({
+    agent: { id: agentId(index) },
+    working_now_count: index && index <= busy ? 1 : 0,
+    events: [],
+  })),
+});
+
+function atWork({ platform }: PracticeApp) {
+  const delegations = Array.from({ length: 10 }, (_, index) => ({
+    id: `bench-${index}`,
+    parent_agent_id: agentId(index + 1),
+    delegate_name: index % 2 ? 'Market scan' : 'Boaz Costa',
+    goal: 'Confirm the group booking',
+    status: 'running',
+    created_at: new Date().toISOString(),
+  }));
+  const played = [
+    platform.answer('GET /api/agents/operations', { body: rows(20) }),
+    platform.answer('GET /api/agents/delegations', { body: { delegations } }),
+  ];
+  return () => played.forEach((takeBack) => takeBack());
+}
+
+function playRest({ platform }: PracticeApp) {
+  platform.answer('GET /api/agents/operations', { body: rows(0) });
+  platform.answer('GET /api/agents/delegations', { body: { delegations: [] } });
+}
+
+const framesPerSecond = (canvas: Page) =>
+  canvas.evaluate(async (lasts) => {
+    const began = await new Promise(requestAnimationFrame);
+    let count = 1;
+    while ((await new Promise(requestAnimationFrame)) - began < lasts) count++;
+    return (count * 1000) / (performance.now() - began);
+  }, countedMs);
+
+async function frames(canvas: Page): Promise<Figure[]> {
+  const show = (shown: boolean) =>
+    canvas.evaluate((isShown) => (document.getElementById('app')!.hidden = !isShown), shown);
+  await show(false);
+  const empty = await framesPerSecond(canvas);
+  await show(true);
+  const figures: Figure[] = [];
+  const note = (name: string, value: number) =>
+    figures.push({ name, unit: 'fps', value, beside: empty, mark: { atLeast: 0.8 * empty } });
+
+  for (const [view, shape] of [['Team', 'Departments'], ['Team', 'Org chart'], ['Map']]) {
+    await canvas.getByRole('button', { name: view!, exact: true }).click();
+    if (shape) await canvas.getByRole('button', { name: shape }).click();
+    await canvas.waitForTimeout(1500);
+    const name = `frames of the ${shape?.toLowerCase() ?? 'map'} with 20 agents at work`;
+    note(name, await framesPerSecond(canvas));
+    if (shape !== 'Departments') note(`${name}, while panning`, await whilePanning(canvas));
+  }
+  return figures;
+}
+
+async function whilePanning(canvas: Page) {
+  const { width, height } = await canvas.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  const [x, y] = [width / 2, height - 30];
+  await canvas.mouse.move(x, y);
+  await canvas.mouse.down();
+  let value: number | undefined;
+  void framesPerSecond(canvas).then((counted) => (value = counted));
+  for (let step = 0; value === undefined; step++) {
+    void canvas.mouse.move(x - Math.abs((step % 100) - 50) * 4, y - Math.abs((step % 60) - 30) * 3);
+    await new Promise((resolve) => setTimeout(resolve, 8));
+  }
+  await canvas.mouse.up();
+  return value;
+}
+
+/** The lists come again as they were. */
+async function quietPoll(canvas: Page): Promise<Figure[]> {
+  const { writes, took } = await canvas.evaluate(async () => {
+    let count = 0;
+    const observer = new MutationObserver((records) => {
+      // what travels along the edges moves all the time
+      count += records.filter(
+        ({ target }) => !(target as Element).closest?.('#edges') && (target as Element).id !== 'world',
+      ).length;
+    });
+    observer.observe(document.body, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+      attributes: true,
+    });
+    // what an answer sets off runs before the next task
+    const durations: number[] = [];
+    const read = Response.prototype.text;
+    Response.prototype.text = async function text() {
+      const body = await read.call(this);
+      const began = performance.now();
+      setTimeout(() => durations.push(performance.now() - began));
+      return body;
+    };
+    await new Promise((resolve) => setTimeout(resolve, 9000));
+    observer.disconnect();
+    Response.prototype.text = read;
+    return { writes: count, took: durations.sort((a, b) => a - b)[durations.length >> 1] ?? Infinity };
+  });
+  const name = 'a poll that brings nothing new';
+  return [
+    { name: `${name}: writes to elements`, unit: '', value: writes, mark: { atMost: 0 } },
+    { name: `${name}: work`, unit: 'ms', value: took, mark: { atMost: frameMs } },
+  ];
+}
+
+/** Counts from now on; the answer reads what happened. */
+async function countCalls(canvas: Page) {
+  await canvas.evaluate(() => {
+    const counted = Object.assign(window, { frameCalls: 0, fetched: 0 });
+    const [frame, ask] = [window.requestAnimationFrame.bind(window), window.fetch.bind(window)];
+    window.requestAnimationFrame = (run) =>
+      frame((now) => {
+        counted.frameCalls++;
+        run(now);
+      });
+    window.fetch = (...call) => {
+      counted.fetched++;
+      return ask(...call);
+    };
+  });
+  return () =>
+    canvas.evaluate(() => {
+      const { frameCalls, fetched } = window as unknown as { frameCalls: number; fetched: number };
+      const animations = document.getAnimations().filter(({ playState }) => playState === 'running').length;
+      return { frameCalls, fetched, animations };
+    });
+}
+
+async function restingMinute(canvas: Page): Promise<Figure[]> {
+  const read = await countCalls(canvas);
+  await canvas.waitForTimeout(minute);
+  const { fetched: requests, frameCalls: calls, animations } = await read();
+  const name = 'a minute in which nobody works';
+  return [
+    { name: `${name}: requests`, unit: '', value: requests, mark: { atMost: 42 } },
+    { name: `${name}: running animations`, unit: '', value: animations, mark: { atMost: 0 } },
+    { name: `${name}: frame callbacks`, unit: '', value: calls, mark: { atMost: 120 } },
+  ];
+}
+
+async function unseenMinute(app: PracticeApp, canvas: Page): Promise<Figure[]> {
+  await openPalette(canvas);
+  await dispatch(canvas, 'alma baron', '#slow');
+  await app.qv2.embedHide();
+  await canvas.waitForTimeout(1000);
+  const read = await countCalls(canvas);
+  await canvas.waitForTimeout(minute);
+  const { fetched: requests, frameCalls: calls } = await read();
+  const name = 'a minute out of sight with a running command';
+  return [
+    { name: `${name}: requests`, unit: '', value: requests, mark: { atMost: 0 } },
+    { name: `${name}: frame callbacks`, unit: '', value: calls, mark: { atMost: 0 } },
+  ];
+}
