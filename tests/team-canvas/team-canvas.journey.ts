@@ -145,7 +145,10 @@ test('a card moved by hand makes an arrangement that stands after a reload', asy
   const moved = (await first.boundingBox())!;
   expect([moved.x - before.x, moved.y - before.y].map(Math.round)).toEqual([80, 40]);
   const placeOf = () =>
-    first.evaluate((element) => [element.offsetLeft, element.offsetTop, element.offsetWidth]);
+    first.evaluate((element) => {
+      const { offsetLeft, offsetTop, offsetWidth } = element as HTMLElement;
+      return [offsetLeft, offsetTop, offsetWidth];
+    });
   const place = await placeOf();
   await canvas.evaluate('self.isOld = true');
   await qv2.embedReload();
