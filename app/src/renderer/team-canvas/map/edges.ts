@@ -189,7 +189,8 @@ function edgeStateFor({ key, kind, to, del }: Edge): EdgeState {
 export function applyEdgeState(edge: Edge, defs: SVGElement) {
   const state = edgeStateFor(edge);
   const cls = ['e', `st-${state}`, edge.weak && 'weak', edge.ctx && 'ctx'].filter(Boolean).join(' ');
-  const wantsFlow = state === 'live' || (RM.on && (state === 'hot' || state === 'cmd'));
+  // where things move, dots run along the edge instead
+  const wantsFlow = RM.on && ['live', 'hot', 'cmd'].includes(state);
   if (cls === edge.cls && wantsFlow === Boolean(edge.flow)) return;
   Object.assign(edge, { state, cls });
   edge.g.setAttribute('class', cls);

@@ -58,7 +58,7 @@ let firstLayout = true;
 export function buildMap({ open, moved, isNarrow }: Surroundings): View & { resize(): void } {
   buildDefs(svg('defs'));
   drawNodesIn($('nodes'));
-  drawParticlesIn(svg('pg'));
+  drawParticlesIn($<HTMLCanvasElement>('sparks'));
   drawFramesWith(frame);
   onViewMoved(moved);
   bindInput(open);
@@ -296,68 +296,13 @@ function updateSpot() {
   spot.setAttribute('cy', String(owner.ty + owner.h / 2));
 }
 
-/** The glow of each kind of particle; the colours are the canvas's tokens. */
+/** The light behind the owner; its colour is a token. */
 function buildDefs(defs: SVGElement) {
-  const glows: [id: string, colour: string, stops: [offset: number, opacity: number][]][] = [
-    [
-      'pG',
-      '--work',
-      [
-        [0.25, 1],
-        [0.55, 0.5],
-        [1, 0],
-      ],
-    ],
-    [
-      'pL',
-      '--result',
-      [
-        [0.25, 1],
-        [0.55, 0.5],
-        [1, 0],
-      ],
-    ],
-    [
-      'pA',
-      '--wait',
-      [
-        [0.25, 1],
-        [0.55, 0.5],
-        [1, 0],
-      ],
-    ],
-    [
-      'pW',
-      '--command',
-      [
-        [0.3, 1],
-        [0.6, 0.45],
-        [1, 0],
-      ],
-    ],
-    [
-      'pR',
-      '--fail',
-      [
-        [0.25, 1],
-        [0.55, 0.5],
-        [1, 0],
-      ],
-    ],
-    [
-      'spot',
-      '--work',
-      [
-        [0, 0.075],
-        [0.45, 0.03],
-        [1, 0],
-      ],
-    ],
-  ];
-  for (const [id, colour, stops] of glows) {
-    const gradient = defs.appendChild(sv('radialGradient', { id }));
-    if (id !== 'spot') gradient.append(sv('stop', { offset: 0, style: 'stop-color: var(--glow-core)' }));
-    for (const [offset, opacity] of stops)
-      gradient.append(sv('stop', { offset, 'stop-opacity': opacity, style: `stop-color: var(${colour})` }));
-  }
+  const gradient = defs.appendChild(sv('radialGradient', { id: 'spot' }));
+  for (const [offset, opacity] of [
+    [0, 0.075],
+    [0.45, 0.03],
+    [1, 0],
+  ] as const)
+    gradient.append(sv('stop', { offset, 'stop-opacity': opacity, style: 'stop-color: var(--work)' }));
 }

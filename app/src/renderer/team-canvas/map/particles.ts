@@ -1,14 +1,23 @@
-// What travels along lit edges: a steady train on running work, and single comets for what is sent and comes back.
+// What travels along lit edges: a steady train on running work, dots where somebody is busy, and single comets for what
+// is sent and comes back. They are drawn on a canvas of their own, so that nothing else has to be painted for them.
+import { $ } from '../../shared/element.ts';
 import { RM } from '../page/environment.ts';
-import { sv } from '../page/svg.ts';
 import { clamp } from '../page/text.ts';
 import { polyAt, type Poly, type Pt } from './curves.ts';
-import type { Edge } from './edges.ts';
-import { EDGES } from './edges.ts';
-import { ease, kick } from './map-state.ts';
+import { EDGES, type Edge } from './edges.ts';
+import { ease, kick, V } from './map-state.ts';
 
 /** White-green for commands, green, lime, amber and red. */
 export type PulseColour = 'W' | 'G' | 'L' | 'A' | 'R';
+
+/** The canvas's tokens. */
+const tokens: Record<PulseColour, string> = {
+  W: '--command',
+  G: '--work',
+  L: '--result',
+  A: '--wait',
+  R: '--fail',
+};
 
 interface Pulse {
   P: Poly;
@@ -19,43 +28,75 @@ interface Pulse {
   done(): void;
 }
 
-interface Dot {
-  circle: SVGCircleElement;
-  fill: string;
-  shown: boolean;
+let PULSES: Pulse[] = [];
+let canvas: HTMLCanvasElement;
+let pen: CanvasRenderingContext2D;
+let isEmpty = true;
+/** Each colour's glow, drawn once for a theme. */
+let glows: { theme: string; of: Map<PulseColour, HTMLCanvasElement> } = { theme: '', of: new Map() };
+
+const SPRITE = 32;
+
+export function drawParticlesIn(element: HTMLCanvasElement) {
+  canvas = element;
+  pen = canvas.getContext('2d')!;
 }
 
-const POOL: Dot[] = [];
-let poolUsed = 0;
-let PULSES: Pulse[] = [];
-let layer: SVGElement;
+function glowOf(colour: PulseColour): HTMLCanvasElement {
+  const theme = document.documentElement.dataset.theme ?? '';
+  if (glows.theme !== theme) glows = { theme, of: new Map() };
+  const known = glows.of.get(colour) ?? drawGlow(colour);
+  glows.of.set(colour, known);
+  return known;
+}
 
-export const drawParticlesIn = (element: SVGElement) => void (layer = element);
+function drawGlow(colour: PulseColour) {
+  const sprite = document.createElement('canvas');
+  sprite.width = sprite.height = SPRITE;
+  const brush = sprite.getContext('2d')!;
+  const style = getComputedStyle(document.documentElement);
+  const [core, own] = [style.getPropertyValue('--glow-core'), style.getPropertyValue(tokens[colour])];
+  const middle = SPRITE / 2;
+  const gradient = brush.createRadialGradient(middle, middle, 0, middle, middle, middle);
+  const faded = (share: number) => `color-mix(in srgb, ${own} ${share}%, transparent)`;
+  gradient.addColorStop(0, core);
+  gradient.addColorStop(0.28, own);
+  gradient.addColorStop(0.56, faded(50));
+  gradient.addColorStop(1, faded(0));
+  brush.fillStyle = gradient;
+  brush.fillRect(0, 0, SPRITE, SPRITE);
+  return sprite;
+}
+
+/** Where the world's origin is on the canvas. */
+let origin: Pt = { x: 0, y: 0 };
+
+function begin() {
+  const vp = $('vp');
+  const ratio = devicePixelRatio;
+  const [width, height] = [vp.clientWidth, vp.clientHeight];
+  const isList = V.mode === 'scroll';
+  if (canvas.width !== Math.round(width * ratio) || canvas.height !== Math.round(height * ratio)) {
+    Object.assign(canvas, { width: Math.round(width * ratio), height: Math.round(height * ratio) });
+    Object.assign(canvas.style, { width: `${width}px`, height: `${height}px` });
+  }
+  origin = isList ? { x: -vp.scrollLeft, y: -vp.scrollTop } : { x: V.tx, y: V.ty };
+  if (isList) canvas.style.transform = `translate(${vp.scrollLeft}px, ${vp.scrollTop}px)`;
+  pen.setTransform(ratio, 0, 0, ratio, 0, 0);
+  clearParticles();
+}
 
 function draw({ x, y }: Pt, radius: number, opacity: number, colour: PulseColour) {
-  const dot = (POOL[poolUsed++] ??= newDot());
-  const { circle } = dot;
-  circle.setAttribute('cx', x.toFixed(1));
-  circle.setAttribute('cy', y.toFixed(1));
-  circle.setAttribute('r', radius.toFixed(2));
-  circle.setAttribute('opacity', opacity.toFixed(2));
-  dot.shown = true;
-  if (dot.fill === colour) return;
-  dot.fill = colour;
-  circle.setAttribute('fill', `url(#p${colour})`);
+  const r = radius * V.s;
+  pen.globalAlpha = opacity;
+  pen.drawImage(glowOf(colour), x * V.s + origin.x - r, y * V.s + origin.y - r, 2 * r, 2 * r);
+  isEmpty = false;
 }
 
-const newDot = (): Dot => ({ circle: layer.appendChild(sv('circle', { r: 0 })), fill: '', shown: false });
-
-function hideFrom(first: number) {
-  for (const dot of POOL.slice(first)) {
-    if (!dot.shown) continue;
-    dot.shown = false;
-    dot.circle.setAttribute('r', '0');
-  }
+export function clearParticles() {
+  if (!isEmpty) pen.clearRect(0, 0, canvas.width, canvas.height);
+  isEmpty = true;
 }
-
-export const clearParticles = () => hideFrom(0);
 
 /** Everything in flight is gone, and nobody hears of its arrival. */
 export function dropPulses() {
@@ -65,18 +106,18 @@ export function dropPulses() {
 
 /** True while anything moves. */
 export function stepParticles(now: number): boolean {
-  poolUsed = 0;
+  begin();
   let moves = PULSES.length > 0;
   for (const edge of EDGES.values()) moves = stepEdge(edge, now) || moves;
   for (const pulse of [...PULSES].reverse()) stepPulse(pulse, now);
-  hideFrom(poolUsed);
   return moves;
 }
 
-function stepEdge({ state, P, flow, phase }: Edge, now: number): boolean {
+function stepEdge({ state, P, phase }: Edge, now: number): boolean {
   if (!P?.len) return false;
-  if (state === 'live' && flow) {
-    flow.setAttribute('stroke-dashoffset', (-((now / 55) % 14)).toFixed(1));
+  if (state === 'live') {
+    const apart = 14 / V.s;
+    for (let at = (now / 55 / V.s) % apart; at < P.len; at += apart) draw(polyAt(P, at), 2.6 / V.s, 0.9, 'G');
     return true;
   }
   if (state !== 'hot' && state !== 'cmd') return false;

@@ -39,7 +39,7 @@ export function applyView() {
     world.style.transform = `scale(${s.toFixed(4)})`;
     Object.assign(sizer.style, { width: `${Math.ceil(ww * s)}px`, height: `${Math.ceil(wh * s)}px` });
   }
-  $('vp').classList.toggle('far', s < 0.62);
+  $('vp').classList.toggle('far', s <= 0.8);
   if (V.on) showPercent(Math.round(s * 100));
   moved();
 }
