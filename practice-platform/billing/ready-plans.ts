@@ -54,7 +54,7 @@ const elite = (size: number, price: number) => ({
   ...madeOf(4, {
     credits: size * 10,
     agents: null,
-    agentCredits: size * 200,
+    agentCredits: size * 150,
     connections: size * 50,
     recipients: size * 1000,
     storage: size * 5,
@@ -131,7 +131,7 @@ export const readyPlans = () => [
     ...madeOf(3, {
       credits: 1000,
       agents: 40,
-      agentCredits: 20_000,
+      agentCredits: 18_000,
       connections: 8000,
       recipients: 50_000,
       storage: 500,

@@ -61,3 +61,11 @@ export function profileFilesWith({ computer }: Pick<PracticeApp, 'computer'>, te
 /** The first button of exactly this name. */
 export const press = ({ page }: Pick<PracticeApp, 'page'>, name: string, within = '#embed-host') =>
   page.locator(within).getByRole('button', { name, exact: true }).first().click();
+
+/** As when the owner comes back from the browser. The driven window always has the focus, so it is told. */
+export const returnToWindow = ({ page }: Pick<PracticeApp, 'page'>) =>
+  page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+
+/** Brings a tab of the open screen to the front. */
+export const openTab = ({ page }: Pick<PracticeApp, 'page'>, id: string) =>
+  page.locator(`#embed-host [data-tab=${id}]`).click();

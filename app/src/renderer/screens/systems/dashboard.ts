@@ -105,14 +105,21 @@ export const isNarrowed = ({ search, filters }: Narrowing) =>
   !!search.trim() ||
   Object.entries(DEFAULT_FILTERS).some(([name, usual]) => filters[name as keyof Filters] !== usual);
 
+/** Asked of every system at every letter. A field of one line can't hold the break between the texts. */
+const searchTexts = new WeakMap<DashboardSystem, string>();
+
+function searchText(system: DashboardSystem): string {
+  const { name, id, description, tagline, published_url } = system;
+  const text =
+    searchTexts.get(system) ?? [name, id, description, tagline, published_url].join('\n').toLowerCase();
+  searchTexts.set(system, text);
+  return text;
+}
+
 export function matches(system: DashboardSystem, state: TabState, { search, filters }: Narrowing): boolean {
-  const wanted = search.trim().toLowerCase();
-  const { name, id, description, tagline, published_url, published, access_role, online_now } = system;
-  const isFound = [name, id, description, tagline, published_url].some((text) =>
-    text.toLowerCase().includes(wanted),
-  );
+  const { published, access_role, online_now } = system;
   return (
-    isFound &&
+    searchText(system).includes(search.trim().toLowerCase()) &&
     (state === 'all' || published === (state === 'published')) &&
     ['all', access_role].includes(filters.accessRole) &&
     (filters.onlineState === 'all' || online_now > 0 === (filters.onlineState === 'online')) &&

@@ -39,6 +39,10 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
+/** Rows that are added at a time, once the end of the list is near. */
+const PAGE = 60;
+const NEAR_END = 800;
+
 const TAB_WORDS = {
   all: 'systemsDashboard.all',
   published: 'systemsDashboard.publishedMany',
@@ -52,16 +56,18 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   let state: TabState = 'all';
   /** The system that the owner last acted on, and whether its sharing is open. */
   let focus = '';
+  let shown: DashboardSystem[] = [];
+  let room = PAGE;
   let isSharing = false;
-  /** A row stays for as long as its system does, so that a search moves rows and builds none. */
-  let rows = new Map<string, { record: string; row: HTMLElement }>();
+  /** A row stays for as long as its system is the same, so that a search moves rows and builds none. */
+  const rows = new Map<string, { system: DashboardSystem; row: HTMLElement }>();
 
   const counts = { all: h('span'), published: h('span'), draft: h('span') };
   const bar = tabBar(
     TAB_STATES.map((id) => ({ id, label: [t(TAB_WORDS[id]), ' ', counts[id]] })),
     ({ id }) => {
       state = id;
-      paint();
+      narrow();
     },
   );
   const stats = h('.acc-figures');
@@ -72,7 +78,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     ariaLabel: t('systemsDashboard.searchPlaceholder'),
     oninput() {
       narrowing.search = search.value;
-      paint();
+      narrow();
     },
   });
   const sortKey = h(
@@ -83,14 +89,14 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   );
   sortKey.onchange = () => {
     Object.assign(sort, { key: sortKey.value as SortKey | '', isDescending: false });
-    paint();
+    narrow();
   };
   const direction = button('', undefined, () => {
     sort.isDescending = !sort.isDescending;
-    paint();
+    narrow();
   });
   const showing = h('span.ns-faint.system-showing', { role: 'status' });
-  const filters = filterPanel(narrowing.filters, paint, clearFilters);
+  const filters = filterPanel(narrowing.filters, narrow, clearFilters);
   const list = h('ul.panel-rows');
   const none = h('div');
   const content = h('.ns-stack', stats, list, none);
@@ -99,7 +105,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     search.value = narrowing.search = '';
     Object.assign(narrowing.filters, DEFAULT_FILTERS);
     filters.build(dashboard?.systems ?? []);
-    paint();
+    narrow();
   }
 
   const view = loadedView(ctx, {
@@ -124,6 +130,12 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     }
   }
 
+  /** Another view of the list begins at its start. */
+  function narrow() {
+    room = PAGE;
+    paint();
+  }
+
   function paint() {
     const systems = dashboard?.systems ?? [];
     for (const id of TAB_STATES)
@@ -136,7 +148,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     direction.textContent = sort.isDescending ? `▼ ${t('acc_systems_desc')}` : `▲ ${t('acc_systems_asc')}`;
     if (!dashboard) return;
 
-    const shown = sorted(
+    shown = sorted(
       systems.filter((system) => matches(system, state, narrowing)),
       sort,
       ctx.lang,
@@ -153,18 +165,25 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       shown: formatNumber(shown.length),
       total: formatNumber(systems.length),
     });
-    replaceRows(list, shown.map(rowOf), 'system');
+    paintRows();
     if (shown.length) fill(none);
     else if (narrowed || state !== 'all') fill(none, h('p.empty', t('systemsDashboard.noMatch')));
     else fill(none, emptyNote(t('systemsDashboard.none'), t('systems_none_hint')));
   }
 
+  const paintRows = () => replaceRows(list, shown.slice(0, room).map(rowOf), 'system');
+
+  ctx.listen(root, 'scroll', () => {
+    if (room >= shown.length || root.scrollHeight - root.scrollTop - root.clientHeight > NEAR_END) return;
+    room += PAGE;
+    paintRows();
+  });
+
   function rowOf(system: DashboardSystem) {
-    const record = JSON.stringify(system);
     const known = rows.get(system.id);
-    const row = known?.record === record ? known.row : systemRow(system, actionsOf(system));
+    const row = known?.system === system ? known.row : systemRow(system, actionsOf(system));
     row.classList.toggle('active', system.id === focus);
-    rows.set(system.id, { record, row });
+    rows.set(system.id, { system, row });
     return row;
   }
 
@@ -187,10 +206,12 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   /** The row follows what the dialog has learned. */
   function syncSharing(id: string, people: Collaborator[]) {
-    const system = dashboard?.systems.find((one) => one.id === id);
-    if (!system) return;
-    system.shared_with = people.filter(({ isActive }) => isActive).length;
-    system.shared_pending = people.length - system.shared_with;
+    if (!dashboard) return;
+    const shared_with = people.filter(({ isActive }) => isActive).length;
+    const shared_pending = people.length - shared_with;
+    dashboard.systems = dashboard.systems.map((system) =>
+      system.id === id ? { ...system, shared_with, shared_pending } : system,
+    );
     paint();
   }
 

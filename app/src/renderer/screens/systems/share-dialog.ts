@@ -44,18 +44,6 @@ export function openShareDialog(
   let isOpen = true;
   let stopNotice = () => {};
 
-  const { closed } = ctx.dialog({
-    title: [t('systemsDashboard.shareTitle'), ' ', h('bdi', nameOf(system))],
-    body: [content, line],
-  });
-  void closed.then(() => {
-    isOpen = false;
-    stopNotice();
-  });
-  paint();
-  void load();
-  return closed;
-
   async function load() {
     try {
       const answer = await readSharing(ctx, id);
@@ -213,6 +201,18 @@ export function openShareDialog(
         ),
     );
   }
+
+  const { closed } = ctx.dialog({
+    title: [t('systemsDashboard.shareTitle'), ' ', h('bdi', nameOf(system))],
+    body: [content, line],
+  });
+  void closed.then(() => {
+    isOpen = false;
+    stopNotice();
+  });
+  paint();
+  void load();
+  return closed;
 }
 
 const roleChoice = (chosen: string) =>
