@@ -33,6 +33,7 @@ function installClock() {
   let callbacks = new Map<number, FrameRequestCallback>();
   /** What was waited for in vain holds no later frame up. */
   const givenUp = new WeakSet<Element>();
+  const moved = new WeakSet<Element>();
 
   performance.now = () => now;
   Date.now = () => installedAt + now;
@@ -116,7 +117,9 @@ function installClock() {
       (seconds - startOf(video)) * numberOf(video, ['data-playback-rate'], 1) + mediaStartOf(video);
     target = Math.max(0, target);
     if (duration > 0) target = loop ? target % duration : Math.max(0, Math.min(target, duration - 0.001));
-    if (isKnown && Math.abs(video.currentTime - target) <= 0.0005) return;
+    // one that was never moved may have drawn nothing yet
+    if (moved.has(video) && Math.abs(video.currentTime - target) <= 0.0005) return;
+    moved.add(video);
     const arrived = happens(video, 'seeked');
     video.currentTime = target;
     await arrived;
