@@ -88,7 +88,13 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     chatWith: [],
     load: () => import('./connections/index.ts'),
   },
-  agent_perms: { title: 'page_agent_perms', button: 'btn-page-agent-perms', chatWith: [] },
+  agent_perms: {
+    title: 'page_agent_perms',
+    button: 'btn-page-agent-perms',
+    chatWith: [],
+    outlives: ['GET /api/connections/instances/{id}/grants', 'PUT /api/connections/instances/{id}/grants'],
+    load: () => import('./agent-permissions/index.ts'),
+  },
   webhooks: {
     title: 'page_webhooks',
     button: 'btn-page-webhooks',
@@ -100,7 +106,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     button: 'btn-page-api-keys',
     load: () => import('./api-keys/index.ts'),
   },
-  mcp: { title: 'page_mcp', button: 'btn-page-mcp' },
+  mcp: { title: 'page_mcp', button: 'btn-page-mcp', load: () => import('./mcp-access/index.ts') },
   workspace: {
     title: 'page_workspace',
     button: 'btn-page-workspace',

@@ -57,7 +57,12 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     );
     return h(
       '.ns-stack.conn-wide-gaps',
-      head(t('whatsappConnections.title'), numbers.length ? summary : '', connect),
+      head(
+        t('whatsappConnections.title'),
+        numbers.length ? summary : '',
+        busyButton('', t('refresh'), (): unknown => view.reload()),
+        connect,
+      ),
       h(
         'details',
         h('summary', t('whatsappConnections.helpLabel')),

@@ -1,0 +1,118 @@
+// A table of switches, with an agent in each column. It is built once for an answer; a click marks cells in place. For the
+// keyboard it is one stop: the arrows move in it, Space and Enter switch.
+import { badge, h, type Child } from '../host/index.ts';
+import type { MatrixAgent } from './matrix.ts';
+import { t } from './words.ts';
+
+export interface CellState {
+  isOn: boolean;
+  isStaged: boolean;
+}
+
+export interface GridRow {
+  id: string;
+  lead?: Child;
+  name: string;
+  about: string;
+  /** In the place of all cells. */
+  note?: string;
+  cell?(agent: MatrixAgent): { title: string; isOff?: boolean; state(): CellState; press(): void };
+}
+
+export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty: string) {
+  if (!agents.length) return { node: h('p.empty', t('acc_perms_no_agents')), paint() {} };
+  const cells: { button: HTMLElement; state(): CellState }[] = [];
+
+  const columns = agents.map((agent) => {
+    const { name, role, isManager, status } = agent;
+    const column = h(
+      'th',
+      { scope: 'col' },
+      h('bdi', name),
+      isManager && badge(t('acc_perms_manager'), 'warn'),
+      !!status && status !== 'active' && h('span.ns-faint', status),
+    );
+    column.dataset.tip = role ? `${name} · ${role}` : name;
+    return column;
+  });
+
+  const lines = rows.map((row) =>
+    h(
+      'tr',
+      { dataset: { row: row.id } },
+      h(
+        'th',
+        { scope: 'row' },
+        h(
+          '.perm-label',
+          row.lead,
+          h('div', h('.perm-name', { dir: 'auto' }, row.name), h('.ns-faint', { dir: 'auto' }, row.about)),
+        ),
+      ),
+      row.cell
+        ? agents.map((agent) => cellOf(row, agent))
+        : h('td.perm-note', { colSpan: agents.length }, h('span.ns-faint', row.note)),
+    ),
+  );
+
+  function cellOf({ cell }: GridRow, agent: MatrixAgent) {
+    const { title, isOff = false, state, press } = cell!(agent);
+    const button = h('button.perm-cell', {
+      type: 'button',
+      tabIndex: -1,
+      ariaLabel: title,
+      dataset: { agent: agent.id, tip: title },
+    });
+    if (isOff) button.ariaDisabled = 'true';
+    button.onclick = () => !isOff && press();
+    cells.push({ button, state });
+    return h('td', button);
+  }
+
+  const table: HTMLTableElement = h(
+    'table.perm-grid',
+    { onkeydown: walk, onfocusin: keepStop },
+    h('thead', h('tr', h('th', { scope: 'col' }, head), columns)),
+    h('tbody', rows.length ? lines : h('tr', h('td.perm-note', { colSpan: agents.length + 1 }, empty))),
+  );
+
+  /** The cell that was used last is the one stop of the Tab key. */
+  function keepStop({ target }: FocusEvent) {
+    if (!(target as HTMLElement).matches('.perm-cell')) return;
+    for (const old of table.querySelectorAll<HTMLElement>('.perm-cell[tabindex="0"]')) old.tabIndex = -1;
+    (target as HTMLElement).tabIndex = 0;
+  }
+
+  function walk(event: KeyboardEvent): void {
+    const cell = (event.target as HTMLElement).closest('td');
+    if (!cell) return;
+    const step = table.matches(':dir(rtl)') ? -1 : 1;
+    const across = { ArrowRight: step, ArrowLeft: -step }[event.key];
+    const down = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!across && !down) return;
+    event.preventDefault();
+    let row = cell.parentElement as HTMLTableRowElement | null;
+    if (across) return focusAt(row, cell.cellIndex + across);
+    do
+      row = (
+        down === 1 ? row?.nextElementSibling : row?.previousElementSibling
+      ) as HTMLTableRowElement | null;
+    while (row && !row.querySelector('.perm-cell'));
+    focusAt(row, cell.cellIndex);
+  }
+
+  const focusAt = (row: HTMLTableRowElement | null, at: number) =>
+    row?.cells[at]?.querySelector<HTMLElement>('.perm-cell')?.focus();
+
+  function paint() {
+    for (const { button, state } of cells) {
+      const { isOn, isStaged } = state();
+      const [pressed, staged] = [String(isOn), String(isStaged)];
+      if (button.ariaPressed !== pressed) button.ariaPressed = pressed;
+      if (button.dataset.staged !== staged) button.dataset.staged = staged;
+    }
+  }
+  paint();
+  if (cells[0]) cells[0].button.tabIndex = 0;
+  return { node: h('.perm-box', table), paint };
+}

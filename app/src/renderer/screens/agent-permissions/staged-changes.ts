@@ -1,0 +1,61 @@
+// What the owner has changed in the grid and not yet saved. An entry always differs from what the platform holds.
+import type { Matrix } from './matrix.ts';
+
+export interface Staged {
+  /** By agent, then capability. */
+  capabilities: Record<string, Record<string, boolean>>;
+  /** By group, the agent that is to handle it. */
+  groups: Record<string, string>;
+  /** By connection, then agent. */
+  grants: Record<string, Record<string, boolean>>;
+}
+
+export const nothingStaged = (): Staged => ({ capabilities: {}, groups: {}, grants: {} });
+
+export const countOf = ({ capabilities, groups, grants }: Staged) =>
+  Object.keys(groups).length +
+  [capabilities, grants]
+    .flatMap((table) => Object.values(table))
+    .reduce((sum, row) => sum + Object.keys(row).length, 0);
+
+/** The value in force of a switch: the staged one, else the platform's. */
+export const valueOf = (table: Staged['grants'], row: string, key: string, held: boolean) =>
+  table[row]?.[key] ?? held;
+
+/** Stages the opposite of what is shown; the platform's own value needs no entry. */
+export function toggle(table: Staged['grants'], row: string, key: string, held: boolean) {
+  const wanted = !valueOf(table, row, key, held);
+  const { [key]: _, ...others } = table[row] ?? {};
+  const left = wanted === held ? others : { ...others, [key]: wanted };
+  if (Object.keys(left).length) table[row] = left;
+  else delete table[row];
+}
+
+export function chooseHandler({ groups }: Staged, jid: string, agentId: string, held: string) {
+  if (agentId === held) delete groups[jid];
+  else groups[jid] = agentId;
+}
+
+/** Of what was staged on an older answer, all that still differs from this one. */
+export function stillStaged(staged: Staged, matrix: Matrix): Staged {
+  const left = nothingStaged();
+  const agents = new Set(matrix.agents.map(({ id }) => id));
+  const keep = (table: Staged['grants'], row: string, key: string, value: boolean) =>
+    void ((table[row] ??= {})[key] = value);
+
+  for (const [agent, values] of Object.entries(staged.capabilities))
+    for (const [key, value] of Object.entries(values))
+      if (agents.has(agent) && matrix.capabilities.some((one) => one.key === key))
+        if (value !== isCapable(matrix, agent, key)) keep(left.capabilities, agent, key, value);
+  for (const { jid, handler } of matrix.groups) {
+    const wanted = staged.groups[jid];
+    if (wanted !== undefined && wanted !== handler && agents.has(wanted)) left.groups[jid] = wanted;
+  }
+  for (const { id, granted } of matrix.connections)
+    for (const [agent, value] of Object.entries(staged.grants[id] ?? {}))
+      if (agents.has(agent) && value !== granted.includes(agent)) keep(left.grants, id, agent, value);
+  return left;
+}
+
+export const isCapable = ({ capState }: Matrix, agent: string, key: string) =>
+  capState[agent]?.[key] === true;

@@ -1,0 +1,240 @@
+// Makes a token: for every app or one, with the permissions that are ticked. Its value is shown once, in a block for the
+// AI client, and kept nowhere.
+import { busyButton } from '../../controls/busy-button.ts';
+import { choiceButtons } from '../../controls/choice-buttons.ts';
+import { literal } from '../../controls/panel-parts.ts';
+import { button } from '../../shared/element.ts';
+import { isolated } from '../../words/isolated.ts';
+import {
+  asList,
+  asRecord,
+  asText,
+  errorText,
+  fill,
+  h,
+  readFailure,
+  type ScreenContext,
+} from '../host/index.ts';
+import { copyButton, copyText, field, status, statusLine, type Named } from '../kits/account/index.ts';
+import {
+  DEFAULT_ACCOUNT,
+  fitting,
+  GROUPS,
+  isFull,
+  PRESETS,
+  switchMode,
+  toggleGroup,
+  type Mode,
+} from './scopes.ts';
+import { t } from './words.ts';
+
+const COPIED_MS = 2200;
+
+export function newToken(ctx: ScreenContext, onMade: () => unknown) {
+  const endpoint = `${ctx.webBase}/api/mcp`;
+  let mode: Mode = 'account';
+  let selected = [...DEFAULT_ACCOUNT];
+  let apps: Named[] | undefined;
+  const effective = () => fitting(selected, mode);
+
+  const line = statusLine();
+  const paste = h('section.ns-card.ns-stack.mcp-paste', { hidden: true, ariaLabel: t('mcp.paste.title') });
+  const appChoice = h(
+    'select',
+    { disabled: true, onchange: paintSummary },
+    h('option', { value: '' }, t('mcp.app.loading')),
+  );
+  const appTrouble = h('.ns-row');
+  const appField = h('div', field(t('mcp.app.label'), appChoice));
+  const reachLine = h('span', { dir: 'auto' });
+  const scopeLine = h('span.mcp-scopes');
+  const submit = busyButton('primary', t('mcp.create.button'), create);
+
+  const reaches = choiceButtons(
+    { class: 'mcp-reach', name: () => t('mcp.receive.scope') },
+    ['account', 'app'] as const,
+    (one) => {
+      const words = one === 'account' ? 'all' : 'app';
+      return h(
+        'button.ns-card',
+        { type: 'button', onclick: () => setMode(one) },
+        h('strong', t(`mcp.scope.${words}.title`)),
+        h('span.muted', t(`mcp.scope.${words}.text`)),
+      );
+    },
+  );
+
+  const presets = choiceButtons(
+    { class: 'ns-row', name: () => t('mcp.perm.heading') },
+    ['read', 'build', 'full'] as const,
+    (one) => button('', t(`mcp.preset.${one}`), () => choose(fitting(PRESETS[one], mode))),
+  );
+
+  const boxes = GROUPS.map((group) => {
+    const box = h('input', { type: 'checkbox', onchange: () => choose(toggleGroup(selected, group, mode)) });
+    const text = h('span.ns-faint');
+    box.dataset.group = group.id;
+    const node = h('label.mcp-group', box, h('span', h('strong', t(`mcp.group.${group.id}.title`)), text));
+    return { group, box, text, node };
+  });
+
+  function choose(scopes: string[]) {
+    selected = scopes;
+    paint();
+  }
+
+  function setMode(next: Mode) {
+    if (next === mode) return;
+    mode = next;
+    choose(switchMode(selected, next));
+  }
+
+  function paint() {
+    const now = effective();
+    reaches.mark(mode);
+    presets.mark(isFull(now, mode) ? 'full' : ('' as 'full'));
+    appField.hidden = mode === 'account';
+    for (const { group, box, text } of boxes) {
+      const held = group.scopes.filter((scope) => now.includes(scope)).length;
+      const isOff = mode === 'app' && group.accountOnly;
+      box.checked = held === group.scopes.length;
+      box.indeterminate = held > 0 && !box.checked;
+      box.disabled = isOff;
+      fill(text, t(isOff ? 'mcp.perm.accountOnly' : `mcp.group.${group.id}.text`));
+    }
+    paintSummary();
+  }
+
+  const chosenApp = () => apps?.find(({ id }) => id === appChoice.value);
+
+  function reach() {
+    if (mode === 'account') return t('mcp.scopeLabel.all');
+    const app = chosenApp();
+    return app ? `${app.name} (${app.id})` : t('mcp.scopeLabel.selected');
+  }
+
+  function paintSummary() {
+    const now = effective();
+    fill(reachLine, reach());
+    fill(scopeLine, isFull(now, mode) ? t('mcp.preset.full') : literal(now.join(', ')));
+    submit.disabled = mode === 'app' && !chosenApp();
+  }
+
+  async function create() {
+    status(line);
+    fill(paste).hidden = true;
+    const [app, scopes, label] = [mode === 'app' ? chosenApp() : undefined, effective(), reach()];
+    if (mode === 'app' && !app) return status(line, t('mcp.msg.chooseApp'), 'error');
+    if (!scopes.length) return status(line, t('mcp.msg.choosePermission'), 'error');
+    fill(submit, t('mcp.create.working'));
+    try {
+      const answer = asRecord(
+        await ctx.api('POST', '/api/auth/mcp-tokens', {
+          label: `Account MCP - ${app ? app.name : 'all owned apps'}`,
+          app_id: app?.id ?? '',
+          scopes,
+        }),
+      );
+      if (ctx.signal.aborted) return;
+      const token = asText(answer.token);
+      const granted = asList(answer.scopes).map(asText);
+      if (token) showPaste(connectionText(token, label, granted.length ? granted : scopes));
+      status(line, t(token ? 'mcp.msg.created' : 'mcp.msg.createFailed'), token ? 'ok' : 'error');
+      onMade();
+    } catch (failure) {
+      status(line, errorText(failure, t('mcp.msg.createFailed')), 'error');
+      if (!readFailure(failure).status) onMade(); // without an answer it may exist all the same
+    } finally {
+      fill(submit, t('mcp.create.button'));
+      paintSummary();
+    }
+  }
+
+  /** Written for the AI client, in the language that all of them read. */
+  function connectionText(token: string, reached: string, scopes: string[]) {
+    const server = { url: endpoint, headers: { Authorization: `Bearer ${token}` } };
+    return [
+      'Connect to my account with this MCP server.',
+      `Reach: ${reached}`,
+      `Permissions: ${scopes.join(', ')}`,
+      `Documentation: ${endpoint}/docs`,
+      '',
+      JSON.stringify({ mcpServers: { zevovozo: server } }, null, 2),
+    ].join('\n');
+  }
+
+  function showPaste(text: string) {
+    const copy = busyButton('primary', t('mcp.paste.copy'), async () => {
+      if (!(await copyText(text))) return status(line, t('mcp.msg.copyFailed'), 'error');
+      fill(copy, t('mcp.paste.copied'));
+      ctx.toast(t('mcp.msg.copied'), 'ok');
+      ctx.later(COPIED_MS, () => fill(copy, t('mcp.paste.copy')));
+    });
+    fill(
+      paste,
+      h('h2.mcp-good', t('mcp.paste.title')),
+      h('pre.ns-code', { dir: 'ltr', tabIndex: 0 }, text),
+      h('.ns-row.ns-end', copy),
+    ).hidden = false;
+    paste.scrollIntoView({ block: 'nearest' });
+    copy.focus();
+  }
+
+  paint();
+  reaches.node.ariaBusy = 'true'; // until the apps are known
+  return {
+    node: h(
+      '.ns-stack.mcp-create',
+      line,
+      paste,
+      h('div', h('h2', t('mcp.create.title')), h('p.muted', t('mcp.create.text'))),
+      reaches.node,
+      appField,
+      appTrouble,
+      h('div', h('h3', t('mcp.perm.heading')), h('p.muted', t('mcp.perm.help'))),
+      presets.node,
+      h(
+        '.mcp-groups',
+        boxes.map(({ node }) => node),
+      ),
+      h(
+        'section.ns-card.ns-stack',
+        h('h3', t('mcp.receive.title')),
+        h(
+          '.ns-row',
+          h('span.muted', t('mcp.receive.endpoint')),
+          h('.ns-grow', literal(endpoint)),
+          copyButton(ctx, endpoint),
+        ),
+        h('p', h('span.muted', t('mcp.receive.scope')), ' ', reachLine),
+        h('p', h('span.muted', t('mcp.perm.heading')), ' ', scopeLine),
+        h('p.ns-faint', t('mcp.receive.note')),
+      ),
+      h('.ns-row.ns-end', submit),
+    ),
+    /** A token for every app can be made all the same. */
+    appsFailed(retry: () => Promise<void>) {
+      reaches.node.ariaBusy = null;
+      fill(
+        appTrouble,
+        h('p.ns-error', { role: 'alert' }, t('acc_mcp_apps_failed')),
+        busyButton('ghost', t('acc_retry'), retry),
+      );
+    },
+    offerApps(owned: Named[]) {
+      fill(appTrouble);
+      reaches.node.ariaBusy = null;
+      const chosen = appChoice.value;
+      apps = owned;
+      fill(
+        appChoice,
+        owned.length
+          ? owned.map(({ id, name }) => h('option', { value: id }, isolated(name)))
+          : h('option', { value: '' }, t('mcp.app.none')),
+      );
+      appChoice.disabled = !owned.length;
+      appChoice.value = owned.some(({ id }) => id === chosen) ? chosen : (owned[0]?.id ?? '');
+      paint();
+    },
+  };
+}

@@ -1,0 +1,18 @@
+import { lookupLanguage } from '../../words/lookup.ts';
+import { fmtDate } from '../../words/relative-time.ts';
+
+const UNITS = [
+  ['week', 604_800],
+  ['day', 86_400],
+  ['hour', 3600],
+  ['minute', 60],
+] as const;
+
+/** How long ago, in the largest unit that fits; after 30 days the date. Both times are seconds. */
+export function sinceText(at: number, now: number, language = lookupLanguage()): string {
+  const past = Math.max(0, now - at);
+  if (past >= 30 * 86_400) return fmtDate(new Date(at * 1000), { dateStyle: 'medium' });
+  const [unit, seconds] = UNITS.find(([, length]) => past >= length) ?? ['minute', 60];
+  const format = new Intl.RelativeTimeFormat(language, { numeric: 'auto' });
+  return format.format(-Math.floor(past / seconds) || 0, unit);
+}

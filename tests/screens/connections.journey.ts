@@ -1,0 +1,306 @@
+import { expect, test } from 'vitest';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { openScreen, press } from '../support/screens.ts';
+
+const GRANTS = '/api/connections/instances/{id}/grants';
+
+async function openTab(app: Journey, tab: string) {
+  const box = await openScreen(app, 'channels');
+  await box.locator(`[data-tab=${tab}]`).click();
+  return box.locator('[role=tabpanel]:not([hidden])');
+}
+
+const confirm = (app: Journey, name: string) =>
+  app.page.locator('dialog[open]').getByRole('button', { name, exact: true }).click();
+
+const comeBack = ({ page }: Journey) => page.evaluate(() => window.dispatchEvent(new Event('focus')));
+
+test('connectors are connected by token, sign-in, a typed value and an address, then shared and disconnected', async () => {
+  const app = await sharedApp();
+  const { page, platform, computer } = app;
+  const panel = await openTab(app, 'connectors');
+  const row = (provider: string) => panel.locator(`[data-provider=${provider}]`);
+  const dialog = page.locator('dialog[open]');
+
+  await row('make').getByRole('button', { name: 'Connect' }).click();
+  await page.keyboard.type('wrong-one');
+  await press(app, 'Save and connect');
+  await row('make').getByText('Could not connect').waitFor();
+  const token = row('make').getByRole('textbox');
+  expect(await token.inputValue()).toBe('wrong-one');
+  await token.fill(' right-one ');
+  await press(app, 'Save and connect');
+  await row('make').getByRole('button', { name: 'Migration report' }).click();
+  await dialog.getByText('Migratable: 62.5%').waitFor();
+  for (const part of [
+    'Unreadable: 1',
+    'Webhooks: 2',
+    'Data stores: 1',
+    'Setup step',
+    '+6 more',
+    'Part of your Make account',
+  ])
+    expect(await dialog.innerText()).toContain(part);
+  await page.keyboard.press('Escape');
+
+  await row('make').getByRole('button', { name: 'Share' }).click();
+  for (const agent of ['Ben', 'Iris']) await dialog.getByLabel(agent).check();
+  await dialog.getByRole('tab', { name: 'Apps' }).click();
+  await dialog.getByLabel('Order ahead').check();
+  await confirm(app, 'Save');
+  await dialog.waitFor({ state: 'detached' });
+  expect(platform.requests(`PUT ${GRANTS}`).at(-1)?.body).toEqual({
+    agent_ids: ['agent-ben', 'agent-iris'],
+    app_ids: ['app-orders'],
+  });
+  await row('make').getByRole('button', { name: 'Disconnect' }).click();
+  await confirm(app, 'Disconnect');
+  await row('make')
+    .getByText(/^No .Make. accounts connected yet/)
+    .waitFor();
+
+  // cancelled, it can begin again at once; proven, it says so without being asked
+  const outlook = row('outlook').getByRole('button', { name: /^Connect/ });
+  await outlook.click();
+  await panel.getByText('Finish signing in').waitFor();
+  await press(app, 'Cancel');
+  await panel.getByText(/cancel/i).waitFor();
+  await outlook.click();
+  await panel.getByText('Finish signing in').waitFor();
+  platform.addAccount('outlook', 'Bakery mail');
+  await row('outlook').getByText('Bakery mail').waitFor();
+  await app.text('.ns-toasts').toContain('The connection is ready.');
+  expect(await panel.getByText('Finish signing in').count()).toBe(0);
+
+  await row('shop')
+    .getByRole('button', { name: /^Connect/ })
+    .click();
+  await page.keyboard.type('olive.example\n');
+  await expect
+    .poll(() => platform.requests('GET /api/connections/oauth/shop/start').at(-1)?.query.input)
+    .toBe('olive.example');
+  expect(computer.opened()).toHaveLength(3);
+
+  await press(app, 'Add MCP server');
+  await panel.getByLabel('Server URL').fill('https://wrong.example');
+  await panel.getByLabel('Access token').fill('s3cret');
+  await press(app, 'Connect and validate');
+  await panel.getByText('Could not connect the MCP server').waitFor();
+  expect(await panel.getByLabel('Access token').inputValue()).toBe('');
+  await panel.getByLabel('Server URL').fill('https://tools.example/mcp');
+  await page.keyboard.press('Enter');
+  await panel.getByText('Tools: 3').waitFor();
+});
+
+test('an app is found by its last letters, and a connector of that lane leads there and starts it', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const panel = await openTab(app, 'apps');
+  await panel.getByText('Popular apps').waitFor();
+  platform.answer('GET /api/connections/apps', { delay: 900, times: 1 });
+  await panel.getByRole('searchbox').pressSequentially('air');
+  await page.waitForTimeout(450);
+  await panel.getByRole('searchbox').fill('miro');
+  await expect
+    .poll(() => panel.locator('[data-app]').evaluateAll((all) => all.map((one) => one.dataset.app)))
+    .toEqual(['miro']);
+  await page.waitForTimeout(700);
+  expect(await panel.locator('[data-app]').count()).toBe(1);
+  await press(app, 'Connect');
+  await panel.getByText('Finish signing in').waitFor();
+  platform.addAccount('composio:miro', 'Menu board');
+  await panel.getByText('Menu board').waitFor();
+
+  await page.locator('[data-tab=connectors]').click();
+  await page.locator('[data-provider=typeform]').getByRole('button').click();
+  await app.text('#embed-host [aria-selected=true]').toBe('Apps');
+  await expect.poll(() => platform.requests('POST /api/connections/apps/typeform/connect')).toHaveLength(1);
+});
+
+test('numbers stand under their accounts, a notice keeps its direction, and a name typed survives a return', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const panel = await openTab(app, 'whatsapp');
+  await panel.getByText('3 numbers in 2 business accounts').waitFor();
+  expect(await panel.locator('.conn-notice').getAttribute('dir')).toBe('rtl');
+  const catering = panel.locator('[data-account="208811934"]');
+  await catering.getByRole('button', { name: 'Edit name' }).click();
+  await page.keyboard.type('Catering');
+  await press(app, 'Add number');
+  await panel.getByText('Finish signing in').waitFor();
+  await catering.getByLabel('Name', { exact: true }).focus();
+  await comeBack(app);
+  await panel.getByText('Finish signing in').waitFor({ state: 'detached' });
+  await page.keyboard.type(' desk\n');
+  await catering.getByRole('heading', { name: 'Catering desk' }).waitFor();
+
+  await panel.locator('[data-number=number-service]').getByRole('button').click();
+  await app.text('#chat-title').toContain('נועה');
+});
+
+test('a mailbox is connected by password or at Google; after a refusal only the password is typed again', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const panel = await openTab(app, 'mail');
+  await press(app, 'Other provider');
+  async function fill(provider: string, email: string, password: string) {
+    await panel.getByLabel('Email provider').selectOption({ label: provider });
+    await panel.getByLabel('Email address').fill(email);
+    await panel.getByLabel('App password').fill(password);
+    await page.keyboard.press('Enter');
+  }
+  await fill('Fastmail', 'shop@olive.example', 'wrong');
+  await panel.getByText('The mail server refused this password').waitFor();
+  await page.keyboard.type('right\n');
+  await panel.getByText('Folders found: 12').waitFor();
+
+  await press(app, 'Other provider');
+  await panel.getByLabel('Email provider').selectOption({ label: 'Custom server' });
+  await panel.getByLabel('IMAP server').fill('mail.olive.example');
+  await fill('Custom server', 'me@olive.example', 'right');
+  await panel.getByText('mail.olive.example : 993').waitFor();
+
+  await press(app, 'Connect with Google');
+  await panel.getByText('Finish signing in').waitFor();
+  platform.addAccount('gmail_composio', 'cakes@olive.example');
+  await panel.locator('li', { hasText: 'cakes@olive.example' }).getByRole('button', { name: 'Iris' }).click();
+  await expect
+    .poll(() => platform.requests('PUT /api/connections/imap/{id}/agents').at(-1)?.body)
+    .toEqual({ agent_ids: ['agent-iris'] });
+});
+
+test('a social account is linked to an agent, and once the slots are full one is bought', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const panel = await openTab(app, 'social');
+  const connect = (network: string) => panel.locator(`[data-network=${network}]`).click();
+  await connect('tiktok');
+  await panel.getByText('Finish signing in').waitFor();
+  platform.finishErrand('sign-in', 'tiktok', 'Olive bakes');
+  await comeBack(app);
+  const account = panel.locator('[data-social]', { hasText: 'Olive bakes' });
+  await account.getByRole('button', { name: 'Link agents' }).click();
+  await account.getByLabel('Omar').check();
+  await press(app, 'Save');
+  await account.getByText('Used by').waitFor();
+  expect(platform.requests('POST /api/agents/{agent}/social-accounts')).toHaveLength(1);
+
+  await panel.getByText('3 of 3 account slots in use').waitFor();
+  await connect('x');
+  await panel.getByText('Finish signing in').waitFor();
+  platform.finishErrand('checkout');
+  await comeBack(app);
+  await panel.getByText('3 of 4 account slots in use').waitFor();
+  await connect('x');
+  await expect.poll(() => platform.requests('POST /api/connections/zernio/oauth/url')).toHaveLength(2);
+});
+
+test('a view of the Drive covers folders of two levels, and never nothing', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const panel = await openTab(app, 'drive');
+  const dialog = page.locator('dialog[open]');
+  await press(app, 'New view');
+  await page.keyboard.type('Cakes\n');
+  const open = (name: string) => dialog.getByRole('button', { name: `Open ${name}` }).click();
+  await dialog.getByLabel('Whole Drive (no folder limit)').uncheck();
+  await press(app, 'Save', 'dialog[open]');
+  await dialog.getByText('Choose the whole Drive or at least one folder').waitFor();
+  await dialog.getByRole('checkbox', { name: 'Recipes' }).check();
+  await open('Photos');
+  await dialog.getByRole('checkbox', { name: 'Cakes' }).check();
+  await press(app, 'Save', 'dialog[open]');
+  const view = panel.locator('[data-view]', { hasText: 'Folders (2): Recipes, Cakes' });
+  await view.locator('[data-act=rename]').click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('Sweet things\n');
+  await view.getByText('Sweet things').waitFor();
+  await view.locator('[data-act=share]').click();
+  await dialog.getByLabel('Iris').check();
+  await press(app, 'Save', 'dialog[open]');
+  await dialog.waitFor({ state: 'detached' });
+  await view.locator('[data-act=delete]').click();
+  await confirm(app, 'Delete');
+  await view.waitFor({ state: 'detached' });
+
+  (await platform.area('connections')).setDrive('off');
+  await page.locator('#btn-embed-reload').click();
+  await panel.getByText('Google Drive is turned off right now.').waitFor();
+});
+
+test('Facebook is connected in three ways, and a named connection covers two of 200 ad accounts', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const panel = await openTab(app, 'facebook');
+  const dialog = page.locator('dialog[open]');
+  async function disconnect() {
+    await press(app, 'Disconnect');
+    await confirm(app, 'Disconnect');
+    await panel.getByText('Requires Facebook').waitFor();
+  }
+  await press(app, 'Connect with Facebook');
+  await panel.getByText('Finish signing in').waitFor();
+  platform.finishErrand('sign-in', 'facebook', 'Dana');
+  await comeBack(app);
+  await panel.getByText('Connected as').waitFor();
+  await disconnect();
+
+  await press(app, 'Advanced (token / MCP server)');
+  await press(app, 'MCP server');
+  await panel.getByLabel('Server URL').fill('https://facebook.example/mcp');
+  await page.keyboard.press('Enter');
+  await panel.getByText('via').waitFor();
+  await disconnect();
+
+  await press(app, 'Advanced (token / MCP server)');
+  await press(app, 'Token');
+  await panel.getByRole('textbox').first().fill('wrong');
+  await press(app, 'Save & verify');
+  await panel.getByText('Could not connect Facebook with this token').waitFor();
+  await panel.getByRole('textbox').first().fill('right');
+  await press(app, 'Save & verify');
+  await press(app, 'New connection');
+  await dialog.getByLabel('Name').fill('Books');
+  await dialog.getByRole('searchbox').fill('corner books 1');
+  for (const name of [/^Corner Books 1 /, /^Corner Books 12 /])
+    await dialog.getByRole('checkbox', { name }).check();
+  await dialog.getByLabel('Omar').check();
+  // made, but not shared: the next save goes on with the same one
+  platform.answer(`PUT ${GRANTS}`, { status: 500, times: 1 });
+  await press(app, 'Save', 'dialog[open]');
+  await dialog.getByText('Could not save this connection').waitFor();
+  await press(app, 'Save', 'dialog[open]');
+  await panel.getByText('Ad accounts: 2').waitFor();
+  expect(platform.requests('POST /api/connections/instances')).toHaveLength(1);
+});
+
+test('what isn’t read is never written, and every door shows who has a connection', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  platform.answer(`GET ${GRANTS}`, { status: 500 });
+  const panel = await openTab(app, 'sharing');
+  const photos = panel.locator('[data-connection=connection-photos]');
+  await photos.getByRole('alert').waitFor();
+  await photos.getByRole('button', { name: 'Iris' }).click({ force: true });
+
+  await page.locator('[data-tab=drive]').click();
+  await page.locator('[data-view=connection-photos] [data-act=share]').click();
+  const dialog = page.locator('dialog[open]');
+  await dialog.getByRole('alert').waitFor();
+  expect(await dialog.getByRole('button', { name: 'Save' }).isDisabled()).toBe(true);
+  await page.keyboard.press('Escape');
+  expect(platform.requests(`PUT ${GRANTS}`).concat(platform.requests(`PATCH ${GRANTS}`))).toEqual([]);
+
+  platform.answer(`GET ${GRANTS}`, {});
+  await page.locator('[data-tab=sharing]').click();
+  const iris = photos.getByRole('button', { name: 'Iris' });
+  await expect
+    .poll(() => photos.getByRole('button', { name: 'Omar' }).getAttribute('aria-pressed'))
+    .toBe('true');
+  await iris.click();
+  await expect.poll(() => iris.getAttribute('aria-pressed')).toBe('true');
+  expect(await app.qv2.instanceGrants('connection-photos')).toEqual({
+    agent_ids: ['agent-omar', 'agent-iris'],
+    app_ids: ['app-orders'],
+  });
+});

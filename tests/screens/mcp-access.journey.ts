@@ -1,0 +1,54 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { expect, test } from 'vitest';
+import { openApp } from '../support/journey.ts';
+import { openScreen, press, profileFilesWith } from '../support/screens.ts';
+
+test('a client set up from the copied block alone reads, may not write, and is refused after the revoke', async () => {
+  const app = await openApp();
+  const { page } = app;
+  await app.mainView();
+  await openScreen(app, 'mcp');
+  const panel = page.locator('[role=tabpanel]:not([hidden])');
+  await press(app, 'One app Only the app you choose, and nothing of your account');
+  await panel.locator('select').selectOption('app-orders');
+  await press(app, 'Read-only');
+  await press(app, 'Create token');
+  const block = await panel.locator('pre').innerText();
+  await press(app, 'Copy setup');
+  await panel.getByRole('button', { name: 'Copied' }).waitFor();
+
+  const { url, headers } = JSON.parse(block.slice(block.indexOf('{'))).mcpServers.zevovozo;
+  async function connect() {
+    const client = new Client({ name: 'Bench Reader', version: '3.1' });
+    await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }));
+    return client;
+  }
+  const client = await connect();
+  const read = await client.callTool({ name: 'list_apps', arguments: {} });
+  expect(read).toMatchObject({ isError: false, content: [{ text: 'Order ahead' }] });
+  const written = await client.callTool({ name: 'write_files', arguments: { app_id: 'app-orders' } });
+  expect(written.isError).toBe(true);
+
+  await page.locator('[data-tab=activity]').click();
+  await press(app, 'Refresh');
+  await app
+    .texts('[role=tabpanel]:not([hidden]) li')
+    .toEqual(
+      expect.arrayContaining([
+        expect.stringMatching(/write_files\s+denied/),
+        expect.stringMatching(/list_apps\s+success/),
+      ]),
+    );
+  await page.locator('[data-tab=connections]').click();
+  await panel.getByRole('button', { name: 'Refresh' }).click();
+  const row = panel.locator('[data-token]', { hasText: 'Bench Reader' });
+  await row.getByText('Used 2 times').waitFor();
+  await row.getByRole('button', { name: 'Revoke' }).click();
+  await page.locator('dialog[open]').getByRole('button', { name: 'Revoke' }).click();
+  await panel.getByText('MCP token revoked.').waitFor();
+  await expect(connect()).rejects.toThrow();
+
+  await app.quit();
+  expect(profileFilesWith(app, headers.Authorization.slice('Bearer '.length))).toEqual([]);
+});
