@@ -10,13 +10,13 @@ type Asked = Pick<RequestInit, 'method' | 'headers' | 'body' | 'signal'>;
 export async function platformFetch(path: Route | `/api/${string}`, asked: Asked = {}): Promise<Response> {
   const { signal } = asked;
   const method = (asked.method ?? 'GET').toUpperCase();
-  if (signal?.aborted) throw abortError();
   const request = {
     method,
     path,
     headers: Object.fromEntries(new Headers(asked.headers)),
     body: await serializeFetchBody(asked.body),
   };
+  if (signal?.aborted) throw abortError();
   const { status, statusText, headers, body } = await untilAborted(qv2.webScreenFetch(request), signal);
   const isEmpty = [204, 205, 304].includes(status) || method === 'HEAD';
   return new Response(isEmpty ? null : new Uint8Array(body), { status, statusText, headers });
