@@ -4,12 +4,24 @@ import { useStage } from '../runtime/screen.ts';
 /** A dialog around its content; the screen's box where there is none. */
 export const WideBox = createContext<HTMLElement | null | undefined>(undefined);
 
-/** While its box isn't seen it has no width, and what it holds keeps its shape. */
-const lastWidths = new WeakMap<HTMLElement, number>();
+/** As last told. To ask the page would cost a layout each time; and a box that isn't seen has none, but keeps its shape. */
+const widths = new WeakMap<HTMLElement, number>();
 
 function widthOf(box: HTMLElement) {
-  if (box.clientWidth) lastWidths.set(box, box.clientWidth);
-  return lastWidths.get(box) ?? 0;
+  const width = widths.get(box) ?? box.clientWidth;
+  if (width) widths.set(box, width);
+  return width;
+}
+
+function watchWidth(box: HTMLElement, tell: () => void) {
+  const watch = new ResizeObserver(([entry]) => {
+    const width = entry?.contentRect.width;
+    if (!width || width === widths.get(box)) return;
+    widths.set(box, width);
+    tell();
+  });
+  watch.observe(box);
+  return () => watch.disconnect();
 }
 
 /** Whether the screen, or the dialog around this part, is at least that wide. The window's width says nothing. */
@@ -18,12 +30,7 @@ export function useWideScreen(least = 760): boolean {
   const dialog = useContext(WideBox);
   const box = dialog === undefined ? screen : dialog;
   return useSyncExternalStore(
-    (tell) => {
-      if (!box) return () => {};
-      const watch = new ResizeObserver(tell);
-      watch.observe(box);
-      return () => watch.disconnect();
-    },
+    (tell) => (box ? watchWidth(box, tell) : () => {}),
     () => !!box && widthOf(box) >= least,
   );
 }

@@ -1,0 +1,80 @@
+// How soon the time clock stands again, and how fast a large month is drawn.
+import type { Figure } from '../support/figure.ts';
+import { median } from '../support/figure.ts';
+import { frameMs } from '../support/frames.ts';
+import { startPracticeApp } from '../support/practice-app.ts';
+import { leaveScreen, openScreen } from '../support/screens.ts';
+
+const EMPLOYEES = 200;
+const ROUNDS = 7;
+const ROWS = '#embed-host tbody tr, #embed-host .web-rows li';
+
+export async function measure(): Promise<Figure[]> {
+  const app = await startPracticeApp();
+  const { page, platform } = app;
+  try {
+    await app.mainView();
+    // an ordinary business, and a platform that doesn't answer
+    await openScreen(app, 'timeclock', '/time-clock/employees');
+    await page.locator(ROWS).first().waitFor();
+    const answerAgain = platform.answer('* /api/time-clock/{rest*}', { never: true });
+    const back: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      await leaveScreen(app);
+      await page.waitForTimeout(200);
+      back.push((await page.evaluate(comeBack, ROWS)) / frameMs);
+    }
+    answerAgain();
+
+    (await platform.area('time-clock')).fill(EMPLOYEES);
+    const drawn: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      await openScreen(app, 'timeclock', '/time-clock');
+      const ms = page.evaluate(fromAnswerToPaint, `:is(${ROWS}):nth-child(${EMPLOYEES})`);
+      await openScreen(app, 'timeclock', '/time-clock/timesheets');
+      drawn.push((await ms) / frameMs);
+    }
+    return [
+      {
+        name: 'the time clock again, until its rows are painted',
+        unit: 'frames',
+        value: median(back),
+        mark: { atMost: 2 },
+      },
+      {
+        name: `a month of ${EMPLOYEES} employees, from the answer to its paint`,
+        unit: 'frames',
+        value: median(drawn),
+        mark: { atMost: 6 },
+      },
+    ];
+  } finally {
+    await app.stop();
+  }
+}
+
+async function comeBack(rows: string) {
+  const start = performance.now();
+  await Reflect.get(window, 'openEmbed')('timeclock');
+  if (!document.querySelector(rows)) throw new Error('No rows are there');
+  await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
+  return performance.now() - start;
+}
+
+/** The answer has come when its text is read. */
+function fromAnswerToPaint(lastRow: string) {
+  return new Promise<number>((resolve) => {
+    const { parse } = JSON;
+    let start = 0;
+    JSON.parse = (text: string, ...rest) => {
+      if (text.startsWith('{"status"')) start = performance.now();
+      return parse(text, ...rest);
+    };
+    new MutationObserver((_changes, watch) => {
+      if (!start || !document.querySelector(lastRow)) return;
+      watch.disconnect();
+      JSON.parse = parse;
+      requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - start)));
+    }).observe(document.body, { childList: true, subtree: true });
+  });
+}
