@@ -15,7 +15,7 @@ export interface Family {
 export const languages = LANGUAGES.map(([code]) => code as string).filter((code) => code !== 'en');
 
 /** Screens that open inside the window; all other families are the window's own. */
-const businessScreens = /^(screens|web-screens|team-canvas)\//;
+const businessScreens = /^(screens|web-screens|team-canvas)(\/|$)/;
 export const isOfWindow = (family: string) => !businessScreens.test(family);
 
 export function familiesOf(root: string): Family[] {
