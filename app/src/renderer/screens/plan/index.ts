@@ -115,8 +115,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
           cancel.node,
           manage,
         ),
-        line,
-        h('div', choosePlan),
+        h('.plan-say.ns-row', line, choosePlan),
       ),
     ];
   }

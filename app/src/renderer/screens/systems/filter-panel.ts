@@ -1,13 +1,13 @@
 // What narrows the list besides the search. A change counts at once; the panel itself stays as it is.
 import { button } from '../../shared/element.ts';
-import { fill, h } from '../host/index.ts';
+import { h, repaint } from '../host/index.ts';
 import { field } from '../kits/account/index.ts';
 import { RANGES, type DashboardSystem, type Filters } from './dashboard.ts';
 import { roleWords } from './roles.ts';
 import { t } from './words.ts';
 
 export function filterPanel(filters: Filters, onChange: () => void, onClear: () => void) {
-  const body = h('.system-filters');
+  const body = h('.system-filters', { tabIndex: -1 });
   const clear = button('', t('systemsDashboard.clear'), onClear);
   clear.title = t('systemsDashboard.clearFilters');
   const node = h('details', h('summary', t('systemsDashboard.filtersAria')), body);
@@ -44,8 +44,7 @@ export function filterPanel(filters: Filters, onChange: () => void, onClear: () 
   function build(systems: DashboardSystem[]) {
     const all = t('systemsDashboard.all');
     const roles = [...new Set(systems.map(({ access_role }) => access_role))].sort();
-    fill(
-      body,
+    repaint(body, () => [
       choice('accessRole', t('systemsDashboard.access'), [
         ['all', all],
         ...roles.map((role): [string, string] => [role, roleWords(role)]),
@@ -76,7 +75,7 @@ export function filterPanel(filters: Filters, onChange: () => void, onClear: () 
         );
       }),
       clear,
-    );
+    ]);
   }
 
   return { node, build, allowClear: (can: boolean) => void (clear.disabled = !can) };

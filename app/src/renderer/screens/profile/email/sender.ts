@@ -71,7 +71,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
       state.loadError = errorText(failure);
     }
     // an answer that changes nothing leaves the field alone in which the owner is writing
-    const now = JSON.stringify([state, routes.consentPage]);
+    const now = JSON.stringify([state.status, state.loadError, state.notice]);
     if (now !== painted) draw();
     painted = now;
   }
