@@ -1,4 +1,5 @@
 // The dialog in which a system is shared: people with their roles, invitations, and a link that lets others in.
+import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
 import { badge, h, readFailure, repaint, type Child, type ScreenContext } from '../host/index.ts';
 import { copyText, field, status, statusLine } from '../kits/account/index.ts';
@@ -169,7 +170,12 @@ export function openShareDialog(
     choice.disabled = isBusy || !canManage;
     choice.ariaDescription = person.email;
     choice.onchange = () => setRole(person, choice.value);
-    const removal = button('danger tiny-btn', t('systemsDashboard.removeAccess'), () => remove(person));
+    const removal = iconButton(
+      'trash',
+      () => t('systemsDashboard.removeAccess'),
+      () => remove(person),
+      15,
+    );
     removal.disabled = isBusy;
     removal.ariaDescription = person.email;
     return personLine(
