@@ -196,7 +196,7 @@ function* stepsOf({ prompt, isTalk, palette }: Build, { files }: Contents): Gene
     : `**${wish}** is on the start page now.\n\n- Customers see it first\n- Your colors are the same`;
   yield* say(answer);
   if (inPieces)
-    for (let round = 0; round < 40; round++)
+    for (let round = 0; round < 150; round++)
       yield* say('\n\nEach page gets its own heading, its own line and a way back to the start, as before.');
   if (/\bfail\b/i.test(prompt))
     return yield { event: { type: 'error', message: 'The builder ran out of room for this app.' } };

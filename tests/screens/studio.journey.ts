@@ -212,7 +212,7 @@ test('a run of changes opens to its steps; one is restored and taken back, but n
   await run.getByRole('button', { name: 'Show the steps' }).click();
   expect(await run.locator('.studio-steps li').count()).toBe(12);
   await page.getByRole('searchbox', { name: 'Search the versions' }).fill('basket');
-  await app.texts('.studio-version:not([hidden])').toHaveLength(1);
+  await app.texts('.studio-version').toHaveLength(1);
 
   const restore = run.locator('.studio-steps li', { hasText: 'Basket' }).getByRole('button');
   controls.allowRestoring(false);

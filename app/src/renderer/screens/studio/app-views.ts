@@ -48,7 +48,11 @@ export function appViews(ctx: MakingContext, id: string, isNew: boolean, around:
     const isTooEarly = app.isNew && tab !== 'chat';
     if (isTooEarly) fill(beforeFirstBuild, tab === 'versions' ? noVersions() : note(W('code.createFirst')));
     beforeFirstBuild.hidden = !isTooEarly;
-    for (const [key, view] of views) view.node.hidden = key !== tab || isTooEarly;
+    for (const [key, { node }] of views) {
+      // not taken out of the page: a large file would be laid out again at each return
+      node.inert = key !== tab || isTooEarly;
+      node.classList.toggle('studio-aside', node.inert);
+    }
     if (isTooEarly) return;
     const view = views.get(tab);
     if (view) return void view.refresh();

@@ -68,7 +68,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
   scroller.onscroll = () =>
     (isAtEnd = scroller.scrollTop + scroller.clientHeight > scroller.scrollHeight - 40);
   function keepAtEnd() {
-    if (isAtEnd) scroller.scrollTop = scroller.scrollHeight;
+    if (isAtEnd && !node.inert) scroller.scrollTop = scroller.scrollHeight;
   }
 
   function show(next: BuildMessage[]) {
@@ -223,7 +223,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
       ),
     );
     keepAtEnd();
-    if (!node.checkVisibility()) toast(text, 'error');
+    if (node.inert) toast(text, 'error');
   }
 
   async function askToStop() {

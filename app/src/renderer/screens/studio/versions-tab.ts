@@ -12,12 +12,15 @@ interface Around {
   onRestored(left: BuildMessage[] | undefined): Promise<void>;
 }
 
-/** A row with what a search looks through, under the heading of its day. */
+/** An entry with what a search looks through. Its node is built when it is first shown. */
 interface Row {
-  node: HTMLElement;
+  entry: VersionEntry;
   text: string;
-  heading: HTMLElement;
+  node?: HTMLElement;
 }
+
+/** More follow when the owner comes near the end: a thousand rows would take too long to lay out. */
+const AT_ONCE = 60;
 
 export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Around): TabView {
   const list = h('ul.studio-versions');
@@ -26,7 +29,16 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   /** The runs whose steps are shown. */
   const open = new Set<string>();
   let rows: Row[] = [];
+  let found: Row[] = [];
+  let shown = 0;
   let query = '';
+
+  const end = h('li', { 'aria-hidden': 'true' });
+  const nearEnd = new IntersectionObserver(
+    (seen) => seen.some(({ isIntersecting }) => isIntersecting) && showMore(),
+    { scrollMargin: '600px' } as IntersectionObserverInit,
+  );
+  ctx.onClose(() => nearEnd.disconnect());
 
   const search = h('input', {
     type: 'search',
@@ -50,34 +62,41 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   });
 
   function show(entries: VersionEntry[]) {
-    let heading: HTMLElement | undefined;
-    let day: string | undefined;
-    const nodes: HTMLElement[] = [];
-    rows = entries.map((entry) => {
-      const { date } = entry.last;
-      if (!heading || day !== dayKey(date)) {
-        day = dayKey(date);
-        nodes.push((heading = h('li.studio-day', h('h3', dayTitle(date)))));
-      }
-      const node = entry.items.length > 1 ? runRow(entry) : h('li.studio-version', versionLine(entry.last));
-      nodes.push(node);
-      return { node, heading, text: textOfEntry(entry) };
-    });
-    fill(list, nodes);
-    paintButtons();
-    narrow();
+    rows = entries.map((entry) => ({ entry, text: textOfEntry(entry) }));
+    narrow(shown);
   }
 
-  function narrow() {
-    const days = new Set<HTMLElement>();
-    for (const { node, heading, text } of rows) {
-      const isFound = text.includes(query);
-      if (node.hidden === isFound) node.hidden = !isFound;
-      if (isFound) days.add(heading);
-    }
-    for (const { heading } of rows) heading.hidden = !days.has(heading);
-    nothing.hidden = days.size > 0;
+  function narrow(count = AT_ONCE) {
+    const next = rows.filter(({ text }) => text.includes(query));
+    if (next.length === found.length && next.every((row, at) => row === found[at])) return;
+    found = next;
+    shown = 0;
+    fill(list);
+    showMore(Math.max(count, AT_ONCE));
+    nothing.hidden = found.length > 0;
   }
+
+  function showMore(count = AT_ONCE) {
+    const from = shown;
+    shown = Math.min(from + count, found.length);
+    const nodes = found.slice(from, shown).flatMap((row, at) => {
+      const { date } = row.entry.last;
+      const before = found[from + at - 1]?.entry.last;
+      const isNewDay = !before || dayKey(before.date) !== dayKey(date);
+      row.node ??= rowOf(row.entry);
+      return isNewDay ? [h('li.studio-day', h('h3', dayTitle(date))), row.node] : [row.node];
+    });
+    end.remove();
+    list.append(...nodes);
+    paintButtons();
+    nearEnd.disconnect();
+    if (shown === found.length) return;
+    list.append(end);
+    nearEnd.observe(end);
+  }
+
+  const rowOf = (entry: VersionEntry) =>
+    entry.items.length > 1 ? runRow(entry) : h('li.studio-version', versionLine(entry.last));
 
   function versionLine(item: VersionItem, isStep = false) {
     const { what, date } = item;
