@@ -54,6 +54,7 @@ export async function openStage(options: StageOptions) {
   ]);
   if (!display) throw new Error('The display does not answer');
   platform.addLargeBusiness();
+  platform.addSchool();
   platform.addOtherBusinesses();
   platform.addReadyWaiting();
   if (!signedOut) signInProfile(computer.profile, platform.sessionToken(practiceAccounts[0]!.email));

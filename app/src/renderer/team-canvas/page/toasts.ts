@@ -16,6 +16,9 @@ export function toast(text: string, action = '', callback?: () => void, ms = LAS
     notice.append(h('button.ghost', { type: 'button', onclick: act }, action));
   }
   area.append(notice);
+  // shown anew, it lies over a dialog that has opened since
+  area.togglePopover(false);
+  area.togglePopover(true);
   while (area.childElementCount > MOST) area.firstElementChild!.remove();
   setTimeout(() => notice.remove(), ms);
 }

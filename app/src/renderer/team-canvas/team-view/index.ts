@@ -7,8 +7,16 @@ import { S } from '../live-model/store.ts';
 import { QS } from '../page/environment.ts';
 import { paintWallCard } from './cards.ts';
 import { wallOrder, wallModel } from './wall-model.ts';
-import { redrawLinks, wallApplyZoom, wallPaintAll, wallRender, wallReveal, wallZoom } from './team-view.ts';
-import { TW, wall, wallLoadArrangement } from './wall-state.ts';
+import {
+  redrawLinks,
+  shapesChanged,
+  wallApplyZoom,
+  wallPaintAll,
+  wallRender,
+  wallReveal,
+  wallZoom,
+} from './team-view.ts';
+import { settleShape, TW, wall, wallLoadArrangement } from './wall-state.ts';
 
 /** Narrower than this, the page shows lists. */
 export const LISTED_BELOW = 760;
@@ -29,6 +37,8 @@ export function buildTeamView() {
 
   return {
     show() {
+      settleShape();
+      shapesChanged.tell();
       TW.on = true;
       wall().shell.hidden = false;
       wallTopPad();

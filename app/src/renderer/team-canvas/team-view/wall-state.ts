@@ -2,6 +2,7 @@
 import { $ } from '../../shared/element.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import type { AnswerState } from '../card-parts/answer-chip.ts';
+import { S } from '../live-model/store.ts';
 import { QS } from '../page/environment.ts';
 import type { Point, Size } from './shapes.ts';
 
@@ -113,7 +114,16 @@ function storedPositions(): [string, Point][] {
   }
 }
 
-export const offeredShapes = (): Shape[] => [...SHAPES, ...(TW.free.size ? (['free'] as const) : [])];
+/** In the app the arrangements of all businesses lie together. Before the agents are there, any counts. */
+const hasOwnArrangement = () =>
+  S.ready ? [...TW.free.keys()].some((id) => S.byId.has(id)) : TW.free.size > 0;
+
+export const offeredShapes = (): Shape[] => [...SHAPES, ...(hasOwnArrangement() ? (['free'] as const) : [])];
+
+/** Once the agents are there. */
+export function settleShape() {
+  if (!offeredShapes().includes(TW.shape)) TW.shape = 'depts';
+}
 
 export function wallSaveFree() {
   const rounded = (n: number) => Math.round(n * 10) / 10;
