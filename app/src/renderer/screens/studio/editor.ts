@@ -26,6 +26,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   let area: HTMLTextAreaElement | undefined;
   /** What the platform holds, as the area shows it. */
   let saved = '';
+  let saysChanged = false;
 
   const save = button(W('common.save'), write, { kind: 'primary' });
   const remove = button(W('common.delete'), askToDelete, { kind: 'danger', icon: 'trash' });
@@ -35,28 +36,23 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     file = area = undefined;
     fill(head);
     fill(trouble);
+    saysChanged = false;
     fill(content, instead);
   }
 
   /** Also for the file that is open: it is read anew, and its area stays unless the platform's text has changed. */
   async function open(path: string) {
+    if (file?.path !== path) close(loadingNote());
     const isWanted = begin();
-    if (file?.path !== path) {
-      close(loadingNote());
-      return load(path, begin());
-    }
-    return load(path, isWanted);
-  }
-
-  async function load(path: string, isWanted: () => boolean) {
     let read: OpenFile;
     try {
       read = await app.routes.file(path);
     } catch (failure) {
       if (!isWanted()) return;
       const note = errorNote(failure, () => open(path), T('cr_st_file_failed'));
-      if (file) fill(trouble, note);
-      else close(note);
+      if (!file) return close(note);
+      fill(trouble, note);
+      saysChanged = false;
       return;
     }
     if (!isWanted()) return;
@@ -69,9 +65,11 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     saved = asTyped(read.content);
     if (edits.of(read.path)?.text === saved) edits.drop(read.path);
     const text = edits.of(read.path)?.text ?? saved;
-    if (area?.dataset.path !== read.path) fill(content, (area = codeArea(read.path, text)));
-    else if (area.value !== text) area.value = text;
-    fill(head, h('bdi.literal.ns-grow', { dir: 'ltr' }, read.path), remove, save);
+    if (area?.dataset.path !== read.path) {
+      fill(content, (area = codeArea(read.path, text)));
+      fill(head, h('bdi.literal.ns-grow', { dir: 'ltr' }, read.path), remove, save);
+    } else if (area.value !== text) area.value = text;
+    if (!saysChanged) fill(trouble); // an earlier failure
     paintState();
   }
 
@@ -98,8 +96,10 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
 
   function paintState() {
     save.disabled = !file || !edits.of(file.path);
+    if (saysChanged === hasChangedBeneath()) return; // said anew at every letter, it would be read out each time
+    saysChanged = !saysChanged;
     const discard = button(T('cr_st_drop_edits'), dropEdits, { kind: 'plain' });
-    fill(trouble, hasChangedBeneath() && troubleNote(T('cr_st_changed_beneath'), discard));
+    fill(trouble, saysChanged && troubleNote(T('cr_st_changed_beneath'), discard));
   }
 
   function dropEdits() {

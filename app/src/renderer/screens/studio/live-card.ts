@@ -31,7 +31,7 @@ export function liveCard(ctx: MakingContext, { stop, onPaint }: { stop(): unknow
     write(phase, job.phase || W('studio.thinking'));
     write(count, job.files.length ? `${job.files.length} ${W('studio.filesWritten')}` : '');
     write(files, job.files.slice(-LISTED_FILES).join(' · '));
-    answer.show(job.text);
+    answer.show(job.text, { growing: true });
     answer.node.hidden = !job.text;
     files.hidden = !job.files.length;
     // nothing to stop until the platform has named the build

@@ -26,8 +26,9 @@ export function mdView(options: MdOptions = {}) {
   let shown: string[] = [];
   return {
     node,
-    show(markdown: string) {
-      const blocks = blocksOf(markdown);
+    /** `growing`: more of it will come, so that a mark which is still open counts as closed. */
+    show(markdown: string, { growing = false } = {}) {
+      const blocks = blocksOf(growing ? withBoldClosed(markdown) : markdown);
       const sources = blocks.map((block) => JSON.stringify(block));
       const changed = shown.findIndex((source, at) => source !== sources[at]);
       const kept = changed < 0 ? shown.length : changed;
@@ -38,6 +39,12 @@ export function mdView(options: MdOptions = {}) {
       if (node.dir !== direction) node.dir = direction;
     },
   };
+}
+
+function withBoldClosed(markdown: string) {
+  const isOpen = markdown.slice(markdown.lastIndexOf('\n') + 1).split('**').length % 2 === 0;
+  if (!isOpen) return markdown;
+  return markdown.endsWith('**') ? markdown.slice(0, -2) : `${markdown}**`;
 }
 
 function directed(node: HTMLElement, { kind }: Block) {
