@@ -1,6 +1,7 @@
 // The plan and its credits, as the sidebar shows them too, with the next renewal and a payment that failed.
 import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
 import { busyButton } from '../../controls/busy-button.ts';
+import { creditLevel } from '../../shared/credit-level.ts';
 import { meter } from '../../controls/meter.ts';
 import { iconEl } from '../../look/icons.ts';
 import { formatNumber, joined } from '../../words/figures.ts';
@@ -21,7 +22,7 @@ export function planHead(ctx: ScreenContext, openPortalFrom: (button: HTMLElemen
     const { plan, planLabel, balance, included, attention } = account;
     const status = billing?.subscription_status || account.status;
     const used = Math.max(0, included - balance);
-    bar.show(creditPercent(balance, included));
+    bar.show(creditLevel(account).percent);
     fill(
       node,
       h(
@@ -68,7 +69,3 @@ export function planHead(ctx: ScreenContext, openPortalFrom: (button: HTMLElemen
 
   return { paint };
 }
-
-/** The bar never looks empty. */
-export const creditPercent = (balance: number, included: number) =>
-  Math.max(3, Math.min(100, Math.round((balance / Math.max(included, balance, 1)) * 100)));

@@ -24,7 +24,7 @@ interface ProfileChange {
   new_password?: string;
 }
 
-export function readProfile(answer: unknown): AccountProfile {
+function readProfile(answer: unknown): AccountProfile {
   const profile = asRecord(answer);
   return {
     full_name: asText(profile.full_name),

@@ -9,7 +9,7 @@ const MEBIBYTE = 1024 * 1024;
 const MAX_BYTES = 5 * MEBIBYTE;
 const IMAGE_EXT = /\.(png|jpe?g|gif|webp|bmp|svg)$/i;
 
-export interface Picture {
+interface Picture {
   name: string;
   type: string;
   size: number;

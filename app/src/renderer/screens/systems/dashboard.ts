@@ -96,7 +96,7 @@ const readSystem = (system: Record<string, unknown>): DashboardSystem => ({
 
 export const nameOf = ({ name, id }: Pick<DashboardSystem, 'name' | 'id'>) => name || id;
 
-export interface Narrowing {
+interface Narrowing {
   search: string;
   filters: Filters;
 }

@@ -10,7 +10,7 @@ export interface Collaborator {
   isActive: boolean;
 }
 
-export interface InviteLink {
+interface InviteLink {
   enabled: boolean;
   url: string;
 }

@@ -3,6 +3,7 @@ import type { AccountPlanSummary } from '../../../../shared/records/basics.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { meter } from '../../../controls/meter.ts';
 import { $, button, el } from '../../../shared/element.ts';
+import { creditLevel } from '../../../shared/credit-level.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -11,7 +12,7 @@ import { destinations } from '../../ground/layout/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { runChoice } from '../navigation/index.ts';
 import { openInvite } from './invite.ts';
-import { creditLevel, creditsLeft, planLabel, planName } from './plan-name.ts';
+import { creditsLeft, planLabel, planName } from './plan-name.ts';
 
 const closedKey = 'qv.planCard.closed';
 const freshFor = 5 * 60_000;

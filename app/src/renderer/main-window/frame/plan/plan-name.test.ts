@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { creditLevel, planName } from './plan-name.ts';
+import { planName } from './plan-name.ts';
 
 test.each([
   ['', '', 'Free plan'],
@@ -7,14 +7,4 @@ test.each([
   ['pro_monthly', 'Studio', 'Studio'],
 ])('the plan "%s" with the label "%s" reads %s', (plan, planLabel, name) => {
   expect(planName({ plan, planLabel })).toBe(name);
-});
-
-test.each([
-  [0, 0, 3, true],
-  [-20, 100, 3, true],
-  [149, 1000, 15, true],
-  [150, 1000, 15, false],
-  [7000, 5000, 100, false],
-])('%i of %i credits draw %i percent', (balance, included, percent, isLow) => {
-  expect(creditLevel({ balance, included })).toEqual({ percent, isLow });
 });

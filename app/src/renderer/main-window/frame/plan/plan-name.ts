@@ -16,9 +16,3 @@ export function planLabel(plan: string): string {
 }
 
 export const creditsLeft = (balance: number) => tf('plan_credits_left', { n: formatNumber(balance) });
-
-/** The bar never looks empty, and credits beyond the plan's fill it. */
-export function creditLevel({ balance, included }: Pick<AccountPlanSummary, 'balance' | 'included'>) {
-  const share = balance / Math.max(included, balance, 1);
-  return { percent: Math.max(3, Math.round(share * 100)), isLow: share < 0.15 };
-}

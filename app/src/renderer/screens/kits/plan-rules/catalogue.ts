@@ -5,7 +5,7 @@ import type { PlanWord } from './words.ts';
 /** Null where the platform sets no limit. */
 export type Figure = number | null | undefined;
 
-export interface PlanDiscount {
+interface PlanDiscount {
   /** "amount" takes off US dollars, anything else a percentage. */
   type?: string;
   value?: Figure;
@@ -91,7 +91,7 @@ function readPlan(plan: Record<string, unknown>): PlanRecord {
   };
 }
 
-export const PLAN_NAMES: Record<Bucket, string> = {
+const PLAN_NAMES: Record<Bucket, string> = {
   free: 'Pebble',
   pro: 'Lantern',
   business: 'Zaruza',

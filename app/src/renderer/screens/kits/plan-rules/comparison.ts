@@ -8,7 +8,7 @@ const AVATAR_FROM_USD = 19;
 const SOCIAL_SLOT_USD = 6;
 
 /** In the order in which they are shown. */
-export const GROUP_TITLE = {
+const GROUP_TITLE = {
   apps: 'upgrade.clarity.group.apps',
   agents: 'upgrade.clarity.group.agents',
   marketing: 'upgrade.clarity.group.marketing',
@@ -35,7 +35,7 @@ const feature = (group: Group, label: PlanWord, id: string): FeatureRow => ({
   label: () => t(label),
 });
 
-export const FEATURE_ROWS: FeatureRow[] = [
+const FEATURE_ROWS: FeatureRow[] = [
   feature('apps', 'dom.upgrade.016', 'unlimited_app_generation'),
   {
     group: 'apps',
@@ -79,7 +79,7 @@ const inThrees = (amount: number) => amount.toLocaleString('en');
 export const formatHostingGb = (gigabytes: number) =>
   gigabytes < 1000 ? `${inThrees(gigabytes)} GB` : `${Number((gigabytes / 1000).toFixed(3))} TB`;
 
-export const GRANT_ROWS: GrantRow[] = [
+const GRANT_ROWS: GrantRow[] = [
   {
     group: 'hosting',
     label: 'hosting.files',

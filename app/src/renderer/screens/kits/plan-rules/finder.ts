@@ -56,7 +56,7 @@ export interface FinderAnswers {
   musts: string[];
 }
 
-export interface FinderNeeds {
+interface FinderNeeds {
   buildCredits: number;
   agentCredits: number;
   agents: number;
@@ -73,7 +73,7 @@ export interface Recommendation {
   short: ('build' | 'agentCredits' | 'email')[];
 }
 
-export interface ReasonRow {
+interface ReasonRow {
   id: string;
   label: PlanWord;
   value?: number;
@@ -113,7 +113,7 @@ export const defaultAnswers = (plans: PlanRecord[]): FinderAnswers => ({
   musts: [],
 });
 
-export function needsFor(answers: FinderAnswers, plans: PlanRecord[]): FinderNeeds {
+function needsFor(answers: FinderAnswers, plans: PlanRecord[]): FinderNeeds {
   const chosen = MUST_FEATURES.filter(({ id }) => answers.musts.includes(id));
   const agents = Math.max(0, count(answers.agents) ?? 0);
   const options = agentWorkOptions(plans);
@@ -128,7 +128,7 @@ export function needsFor(answers: FinderAnswers, plans: PlanRecord[]): FinderNee
   };
 }
 
-export function meets(plan: PlanRecord, needs: FinderNeeds): boolean {
+function meets(plan: PlanRecord, needs: FinderNeeds): boolean {
   const most = plan.limits?.max_agents;
   return (
     !shortfalls(plan, needs).length &&

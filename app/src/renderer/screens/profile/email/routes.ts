@@ -17,7 +17,7 @@ export interface SenderDomain {
   dns_records: { type: string; name: string; value: string }[];
 }
 
-export interface SenderOnboarding {
+interface SenderOnboarding {
   delivery_mode: DeliveryMode | '';
   profile: Record<string, unknown>;
   consents: Record<string, boolean>;
@@ -68,8 +68,6 @@ export function senderRoutes(ctx: ScreenContext, app: string) {
     consentPage: route`/profile?app_id=${app}` + '#email-sending-settings',
   };
 }
-
-export type SenderRoutes = ReturnType<typeof senderRoutes>;
 
 function readStatus(answer: unknown): EmailProviderStatus {
   const status = asRecord(answer);

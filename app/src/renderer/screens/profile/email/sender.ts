@@ -10,7 +10,6 @@ import {
   REQUIRED_FIELDS,
   type DeliveryMode,
   type SenderField,
-  type SenderProfile,
 } from './sender-rules.ts';
 
 export type Sender = ReturnType<typeof openSender>;
@@ -186,5 +185,3 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     manageDns: (domain: string) => run(() => routes.manageDns(domain).then(load)),
   };
 }
-
-export const isProfileField = (profile: SenderProfile, name: string): name is SenderField => name in profile;
