@@ -70,14 +70,16 @@ async function installFilmPrograms() {
   );
 }
 
-/** The programs of the practice desktop, with their packages. Where they can't be had, their tests skip themselves. */
+/** The programs of the practice desktop, by their place below /usr, with their packages. Where they can't be had, their tests skip themselves. */
 const desktopPrograms = {
-  Xvfb: 'xvfb',
-  openbox: 'openbox',
-  'dbus-daemon': 'dbus',
-  xdotool: 'xdotool',
-  dunst: 'dunst',
-  git: 'git',
+  'bin/Xvfb': 'xvfb',
+  'bin/openbox': 'openbox',
+  'bin/dbus-daemon': 'dbus',
+  'bin/xdotool': 'xdotool',
+  'bin/dunst': 'dunst',
+  'bin/git': 'git',
+  'bin/gtk-builder-tool': 'libgtk-3-bin',
+  'libexec/at-spi-bus-launcher': 'at-spi2-core',
 };
 
 /** A bare system draws an emoji as an empty box. */
@@ -99,7 +101,7 @@ export async function installPracticeDesktop() {
 /** The packages of the programs that are not there. */
 const missingOf = (programs) =>
   Object.entries(programs)
-    .filter(([program]) => !existsSync(`/usr/bin/${program}`))
+    .filter(([program]) => !existsSync(`/usr/${program}`))
     .map(([, name]) => name);
 
 const canInstall = () => process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');

@@ -1,0 +1,171 @@
+import { expect, test } from 'vitest';
+import { practiceAccounts } from '../../practice-platform/index.ts';
+import { orderSite } from '../../practice-platform/pages/order-site.ts';
+import { openAgent, write } from '../support/chat.ts';
+import { openHands } from '../support/hands.ts';
+import { openApp } from '../support/journey.ts';
+import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
+import { xdotool } from '../support/real-input.ts';
+
+type Fields = Record<string, any>;
+
+/** Maya has a browser session; each step resolves with what she reads of it. */
+async function openBrowserSession(opening?: Parameters<typeof openHands>[0]) {
+  const app = await openHands(opening);
+  let session_id = '';
+  async function begin(id: string) {
+    await app.qv2.permissionsSetMode('bypass');
+    session_id = id;
+    expect((await app.ask('control_session', { session_id }).outcome).status).toBe('completed');
+  }
+  await begin('browser');
+  async function step(op: string, fields: Fields = {}) {
+    const { result, error } = await app.ask('control_step', { session_id, op, ...fields }).outcome;
+    return error ? error : (result as Fields);
+  }
+  const see = async () => (await step('snapshot')) as Fields;
+  /** Uses the element of this text. */
+  async function use(look: Fields, text: string, fields?: Fields) {
+    const { i: element_index } = look.elements.find((one: Fields) => one.text.includes(text));
+    const op = fields ? 'type_element' : 'click_element';
+    return (await step(op, { element_index, snapshot_id: look.snapshot_id, ...fields })) as Fields;
+  }
+  const open = (name: string) =>
+    step('navigate', { url: `${app.platform.address}${orderSite.path}/${name}` });
+  return { ...app, begin, step, see, use, open };
+}
+
+test(
+  'an agent signs in and orders in its browser; the remembered yes spares only the next browser its card',
+  { timeout: 60_000 },
+  async () => {
+    const app = await openHands();
+    await openAgent(app, 'agent-maya');
+    await write(app, 'Ten sacks #order');
+    const card = await app.card('Order flour from the mill');
+    await app.text('.local-card').toMatch(/Maya wants to use a browser on this computer for 5 min/);
+    await card.choose('Always allow this agent to use a browser here');
+    const banner = await app.pageOf('control-banner');
+    await expect.poll(() => banner.locator('#banner-text').innerText()).toMatch(/Maya.*Order flour/s);
+    await app.text('#notice-bar').toMatch(/in control: browser/);
+    const said = 'The mill’s site says: Order placed spelt for Dana’s bakery: Ten sacks';
+    await app.page.getByText(said).waitFor({ timeout: 60_000 });
+    await expect.poll(() => app.qv2.controlState()).toEqual([]);
+    const reports = app.platform.requests('POST /api/desktop/actions/{id}/complete');
+    expect(reports.length).toBeGreaterThan(10);
+    expect(JSON.stringify(reports)).not.toContain(orderSite.password);
+
+    const origin = { conversation_id: 'talk' };
+    const next = await app.ask('control_session', { session_id: 'next' }, origin).outcome;
+    expect(next.result).toEqual({ approved: true, minutes: 5, session_id: 'next', mode: 'browser' });
+    const computer = app.ask(
+      'control_session',
+      { session_id: 'hands', mode: 'computer', goal: 'Type' },
+      origin,
+    );
+    await (await app.card('Type')).press('Deny');
+    expect(await computer.outcome).toMatchObject({ status: 'denied' });
+    expect(await app.qv2.controlStop()).toBe(true);
+    const { entries } = await app.qv2.activityList();
+    const rows = entries.filter(({ type }) => type === 'session');
+    expect(rows.map(({ status, answer }) => [status, answer])).toEqual([
+      ['ended', 'stopped_by_owner'],
+      ['started', 'an allow rule matches'],
+      ['ended', 'done'],
+      ['started', 'allowed (remembered)'],
+    ]);
+  },
+);
+
+test(
+  'what the page no longer shows is not clicked, and a page that misbehaves gets a clear answer',
+  { timeout: 90_000 },
+  async () => {
+    const { step, see, use, open } = await openBrowserSession();
+    const shows = (title: string) =>
+      expect.poll(async () => (await see()).title, { timeout: 10_000 }).toBe(title);
+    await open('sign-in');
+    const first = await see();
+    expect(first).toMatchObject({ title: 'Sign in to the mill', dom_unavailable: false, image_width: 1200 });
+    const second = await see();
+    expect(await use(first, 'Sign in')).toMatchObject({ code: 'stale_observation', done: false });
+    const [email, password] = second.elements;
+    await step('click', { fx: email.x / 1200, fy: email.y / 800 });
+    await step('type', { text: 'someone' });
+    await step('key', { keys: 'ctrl+a' });
+    await step('type', { text: orderSite.email });
+    await use(second, password.text, { text: orderSite.password });
+    expect(JSON.stringify(await see())).toMatch(new RegExp(`^(?!.*${orderSite.password})`));
+    await step('key', { keys: 'Enter' });
+    await shows('New order');
+    const form = await see();
+    expect(await use(form, 'Flour', { text: 'Oats' })).toBe('no option matching "Oats"');
+    await use(form, 'Terms of delivery');
+    await shows('Terms of delivery');
+    expect(await see()).toMatchObject({ scroll_y: 0, at_bottom: false });
+    await step('scroll');
+    expect((await see()).scroll_y).toBeGreaterThan(300);
+    await step('back');
+    await shows('New order');
+
+    await open('troubles');
+    const troubles = await see();
+    await use(troubles, 'Another kind');
+    await use(troubles, 'Ask');
+    expect((await see()).elements.map(({ text }: Fields) => text)).toContain('Answered');
+    void use(troubles, 'Hang').catch(() => {});
+    await step('wait');
+    expect(await step('navigate', { url: 'file:///etc/passwd' })).toBe('only http(s) urls');
+    await open('terms');
+    expect((await see()).title).toBe('Terms of delivery');
+    expect(await step('fly')).toBe('unknown browser op: fly');
+  },
+);
+
+test.skipIf(!hasPracticeDesktop)(
+  'a covered window is pictured, a minimised or closed one gets a clear answer, and its sign-ins go with the owner',
+  { timeout: 120_000 },
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openBrowserSession(openApp({ env: desktop.env }));
+    const { step, see, use, open } = app;
+    await open('sign-in');
+    const look = await see();
+    await use(look, 'Email', { text: orderSite.email });
+    await use(look, 'Password', { text: orderSite.password, submit: true });
+    const windowOf = async () =>
+      (await desktop.windows()).find(
+        ({ title }) => title === 'Zevovozo — browser driven by the agent — Maya',
+      );
+    const { id, focused } = (await windowOf())!;
+    expect(focused).toBe(false);
+
+    await xdotool('search', '--name', '^Zevovozo$', 'windowraise', '%@');
+    expect(await see()).toMatchObject({ title: 'New order', screenshot_unavailable: false });
+    await xdotool('windowminimize', id);
+    await expect.poll(async () => (await windowOf())?.minimised).toBe(true);
+    expect(await see()).toMatchObject({
+      title: 'New order',
+      screenshot_unavailable: true,
+      screenshot_error: 'the window is minimised',
+    });
+    expect(await use(await see(), 'Customer', { text: 'Dana' })).toMatchObject({ done: true });
+    await xdotool('windowactivate', id);
+    await expect.poll(async () => (await windowOf())?.minimised).toBe(false);
+    expect(await see()).toMatchObject({ screenshot_unavailable: false });
+    desktop.pressCloseButton(id);
+    await expect.poll(windowOf).toBeUndefined();
+    expect(await step('snapshot')).toBe('control browser window closed');
+
+    await app.signOut();
+    expect(app.platform.requests('POST /api/desktop/sessions/{id}/stop')).toHaveLength(1);
+    const { email, password } = practiceAccounts[0]!;
+    await app.page.locator('#login-email').fill(email);
+    await app.page.locator('#login-password').fill(password);
+    await app.page.locator('#login-password').press('Enter');
+    await app.mainView();
+    await app.begin('again');
+    await open('new');
+    expect((await see()).title).toBe('Sign in to the mill');
+  },
+);

@@ -1,0 +1,135 @@
+// Agents at the owner's own keyboard and mouse, on a display with real windows.
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { ask as readAnswer } from '../../app/src/shell/desktop/x11.ts';
+import { hasControlledDesktop, startControlledDesktop } from '../support/controlled-desktop.ts';
+import { openHands } from '../support/hands.ts';
+import { openApp } from '../support/journey.ts';
+import { processesOn } from '../support/processes.ts';
+import { stackedWindows, xdotool } from '../support/real-input.ts';
+
+type Fields = Record<string, any>;
+
+async function openComputerSession() {
+  const desktop = await startControlledDesktop();
+  const app = await openHands(openApp({ env: desktop.env }));
+  await app.qv2.permissionsSetMode('bypass');
+  const start = (session_id: string, mode = 'computer') =>
+    app.ask('control_session', { session_id, mode }).outcome;
+  expect(await start('hands')).toMatchObject({ status: 'completed' });
+  const ask = (op: string, fields: Fields = {}) =>
+    app.ask('control_step', { session_id: 'hands', op, ...fields });
+  async function step(op: string, fields?: Fields) {
+    const { result, error } = await ask(op, fields).outcome;
+    return error ? error : (result as Fields);
+  }
+  const see = async () => (await step('snapshot')) as Fields;
+  const find = (look: Fields, text: string) => look.elements.find((one: Fields) => one.text === text).i;
+  return { ...app, desktop, start, ask, step, see, find };
+}
+
+test.skipIf(!hasControlledDesktop)(
+  'an agent fills in a form by its controls, and stops where the screen is no longer what it saw',
+  { timeout: 120_000 },
+  async () => {
+    const { desktop, step, see, find, start } = await openComputerSession();
+    const closeForm = await desktop.openForm('Order form');
+    const look = await see();
+    expect(look).toMatchObject({
+      ui_elements: true,
+      multi_step: true,
+      front_window: { title: 'Order form' },
+    });
+    const secret = look.elements.find(({ password }: Fields) => password);
+    const customer = { element_index: find(look, 'Customer'), snapshot_id: look.snapshot_id };
+    expect(await step('click_element', customer)).toMatchObject({ done: true, verified: true });
+    expect(await step('type', { text: 'Dana & Söhne, שלום עולם 👋' })).toEqual({
+      done: true,
+      typed: 'match',
+    });
+    await step('click_element', { element_index: secret.i });
+    expect(await step('type', { text: 'sourdough' })).toEqual({ done: true, typed: 'protected' });
+    expect(await step('click_element', { ...customer, snapshot_id: 'older' })).toMatchObject({
+      code: 'stale_observation',
+      detail: 'the index belongs to an older look',
+    });
+
+    const again = await see();
+    const chain = [
+      { op: 'click_element', element_index: find(again, 'Customer') },
+      { op: 'key', keys: 'ctrl+a' },
+      { op: 'type', text: 'אבג' },
+      { op: 'click_element', element_index: find(again, 'Save') },
+    ];
+    expect(await step('run_steps', { steps: chain })).toMatchObject({ executed: 4, stopped_at: -1 });
+    await desktop.openForm('Another form', 'Delete');
+    expect(await step('run_steps', { steps: chain })).toMatchObject({
+      executed: 0,
+      stopped_at: 0,
+      stopped_reason: 'window_changed',
+    });
+    closeForm();
+    await expect.poll(async () => (await desktop.windows()).length).toBe(3);
+    const gone = await step('click_element', { element_index: find(again, 'Save') });
+    expect(gone).toMatchObject({ code: 'stale_observation', detail: expect.stringContaining('no longer') });
+    expect(await start('other')).toMatchObject({
+      status: 'failed',
+      result: { error: 'computer_busy', busy_session_id: 'hands' },
+    });
+  },
+);
+
+test.skipIf(!hasControlledDesktop)(
+  'Stop on the banner ends a long text at once, and leaves the keyboard as it was',
+  { timeout: 120_000 },
+  async () => {
+    const app = await openComputerSession();
+    const { desktop, ask, step, see, find } = app;
+    const { X, server } = desktop.display;
+    const { min_keycode: first, max_keycode: last } = server;
+    const keyboard = () =>
+      readAnswer<number[][]>((answer) => X.GetKeyboardMapping(first, last - first + 1, answer));
+    const before = await keyboard();
+    await desktop.openForm('Order form');
+    const look = await see();
+    await step('click_element', { element_index: find(look, 'Customer') });
+    const typing = ask('type', { text: 'A long story, סיפור ארוך. '.repeat(70) });
+    await expect.poll(keyboard).not.toEqual(before);
+    const banner = await app.pageOf('control-banner');
+    const { x, y } = (await stackedWindows(desktop.display)).find(({ height }) => height === 44)!;
+    await xdotool('mousemove', x + 600, y + 22, 'click', 1);
+    const stoppedAt = Date.now();
+    expect(await typing.outcome).toMatchObject({ status: 'cancelled', result: { error: 'cancelled' } });
+    expect(Date.now() - stoppedAt).toBeLessThan(3000);
+    await expect.poll(() => banner.isClosed()).toBe(true);
+    await expect.poll(keyboard).toEqual(before);
+    expect(app.platform.requests('POST /api/desktop/sessions/{id}/stop')).toHaveLength(1);
+    expect(await step('wait')).toMatch('stopped by the owner');
+    await app.qv2.permissionsSetMode('read_only');
+    for (const mode of ['browser', 'computer'])
+      expect(await app.start(mode, mode)).toMatchObject({ status: 'denied' });
+  },
+);
+
+test.skipIf(!hasControlledDesktop)(
+  'a session that a kill cuts off is reported at the next start, and its helper is gone',
+  { timeout: 90_000 },
+  async () => {
+    const first = await openComputerSession();
+    const { platform, computer, desktop } = first;
+    await first.step('move', { fx: 0.5, fy: 0.5 });
+    const helpers = () =>
+      processesOn('input-helper.mjs').filter(({ pid }) =>
+        readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`DISPLAY=${desktop.env.DISPLAY}\0`),
+      );
+    expect(helpers()).toHaveLength(1);
+    await first.kill();
+    await expect.poll(helpers).toEqual([]);
+    expect(platform.requests('POST /api/desktop/sessions/{id}/stop')).toEqual([]);
+
+    const again = await openHands(openApp({ platform, computer, env: desktop.env }));
+    const stops = () => platform.requests('POST /api/desktop/sessions/{id}/stop').map(({ path }) => path);
+    await expect.poll(stops).toEqual(['/api/desktop/sessions/hands/stop']);
+    expect(await again.qv2.controlState()).toEqual([]);
+  },
+);
