@@ -1,5 +1,6 @@
 // A page: a real top-level page view laid inside a window, with a DevTools session of its own. It starts blank, is
 // prepared (cookie, scripts, bridge) and only then goes to its first address.
+import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import { ownOrigin, teamOrigin } from '../shared/own-origin.ts';
 import { grant, hostOrigin } from './browser/browser.ts';
@@ -66,6 +67,9 @@ export interface Page extends ShellPage {
 
 /** A page that hangs doesn't hold up its window's end for longer. */
 const lastWordsMs = 500;
+
+/** The browser hears of a change of focus a moment after the window's page. */
+const FOCUS_MS = 50;
 
 /** The shell's scripts run apart from the page's own. */
 const shellWorld = 'shell';
@@ -207,6 +211,12 @@ export function openPage(
     });
   }
 
+  /** The browser hands keys to whichever page of the window has its focus. */
+  async function takeKeys() {
+    const { hostSession } = await added;
+    if (!(await hostSession.call('focusView', id))) await pause(FOCUS_MS);
+  }
+
   const page: Page = {
     session,
     get address() {
@@ -238,7 +248,11 @@ export function openPage(
         const context = bridge ? undefined : shellContext;
         return asGesture ? view.run(script, context) : view.look(script, context);
       }),
-    input: (event) => act((view) => giveInput(view, event)),
+    input: (event) =>
+      act(async (view) => {
+        if (event.type === 'key' || event.type === 'text') await takeKeys();
+        await giveInput(view, event);
+      }),
     picture: (form) => act((view) => takePicture(view, form)),
     guard: navigation.setGuard,
     inHost: (name, ...values) =>

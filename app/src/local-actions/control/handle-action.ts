@@ -1,11 +1,14 @@
 /** A control action's way from the claim to its report. */
 import { asText } from '../../foundation/outside-values.ts';
+import { earlyEnds } from '../early-ends.ts';
 import type { OutboxAction, Outcome } from '../outbox-action.ts';
+import { wasStopped } from '../still-wanted.ts';
 import { endSession } from './live-sessions.ts';
 import { startSession } from './start-session.ts';
 import { runStep } from './step.ts';
 
 export async function handle(action: OutboxAction, signal: AbortSignal): Promise<Outcome> {
+  if (action.kind !== 'control_end' && wasStopped(action)) return earlyEnds.runStoppedBeforeStart;
   return outcomeOf(await handleControlAction(action, signal));
 }
 

@@ -118,7 +118,13 @@ globalThis.drawViewUnseen = (view, { width, height }) => {
   lay(views.get(view), 'unseen', { ...place, borderRadius: 0, zIndex: aboveAll });
 };
 
-globalThis.focusView = (view) => views.get(view).focus();
+/** The window itself may be out of focus: this says where its keys would go. Answers whether they went there already. */
+globalThis.focusView = (view) => {
+  const frame = views.get(view);
+  const hadFocus = document.activeElement === frame;
+  frame.focus();
+  return hadFocus;
+};
 globalThis.reloadView = (view) => views.get(view).reload();
 globalThis.removeView = (view) => {
   const frame = views.get(view);

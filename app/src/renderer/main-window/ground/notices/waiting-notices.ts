@@ -21,6 +21,10 @@ export function startWaitingNotices() {
   whenSignedIn(() => hideNotice('session'), { wait: false });
   onLocalWaiting(followCards);
   qv2.onControlState(({ sessions }) => paintControlNotice(sessions));
+  // one may be live since before the window was loaded anew
+  qv2
+    .controlState()
+    .then(paintControlNotice, (failure) => console.error('Control sessions were not read', failure));
 }
 
 /** It never offers to sign out, which would revoke this computer and drop the results it still owes. */

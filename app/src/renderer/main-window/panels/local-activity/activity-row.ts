@@ -35,13 +35,14 @@ const KIND_ICON = new Map(
     clipboard_read: 'file',
     clipboard_write: 'file',
     control_session: 'display',
+    control_end: 'stop',
     notify: 'bell',
     checkpoint_restore: 'rewind',
   }),
 );
 
 /** Their subject is a sentence in anybody's language; that of all others a path, a command or an address. */
-const PROSE_KINDS = new Set(['notify', 'clipboard_write', 'control_session', 'agent_run']);
+const PROSE_KINDS = new Set(['notify', 'clipboard_write', 'control_session', 'control_end', 'agent_run']);
 
 /** `onChanged` is told when the owner has changed a file from here. */
 export function activityRow(first: ListedActivity, onChanged: () => void): LiveRow<ListedActivity> {
