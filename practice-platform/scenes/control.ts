@@ -12,6 +12,9 @@ interface Look {
   front_window?: { title: string };
 }
 
+/** How often an agent looks for a form. */
+const PATIENCE = 10;
+
 /** The owner has stopped the session, or a step went wrong. */
 class Ended extends Error {}
 
@@ -84,8 +87,15 @@ export const order = (): Script =>
 /** Writes the message into the first text field of the window in front. */
 export const type = (): Script =>
   inSession('computer', 'Fill in the form that’s open', async (step, { message }) => {
-    const look = await step<Look>('snapshot');
-    const field = look.elements.find(({ role, password }) => /text|entry|edit/i.test(role) && !password);
+    const fieldOf = ({ elements }: Look) =>
+      elements.find(({ role, password }) => /text|entry|edit/i.test(role) && !password);
+    let look = await step<Look>('snapshot');
+    // the owner has to leave the conversation for the form first
+    for (let tries = 0; tries < PATIENCE && !fieldOf(look); tries++) {
+      await step('wait');
+      look = await step<Look>('snapshot');
+    }
+    const field = fieldOf(look);
     if (!field) return 'I can see your screen, but no text field in the window in front.';
     const { i: element_index } = field;
     const { snapshot_id } = look;

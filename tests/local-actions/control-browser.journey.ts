@@ -142,6 +142,13 @@ test.skipIf(!hasPracticeDesktop)(
 
     await xdotool('search', '--name', '^Zevovozo$', 'windowraise', '%@');
     expect(await see()).toMatchObject({ title: 'New order', screenshot_unavailable: false });
+    await use(await see(), 'Customer');
+    await step('type', { text: 'Dana, דנה' });
+    await use(await see(), 'Place order');
+    await expect.poll(async () => (await see()).text).toContain('rye for Dana, דנה');
+    expect((await windowOf())?.focused).toBe(false);
+    await open('new');
+
     await xdotool('windowminimize', id);
     await expect.poll(async () => (await windowOf())?.minimised).toBe(true);
     expect(await see()).toMatchObject({
