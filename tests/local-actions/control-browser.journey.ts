@@ -26,7 +26,9 @@ async function openBrowserSession(opening?: Parameters<typeof openHands>[0]) {
   const see = async () => (await step('snapshot')) as Fields;
   /** Uses the element of this text. */
   async function use(look: Fields, text: string, fields?: Fields) {
-    const { i: element_index } = look.elements.find((one: Fields) => one.text.includes(text));
+    const element = look.elements.find((one: Fields) => one.text.includes(text));
+    if (!element) throw new Error(`"${text}" is not in ${JSON.stringify(look.elements)}`);
+    const { i: element_index } = element;
     const op = fields ? 'type_element' : 'click_element';
     return (await step(op, { element_index, snapshot_id: look.snapshot_id, ...fields })) as Fields;
   }

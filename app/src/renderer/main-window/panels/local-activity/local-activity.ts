@@ -75,7 +75,7 @@ export function openLocalActivity(onlyAgent = false) {
     loading.remove();
     if (saved.status === 'fulfilled')
       points.take(saved.value.enabled ? saved.value.points.slice(0, MOST_POINTS) : null);
-    if (logged.status === 'fulfilled') log.take(logged.value.entries);
+    if (logged.status === 'fulfilled') log.take(logged.value.entries.filter(isNews));
     else if (isAwaited) log.fail(logged.reason, readAfresh);
     paint(isAwaited);
     isAwaited = false;
@@ -132,3 +132,7 @@ function filterTabs(onChosen: () => unknown): HTMLElement {
   tabs.append(all, one);
   return tabs;
 }
+
+/** A control session has rows of its own for its start and its end. */
+const isNews = ({ type, kind, status }: ListedActivity) =>
+  type !== 'action' || status !== 'completed' || !['control_session', 'control_end'].includes(kind);
