@@ -27,7 +27,8 @@ async function openBrowserSession(opening?: Parameters<typeof openHands>[0]) {
   /** Uses the element of this text. */
   async function use(look: Fields, text: string, fields?: Fields) {
     const element = look.elements.find((one: Fields) => one.text.includes(text));
-    if (!element) throw new Error(`"${text}" is not in ${JSON.stringify(look.elements)}`);
+    if (!element)
+      throw new Error(`"${text}" is not in ${JSON.stringify({ ...look, screenshot_base64: '' })}`);
     const { i: element_index } = element;
     const op = fields ? 'type_element' : 'click_element';
     return (await step(op, { element_index, snapshot_id: look.snapshot_id, ...fields })) as Fields;

@@ -119,6 +119,7 @@ export function pageClick(resolve: Resolve, index: number | null, snapshotId: st
   const at = { bubbles: true, cancelable: true, clientX: left + width / 2, clientY: top + height / 2 };
   element.dispatchEvent(new PointerEvent('pointerdown', at));
   element.dispatchEvent(new MouseEvent('mousedown', at));
+  element.focus({ preventScroll: true }); // as a real click does, so that typing can follow
   element.dispatchEvent(new PointerEvent('pointerup', at));
   element.dispatchEvent(new MouseEvent('mouseup', at));
   element.click();
