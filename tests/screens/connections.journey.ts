@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { openScreen, press } from '../support/screens.ts';
@@ -79,7 +81,7 @@ test('connectors are connected by token, sign-in, a typed value and an address, 
   await expect
     .poll(() => platform.requests('GET /api/connections/oauth/shop/start').at(-1)?.query.input)
     .toBe('olive.example');
-  expect(computer.opened()).toHaveLength(3);
+  await expect.poll(computer.opened).toHaveLength(3);
 
   await press(app, 'Add MCP server');
   await panel.getByLabel('Server URL').fill('https://wrong.example');
@@ -90,6 +92,25 @@ test('connectors are connected by token, sign-in, a typed value and an address, 
   await panel.getByLabel('Server URL').fill('https://tools.example/mcp');
   await page.keyboard.press('Enter');
   await panel.getByText('Tools: 3').waitFor();
+});
+
+test('a sign-in that runs out, or whose browser doesn’t open, says so and can begin again', async () => {
+  const app = await sharedApp();
+  const panel = await openTab(app, 'connectors');
+  const connect = panel.locator('[data-provider=outlook]').getByRole('button', { name: /^Connect/ });
+  await connect.click();
+  await panel.getByText('Finish signing in').waitFor();
+  const [attempt] = await app.qv2.oauthList();
+  app.tellWindow('oauth:state', { ...attempt!, status: 'timeout' });
+  await panel.getByRole('alert').waitFor();
+
+  writeFileSync(join(app.computer.programs, 'xdg-open'), 'exit 4\n', { flag: 'a' });
+  await connect.click();
+  await app.text('#embed-host [role=alert]').toMatch(/browser/i);
+  expect(await panel.getByText('Finish signing in').count()).toBe(0);
+  await app.page.locator('[data-tab=social]').click();
+  await app.page.locator('[data-network=x]').click();
+  await app.text('#embed-host [role=tabpanel]:not([hidden]) [role=alert]').toMatch(/browser/i);
 });
 
 test('an app is found by its last letters, and a connector of that lane leads there and starts it', async () => {

@@ -22,6 +22,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   let matrix: Matrix | undefined;
   let staged = nothingStaged();
   let isSaving = false;
+  let hasFailed = false;
   const trouble = h('div');
   const shown = new Map<Topic, { build(): void; mark(): void }>();
   const system = systemEditing(ctx, () => matrix?.groups ?? []);
@@ -65,7 +66,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     return (panel: HTMLElement) => {
       let table: ReturnType<typeof grid> | undefined;
       function build() {
-        if (!matrix) return void fill(panel, above?.(), loadingNote());
+        if (!matrix) return void fill(panel, above?.(), !hasFailed && loadingNote());
         const focused = panel.contains(document.activeElement)
           ? (document.activeElement as HTMLElement)
           : null;
@@ -121,9 +122,16 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     changed();
   }
 
+  /** The sentence stands once, above all grids. */
+  function showFailed(isSo: boolean) {
+    hasFailed = isSo;
+    for (const { build } of shown.values()) build();
+  }
+
   const begin = ctx.newest();
   async function load() {
     const isWanted = begin();
+    if (hasFailed) showFailed(false);
     try {
       const read = async () => readMatrix(await ctx.get(MATRIX));
       await ctx.cached('matrix', read, (answer) => isWanted() && !isSaving && paint(answer));
@@ -133,7 +141,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       const why = errorText(failure, t('acc_perms_load_failed'));
       if (matrix) return void fill(trouble, oldNote(why, load));
       fill(trouble, failedNote(new Error(why), load));
-      for (const id of shown.keys()) fill(frame.panel(id)!);
+      showFailed(true);
     }
   }
 

@@ -177,6 +177,7 @@ export function driveTab(tab: Tab): TabPane {
       title: t('driveInstances.shareTitle', { name: isolated(name) }),
       hint: t('driveInstances.shareHint', { scope: scopeText(scope) }),
       failed: t('driveInstances.errSaveGrants'),
+      unread: t('driveInstances.errLoadGrants'),
     });
   }
 

@@ -19,7 +19,13 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
 export const money = (value: number) => `$${Number.isInteger(value) ? value : value.toFixed(2)}`;
 
 /** The choice of who may use a connection. `chosen` is missing until it was read, and nothing may be saved before. */
-export function grantChoice({ ctx, pools }: Tab, id: string, withApps: boolean, whenRead: () => void) {
+export function grantChoice(
+  { ctx, pools }: Tab,
+  id: string,
+  withApps: boolean,
+  whenRead: () => void,
+  unread = t('agentSharing.errGrants'),
+) {
   let before: Grants | undefined;
   let chosen: Grants | undefined;
   const view = loadedView(ctx, {
@@ -30,7 +36,7 @@ export function grantChoice({ ctx, pools }: Tab, id: string, withApps: boolean, 
       whenRead();
       return grantPicker({ agents, apps }, chosen);
     },
-    failed: t('agentSharing.errGrants'),
+    failed: unread,
   });
   view.node.classList.add('conn-picker');
   return {
@@ -47,10 +53,12 @@ interface Share {
   hint: string;
   withApps?: boolean;
   failed: string;
+  /** That it couldn't be read who has it now. */
+  unread?: string;
 }
 
-export function openShare(tab: Tab, { id, title, hint, withApps = false, failed }: Share) {
-  const choice = grantChoice(tab, id, withApps, () => (submit.disabled = false));
+export function openShare(tab: Tab, { id, title, hint, withApps = false, failed, unread }: Share) {
+  const choice = grantChoice(tab, id, withApps, () => (submit.disabled = false), unread);
   const submit = openSaving(tab, {
     title,
     body: [h('p.muted', hint), choice.node],
