@@ -158,8 +158,25 @@ test('in one day a shift goes, another changes and a night is added; what overla
   await page.keyboard.press('Escape');
 });
 
+/** On the first of a month, the exits that yesterday lacks keep last month open too. */
+async function closeYesterday({ page }: Journey) {
+  await page.evaluate(async () => {
+    const { webScreenFetch } = Reflect.get(window, 'qv2');
+    const headers = { 'content-type': 'application/json' };
+    const { body } = await webScreenFetch({ path: '/api/time-clock/overview' });
+    for (const { employee_id, name, since } of JSON.parse(new TextDecoder().decode(body)).missing_out) {
+      if (name === 'Omar Nasser') continue;
+      const at = new Date(Date.parse(since) + 3600_000).toISOString();
+      const text = JSON.stringify({ action: 'out', at });
+      const path = `/api/time-clock/employees/${employee_id}/clock`;
+      await webScreenFetch({ method: 'POST', path, headers, body: { text } });
+    }
+  });
+}
+
 test('a month is locked once its shifts are closed, and the saved file holds the month shown', async () => {
   const app = await sharedApp();
+  await closeYesterday(app);
   const box = await openLastMonth(app, 'Omar Nasser');
   await press(app, 'Approve and lock month');
   await toast(app).toContain('Some shifts are still open. Close them first.');
