@@ -22,7 +22,7 @@ export async function measure(): Promise<Figure[]> {
 
     const building = await streamedBuild(app);
     await app.page.getByRole('tab', { name: 'Saved versions' }).click();
-    await app.page.locator('.studio-version').nth(50).waitFor({ state: 'attached' });
+    await app.page.locator('.studio-version').nth(20).waitFor({ state: 'attached' });
     const versions = await framesPerLetter(app, 'Search the versions', 'request');
 
     const mark = { atMost: 2 };

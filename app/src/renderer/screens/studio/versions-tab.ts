@@ -1,4 +1,5 @@
 // The saved versions of an app by days, and the way back to each.
+import { replaceRows } from '../../shared/replace-rows.ts';
 import { emptyNote, fill, h, loadedView, readFailure } from '../host/index.ts';
 import { button, errorText, toast, type MakingContext } from '../kits/making/index.ts';
 import type { OpenApp, TabView } from './open-app.ts';
@@ -20,7 +21,7 @@ interface Row {
 }
 
 /** More follow when the owner comes near the end: a thousand rows would take too long to lay out. */
-const AT_ONCE = 60;
+const AT_ONCE = 30;
 
 export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Around): TabView {
   const list = h('ul.studio-versions');
@@ -31,9 +32,10 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   let rows: Row[] = [];
   let found: Row[] = [];
   let shown = 0;
+  const days = new Map<string, HTMLElement>();
   let query = '';
 
-  const end = h('li', { 'aria-hidden': 'true' });
+  const end = h('li', { 'aria-hidden': 'true', dataset: { entry: 'end' } });
   const nearEnd = new IntersectionObserver(
     (seen) => seen.some(({ isIntersecting }) => isIntersecting) && showMore(),
     { scrollMargin: '600px' } as IntersectionObserverInit,
@@ -63,40 +65,47 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
 
   function show(entries: VersionEntry[]) {
     rows = entries.map((entry) => ({ entry, text: textOfEntry(entry) }));
+    days.clear();
+    fill(list);
     narrow(shown);
   }
 
-  function narrow(count = AT_ONCE) {
-    const next = rows.filter(({ text }) => text.includes(query));
-    if (next.length === found.length && next.every((row, at) => row === found[at])) return;
-    found = next;
+  function narrow(count = 0) {
+    found = rows.filter(({ text }) => text.includes(query));
     shown = 0;
-    fill(list);
     showMore(Math.max(count, AT_ONCE));
     nothing.hidden = found.length > 0;
   }
 
+  /** Rows that stand there already stay: laying them out again costs more than all else. */
   function showMore(count = AT_ONCE) {
-    const from = shown;
-    shown = Math.min(from + count, found.length);
-    const nodes = found.slice(from, shown).flatMap((row, at) => {
+    shown = Math.min(shown + count, found.length);
+    const nodes = found.slice(0, shown).flatMap((row, at) => {
       const { date } = row.entry.last;
-      const before = found[from + at - 1]?.entry.last;
+      const before = found[at - 1]?.entry.last;
       const isNewDay = !before || dayKey(before.date) !== dayKey(date);
       row.node ??= rowOf(row.entry);
-      return isNewDay ? [h('li.studio-day', h('h3', dayTitle(date))), row.node] : [row.node];
+      return isNewDay ? [dayOf(date), row.node] : [row.node];
     });
-    end.remove();
-    list.append(...nodes);
+    const hasMore = shown < found.length;
+    replaceRows(list, hasMore ? [...nodes, end] : nodes, 'entry');
     paintButtons();
     nearEnd.disconnect();
-    if (shown === found.length) return;
-    list.append(end);
-    nearEnd.observe(end);
+    if (hasMore) nearEnd.observe(end);
+  }
+
+  function dayOf(date: Date | null) {
+    const key = dayKey(date);
+    const heading =
+      days.get(key) ?? h('li.studio-day', { dataset: { entry: `day ${key}` } }, h('h3', dayTitle(date)));
+    days.set(key, heading);
+    return heading;
   }
 
   const rowOf = (entry: VersionEntry) =>
-    entry.items.length > 1 ? runRow(entry) : h('li.studio-version', versionLine(entry.last));
+    entry.items.length > 1
+      ? runRow(entry)
+      : h('li.studio-version', { dataset: { entry: entry.key } }, versionLine(entry.last));
 
   function versionLine(item: VersionItem, isStep = false) {
     const { what, date } = item;
@@ -135,6 +144,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
     paint();
     return h(
       'li.studio-version',
+      { dataset: { entry: key } },
       h(
         '.studio-version-line',
         h(
