@@ -19,7 +19,7 @@ export function threadView() {
     while (list.children.length > kept) list.lastElementChild?.remove();
     list.append(...messages.slice(kept).map(messageRow));
     shown = messages;
-    fill(empty, !messages.length && h('p.empty.studio-lines', emptyText));
+    fill(empty, !messages.length && h('p.empty.ck-lines', emptyText));
   }
 
   return {
@@ -36,4 +36,4 @@ export function threadView() {
 }
 
 const messageRow = ({ role, shown }: BuildMessage) =>
-  role === 'user' ? h('li.studio-said', h('p.studio-lines', { dir: 'auto' }, shown)) : h('li', md(shown));
+  role === 'user' ? h('li.studio-said', h('p.ck-lines', { dir: 'auto' }, shown)) : h('li', md(shown));

@@ -1,5 +1,5 @@
 // The making screens' questions. Leaving the screen answers them all with null or false: what waited must then do nothing.
-import { type Child, type ScreenContext } from '../../host/index.ts';
+import { h, type Child, type ScreenContext } from '../../host/index.ts';
 import { t } from '../../../words/lookup.ts';
 import { button, type ButtonKind } from './elements.ts';
 
@@ -38,7 +38,7 @@ export function makingDialogs(host: ScreenContext) {
     dialog,
     /** True only by the confirming button, which is a dangerous one unless told otherwise. */
     confirmDo: (title: string, text: string, okLabel: string, kind: 'danger' | 'primary' = 'danger') =>
-      host.confirm(text, { title, ok: okLabel, danger: kind === 'danger' }),
+      host.confirm(h('p.muted.ck-lines', text), { title, ok: okLabel, danger: kind === 'danger' }),
     /** The line without the blanks around it, perhaps empty; null when the owner cancelled. */
     promptText: async (title: string, value = '', label?: string) =>
       (await host.ask({ title, value, message: label }))?.trim() ?? null,
