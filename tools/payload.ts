@@ -18,6 +18,8 @@ import { buildLoader, buildProduct, root } from './build.mjs';
 export interface PayloadSettings {
   version: string;
   keys: UpdateKey[];
+  /** The one encoder that the app may install; see `video/encoder/pinned-build.ts`. */
+  encoder?: object;
   /** Who signs the full installer, and where it may be fetched; the app has its own when they are empty. */
   maker?: { publisher?: string; hosts?: string[] };
 }
@@ -32,13 +34,19 @@ export const checkoutVersion = (): string => readJson(join(root, 'package.json')
 export function toolSettings(version = checkoutVersion()): PayloadSettings {
   const { QV_UPDATE_KEYS, QV_PUBLISHER: publisher, QV_DOWNLOAD_HOSTS = '' } = process.env;
   const keys = readJson(QV_UPDATE_KEYS || join(root, 'app', 'src', 'update-keys.json'));
-  return { version, keys, maker: { publisher, hosts: QV_DOWNLOAD_HOSTS.split(/[\s,]+/).filter(Boolean) } };
+  const encoder = process.env['QV_ENCODER_BUILD'] ? readJson(process.env['QV_ENCODER_BUILD']) : undefined;
+  return {
+    version,
+    keys,
+    encoder,
+    maker: { publisher, hosts: QV_DOWNLOAD_HOSTS.split(/[\s,]+/).filter(Boolean) },
+  };
 }
 
 /** `buildCode` fills the payload's `src`: by default with the app alone, without test driver and practice platform. */
 export async function buildPayload(
   folder: string,
-  { version, keys, maker = {} }: PayloadSettings,
+  { version, keys, encoder = {}, maker = {} }: PayloadSettings,
   buildCode: (folder: string) => unknown = buildProduct,
 ) {
   const code = join(folder, 'src');
@@ -47,6 +55,7 @@ export async function buildPayload(
   renameSync(join(code, 'release-notes'), join(folder, 'release-notes'));
   writeJson(join(code, 'update-keys.json'), keys);
   writeJson(join(code, 'maker.json'), maker);
+  writeJson(join(code, 'encoder-build.json'), encoder);
   writeJson(join(folder, 'package.json'), { name: 'zevovozo-desktop', version, type: 'module' });
   writeJson(join(folder, 'build-info.json'), { build_sha: revision(), built_at: new Date().toISOString() });
 }

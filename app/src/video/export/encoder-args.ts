@@ -17,15 +17,23 @@ export const SAMPLE_RATE = 48_000;
 /** The filters of a chain; what is empty falls out. */
 export const chain = (...filters: (string | false)[]) => filters.filter(Boolean).join(',');
 
-/** Pages and pictures come in RGB, and are converted as every player will read them. */
-export const toVideoColours = 'scale=out_color_matrix=bt709:out_range=tv';
+/**
+ * Pages and pictures come in RGB, and are converted as every player will read them. What is converted says so: else a
+ * later filter would take it for something else and convert it again.
+ */
+const said = 'setparams=range=tv:colorspace=bt709:color_primaries=bt709:color_trc=bt709';
+const videoColours = (from = '') => `scale=out_color_matrix=bt709:out_range=tv${from},${said}`;
+export const toVideoColours = videoColours();
 
 /** Footage that doesn't say how its colours are written is read as players read it: by its size. */
 export const footageColours = ({ color_space, height }: MediaFile) =>
-  toVideoColours + (color_space ? '' : `:in_color_matrix=${height >= 720 ? 'bt709' : 'bt601'}`);
+  videoColours(color_space ? '' : `:in_color_matrix=${height >= 720 ? 'bt709' : 'bt601'}`);
 
-/** Some grades work in RGB: what leaves the chain is video again. */
-export const graded = (grade: VideoGrade) => chain(gradeChain(grade), toVideoColours, 'format=yuv420p');
+/** Some grades work in RGB: what leaves the chain, or is sharpened behind them, is video again. */
+export function graded(grade: VideoGrade): string {
+  const filters = gradeChain(grade).replace(/(colorbalance.*),unsharp/, `$1,${toVideoColours},unsharp`);
+  return chain(said, filters, toVideoColours, 'format=yuv420p'); // a zoom before it has forgotten the colours
+}
 
 /** Of a scene or an overlay: its own, else the plan's. */
 export const gradeOf = (part: { grade?: VideoGrade }, plan: VideoPlan) =>

@@ -190,7 +190,9 @@ export async function joinClips(
   const graph = await graphArgs(transitionGraph(type, lengths, overlap, frame), dir, ff);
   const inputs = clips.flatMap((clip) => ['-i', clip]);
   const total = lengths.reduce((sum, length) => sum + length - overlap, overlap) / frame.fps;
-  await run(ff.ffmpeg, ['-y', ...inputs, ...graph, ...clipOutput(context, output)], {
+  // else the encoder may end with one frame twice
+  const until = ['-t', String(Math.floor(total * 1e6) / 1e6)];
+  await run(ff.ffmpeg, ['-y', ...inputs, ...graph, ...until, ...clipOutput(context, output)], {
     signal,
     onProgress: (seconds) => onProgress(Math.min(1, seconds / total)),
   });

@@ -2,9 +2,11 @@
 import { round3 } from './values.ts';
 import type { PunchIn } from './video-plan.ts';
 
+const GROUP = 16;
+
 /**
  * For a piece that begins at the scene time `offset`; undefined without punch-ins. Overlapping ones add up, and the later
- * in the list has the focus. Nothing nests: the encoder reads only some 90 levels.
+ * in the list has the focus.
  */
 export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   if (!zooms.length) return undefined;
@@ -18,16 +20,24 @@ export function zoomExpressions(zooms: PunchIn[], offset = 0) {
       const covering = zooms
         .slice(index + 1)
         .filter(({ start, end }) => start <= zoom.end && end >= zoom.start)
-        .map((later) => `*not(${during(later, time)})`);
-      return `+(${zoom[axis] - 0.5})*${during(zoom, time)}${covering.join('')}`;
+        .map((later) => `not(${during(later, time)})`);
+      const factors = [`(${zoom[axis] - 0.5})`, during(zoom, time), ...covering];
+      return combined(factors, '*');
     });
-    return `(0.5${moved.join('')})`;
+    return `(0.5+${combined(moved, '+')})`;
   };
   return {
-    z: `1+${zoomed.join('+')}`,
+    z: `1+${combined(zoomed, '+')}`,
     x: `clip(iw*${focus('x')}-iw/zoom/2,0,iw-iw/zoom)`,
     y: `clip(ih*${focus('y')}-ih/zoom/2,0,ih-ih/zoom)`,
   };
+}
+
+/** The encoder reads only some 90 levels, and to it each further part of a sum is one. So a long one is made of groups. */
+function combined(parts: string[], sign: '+' | '*'): string {
+  const groups: string[] = [];
+  for (let at = 0; at < parts.length; at += GROUP) groups.push(parts.slice(at, at + GROUP).join(sign));
+  return groups.length === 1 ? groups[0]! : groups.map((group) => `(${group})`).join(sign);
 }
 
 const during = ({ start, end }: PunchIn, time: string) => `between(${time},${start},${end})`;
