@@ -16,12 +16,20 @@ export interface GridRow {
   about: string;
   /** In the place of all cells. */
   note?: string;
-  cell?(agent: MatrixAgent): { title: string; isOff?: boolean; state(): CellState; press(): void };
+  cell?(agent: MatrixAgent): Switch;
+}
+
+interface Switch {
+  title: string;
+  isOff?: boolean;
+  state(): CellState;
+  press(): void;
 }
 
 export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty: string) {
   if (!agents.length) return { node: h('p.empty', t('acc_perms_no_agents')), paint() {} };
-  const cells: { button: HTMLElement; state(): CellState }[] = [];
+  type Cell = { button: HTMLElement; state(): CellState };
+  const cells: Cell[] = [];
 
   const columns = agents.map((agent) => {
     const { name, role, isManager, status } = agent;
@@ -49,14 +57,17 @@ export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty
           h('div', h('.perm-name', { dir: 'auto' }, row.name), h('.ns-faint', { dir: 'auto' }, row.about)),
         ),
       ),
-      row.cell
-        ? agents.map((agent) => cellOf(row, agent))
-        : h('td.perm-note', { colSpan: agents.length }, h('span.ns-faint', row.note)),
+      row.cell ? cellsOf(row) : h('td.perm-note', { colSpan: agents.length }, h('span.ns-faint', row.note)),
     ),
   );
 
-  function cellOf({ cell }: GridRow, agent: MatrixAgent) {
-    const { title, isOff = false, state, press } = cell!(agent);
+  function cellsOf({ cell }: GridRow) {
+    const own: Cell[] = [];
+    return agents.map((agent) => cellOf(cell!(agent), agent, own));
+  }
+
+  /** `own` are the cells of its row: a click changes nothing else. */
+  function cellOf({ title, isOff = false, state, press }: Switch, agent: MatrixAgent, own: Cell[]) {
     const button = h('button.perm-cell', {
       type: 'button',
       tabIndex: -1,
@@ -64,7 +75,12 @@ export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty
       dataset: { agent: agent.id, tip: title },
     });
     if (isOff) button.ariaDisabled = 'true';
-    button.onclick = () => !isOff && press();
+    button.onclick = () => {
+      if (isOff) return;
+      press();
+      own.forEach(mark);
+    };
+    own.push({ button, state });
     cells.push({ button, state });
     return h('td', button);
   }
@@ -104,14 +120,13 @@ export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty
   const focusAt = (row: HTMLTableRowElement | null, at: number) =>
     row?.cells[at]?.querySelector<HTMLElement>('.perm-cell')?.focus();
 
-  function paint() {
-    for (const { button, state } of cells) {
-      const { isOn, isStaged } = state();
-      const [pressed, staged] = [String(isOn), String(isStaged)];
-      if (button.ariaPressed !== pressed) button.ariaPressed = pressed;
-      if (button.dataset.staged !== staged) button.dataset.staged = staged;
-    }
+  function mark({ button, state }: Cell) {
+    const { isOn, isStaged } = state();
+    const [pressed, staged] = [String(isOn), String(isStaged)];
+    if (button.ariaPressed !== pressed) button.ariaPressed = pressed;
+    if (button.dataset.staged !== staged) button.dataset.staged = staged;
   }
+  const paint = () => cells.forEach(mark);
   paint();
   if (cells[0]) cells[0].button.tabIndex = 0;
   return { node: h('.perm-box', table), paint };

@@ -71,7 +71,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
           ? (document.activeElement as HTMLElement)
           : null;
         const row = focused?.closest('tr')?.dataset.row;
-        table = grid(t(head), matrix.agents, rowsOf(gridRows(matrix, () => staged, changed)), empty);
+        table = grid(t(head), matrix.agents, rowsOf(gridRows(matrix, () => staged, paintBar)), empty);
         fill(panel, h('.ns-stack', above?.(), table.node, below?.()));
         if (row && focused?.dataset.agent)
           panel
@@ -102,6 +102,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   function changed() {
     for (const { mark } of shown.values()) mark();
+    paintBar();
+  }
+
+  function paintBar() {
     const n = countOf(staged);
     bar.hidden = !n;
     if (n) fill(count, t('acc_perms_pending', { n }));

@@ -16,6 +16,9 @@ import { t } from './words.ts';
 /** Each has a tab or a box of its own. */
 const ELSEWHERE = ['facebook', 'google_drive', 'gmail_composio', 'imap', 'mcp'];
 
+/** About what a window holds; the next come as the end of the list draws near. */
+const ROWS_AT_ONCE = 24;
+
 export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connectInApps']): TabPane {
   const { ctx, line, clear, say } = tab;
   let entries: CatalogEntry[] = [];
@@ -58,15 +61,16 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
     dir: 'auto',
     placeholder: t('connectorsCard.search'),
     ariaLabel: t('connectorsCard.search'),
-    oninput: narrow,
+    oninput: chooseAnew,
   });
   const categories = h('div');
   const partial = h('p.muted', { hidden: true }, t('connections_partial'));
   const list = h('ul.panel-rows.conn-list');
   const rows = rowsById<CatalogEntry>(list, (entry) => connectorRow(tab, entry, actions), search);
   const nothing = h('p.empty', { hidden: true });
+  const end = h('div');
   const servers = mcpServers(tab, actions);
-  const content = h('.ns-stack.conn-wide-gaps', h('div', partial, list, nothing), servers.node);
+  const content = h('.ns-stack.conn-wide-gaps', h('div', partial, list, end, nothing), servers.node);
 
   const view = loadedView(ctx, {
     load: () => qv2.listConnectors(),
@@ -104,7 +108,7 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
       button('ghost', `${t(`plugins_${one}`)} · ${counts.get(one)}`, () => {
         category = one;
         choice.mark(one);
-        narrow();
+        chooseAnew();
       }),
     );
     choice.mark(category);
@@ -115,6 +119,22 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
     categories.querySelectorAll('button')[focused]?.focus({ preventScroll: true });
   }
 
+  let room = ROWS_AT_ONCE;
+  const watcher = new IntersectionObserver(
+    (changes) => {
+      if (!changes.at(-1)?.isIntersecting) return;
+      room += ROWS_AT_ONCE;
+      narrow();
+    },
+    { rootMargin: '200px' },
+  );
+  ctx.onLeave(() => watcher.disconnect());
+
+  function chooseAnew() {
+    room = ROWS_AT_ONCE;
+    narrow();
+  }
+
   /** Typing builds nothing: a choice only hides rows. */
   function narrow() {
     const wanted = search.value.trim().toLowerCase();
@@ -123,10 +143,14 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
       const fits =
         (category === 'all' || pluginsCatalog.category(entry) === category) &&
         texts.get(entry.id)!.includes(wanted);
-      const row = list.children[at] as HTMLElement;
-      if (row.hidden === fits) row.hidden = !fits;
       if (fits) shown++;
+      const row = list.children[at] as HTMLElement;
+      const isHidden = !fits || shown > room;
+      if (row.hidden !== isHidden) row.hidden = isHidden;
     }
+    // anew, so that it also tells of an end that is still in sight
+    watcher.disconnect();
+    if (shown > room) watcher.observe(end);
     nothing.hidden = shown > 0;
     if (!shown)
       fill(
