@@ -17,7 +17,7 @@ import { t } from './words.ts';
 const ELSEWHERE = ['facebook', 'google_drive', 'gmail_composio', 'imap', 'mcp'];
 
 /** About what a window holds; the next come as the end of the list draws near. */
-const ROWS_AT_ONCE = 24;
+const ROWS_AT_ONCE = 14;
 
 export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connectInApps']): TabPane {
   const { ctx, line, clear, say } = tab;
