@@ -119,6 +119,7 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest) {
       for (let at = 0; at < characters.length && !isOver;) {
         let keys = await readState();
         const { missing, end } = nextPart(characters, at, keys.hasOwn, 2 * spareKeys(keys.own, first).length);
+        if (end === at) throw new Error('this keyboard has no free key for the text');
         if (missing.some((symbol) => !lent?.strokes.has(symbol))) {
           if (at) await taken(characters.slice(0, at).join(''));
           if (isOver) return;
@@ -126,8 +127,7 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest) {
           keys = await readState();
         }
         for (; at < end && !isOver; at++) {
-          const stroke = keys.strokeOf(symbolOf(characters[at]!));
-          if (!stroke) throw new Error('this keyboard has no free key for the text');
+          const stroke = keys.strokeOf(symbolOf(characters[at]!))!;
           if (stroke.withShift) turn(keys.shift, true);
           turn(stroke.key, true);
           turn(stroke.key, false);
