@@ -53,8 +53,10 @@ const terms = () =>
 const troubles = () =>
   page(
     'Troubles',
-    html`<button onclick="const end = Date.now() + 15000; while (Date.now() < end);">
-        Hang for 15 seconds
+    html`<button
+        onclick="setTimeout(() => { const end = Date.now() + 25000; while (Date.now() < end); }, 100)"
+      >
+        Hang for 25 seconds
       </button>
       <button onclick="alert('Really?'); this.textContent = 'Answered'">Ask</button>
       <a href="data:text/html,elsewhere">Another kind of address</a>

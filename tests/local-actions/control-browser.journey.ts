@@ -82,7 +82,7 @@ test(
 
 test(
   'what the page no longer shows is not clicked, and a page that misbehaves gets a clear answer',
-  { timeout: 90_000 },
+  { timeout: 150_000 },
   async () => {
     const { step, see, use, open } = await openBrowserSession();
     const shows = (title: string) =>
@@ -116,8 +116,14 @@ test(
     await use(troubles, 'Another kind');
     await use(troubles, 'Ask');
     expect((await see()).elements.map(({ text }: Fields) => text)).toContain('Answered');
-    void use(troubles, 'Hang').catch(() => {});
-    await step('wait');
+    await use(troubles, 'Hang');
+    const hanging = await see();
+    expect(hanging).toMatchObject({
+      dom_unavailable: true,
+      dom_error: 'the page does not answer',
+      elements: [],
+    });
+    await expect.poll(async () => (await see()).dom_unavailable, { timeout: 60_000 }).toBe(false);
     expect(await step('navigate', { url: 'file:///etc/passwd' })).toBe('only http(s) urls');
     await open('terms');
     expect((await see()).title).toBe('Terms of delivery');
