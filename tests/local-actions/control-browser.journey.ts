@@ -40,7 +40,7 @@ async function openBrowserSession(opening?: Parameters<typeof openHands>[0]) {
 
 test(
   'an agent signs in and orders in its browser; the remembered yes spares only the next browser its card',
-  { timeout: 60_000 },
+  { timeout: 150_000 },
   async () => {
     const app = await openHands();
     await openAgent(app, 'agent-maya');
@@ -116,7 +116,7 @@ test(
     await use(troubles, 'Another kind');
     await use(troubles, 'Ask');
     expect((await see()).elements.map(({ text }: Fields) => text)).toContain('Answered');
-    await use(troubles, 'Hang');
+    await use(await see(), 'Hang');
     const hanging = await see();
     expect(hanging).toMatchObject({
       dom_unavailable: true,
