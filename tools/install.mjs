@@ -58,7 +58,7 @@ async function installBrowser() {
 }
 
 /** The app renders videos with the first two; the third speaks in the practice platform's films. */
-const filmPrograms = { ffmpeg: 'ffmpeg', ffprobe: 'ffmpeg', 'espeak-ng': 'espeak-ng' };
+const filmPrograms = { 'bin/ffmpeg': 'ffmpeg', 'bin/ffprobe': 'ffmpeg', 'bin/espeak-ng': 'espeak-ng' };
 
 /** Never fails: everything else works without them. */
 async function installFilmPrograms() {

@@ -24,6 +24,9 @@ const KEPT_CHARACTERS = 24_000;
 /** An encoder that is stopped would still finish its file; nobody wants that one. */
 const GRACE_MS = 200;
 
+/** What an encoder tells of itself even when it was cut short. It would hide the reason. */
+const STATISTICS = /^\[(libx264|aac) @ \w+\] (?!.*(error|fail|invalid))/i;
+
 export const cancelled = () => Object.assign(new Error('cancelled'), { cancelled: true });
 
 export async function run(
@@ -66,7 +69,7 @@ export async function run(
   failure ??= startFailure;
   if (failure) throw failure;
   if (exitCode === 0) return { code: 0, stderr };
-  const told = stderr.split('\n').filter((line) => line.trim());
+  const told = stderr.split('\n').filter((line) => line.trim() && !STATISTICS.test(line));
   const tail = told.slice(-6).join(' | ').slice(0, 900);
   throw Object.assign(new Error(`ffmpeg failed (${exitCode}): ${tail}`), { stderr });
 }
