@@ -22,6 +22,8 @@ const scripts: Record<string, RegExp> = {
   ja: /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu,
 };
 const latin = /\p{Script=Latin}/gu;
+/** Without the full stop of a sentence that ends in a name. */
+const latinWord = /[A-Za-z](?:[\w.-]*\w)?/g;
 
 const strangers: Record<string, [letters: RegExp, whose: string]> = {
   ar: [/[یک]/, 'Persian'],
@@ -39,11 +41,11 @@ export function faultOf(language: string, english: string, hebrew: string, text:
   if (letters?.test(text)) return `it has the ${whose} letter ${letters.exec(text)?.[0]}`;
   if (language === 'he' || alike[language]?.includes(text)) return '';
 
-  const names = new Set(hebrew.match(/[A-Za-z][\w.-]*/g));
+  const names = new Set(hebrew.match(latinWord));
   const isName = (word: string) =>
     names.has(word) || /[A-Z\d].*[A-Z\d]/.test(word) || /^webhooks?$/i.test(word);
   const plain = text.replace(placeholder, ' ');
-  const rest = plain.replace(/[A-Za-z][\w.-]*/g, (word) => (isName(word) ? ' ' : word));
+  const rest = plain.replace(latinWord, (word) => (isName(word) ? ' ' : word));
   const severalWords = /\p{L}[^\p{L}]* [^\p{L}]*\p{L}/u.test(plain);
   if (text === english && severalWords && /\p{L}/u.test(rest)) return 'it is still English';
   const own = rest.match(scripts[language] ?? latin)?.length ?? 0;

@@ -25,6 +25,7 @@ test.each([
   ['ar', 'Also Ctrl + /.', '', 'أيضًا \u2066Ctrl + /\u2069.', ''],
   ['ja', 'Connect WhatsApp', 'חיבור WhatsApp', 'Connect WhatsApp', 'it is still English'],
   ['ja', 'Connect WhatsApp now', 'חיבור WhatsApp', 'WhatsApp と connect now', 'most of its letters'],
+  ['zh', 'Only on Telegram.', 'רק ב־Telegram.', '仅限 Telegram。', ''],
   ['ja', 'WhatsApp via API', 'WhatsApp דרך API', 'API で WhatsApp', ''],
 ])('in %s, "%s" (%s) as "%s": %s', (language, english, hebrew, text, fault) => {
   const found = faultOf(language, english, hebrew, text);
