@@ -105,6 +105,10 @@ async function whilePanning(canvas: Page) {
 /** The lists come again as they were. */
 async function quietPoll(canvas: Page): Promise<Figure[]> {
   const { writes, took } = await canvas.evaluate(async () => {
+    // with the clock at rest no "2 min ago" moves on
+    const { now } = Date;
+    const rest = now();
+    Date.now = () => rest;
     let count = 0;
     const observer = new MutationObserver((records) => {
       // what travels along the edges moves all the time
@@ -130,6 +134,7 @@ async function quietPoll(canvas: Page): Promise<Figure[]> {
     await new Promise((resolve) => setTimeout(resolve, 9000));
     observer.disconnect();
     Response.prototype.text = read;
+    Date.now = now;
     return { writes: count, took: durations.sort((a, b) => a - b)[durations.length >> 1] ?? Infinity };
   });
   const name = 'a poll that brings nothing new';
