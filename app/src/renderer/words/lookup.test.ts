@@ -10,10 +10,10 @@ test('a word comes from the masters, then the translations, then English, and is
   await loadWords('fr');
   setLang('fr');
   expect(t('team_live_title')).toBe('Équipe en direct');
-  expect(t('close')).toBe('Close');
-  GENERATED.fr = { ...GENERATED.fr, close: 'Fermer', cancel: '' };
+  GENERATED.fr = { close: 'Fermer', cancel: '' };
   expect(t('close')).toBe('Fermer');
   expect(t('cancel')).toBe('Cancel');
+  expect(t('save')).toBe('Save');
   MASTERS.fr = { close: 'Clore' };
   expect(t('close')).toBe('Clore');
   expect(t('no_such_key' as 'close')).toBe('no_such_key');
