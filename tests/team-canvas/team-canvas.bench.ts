@@ -104,6 +104,7 @@ async function whilePanning(canvas: Page) {
 
 /** The lists come again as they were. */
 async function quietPoll(canvas: Page): Promise<Figure[]> {
+  await canvas.waitForTimeout(6000); // the map comes to rest after the hand that moved it
   const { writes, took } = await canvas.evaluate(async () => {
     // with the clock at rest no "2 min ago" moves on
     const { now } = Date;
