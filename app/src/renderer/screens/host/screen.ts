@@ -1,5 +1,6 @@
 // What a screen is to the window, and what the window is to a screen.
 import type { DestinationId } from '../../shared/destination-ids.ts';
+import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
 import type { OAuthAttempt } from '../../../shared/records/connection.ts';
 import type { ScreenName } from '../names.ts';
 import type { ScreenPaths } from './paths.ts';
@@ -36,6 +37,8 @@ export interface ScreenWindow {
   editBox(change: { text: string }): void;
   /** Reads the plan for the sidebar's card again, after it may have changed. It never fails. */
   paintPlan(): Promise<void>;
+  /** The sidebar's card shows the plan that the calling screen has just read. */
+  showPlan(summary: AccountPlanSummary): void;
   /** The id of a plan in words, for one that has no label. */
   planLabel(plan: string): string;
   /** Once the platform has taken the owner's new name. */

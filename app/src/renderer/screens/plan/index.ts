@@ -50,8 +50,9 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const summary = loadedView(ctx, {
     key: 'account',
     load: () => qv2.accountPlan(),
-    paint(answer) {
+    paint(answer, remembered) {
       account = answer;
+      if (!remembered) ctx.window.showPlan(answer);
       return head.paint(answer, billing);
     },
     failed: t('plan_load_failed'),
@@ -68,7 +69,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
         });
       ctx.forget('billing');
       void load();
-      void ctx.window.paintPlan();
     },
   });
 
@@ -142,7 +142,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     if (!away) return;
     away = false;
     void refresh();
-    void ctx.window.paintPlan();
   });
 
   void loadBilling();

@@ -73,9 +73,13 @@ export function profileRecord(readAgain: () => Promise<void>) {
       listeners.push(listener);
       if (known) listener(known);
     },
-    /** What a change replaces the record with must not come from an old one. Nothing when it can't be read. */
+    /**
+     * A change replaces the whole record, so it begins with what the platform holds now: the name may have been changed in
+     * Settings meanwhile. Nothing when it can't be read.
+     */
     async fresh() {
-      if (!isFresh) await readAgain();
+      isFresh = false;
+      await readAgain();
       return isFresh ? known : undefined;
     },
   };

@@ -59,6 +59,7 @@ export function openShareDialog(
       status(line, why, 'error');
     }
     paint();
+    email.focus(); // absent where the owner can only look
   }
 
   function notice(text: string, ms: number) {
@@ -97,7 +98,7 @@ export function openShareDialog(
       email.value = '';
       takePeople(people ?? collaborators);
       notice(t(isSent ? 'systemsDashboard.noticeEmailSent' : 'systemsDashboard.noticeAccessAdded'), 2600);
-    });
+    }).then(() => email.focus()); // for the next one, or to mend this one
 
   const setRole = (person: Collaborator, next: string) =>
     shareCall('systemsDashboard.errRole', async (sharing) => {
@@ -210,7 +211,7 @@ export function openShareDialog(
 
   const { closed } = ctx.dialog({
     title: [t('systemsDashboard.shareTitle'), ' ', h('bdi', nameOf(system))],
-    body: [content, line],
+    body: [h('.ns-stack', content, line)],
   });
   void closed.then(() => {
     isOpen = false;

@@ -96,7 +96,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     ({ id }) => id === 'calc' && up.data && finder.paint(), // for the interval that is shown now
   );
   const creditsTab = sections.node.querySelector<HTMLElement>('[data-tab=credits]')!;
-  sections.node.children[1]!.prepend(h('.upgrade-say.ns-row', line, billing));
+  sections.node.children[1]!.prepend(h('.upgrade-say.acc-say.ns-row', line, billing));
 
   function plansTab() {
     const findPlan = button('ghost', t('upgrade.calc.link'), () => sections.select('calc'));

@@ -2,5 +2,5 @@
 import './plan.css';
 
 export { openInvite } from './invite.ts';
-export { accountPlanName, paintPlan, readPlan, startPlanCard } from './plan-card.ts';
+export { accountPlanName, paintPlan, readPlan, showPlan, startPlanCard } from './plan-card.ts';
 export { creditsLeft, planLabel, planName } from './plan-name.ts';

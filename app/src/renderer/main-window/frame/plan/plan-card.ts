@@ -52,13 +52,18 @@ async function askAndShow() {
   }, freshFor);
   try {
     const summary = await qv2.accountPlan();
-    wordedName = summary.planLabel;
-    (showInCard ??= buildCard())(summary);
+    showPlan(summary);
     return summary;
   } catch (failure) {
     $('plan-card').hidden = true;
     throw failure;
   }
+}
+
+/** For whoever has just read it elsewhere, so that the card beside it says the same. */
+export function showPlan(summary: AccountPlanSummary) {
+  wordedName = summary.planLabel;
+  (showInCard ??= buildCard())(summary);
 }
 
 function lookIfDue() {

@@ -5,7 +5,7 @@ import { boxDraft, editBox } from '../../chat/composer/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
 import { destinations } from '../../ground/layout/index.ts';
 import { renameOwner, signInAgain } from '../../ground/sign-in/index.ts';
-import { paintPlan, planLabel } from '../plan/index.ts';
+import { paintPlan, planLabel, showPlan } from '../plan/index.ts';
 import { ensureChatAgent } from './agent-beside.ts';
 
 type OfPane = Pick<ScreenWindow, 'openScreen' | 'openPath' | 'buildAnew' | 'hasScreen'>;
@@ -21,6 +21,7 @@ export function screenWindow(pane: OfPane): ScreenWindow {
     paintPlan,
     planLabel,
     renameOwner,
+    showPlan,
     signInAgain,
     signIns: { whenConnected, checkSignIn, cancelSignIn, signInWords },
   };

@@ -32,7 +32,7 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
       return enable();
     }
     status(line, t('profile.48'), 'ok');
-    remove.disabled = true;
+    fill(remove, t('profile.32')).disabled = true;
     // not the screen's timer: the app must forget the owner also when the screen has left
     setTimeout(() => void leave(), READING_MS);
   }

@@ -104,5 +104,5 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
   void sender.load();
   // a consent given in the browser shows when the owner is back
   window.addEventListener('focus', () => !state.busy && void sender.load(), { signal: life });
-  return h('.ns-stack', content, line);
+  return h('.ns-stack', content, h('.acc-say', line));
 }

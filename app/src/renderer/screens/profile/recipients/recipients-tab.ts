@@ -213,7 +213,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     h('h2', t('profile.verifiedRecipients.title')),
     h('p.muted', t('profile.verifiedRecipients.intro')),
     h('p.profile-note', t('profile.verifiedRecipients.explainer')),
-    line,
+    h('.acc-say', line),
     view.node,
     form,
   );

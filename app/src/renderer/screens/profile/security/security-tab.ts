@@ -33,5 +33,5 @@ export function securityTab(ctx: ScreenContext, record: ProfileRecord): HTMLElem
     },
     failed: t('profile_security_failed'),
   });
-  return h('.ns-stack', passwordPanel(ctx, record), actions.line, view.node);
+  return h('.ns-stack', passwordPanel(ctx, record), h('.acc-say', actions.line), view.node);
 }
