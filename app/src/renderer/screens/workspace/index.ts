@@ -56,8 +56,9 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     status(line);
     try {
       // the rest of the record goes back with the fields, so an old one would undo what was changed elsewhere
-      if (!isFresh) await view.reload();
-      if (!isFresh) return;
+      isFresh = false;
+      await view.reload();
+      if (!isFresh) return status(line, t('workspace_load_failed'), 'error');
       const typed = Object.fromEntries(FIELDS.map((name) => [name, boxes[name].value]));
       const saved = asRecord(await ctx.api('PUT', '/api/auth/workspace', { ...record, ...typed }));
       touched.clear();
