@@ -1,6 +1,15 @@
 // Builds the app into one ignored folder: the main process, the pages, what the windows and the practice platform need.
 import { createHash } from 'node:crypto';
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build as bundle } from 'esbuild';
@@ -46,8 +55,28 @@ export async function build() {
   const note = join(buildFolder, 'made-of');
   const madeOf = digestOfIngredients(); // before: a file that changes meanwhile is built again next time
   if (existsSync(note) && readFileSync(note, 'utf8') === madeOf) return;
-  await buildAnew(buildFolder, { withTests: true });
+  const fresh = `${buildFolder}-${process.pid}`;
+  try {
+    await buildAnew(fresh, { withTests: true });
+    cpSync(fresh, buildFolder, { recursive: true });
+  } finally {
+    rmSync(fresh, { recursive: true, force: true });
+  }
   writeFileSync(note, madeOf);
+  clearOldFiles();
+}
+
+/**
+ * Journeys of another command may still run from the build before. What they load late has names of its own there, and
+ * stays for an hour.
+ */
+function clearOldFiles() {
+  const hourAgo = Date.now() - 60 * 60_000;
+  for (const entry of readdirSync(buildFolder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    const lastBuilt = entry.isFile() && statSync(path, { throwIfNoEntry: false })?.mtimeMs;
+    if (lastBuilt && lastBuilt < hourAgo) rmSync(path, { force: true });
+  }
 }
 
 function digestOfIngredients() {

@@ -68,7 +68,8 @@ async function dropResting() {
 /** The list grows as they happen. */
 function failuresOfPage({ page }: PracticeApp) {
   const failures: string[] = [];
-  page.on('pageerror', (failure) => failures.push(failure.stack ?? failure.message));
+  // the stack is empty, not absent, for what was thrown without one
+  page.on('pageerror', (failure) => failures.push(failure.stack || String(failure)));
   return failures;
 }
 
