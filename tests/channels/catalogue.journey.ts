@@ -9,8 +9,8 @@ import { openApp, sharedApp } from '../support/journey.ts';
 import { callTheOthers, callThosePassedOn, signIn } from '../support/plausible-calls.ts';
 import { bridgeOf, callMember } from '../support/practice-app.ts';
 
-/** Computer control and moving over from another program. */
-const leftToLater = [/^switching:/, /^(control:state|control:stop)$/];
+/** Moving over from another program. */
+const leftToLater = [/^switching:/];
 /** They end the session or the app. */
 const neverCalled = ['disconnect', 'quit', 'updateApply', 'updateNow'];
 

@@ -115,7 +115,7 @@ test('the palette finds every panel and screen once, by its name', async () => {
 test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest while a dialog is open', async () => {
   const app = await sharedApp();
   const { page, context } = app;
-  const goneTo = await standInForUnoffered(app);
+  await page.locator('#btn-team-live').waitFor();
   await openAgent(app, 'agent-omar');
   const pages = context.pages().length;
 
@@ -152,9 +152,9 @@ test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest w
 
   await page.keyboard.press('Control+Shift+F');
   await focus(app).toBe('conv-search');
-  await page.keyboard.press('Control+Shift+T');
-  expect(await goneTo()).toContain('btn-team-live');
   expect(context.pages()).toHaveLength(pages);
+  await page.keyboard.press('Control+Shift+T');
+  await page.locator('#embed-host[data-screen=team]').waitFor();
 });
 
 test('nothing of the window lies over Settings or the palette, however high it is stacked', async () => {
@@ -201,8 +201,11 @@ test('the menu names what works and is not in the sidebar, finds by description 
   const menu = page.locator('#nav-menu');
   const row = (id: string) => menu.locator(`[data-row=${id}]`);
   const open = () => page.locator('#btn-nav').click();
+  const clock = await platform.area('time-clock');
+  clock.switchTo(false);
 
   await open();
+  await row('btn-time-clock').waitFor({ state: 'detached' });
   const missing: string[] = await unoffered(app);
   const shown = await menu
     .locator('.nav-row')
@@ -212,6 +215,7 @@ test('the menu names what works and is not in the sidebar, finds by description 
   await page.keyboard.press('Escape');
   await focus(app).toBe('btn-nav');
 
+  clock.switchTo(true);
   const clockAccess = gate();
   platform.answer('GET /api/time-clock/access', { until: clockAccess.opened });
   await standInForUnoffered(app, 'btn-goals');

@@ -8,13 +8,13 @@ const SAID = '#embed-host .acc-status';
 test('the plan reads like the sidebar’s; each refusal of the portal has its sentence, and paying there settles it', async () => {
   const app = await sharedApp();
   const { page, platform, computer } = app;
-  platform.setPlan({ attention: true });
+  platform.setPlan({ attention: true, balance: 3100 }); // the sidebar has read it already
   const billing = await platform.area('billing');
   const box = await openScreen(app, 'plan');
   await app.text('#embed-host .plan-title').toBe('Business');
   await app.text('#plan-card .plan-name').toBe('Business');
-  await app.texts('#embed-host .acc-figure strong').toEqual(['3,480', '5,000', '1,520']);
-  await app.text('#plan-card .plan-credits').toBe('3,480 credits left');
+  await app.texts('#embed-host .acc-figure strong').toEqual(['3,100', '5,000', '1,900']);
+  await app.text('#plan-card .plan-credits').toBe('3,100 credits left');
   await app.text('#embed-host').toMatch(/Payment due.*Renews \w+ \d+, \d+ · \$79 per month/s);
 
   for (const [refusal, sentence] of [

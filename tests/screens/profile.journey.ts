@@ -35,6 +35,7 @@ test('a new name shows everywhere; a new password ends this sign-in too, and lea
     ai_response_length: 'concise',
   });
 
+  await app.qv2.settingsSetName('Zoe Gal'); // beside the open profile, whose next change must keep it
   await openTab(app, 'security');
   async function change(current: string) {
     await field(app, 'Current password').fill(current);
@@ -51,7 +52,7 @@ test('a new name shows everywhere; a new password ends this sign-in too, and lea
     401, 200,
   ]);
   expect(platform.requests(PROFILE).at(-1)?.body).toMatchObject({
-    full_name: 'Zoe Levi',
+    full_name: 'Zoe Gal',
     ai_personality: 'technical',
   });
 
@@ -78,7 +79,10 @@ test('two-step sign-in takes the code of a photographed QR code, and keeps neith
   const code = page.locator('.profile-code');
   await code.fill('000000');
   await page.keyboard.press('Enter');
-  await app.text('#embed-host .acc-status.ns-error').toContain('isn’t right');
+  const refusal = '#embed-host .acc-status.ns-error';
+  await app.text(refusal).toContain('isn’t right');
+  const top = () => page.locator(refusal).evaluate((line) => line.getBoundingClientRect().top);
+  expect(await top(), 'in sight, though the page is scrolled to the code').toBeGreaterThan(60);
   await code.fill(oneTimeCode(address, Date.now() - 120_000));
   await page.keyboard.press('Enter');
   await app.text('#embed-host .profile-code').toBe('');

@@ -289,6 +289,8 @@ async function localHands(qv2: Qv2, app: PracticeApp) {
   await qv2.hasTray();
   await qv2.controlOptions();
   await qv2.setControlOptions({ ui_automation: false });
+  await qv2.controlState();
+  await qv2.controlStop();
 
   await qv2.approvalHost();
   await qv2.approvalState();
