@@ -186,7 +186,8 @@ export function startRun({
   }
 
   async function ask(kind: string, payload: Record<string, unknown>) {
-    startStep('Waiting for your computer', { kind, subject: '' });
+    const program = payload['agent'] ?? payload['server'];
+    startStep('Waiting for your computer', { kind, subject: String(program ?? '') });
     const outcome = await computer.ask(kind, payload);
     endStep(outcome.status !== 'completed');
     return outcome;

@@ -13,6 +13,7 @@ import {
   startPracticeKeyring,
   startPracticeTray,
 } from '../../tests/support/practice-desktop.ts';
+import { installStandIns, practiceServers } from '../../tests/support/practice-programs.ts';
 import { signInProfile } from '../../tests/support/practice-session.ts';
 import { awaitRestarts, endHolderOf } from '../../tests/support/restarted-app.ts';
 import { loaderOf } from '../payload.ts';
@@ -34,6 +35,8 @@ const firstView = '#input:enabled, #auth-card, #unreachable-box, .fail-note';
 export async function openStage(options: StageOptions) {
   const { folder, build, screen: size, signedOut, hasTray, installed } = options;
   const computer = makePracticeComputer();
+  installStandIns(computer.programs).signOutProgram('codex');
+  computer.changeSettings({ local_mcp_custom: practiceServers(computer.programs) });
   const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay({ size })]);
   // however this process ends; the app and the notices end with it by themselves
   process.on('exit', () => {

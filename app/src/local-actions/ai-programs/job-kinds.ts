@@ -11,8 +11,8 @@ import { endingWithRun, trackChild } from '../running-children.ts';
 import { untilNews } from '../until-news.ts';
 import { programIdOf, readTask, startRun } from './job-run.ts';
 import { jobOf, listJobs, ownerStop, view, waitFor, type Job } from './jobs.ts';
-import { accessOf, knownProgram } from './known-programs.ts';
-import { enabled, listAgents, localAgentsGate } from './programs.ts';
+import { accessOf } from './known-programs.ts';
+import { enabled, listAgents, localAgentsGate, programWith } from './programs.ts';
 import { recentFolders } from './recent-folders.ts';
 import { inputsOf } from './transfers.ts';
 import { extraFoldersOf, workFolderOf } from './work-folders.ts';
@@ -115,7 +115,7 @@ export const agentStop: KindRow = {
   },
 };
 
-const displayName = (action: OutboxAction) => knownProgram(programIdOf(action))?.name ?? programIdOf(action);
+const displayName = (action: OutboxAction) => programWith(programIdOf(action))?.name ?? programIdOf(action);
 
 /** While an action waits for a job, the owner's Stop of that run is the job's too. */
 async function awaitJob(action: OutboxAction, job: Job, usual: number) {

@@ -13,10 +13,10 @@ import { childEnv, spawnProgram } from './child-programs.ts';
 import { bridgeLines, followNotes, prepareBridge } from './conversation-bridge.ts';
 import { openJobOutput } from './job-output.ts';
 import { inFreePlace, type Job } from './jobs.ts';
-import { KNOWN, knownProgram, type Access, type KnownProgram } from './known-programs.ts';
+import { KNOWN, type Access, type KnownProgram } from './known-programs.ts';
 import { locate } from './locate.ts';
 import { briefName, madeFiles, snapshot, type MadeFile, type Snapshot } from './made-files.ts';
-import { customAgents, signedIn, type CustomProgram } from './programs.ts';
+import { customAgents, programWith, signedIn, type CustomProgram } from './programs.ts';
 import { openScratchFiles, type ScratchFiles } from './scratch-files.ts';
 import { fetchAgentInput, inputsOf, uploadAgentFile } from './transfers.ts';
 
@@ -90,7 +90,7 @@ export async function startRun(order: Order): Promise<Job> {
 }
 
 function programOf(id: string): Program {
-  const program = customAgents().find((own) => own.id === id) ?? knownProgram(id);
+  const program = programWith(id);
   if (program) return program;
   const ids = [...KNOWN.filter((known) => locate(known.id)), ...customAgents()].map((other) => other.id);
   const others = ids.length

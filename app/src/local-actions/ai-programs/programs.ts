@@ -71,6 +71,10 @@ export function customAgents(): CustomProgram[] {
     }));
 }
 
+/** The owner's own come first. */
+export const programWith = (id: string): KnownProgram | CustomProgram | undefined =>
+  customAgents().find((own) => own.id === id) ?? knownProgram(id);
+
 /** It takes the place of one with the same id. */
 export function addCustom(given: Fields) {
   const name = cut(asText(given.name).trim(), 60);
