@@ -47,6 +47,11 @@ test.skipIf(!hasControlledDesktop)(
       done: true,
       typed: 'match',
     });
+    const renamed = { element_index: find(look, 'Renamed by the customer') };
+    expect(await step('click_element', renamed)).toMatchObject({
+      code: 'stale_observation',
+      detail: expect.stringContaining('is now "Dana'),
+    });
     await step('click_element', { element_index: secret.i });
     expect(await step('type', { text: 'sourdough' })).toEqual({ done: true, typed: 'protected' });
     expect(await step('click_element', { ...customer, snapshot_id: 'older' })).toMatchObject({
@@ -103,6 +108,8 @@ test.skipIf(!hasControlledDesktop)(
     expect(Date.now() - stoppedAt).toBeLessThan(3000);
     await expect.poll(() => banner.isClosed()).toBe(true);
     await expect.poll(keyboard).toEqual(before);
+    const keysDown = await readAnswer<Buffer>((answer) => X.QueryKeymap(answer));
+    expect(keysDown.toString('hex')).toMatch(/^0{64}$/);
     expect(app.platform.requests('POST /api/desktop/sessions/{id}/stop')).toHaveLength(1);
     expect(await step('wait')).toMatch('stopped by the owner');
     await app.qv2.permissionsSetMode('read_only');

@@ -45,6 +45,8 @@ const formOf = (title: string, button: string) => `<interface>
       <child><object class="GtkEntry"><property name="visible">1</property><property name="visibility">0</property></object></child>
       <child><object class="GtkTextView"><property name="visible">1</property><property name="expand">1</property></object></child>
       <child><object class="GtkCheckButton"><property name="visible">1</property><property name="label">${button}</property></object></child>
+      <child><object class="GtkCheckButton"><property name="visible">1</property><property name="label">Renamed by the customer</property>
+        <property name="label" bind-source="customer" bind-property="text"/></object></child>
     </object></child>
   </object>
 </interface>`;

@@ -1,17 +1,13 @@
 // The strip at the top of the screen for as long as an agent controls a browser or the computer, with the button that
 // ends it. The main window hears of every change too.
 import { tellWindow } from '../foundation/event-hub.ts';
-import { controlNews, sessionState } from '../local-actions/control/live-sessions.ts';
+import { BANNER, controlNews, sessionState } from '../local-actions/control/live-sessions.ts';
 import { currentLang, tm } from '../settings/main-words.ts';
 import { cut } from '../shared/cut.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
 import type { ControlSession } from '../shared/records/action.ts';
 import { shell, type ShellWindow } from '../shell/index.ts';
 import { keepToOwnPages } from './own-pages.ts';
-
-const WIDTH = 660;
-const HEIGHT = 44;
-const TOP = 6;
 
 let banner: { window: ShellWindow; named: string } | undefined;
 
@@ -42,12 +38,12 @@ function openBanner(): ShellWindow {
   const { x, y, width } = area ?? { x: 0, y: 0, width: 1440 };
   const window = shell.openWindow({
     title: 'Zevovozo',
-    width: Math.min(WIDTH, width - 80),
-    height: HEIGHT,
+    width: Math.min(BANNER.width, width - 80),
+    height: BANNER.height,
     kind: 'panel',
     page: 'control-banner',
   });
-  window.setBounds({ x: x + Math.round((width - WIDTH) / 2), y: y + TOP });
+  window.setBounds({ x: x + Math.round((width - BANNER.width) / 2), y: y + BANNER.top });
   keepToOwnPages(window.page);
   // while an agent is at the controls there is always a way to stop it
   const renew = () => {

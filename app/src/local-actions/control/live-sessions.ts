@@ -27,6 +27,9 @@ export interface LiveSession {
   letGo?(): void;
 }
 
+/** The strip with the Stop button, at the top of the primary display for as long as a session lives. */
+export const BANNER = { top: 6, width: 660, height: 44 };
+
 export type SessionEndResult =
   { ended: true; reason: string; steps: number } | { ended: false; reason: string; note: string };
 

@@ -45,6 +45,8 @@ declare module 'x11' {
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number; keyMask: number }>): void;
+    /** A bit for each key that is down. */
+    QueryKeymap(answer: Answer<Buffer>): void;
     GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void;
     TranslateCoordinates(
       from: number,

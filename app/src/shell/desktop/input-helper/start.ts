@@ -42,8 +42,10 @@ const [keyboard, screen] = await Promise.all([openKeyboard(display, test), openS
 const opening = openControls();
 let look: { snapshot: string; window: number; controls: Control[] } | undefined;
 const buttonsDown = new Set<number>();
+let isLeaving = false;
 
 function turnButton(button: number, isDown: boolean) {
+  if (isLeaving && isDown) return;
   test.FakeInput(isDown ? test.ButtonPress : test.ButtonRelease, button, 0, 0, 0, 0);
   if (isDown) buttonsDown.add(button);
   else buttonsDown.delete(button);
@@ -190,7 +192,6 @@ async function answer(line: string) {
 
 const say = (reply: object) => process.stdout.write(`${JSON.stringify(reply)}\n`);
 
-let isLeaving = false;
 async function leave() {
   if (isLeaving) return;
   isLeaving = true;
