@@ -1,6 +1,7 @@
 // The agents beside a connection, each a button that shares it or stops that. Nothing can be pressed before it was read
 // who has it, and while a change is under way.
 import { busyButton } from '../../controls/busy-button.ts';
+import { whenDifferent } from '../../shared/when-different.ts';
 import { fill, h, readFailure, type ScreenContext } from '../host/index.ts';
 import type { Named } from '../kits/account/index.ts';
 import { t } from './words.ts';
@@ -8,8 +9,7 @@ import { t } from './words.ts';
 interface Access {
   agents(): Promise<Named[]>;
   read(): Promise<Set<string>>;
-  /** Answers who has it afterwards. */
-  change(agentId: string, isShared: boolean): Promise<Set<string>>;
+  change(agentId: string, isShared: boolean): Promise<unknown>;
   noAgents: string;
   /** Why it can't be shared now. */
   off?: boolean;
@@ -23,14 +23,20 @@ export function agentChips(ctx: ScreenContext, access: Access) {
   const chips = h('.conn-chips', { role: 'group' });
   const trouble = h('div');
   const begin = ctx.newest();
+  const ifDifferent = whenDifferent();
   let agents: Named[] | undefined;
   let granted: Set<string> | undefined;
   let isBusy = false;
 
   function paint() {
-    if (agents && chips.childElementCount !== agents.length)
-      fill(chips, agents.length ? agents.map(chip) : h('span.ns-faint', access.noAgents));
-    for (const [at, { id, name }] of (agents ?? []).entries()) {
+    const all = agents ?? [];
+    // each button keeps its agent, so another team needs other buttons
+    if (agents)
+      ifDifferent(
+        all.map(({ id, name }) => [id, name]),
+        () => fill(chips, all.length ? all.map(chip) : h('span.ns-faint', access.noAgents)),
+      );
+    for (const [at, { id, name }] of all.entries()) {
       const button = chips.children[at] as HTMLButtonElement;
       const isOn = granted?.has(id) ?? false;
       button.ariaPressed = String(isOn);
@@ -51,19 +57,14 @@ export function agentChips(ctx: ScreenContext, access: Access) {
     if (isBusy || !granted || access.off) return;
     isBusy = true;
     paint();
-    const isWanted = begin();
     try {
-      granted = await access.change(id, !granted.has(id));
-      access.onChange?.(granted);
+      await access.change(id, !granted.has(id));
     } catch (failure) {
       access.sayFailed(failure);
-      if (readFailure(failure).status === 404) access.onGone?.();
-      // it may have gone through all the same
-      else if (isWanted()) await load();
-    } finally {
-      isBusy = false;
-      paint();
     }
+    await load(); // also after a failure: it may have gone through all the same
+    isBusy = false;
+    paint();
   }
 
   async function load() {

@@ -16,6 +16,9 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
+/** They tell who has what without being asked, and are read again for what was shared in another tab meanwhile. */
+const SHOW_ACCESS = ['mail', 'sharing'];
+
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const shared = pools(ctx);
   const awaited = {};
@@ -50,8 +53,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       },
     })),
     ({ id }) => {
-      // what the other tabs have shared shows here
-      if (id === 'sharing' && seen.has(id)) void panes.get(id)?.load();
+      if (SHOW_ACCESS.includes(id) && seen.has(id)) void panes.get(id)?.load();
       seen.add(id);
     },
   );

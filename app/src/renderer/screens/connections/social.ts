@@ -193,16 +193,18 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
   function linkEditor(account: Account, agents: Agent[]) {
     const chosen = new Set(agents.filter((agent) => isLinked(agent, account)).map((agent) => agent.id));
     const before = new Set(chosen);
+    const changed = new Set<string>();
     const failed = statusLine();
     const save = busyButton('primary', t('socialConnect.card.linkAgentsSave'), async () => {
       status(failed);
       try {
-        await saveLinks(account, before, chosen);
+        for (const { id } of agents) if (before.has(id) !== chosen.has(id)) changed.add(id);
+        await saveLinks(account, changed, chosen);
         close();
-        await view.reload();
       } catch (failure) {
         status(failed, failure);
       }
+      await view.reload();
     });
     function close() {
       editor = undefined;
@@ -221,20 +223,19 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
     );
   }
 
-  /** Each agent's list is replaced whole, so it is read just before. `before` becomes what is linked now, as it goes. */
-  async function saveLinks(account: Account, before: Set<string>, chosen: Set<string>) {
+  /** Each agent's list is replaced whole, so it is read just before. Agents that the owner left alone stay as they are. */
+  async function saveLinks(account: Account, changed: Set<string>, chosen: Set<string>) {
     const network = account.platform.toLowerCase();
     pools.forget();
     try {
       for (const agent of await pools.workers()) {
         const wanted = chosen.has(agent.id);
-        if (wanted === before.has(agent.id)) continue;
+        if (!changed.has(agent.id) || wanted === isLinked(agent, account)) continue;
         const others = (agent.socialAccounts[network] ?? []).filter((id) => id !== account.id);
         await ctx.api('POST', route`/api/agents/${agent.id}/social-accounts`, {
           platform: network,
           account_ids: wanted ? [...others, account.id] : others,
         });
-        before[wanted ? 'add' : 'delete'](agent.id);
       }
     } finally {
       pools.forget();

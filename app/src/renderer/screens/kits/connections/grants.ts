@@ -37,11 +37,9 @@ export function changesBetween(before: Grants, after: Grants): GrantChanges {
   return { agents: changed('agents'), apps: changed('apps') };
 }
 
-/** One agent gets a connection or loses it. Answers the agents that may use it now. */
-export async function shareWith(ctx: Caller, id: string, agentId: string, isShared: boolean) {
-  await ctx.api('PATCH', grantsRoute(id), { agent_id: agentId, enabled: isShared });
-  return (await readGrants(ctx, id)).agents;
-}
+/** One agent gets a connection or loses it. */
+export const shareWith = (ctx: Caller, id: string, agentId: string, isShared: boolean) =>
+  ctx.api('PATCH', grantsRoute(id), { agent_id: agentId, enabled: isShared });
 
 export const readMailboxAgents = async (ctx: Caller, id: string) =>
   idsIn(asRecord(await ctx.get(mailboxRoute(id))).agent_ids);
@@ -50,8 +48,7 @@ export const readMailboxAgents = async (ctx: Caller, id: string) =>
 export async function shareMailbox(ctx: Caller, id: string, agentId: string, isShared: boolean) {
   const agents = await readMailboxAgents(ctx, id);
   agents[isShared ? 'add' : 'delete'](agentId);
-  const { agent_ids } = asRecord(await ctx.api('PUT', mailboxRoute(id), { agent_ids: [...agents] }));
-  return Array.isArray(agent_ids) ? idsIn(agent_ids) : agents;
+  await ctx.api('PUT', mailboxRoute(id), { agent_ids: [...agents] });
 }
 
 const grantsRoute = (id: string) => route`/api/connections/instances/${id}/grants`;
