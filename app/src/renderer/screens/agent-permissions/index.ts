@@ -93,7 +93,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const count = h('p.ns-grow', { role: 'status' });
   const save = busyButton('primary', t('acc_perms_save'), saveAll);
   const discard = button('', t('acc_perms_discard'), () => {
-    if (isSaving) return;
     staged = nothingStaged();
     changed();
     frame.panel(frame.current())?.querySelector<HTMLElement>('.perm-cell[tabindex="0"]')?.focus();
@@ -153,7 +152,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   async function saveAll() {
     if (!matrix || isSaving || !countOf(staged)) return;
     isSaving = true;
-    frame.node.inert = true; // what is staged now would be lost
+    frame.node.inert = discard.disabled = true; // what is staged now would be lost
     fill(save, t('acc_perms_saving'));
     const part = { failing: '' };
     const sent = structuredClone(staged);
@@ -170,7 +169,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     matrix = withSaved(matrix, staged, left);
     staged = left;
     isSaving = false;
-    frame.node.inert = false;
+    frame.node.inert = discard.disabled = false;
     fill(save, t('acc_perms_save'));
     paint(matrix); // stands if the read fails
     ctx.forget('matrix');
