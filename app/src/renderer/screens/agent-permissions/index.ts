@@ -107,7 +107,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   function paintBar() {
     const n = countOf(staged);
     bar.hidden = !n;
-    if (n) fill(count, t('acc_perms_pending', { n }));
+    if (n) fill(count, t(n === 1 ? 'acc_perms_pending_one' : 'acc_perms_pending', { n }));
   }
 
   function paint(answer: Matrix) {
@@ -119,7 +119,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       conns: answer.connections.length + answer.social.length,
     };
     for (const id of ['caps', 'groups', 'conns'] as const)
-      fill(topics[id].label, `${t(`acc_perms_tab_${id}`)} (${counts[id]})`);
+      fill(topics[id].label, h('bdi', t(`acc_perms_tab_${id}`)), ` (${counts[id]})`);
     for (const { build } of shown.values()) build();
     system.groupsChanged();
     changed();

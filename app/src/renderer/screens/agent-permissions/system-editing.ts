@@ -315,7 +315,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
           'p.ns-faint',
           joined(
             t('acc_perms_granted_by', { name: by ? isolated(by) : t('acc_perms_owner') }),
-            asText(one.channel),
+            channelOf(one),
             fmtDate(asText(one.created_at)),
           ),
         ),
@@ -356,6 +356,9 @@ async function isSwitchedOn(ctx: ScreenContext) {
   }
 }
 
+/** A Latin name that would else take the date behind it along. */
+const channelOf = ({ channel }: Record<string, unknown>) => !!channel && isolated(asText(channel));
+
 function logRow(one: Record<string, unknown>) {
   const action = asText(one.action);
   const key = `acc_perms_act_${action}`;
@@ -372,8 +375,8 @@ function logRow(one: Record<string, unknown>) {
         ' ',
         h('span.ns-faint', actor && actor !== 'owner' ? literal(maskPhone(actor)) : t('acc_perms_you')),
       ),
-      !!detail && h('p.muted', { dir: 'auto' }, detail),
+      !!detail && h('p.muted', h('bdi', detail)),
     ),
-    h('span.ns-faint', joined(asText(one.channel), fmtDate(asText(one.created_at)))),
+    h('span.ns-faint', joined(channelOf(one), fmtDate(asText(one.created_at)))),
   );
 }

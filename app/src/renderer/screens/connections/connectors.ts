@@ -105,7 +105,7 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
     }
     const shown = (['all', ...pluginsCatalog.categories] as const).filter((one) => counts.get(one));
     const choice = choiceButtons({ class: 'conn-categories', name: () => t('plugins_title') }, shown, (one) =>
-      button('ghost', `${t(`plugins_${one}`)} · ${counts.get(one)}`, () => {
+      button('ghost', `${isolated(t(`plugins_${one}`))} · ${counts.get(one)}`, () => {
         category = one;
         choice.mark(one);
         chooseAnew();

@@ -63,7 +63,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, onSaved:
       whole.checked = false;
       paintSummary();
     };
-    const into = button('ghost', ctx.rtl ? '‹' : '›', () => open([...path, folder]));
+    const into = button('ghost', '›', () => open([...path, folder]));
     into.ariaLabel = t('acc_channels_open_folder', { name: folder.name });
     into.dataset.tip = t('systemsDashboard.open');
     return h('.ns-row', h('label.list-row.ns-grow', box, h('bdi', folder.name)), into);

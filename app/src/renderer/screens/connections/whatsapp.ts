@@ -106,7 +106,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
         h(
           '.ns-grow',
           h('h3', h('bdi', alias || verifiedName || t('whatsappIdentity.unnamed'))),
-          !!description && h('p.muted', { dir: 'auto' }, description),
+          !!description && h('p.muted', h('bdi', description)),
           !!alias &&
             !!verifiedName &&
             h('p.ns-faint', tNodes('whatsappIdentity.whatsappName', { value: h('bdi', verifiedName) })),

@@ -38,15 +38,15 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     h('.ns-grow', h('p.ns-faint', t('mcp.eyebrow')), h('h2', t('mcp.title')), h('p.muted', t('mcp.intro'))),
     docs,
   );
-  const frame = tabs([
-    { id: 'connect', label: t('mcp.create.title'), paint: (panel: HTMLElement) => panel.append(form.node) },
-    {
-      id: 'connections',
-      label: t('mcp.tokens.title'),
-      paint: (panel: HTMLElement) => panel.append(tokens.node),
-    },
-    { id: 'activity', label: t('mcp.audit.title'), paint: (panel: HTMLElement) => panel.append(calls.node) },
-  ]);
+  const frame = tabs(
+    [
+      { id: 'connect', label: t('mcp.create.title'), node: form.node },
+      { id: 'connections', label: t('mcp.tokens.title'), node: tokens.node },
+      { id: 'activity', label: t('mcp.audit.title'), node: calls.node },
+    ].map((tab) => ({ ...tab, paint: (panel: HTMLElement) => panel.append(tab.node) })),
+    // a client may have called since
+    ({ id }) => void (id === 'connections' ? tokens : id === 'activity' ? calls : undefined)?.reload(),
+  );
   root.append(h('.ns-page.mcp', intro, frame.node));
   void loadApps();
   return {
