@@ -2,6 +2,7 @@
 import { alertDialog } from '../../../../controls/dialogs.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { $, el } from '../../../../shared/element.ts';
+import { microphoneProblem, openMicrophone } from '../../../../shared/microphone.ts';
 import { minutesAndSeconds } from '../../../../shared/platform-time.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { nameControl } from '../../../../words/bound-texts.ts';
@@ -43,8 +44,7 @@ export async function toggleVoiceNote() {
     const sound = await record(here);
     if (sound && sound.size >= fewestBytes && here()) await transcribe(sound, here);
   } catch (failure) {
-    const why =
-      failure instanceof DOMException && failure.name === 'NotFoundError' ? 'mic_missing' : 'mic_refused';
+    const why = microphoneProblem(failure) === 'missing' ? 'mic_missing' : 'mic_refused';
     if (here()) void alertDialog({ title: () => t('mic_denied'), body: () => t(why) });
   } finally {
     if (here()) enter('idle');
@@ -55,11 +55,11 @@ const stopRecording = () => recorder?.stop();
 
 /** Resolves when the recording has stopped. The microphone is released however that came. */
 async function record(here: () => boolean): Promise<Blob | undefined> {
-  const microphone = await navigator.mediaDevices.getUserMedia({ audio: true });
+  const microphone = await openMicrophone();
   try {
     if (!here()) return undefined;
     const pieces: Blob[] = [];
-    const own = (recorder = new MediaRecorder(microphone, { mimeType: 'audio/webm;codecs=opus' }));
+    const own = (recorder = new MediaRecorder(microphone.stream, { mimeType: 'audio/webm;codecs=opus' }));
     own.ondataavailable = ({ data }) => pieces.push(data);
     own.start();
     enter('recording');
@@ -73,7 +73,7 @@ async function record(here: () => boolean): Promise<Blob | undefined> {
     clearTimeout(limit);
     return new Blob(pieces, { type: 'audio/webm' });
   } finally {
-    for (const track of microphone.getTracks()) track.stop();
+    microphone.release();
   }
 }
 

@@ -1,0 +1,58 @@
+// The computer's microphone, for everything that hears the owner: a voice note, a recording, a call.
+
+export interface Microphone {
+  stream: MediaStream;
+  /** How loud it is now, from 0 to 1: the root mean square of the latest samples. Measuring begins with the first question. */
+  level(): number;
+  /** Ends the capture and the measuring. */
+  release(): void;
+}
+
+/** For speech in a room in which the app may be speaking too. */
+export const forSpeech: MediaTrackConstraints = {
+  echoCancellation: true,
+  noiseSuppression: true,
+  autoGainControl: true,
+};
+
+export const hasMicrophoneAccess = () => Boolean(navigator.mediaDevices?.getUserMedia);
+
+/** Fails when there is none or it is refused; `microphoneProblem` tells which. */
+export async function openMicrophone(sound: MediaTrackConstraints | true = true): Promise<Microphone> {
+  const stream = await navigator.mediaDevices.getUserMedia({ audio: sound });
+  let meter: ReturnType<typeof makeMeter> | undefined;
+  return {
+    stream,
+    level: () => (meter ??= makeMeter(stream)).level(),
+    release() {
+      for (const track of stream.getTracks()) track.stop();
+      meter?.end();
+    },
+  };
+}
+
+export function microphoneProblem(failure: unknown): 'missing' | 'refused' {
+  const { name, message } = Object(failure) as Partial<Error>;
+  return /NotFound|Overconstrained|DevicesNotFound/i.test(name || message || '') ? 'missing' : 'refused';
+}
+
+function makeMeter(stream: MediaStream) {
+  const context = new AudioContext();
+  const analyser = new AnalyserNode(context, { fftSize: 2048 });
+  context.createMediaStreamSource(stream).connect(analyser);
+  const samples = new Float32Array(analyser.fftSize);
+  return {
+    level() {
+      if (context.state === 'closed') return 0;
+      analyser.getFloatTimeDomainData(samples);
+      return rootMeanSquare(samples);
+    },
+    end: () => void (context.state !== 'closed' && context.close()),
+  };
+}
+
+export function rootMeanSquare(samples: Float32Array): number {
+  let sum = 0;
+  for (const sample of samples) sum += sample * sample;
+  return samples.length ? Math.sqrt(sum / samples.length) : 0;
+}
