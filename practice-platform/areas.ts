@@ -50,6 +50,10 @@ export const areas = {
     ],
     load: () => import('./connections/area.ts'),
   },
+  core: {
+    paths: ['/api/agents/work-mode', '/api/agents/opening-questions', '/api/uploads/core', '/practice/core'],
+    load: () => import('./core/area.ts'),
+  },
   documents: { paths: ['/api/agents/files/documents'], load: () => import('./documents/area.ts') },
   doors: {
     paths: ['/api/practice', '/api/contracts/echo', '/api/audience/echo', '/api/generate/practice-events'],

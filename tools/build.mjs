@@ -151,6 +151,7 @@ async function buildAnew(buildFolder, { withTests }) {
     bundle({ ...script('bridge'), outdir: buildFolder }),
     bundle({ ...script('team-canvas-bridge'), outdir: buildFolder }),
     bundle({ ...script('theme'), outdir: pagesFolder }),
+    bundle({ ...script('capture-worklet'), outdir: pagesFolder }),
     bundle({ ...script('canvas-theme'), outdir: join(pagesFolder, 'team-canvas') }),
   ]);
   const isShared = (path) => path !== join(pagesFolder, 'main-window');
@@ -198,6 +199,7 @@ const scripts = {
   bridge: 'bridge/bridge.ts',
   'team-canvas-bridge': 'team-canvas-bridge/bridge.ts',
   theme: 'look/theme.ts',
+  'capture-worklet': 'shared/capture-worklet.ts',
   'canvas-theme': 'team-canvas/page/theme-at-start.ts',
 };
 

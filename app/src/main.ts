@@ -32,6 +32,7 @@ import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { apiBase, defaultPlatform } from './platform/address.ts';
 import { openPlatformClient } from './platform/request.ts';
 import { followedRuns } from './runs/followed-runs.ts';
+import { LIVE_PATH } from './screen-bridges/voice.ts';
 import { draftsService } from './session/composer-drafts.ts';
 import { announceDeviceChanges } from './session/device-registration.ts';
 import { localActionService } from './session/local-action-service.ts';
@@ -254,13 +255,19 @@ const launcherKeys = {
   key: 'Space',
 };
 
-/** An own page runs and loads only what the app itself serves. Pictures and media may come from the web. */
+/**
+ * An own page runs and loads only what the app itself serves. Pictures and media may come from the web, and the Core's
+ * live conversation is a socket to whichever platform the owner signs in to.
+ */
 function pageHeaders() {
   // a platform on this computer speaks plain http, and its pictures are wanted all the same
   const { protocol, origin } = new URL(defaultPlatform());
   const media = `'self' data: blob: https: ${teamOrigin} ${protocol === 'http:' ? origin : ''}`;
+  const live = ['wss://*:*', 'ws://localhost:*', 'ws://127.0.0.1:*']
+    .map((host) => host + LIVE_PATH)
+    .join(' ');
   return {
-    'content-security-policy': `default-src 'self'; img-src ${media}; media-src ${media}; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
+    'content-security-policy': `default-src 'self'; connect-src 'self' ${live}; img-src ${media}; media-src ${media}; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
     'x-content-type-options': 'nosniff',
   };
 }

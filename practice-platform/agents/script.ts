@@ -52,6 +52,8 @@ export interface Speech {
 export interface TeamWork {
   goal: string;
   work: Script;
+  /** The id of the colleague who does it; the next one when missing. */
+  to?: string;
   /** Done by a helper of the agent's own, which is called that. */
   helper?: string;
 }

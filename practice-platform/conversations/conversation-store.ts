@@ -35,6 +35,8 @@ export interface Conversation {
   outcome?: 'working' | 'done' | 'failed' | 'waiting' | '';
   /** The agent that asked for this work, when it was not the owner. */
   handed_on_by?: string;
+  /** The run that handed it on. */
+  handed_on_in?: string;
   /** What the helper is called that does it, when it is no agent of the business. */
   helper?: string;
   plan?: Plan;
@@ -102,6 +104,11 @@ export function openConversationStore(folder: string, atStart: () => Conversatio
         savesLater = false;
         save();
       }
+    },
+    /** What was there before anybody wrote. */
+    addEarlier(conversations: Conversation[]) {
+      all = [...all, ...conversations];
+      save();
     },
     /** It becomes the agent's newest. */
     add(agent_id: string, title: string, messages: NewMessage[] = []) {

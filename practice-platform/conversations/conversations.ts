@@ -1,6 +1,7 @@
 // The routes of the chat: conversations and their messages, and the runs in which agents answer.
 import { randomUUID } from 'node:crypto';
 import type { ActivityLogRun, NextStep } from '../../app/src/shared/records/chat.ts';
+import { coreManager } from '../agents/core-manager.ts';
 import type { Script, TeamWork } from '../agents/script.ts';
 import { workAlone } from '../agents/work-alone.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
@@ -27,6 +28,9 @@ interface OwnWork {
   channel?: string;
   script?: Script;
 }
+
+/** Where a message was written. */
+const sourceOf = ({ body }: Call) => asText(Object(body.metadata).source_ui);
 
 const outcomes: Record<string, Conversation['outcome']> = { completed: 'done', failed: 'failed' };
 
@@ -81,7 +85,7 @@ export function openConversations(
         }),
       planned: (plan) => store.change(conversation, { plan }),
       handOn: (goal, work) => handOn(turn, goal, work, handedOn++),
-      handOut: (piece) => handOut(turn, piece, handedOn++),
+      handOut: (piece) => handOut(turn, id, piece, handedOn++),
       raise: (need) => needs.raise(need, { call, agentId: agent.id, conversation, runId: id, goOn }),
       aftermath: {
         close: (step, afterMs) => closeTurn(conversation, step, afterMs),
@@ -115,16 +119,23 @@ export function openConversations(
   }
 
   /** Those who report to the agent come first. */
-  function handOut(from: Turn, { goal, work, helper }: TeamWork, count: number): HandedOut {
+  function handOut(
+    from: Turn,
+    parentRun: string,
+    { goal, work, helper, to }: TeamWork,
+    count: number,
+  ): HandedOut {
     const colleagues = agentsOf(from.call).filter(
       (one) => one !== from.agent && !one.isManager && one.status !== 'paused',
     );
     const reports = colleagues.filter(({ superior }) => superior === from.agent);
     const choice = reports.length ? reports : colleagues;
-    const agent = (!helper && choice[count % choice.length]) || from.agent;
+    const wanted = colleagues.find(({ id }) => id === to) ?? choice[count % choice.length];
+    const agent = (!helper && wanted) || from.agent;
     const conversation = store.add(agent.id, goal, [{ role: 'user', content: goal }]);
     store.change(conversation, {
       handed_on_by: from.agent.id,
+      handed_on_in: parentRun,
       helper,
       outcome: 'working',
       channel: 'agent_task',
@@ -206,7 +217,7 @@ export function openConversations(
     const reader = agentOf(call);
     if (!found || ![found.agent.id, found.conversation.handed_on_by].includes(reader.id))
       throw new Refusal(404, 'Run not found');
-    return found.run;
+    return found;
   }
 
   function summary(conversation: Conversation) {
@@ -224,6 +235,7 @@ export function openConversations(
       group,
       live_state,
       channel,
+      actor_type: conversation.handed_on_by ? 'agent' : 'owner',
       is_owner_conversation: !conversation.handed_on_by && channel === 'agent_chat',
       metadata: { source: channel === 'agent_chat' ? 'agent_chat_async' : channel },
       created_at,
@@ -231,7 +243,7 @@ export function openConversations(
     };
   }
 
-  /** The owner wrote from the team canvas while the agent is at work: the message joins its run. */
+  /** The owner wrote from the team canvas or the Core while the agent is at work: the message joins its run. */
   function joinRun(conversation: Conversation, run: Run, content: string) {
     run.steer(content);
     const metadata = { lane_input: 'joined' };
@@ -278,8 +290,9 @@ export function openConversations(
       const agent = agentOf(call);
       const message = asText(call.body.message);
       if (!message) throw new Refusal(422, 'A message needs words');
-      const { device_id, source_ui, team_mission_input_request_id: question } = Object(call.body.metadata);
-      const isFromCanvas = source_ui === 'agents_live';
+      const { device_id, team_mission_input_request_id: question } = Object(call.body.metadata);
+      const isFromCore = sourceOf(call) === 'core_screen';
+      const isFromCanvas = sourceOf(call) === 'agents_live' || isFromCore;
       const known = call.body.conversation_id ? conversationOf(call, call.body.conversation_id) : undefined;
       const live = known && liveRuns.get(known)?.run;
       const asked = known && needs.questionIn(known);
@@ -298,10 +311,12 @@ export function openConversations(
       store.write(conversation, { role: 'user', content: message, metadata });
       const turn = { agent, conversation, message, deviceId: asText(device_id), call };
       const messages = conversation.messages.slice(-1);
-      const { id } = answer(turn, sceneFor(message) ?? asked?.then ?? agent.script);
+      const usual = isFromCore ? coreManager : agent.script;
+      const { id } = answer(turn, sceneFor(message) ?? asked?.then ?? usual);
       const isPaused = live && !isFromCanvas;
       const started = isPaused ? { run_id: live.id, followup_run_id: id } : { run_id: id };
-      return { body: { accepted: true, conversation: { id: conversation.id }, messages, ...started } };
+      const ack = isFromCore ? 'Got it. I’ll see who can help.' : undefined;
+      return { body: { accepted: true, conversation: { id: conversation.id }, messages, ack, ...started } };
     },
     'GET /api/agents/{agent}/runs': (call) => {
       const agent = agentOf(call);
@@ -310,13 +325,18 @@ export function openConversations(
         id: run.id,
         conversation_id: conversation.id,
         status: run.status(),
+        actor_type: conversation.handed_on_by ? 'agent' : 'owner',
         created_at: run.created_at,
       }));
       return { body: { runs: rows } };
     },
-    'GET /api/agents/{agent}/runs/{run}/events': (call) => ({
-      body: { events: readableRunOf(call).events(call.query.get('after_id') ?? '', limitOf(call, 100)) },
-    }),
+    'GET /api/agents/{agent}/runs/{run}/events': (call) => {
+      const { run, call: begunBy } = readableRunOf(call);
+      const afterId = call.query.get('after_id') ?? '';
+      // the Core has no stream, and reads the pieces of speech here
+      const withSpeech = sourceOf(begunBy) === 'core_screen';
+      return { body: { events: run.events(afterId, limitOf(call, 100), withSpeech) } };
+    },
     'POST /api/agents/{agent}/runs/{run}/context-ack': (call) => {
       const { conversation } = runOf(call);
       const asked = conversation.messages.find(({ id }) => id === call.body.message_id);
@@ -357,6 +377,9 @@ export function openConversations(
       const live = liveRuns.get(conversation);
       return [...(conversation.runs ?? []), ...(live ? [loggedRun(live)] : [])];
     },
+    /** Of the run that works in it, or last did. */
+    runIn: (conversation: Conversation) =>
+      liveRuns.get(conversation)?.run.id ?? conversation.runs?.at(-1)?.run_id,
     liveStatuses: (agent: Agent) =>
       [...liveRuns.values()].filter((one) => one.agent === agent).map(({ run }) => run.status()),
     activeRuns: () =>

@@ -8,7 +8,7 @@ import type { Conversations } from './conversations.ts';
 export function delegationRoutes(
   store: ConversationStore,
   businesses: Businesses,
-  { summary }: Conversations,
+  { summary, runIn }: Conversations,
 ): Routes {
   const states: Record<string, string> = {
     working: 'running',
@@ -52,6 +52,9 @@ export function delegationRoutes(
           return {
             id: `delegation-${id}`,
             parent_agent_id: conversation.handed_on_by,
+            parent_run_id: conversation.handed_on_in,
+            run_id: runIn(conversation),
+            created_at: conversation.created_at,
             delegate_agent_id: doer.id,
             delegate_name: doer.name,
             delegate_archived: doer.status === 'archived',

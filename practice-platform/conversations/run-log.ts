@@ -51,10 +51,12 @@ export function openRunLog(runId: string) {
           at: asText(created_at),
           metadata: Object(metadata),
         })),
-    /** What happened after the event `afterId`, newest first, without the pieces of speech. */
-    newest(afterId: string, limit: number) {
+    /** What happened after the event `afterId`, newest first; mostly without the pieces of speech. */
+    newest(afterId: string, limit: number, withSpeech = false) {
       const next = events.findLastIndex((event) => event.id === afterId) + 1;
-      const told = events.slice(next).filter(({ event_type }) => event_type !== 'assistant_stream_delta');
+      const told = events
+        .slice(next)
+        .filter(({ event_type }) => withSpeech || event_type !== 'assistant_stream_delta');
       return told.slice(-limit).reverse();
     },
     isAllRead: () => furthestRead === events.length,

@@ -1,13 +1,14 @@
-// Speech, which is half a second of silence here, the ticket of the live socket, and a stand-in for the realtime service.
-import { randomUUID } from 'node:crypto';
+// Speech, and a stand-in for the realtime service.
 import type { Accounts } from '../accounts/accounts.ts';
-import { Refusal, type Call, type Routes } from '../server/routes.ts';
-import { silence } from './sample-files.ts';
+import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
+import { speechFile } from './speech.ts';
 
 export function voiceRoutes({ accountOf }: Accounts): Routes {
-  function speech(call: Call) {
+  async function speech(call: Call) {
     accountOf(call);
-    return { headers: { 'content-type': 'audio/wav' }, body: silence(4044) };
+    const { text, voice, lang } = call.body;
+    const body = await speechFile(asText(text), { voice: asText(voice), language: asText(lang) });
+    return { headers: { 'content-type': 'audio/wav' }, body };
   }
 
   function realtimeAnswer({ headers }: Call) {
@@ -18,10 +19,6 @@ export function voiceRoutes({ accountOf }: Accounts): Routes {
   return {
     'POST /api/voice/meeting/tts': speech,
     'POST /api/agents/core/speak': speech,
-    'POST /api/agents/core/live-ticket': (call) => {
-      accountOf(call);
-      return { body: { ticket: randomUUID(), path: '/api/agents/core/live', enabled: true } };
-    },
     'POST /v1/realtime/calls': realtimeAnswer,
     'POST /v1/realtime': realtimeAnswer,
   };

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, STATUS_CODES, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { withinRange } from './byte-range.ts';
@@ -44,6 +45,9 @@ export interface PlayedAnswer {
 /** The routes among which that of a path is found, in matching order. */
 type RoutesFor = (path: string) => Promise<[route: string, reply: Routes[string]][]>;
 
+/** Takes over the connection of a web socket. */
+type TakeSocket = (request: IncomingMessage, connection: Duplex, head: Buffer) => void;
+
 /** A request whose answer has not ended. */
 interface Exchange {
   record: ReceivedRequest;
@@ -65,6 +69,9 @@ export async function startServer(port: number) {
   const outages = new Set<object>();
   const unanswered = new Set<Exchange>();
   let routesFor: RoutesFor = async () => [];
+  const socketPaths = new Map<string, TakeSocket>();
+  const sockets = new Set<Duplex>();
+  const endSockets = () => sockets.forEach((connection) => connection.destroy());
 
   function playedFor(method: string, path: string) {
     const answer = [...played].findLast(({ route }) => matchRoute(route, method, path));
@@ -140,6 +147,13 @@ export async function startServer(port: number) {
   // The port stays taken, so that no other program gets it meanwhile.
   server.on('connection', (socket) => outages.size && socket.resetAndDestroy());
   server.on('request', receive);
+  server.on('upgrade', (request, connection, head) => {
+    const take = socketPaths.get(request.url?.split('?', 1)[0] ?? '');
+    if (!take) return void connection.destroy();
+    sockets.add(connection);
+    connection.on('close', () => sockets.delete(connection));
+    take(request, connection, head);
+  });
 
   const taken = (server.address() as AddressInfo).port;
   return {
@@ -157,6 +171,11 @@ export async function startServer(port: number) {
     useRoutes(source: RoutesFor) {
       routesFor = source;
     },
+    /** Web sockets to this path; without `take` they are refused. */
+    takeSockets(path: string, take?: TakeSocket) {
+      if (take) socketPaths.set(path, take);
+      else socketPaths.delete(path);
+    },
     /** Plays another answer on a route such as "GET /api/agents/{agent}"; the newest wins. Returns what takes it back. */
     answer(route: string, answer: PlayedAnswer) {
       const own = { ...answer, route };
@@ -169,6 +188,7 @@ export async function startServer(port: number) {
       const comeBack = () => void outages.delete(outage);
       outages.add(outage);
       server.closeAllConnections();
+      endSockets();
       if (ms !== undefined) setTimeout(comeBack, ms).unref();
       return comeBack;
     },
@@ -185,6 +205,7 @@ export async function startServer(port: number) {
       unknownRoutes = [];
       played.clear();
       outages.clear();
+      endSockets();
       for (const { record, response, takeAnew } of unanswered) {
         const isCarriedOver = carriedOver.some((route) => matchRoute(route, record.method, record.path));
         if (isCarriedOver && !response.headersSent) takeAnew();
@@ -195,6 +216,7 @@ export async function startServer(port: number) {
       const closed = once(server, 'close');
       server.close();
       server.closeAllConnections();
+      endSockets();
       await closed;
     },
   };

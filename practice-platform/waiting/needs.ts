@@ -98,7 +98,7 @@ export function openNeeds(
   }
 
   function raiseApproval({ tool, title, summary, then }: ApprovalNeed, asker: Asker): Raised {
-    const { call, agentId, conversation, goOn } = asker;
+    const { call, agentId, conversation, runId, goOn } = asker;
     if (isAlwaysApproved(call, tool, agentId)) return { events: [] };
     const action = {
       tool,
@@ -111,7 +111,7 @@ export function openNeeds(
       agentId,
       conversationId: conversation.id,
       text: title,
-      more: { tool, action },
+      more: { tool, action, run_id: runId },
       decided: (yes) => (yes ? goOn(then) : ''),
     });
     const metadata = { approval_id, approval_preview: `${title} — ${summary}` };

@@ -33,7 +33,13 @@ async function openLink(url: string): Promise<AnswerOf<'shell:open'>> {
 }
 
 function appInfo(): AppInfo {
-  const { device_id = '', device_name = '', device_revoked, server_protocol_version = 0 } = loadConfig();
+  const {
+    device_id = '',
+    device_name = '',
+    device_revoked,
+    server_protocol_version = 0,
+    second_site_domain = '',
+  } = loadConfig();
   return {
     ...buildView(),
     device_id,
@@ -42,6 +48,7 @@ function appInfo(): AppInfo {
     server_protocol_version,
     platform_origin: new URL(defaultPlatform()).origin,
     app_domain: appDomain(),
+    second_site_domain,
     has_team_canvas: hasTeamCanvas(),
   };
 }

@@ -15,7 +15,7 @@ const LARGEST_SPEECH = 8 * 1024 * 1024;
 const SPEECH_WAIT = 60_000;
 const CONNECTING_WAIT = 20_000;
 
-const LIVE_PATH = '/api/agents/core/live';
+export const LIVE_PATH = '/api/agents/core/live';
 const LOOPBACK = ['localhost', '127.0.0.1', '[::1]'];
 
 const REALTIME_ORIGIN = 'https://api.openai.com';

@@ -13,6 +13,8 @@ export interface Settings {
   session_platform?: string;
   /** Address of the realtime voice service; its public one when missing or empty. */
   realtime_origin?: string;
+  /** A further domain of the platform's own site, beside the platform's. */
+  second_site_domain?: string;
   /** When the owner last signed in, ISO 8601. */
   connected_at?: string;
   /** The signed-in account's user id. */

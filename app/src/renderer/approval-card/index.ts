@@ -2,6 +2,14 @@
 import './approval-card.css';
 
 export { answerControls, type AnswerControls } from './answer-controls.ts';
+export {
+  approvalBelongsHere,
+  approvalConversationId,
+  approvalId,
+  approvalParts,
+  approvalTool,
+  mayBeStanding,
+} from './approval-words.ts';
 export { changedLines } from './changed-lines.ts';
 export { offersOf, rememberLabel } from './offers.ts';
 export { isWarning, noteKeys, noteLines, riskLines } from './risk-lines.ts';

@@ -43,13 +43,18 @@ import rotateCw from 'lucide-static/icons/rotate-cw.svg';
 import search from 'lucide-static/icons/search.svg';
 import send from 'lucide-static/icons/send-horizontal.svg';
 import settings from 'lucide-static/icons/settings.svg';
+import share from 'lucide-static/icons/share-2.svg';
 import shieldCheck from 'lucide-static/icons/shield-check.svg';
 import sparkle from 'lucide-static/icons/sparkle.svg';
+import star from 'lucide-static/icons/star.svg';
 import target from 'lucide-static/icons/target.svg';
 import trash2 from 'lucide-static/icons/trash-2.svg';
 import triangleAlert from 'lucide-static/icons/triangle-alert.svg';
 import user from 'lucide-static/icons/user.svg';
 import users from 'lucide-static/icons/users.svg';
+import video from 'lucide-static/icons/video.svg';
+import volumeOff from 'lucide-static/icons/volume-x.svg';
+import volume from 'lucide-static/icons/volume-2.svg';
 import x from 'lucide-static/icons/x.svg';
 import zap from 'lucide-static/icons/zap.svg';
 
@@ -116,6 +121,11 @@ const drawings = {
   reply: inner(reply),
   forward: inner(forward),
   clip: inner(paperclip),
+  share: inner(share),
+  star: inner(star),
+  video: inner(video),
+  sound: inner(volume),
+  soundOff: inner(volumeOff),
 };
 type IconName = keyof typeof drawings;
 

@@ -36,7 +36,7 @@ export interface ScreenRow {
 export type LoadScreen = () => Promise<Screen>;
 
 export const SCREENS: Record<ScreenName, ScreenRow> = {
-  core: { title: 'core_title', button: 'btn-core' },
+  core: { title: 'core_title', button: 'btn-core', load: () => import('./core/index.ts') },
   /** A page of its own, which the main process lays over the pane. */
   team: { title: 'team_live_title', button: 'btn-team-live' },
   workroom: { title: 'workroom_title', button: 'btn-workroom' },

@@ -4,6 +4,8 @@ export interface Microphone {
   stream: MediaStream;
   /** How loud it is now, from 0 to 1: the root mean square of the latest samples. Measuring begins with the first question. */
   level(): number;
+  /** Hands on all that it hears, on one channel and in blocks of about a tenth of a second. Resolves once it has begun. */
+  capture(heard: (block: Float32Array, samplesPerSecond: number) => void): Promise<void>;
   /** Ends the capture and the measuring. */
   release(): void;
 }
@@ -21,12 +23,26 @@ export const hasMicrophoneAccess = () => Boolean(navigator.mediaDevices?.getUser
 export async function openMicrophone(sound: MediaTrackConstraints | true = true): Promise<Microphone> {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: sound });
   let meter: ReturnType<typeof makeMeter> | undefined;
+  let capturing: AudioContext | undefined;
+  let isReleased = false;
   return {
     stream,
     level: () => (meter ??= makeMeter(stream)).level(),
+    async capture(heard) {
+      const context = (capturing = new AudioContext());
+      await context.audioWorklet.addModule(new URL('../capture-worklet.js', document.baseURI).href);
+      if (isReleased) return;
+      const tap = new AudioWorkletNode(context, 'capture');
+      tap.port.onmessage = ({ data }: MessageEvent<Float32Array>) =>
+        isReleased || heard(data, context.sampleRate);
+      context.createMediaStreamSource(stream).connect(tap).connect(context.destination);
+      void context.resume();
+    },
     release() {
+      isReleased = true;
       for (const track of stream.getTracks()) track.stop();
       meter?.end();
+      void capturing?.close().catch(() => {}); // closed already
     },
   };
 }

@@ -6,6 +6,9 @@ export const ANSWERS_PREFIX = 'ns:';
 /** Before the keys of what the making screens open next. They name things of one account. */
 export const MAKING_PREFIX = 'ck:';
 
+/** Of what the Core and the calls with a voice model come back to. */
+export const CORE_PREFIXES = ['core.conversation:', 'core.mission:', 'core-work', 'qv_voice_build:'];
+
 export function storedChoice(key: string): string | null {
   try {
     return localStorage.getItem(key);

@@ -68,6 +68,10 @@ export type BrowserInputAction =
 export interface Delegation {
   id: string;
   parent_agent_id?: string;
+  /** The run in which it was handed on, and the one that does it. */
+  parent_run_id?: string;
+  run_id?: string;
+  created_at?: string;
   delegate_agent_id?: string;
   /** In place of `delegate_agent_id` for a helper that lives only inside a run. */
   run_agent_id?: string;

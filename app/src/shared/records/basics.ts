@@ -142,6 +142,8 @@ export interface AppInfo extends BuildView {
   platform_origin: string;
   /** Under which published apps have their subdomains. */
   app_domain: string;
+  /** A further domain of the platform's own site; empty when it has none. */
+  second_site_domain: string;
   /** This build holds the page of the live team. */
   has_team_canvas: boolean;
 }

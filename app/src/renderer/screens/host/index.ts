@@ -13,5 +13,5 @@ export { openAddress } from './open-address.ts';
 export { asList, asNumber, asRecord, asText, listIn } from './readers.ts';
 export { drawsPath, type ScreenPaths } from './paths.ts';
 export { repaint } from './repaint.ts';
-export type { MountedScreen, ScreenWindow } from './screen.ts';
+export type { GhostHandle, MountedScreen, ScreenWindow } from './screen.ts';
 export { wordTable } from '../../words/word-table.ts';

@@ -28,13 +28,16 @@ export interface ScreenWindow {
   wayTo(id: DestinationId): (() => unknown) | undefined;
   /** The id of the agent in the chat, opened if none is. Empty when the owner has no agent. */
   ensureChatAgent(): Promise<string>;
-  /** Opens the agent's latest conversation; the calling screen leaves. */
-  selectAgent(agentId: string): Promise<void>;
+  /** Opens the agent's latest conversation, or the one named; the calling screen leaves. */
+  selectAgent(agentId: string, conversationId?: string): Promise<void>;
   signIns: OutsideSignIns;
   /** What stands in the composer. */
   boxDraft(): { text: string };
   /** Puts a text into the composer as if it were typed. Nothing is sent. */
   editBox(change: { text: string }): void;
+  /** A gray continuation behind the text of any box. */
+  attachComposerGhost(box: HTMLTextAreaElement, options: GhostOptions): GhostHandle | undefined;
+  previewPane: PreviewPane;
   /** Reads the plan for the sidebar's card again, after it may have changed. It never fails. */
   paintPlan(): Promise<void>;
   /** The sidebar's card shows the plan that the calling screen has just read. */
@@ -45,6 +48,33 @@ export interface ScreenWindow {
   renameOwner(name: string): void;
   /** Leads to the sign-in, for a session that the owner has just ended. */
   signInAgain(): void;
+}
+
+export interface GhostOptions {
+  agentId(): string;
+  /** The last turns, oldest first. */
+  recent(): { role: string; content: string }[];
+  lang(): string;
+  surface: '' | 'core';
+  wrapClass?: string;
+  afterAccept?(): void;
+}
+
+export interface GhostHandle {
+  clear(): void;
+  /** With an empty box after an answer, guesses the owner's next message. */
+  askNext(): void;
+}
+
+/** Pages and documents in the place of an element. */
+export interface PreviewPane {
+  /** True once the page can be seen over the element; false when it fails or is wanted elsewhere first. */
+  attach(element: HTMLElement, url: string): Promise<boolean>;
+  /** Takes the page away, from wherever it is. */
+  detach(element?: HTMLElement): void;
+  docView(url: string, options?: { title?: string; small?: boolean }): HTMLElement;
+  openFile(url: string, title?: string): Promise<boolean>;
+  loader(): HTMLElement;
 }
 
 /** The sign-ins at other services that the main process follows. `qv2.connectOauth` starts one. */

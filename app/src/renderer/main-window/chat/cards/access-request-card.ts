@@ -13,7 +13,7 @@ import {
   statusLine,
   type Note,
 } from './card-frame.ts';
-import { shortAtFirst } from './short-at-first.ts';
+import { shortAtFirst } from '../../../controls/short-at-first.ts';
 
 export interface RequestView {
   request: ActionRequestView;

@@ -16,7 +16,7 @@ import {
   approvalParts,
   approvalTool,
   mayBeStanding,
-} from './approval-words.ts';
+} from '../../../approval-card/index.ts';
 import {
   actionRow,
   cardButton,
@@ -30,7 +30,7 @@ import {
   statusLine,
   type Note,
 } from './card-frame.ts';
-import { shortAtFirst } from './short-at-first.ts';
+import { shortAtFirst } from '../../../controls/short-at-first.ts';
 
 /** The platform lists no more, so a list this long may leave out one that still waits. */
 const fullList = 30;

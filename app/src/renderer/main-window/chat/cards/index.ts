@@ -17,14 +17,14 @@ export {
   refreshApprovals,
   revealApproval,
 } from './approval-card.ts';
-export { approvalConversationId, approvalId, approvalParts } from './approval-words.ts';
+export { approvalConversationId, approvalId, approvalParts } from '../../../approval-card/index.ts';
 export { busyCardButton, cardButton, statusLine, type Note } from './card-frame.ts';
 export { revealLocalCard } from './local-approval-card.ts';
 export { answerQuestion, onQuestionEnded } from './open-question.ts';
 export { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from './outside-sign-ins.ts';
 export { choiceButton } from './question-card.ts';
 export type { Choice, Question } from './question-model.ts';
-export { shortAtFirst } from './short-at-first.ts';
+export { shortAtFirst } from '../../../controls/short-at-first.ts';
 
 export function startCards() {
   startCardFrames();

@@ -18,7 +18,7 @@ import {
   type Note,
 } from './card-frame.ts';
 import type { Choice, Question } from './question-model.ts';
-import { shortAtFirst } from './short-at-first.ts';
+import { shortAtFirst } from '../../../controls/short-at-first.ts';
 
 /** What the owner has done with a question so far. It outlives the card. */
 export interface QuestionView {

@@ -13,7 +13,12 @@ import { appInfo } from '../../../shared/app-info.ts';
 import { button } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { ANSWERS_PREFIX, forgetChoices, MAKING_PREFIX } from '../../../shared/stored-choices.ts';
+import {
+  ANSWERS_PREFIX,
+  CORE_PREFIXES,
+  forgetChoices,
+  MAKING_PREFIX,
+} from '../../../shared/stored-choices.ts';
 import { t } from '../../../words/lookup.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import {
@@ -78,6 +83,7 @@ export function startScreenPane() {
     if (open) unmount(open); // or an answer on its way would be stored again
     forgetChoices(ANSWERS_PREFIX);
     forgetChoices(MAKING_PREFIX);
+    CORE_PREFIXES.forEach(forgetChoices);
   });
 }
 

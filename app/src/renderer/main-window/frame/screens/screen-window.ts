@@ -1,9 +1,10 @@
 // What the window lends to its screens, which import nothing of it.
 import type { ScreenWindow } from '../../../screens/host/screen.ts';
 import { cancelSignIn, checkSignIn, signInWords, whenConnected } from '../../chat/cards/index.ts';
-import { boxDraft, editBox } from '../../chat/composer/index.ts';
+import { attachComposerGhost, boxDraft, editBox } from '../../chat/composer/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
 import { destinations } from '../../ground/layout/index.ts';
+import { previewPane } from '../../ground/preview/index.ts';
 import { renameOwner, signInAgain } from '../../ground/sign-in/index.ts';
 import { paintPlan, planLabel, showPlan } from '../plan/index.ts';
 import { ensureChatAgent } from './agent-beside.ts';
@@ -18,6 +19,8 @@ export function screenWindow(pane: OfPane): ScreenWindow {
     selectAgent,
     boxDraft,
     editBox,
+    attachComposerGhost,
+    previewPane,
     paintPlan,
     planLabel,
     renameOwner,

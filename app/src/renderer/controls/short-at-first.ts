@@ -1,9 +1,10 @@
 // What the owner decides on is never cut for good: a long text begins short, and one control shows all of it.
-import { cut } from '../../../../shared/cut.ts';
-import { el } from '../../../shared/element.ts';
-import { textDirection } from '../../../shared/markdown/text-direction.ts';
-import { localize } from '../../../words/bound-texts.ts';
-import { t } from '../../../words/lookup.ts';
+import './short-at-first.css';
+import { cut } from '../../shared/cut.ts';
+import { el } from '../shared/element.ts';
+import { textDirection } from '../shared/markdown/text-direction.ts';
+import { localize } from '../words/bound-texts.ts';
+import { t } from '../words/lookup.ts';
 
 const mostLines = 6;
 

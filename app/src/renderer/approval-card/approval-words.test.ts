@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PendingApproval } from '../../../../shared/records/waiting.ts';
+import type { PendingApproval } from '../../shared/records/waiting.ts';
 import { approvalBelongsHere, approvalParts, approvalTool, mayBeStanding } from './approval-words.ts';
 
 type Fields = Omit<PendingApproval, 'id'>;

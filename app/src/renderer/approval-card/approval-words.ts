@@ -1,7 +1,7 @@
 // How an approval of the platform reads. Its record comes in several shapes; tool and id are never shown.
-import type { PendingApproval } from '../../../../shared/records/waiting.ts';
-import { withUnseenSpelled } from '../../../approval-card/index.ts';
-import { t } from '../../../words/lookup.ts';
+import type { PendingApproval } from '../../shared/records/waiting.ts';
+import { withUnseenSpelled } from './shown-text.ts';
+import { t } from '../words/lookup.ts';
 
 const separator = ' — ';
 const longestTitle = 90;

@@ -1,0 +1,257 @@
+// The work of the request on the stage: a tile for each piece, with what came of it, and lines from the Core to them.
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { h, type ScreenContext } from '../../host/index.ts';
+import { approvalWords, isChoosing, type Approvals } from '../approvals.ts';
+import type { Plans } from '../conversation/plan.ts';
+import { onTile, type Product, type Products } from '../results/products.ts';
+import type { SmallViews } from '../results/small-view.ts';
+import type { Approval } from '../routes.ts';
+import { sinceClock } from '../since-clock.ts';
+import { faceOf, type Member, type Team } from '../team.ts';
+import { plain } from '../text.ts';
+import { t } from '../words.ts';
+import {
+  approvalOf,
+  kindOf,
+  kindOfPart,
+  kindOfWork,
+  kindWord,
+  lineOf,
+  nameOf,
+  stateOf,
+  stateWord,
+  type Card,
+  type CardState,
+  type WorkKind,
+} from './card.ts';
+import { gridFor } from './grid.ts';
+import type { Mission } from './mission.ts';
+import { kindIcon, sceneOf } from './scenes.ts';
+import { wireLayer } from './wires.ts';
+
+interface Tile {
+  id: string;
+  state: CardState;
+  kind: WorkKind;
+  name: string;
+  line: string;
+  /** What opens when it is pressed. */
+  card?: Card;
+  member?: Member;
+  approval?: Approval;
+  product?: Product;
+  /** Of its files. */
+  count: number;
+  /** The Core itself waits. */
+  isCores?: boolean;
+}
+
+interface Parts {
+  ctx: ScreenContext;
+  stage: HTMLElement;
+  mission: Mission;
+  team: Team;
+  approvals: Approvals;
+  products: Products;
+  views: SmallViews;
+  plans(): Plans;
+}
+
+interface Events {
+  openCard(card: Card, from: HTMLElement): void;
+  /** Whether there is work on the board, and after every change of it. */
+  painted(hasWork: boolean): void;
+}
+
+export type Board = ReturnType<typeof openBoard>;
+
+export function openBoard(parts: Parts, { openCard, painted }: Events) {
+  const { ctx, stage, mission, team, approvals, products, views, plans } = parts;
+  const approvalRow = approvals.rows();
+  const title = h('strong');
+  const clock = h('time');
+  const head = h(
+    'div.core-board-head',
+    { role: 'status' },
+    h('span.core-mark', { ariaHidden: 'true' }),
+    title,
+  );
+  const grid = h('div.core-grid');
+  const node = h(
+    'section.core-board',
+    { ariaLabel: t('boardTitle'), hidden: true },
+    h('div', head, clock),
+    grid,
+  );
+  const wires = wireLayer();
+  const rows = rowsById<Tile>(grid, buildTile);
+  const whenSize = whenDifferent();
+  let clockFrom = 0;
+
+  const kindOfCard = (card: Card) => kindOf(card, mission.kinds());
+
+  function tilesNow(): Tile[] {
+    const waiting = approvals.waiting();
+    const cards = mission.cards();
+    const own = waiting.filter(
+      (approval) =>
+        approval.run_id &&
+        mission.runs().has(approval.run_id) &&
+        !cards.some((card) => approvalOf(card, waiting) === approval),
+    );
+    const planned = cards.length ? [] : (plans().now()?.parts ?? []);
+    return [
+      ...own.map((approval): Tile => {
+        const kind = kindOfWork(approvalWords(approval));
+        const words = { name: t('title'), line: stateWord('waiting') };
+        return {
+          id: `own ${approval.id}`,
+          state: 'waiting',
+          kind,
+          ...words,
+          approval,
+          count: 0,
+          isCores: true,
+        };
+      }),
+      ...planned.map((part, at): Tile => {
+        const kind = kindOfPart(part);
+        mission.partIs(part.title, kind);
+        return { id: `part ${at}`, state: 'queued', kind, name: kindWord(kind), line: part.title, count: 0 };
+      }),
+      ...cards.map((card): Tile => {
+        const state = stateOf(card, waiting);
+        const kind = kindOfCard(card);
+        const made = products.of(card, kind);
+        const member = team.of(card.who);
+        return {
+          id: card.id,
+          state,
+          kind,
+          name: nameOf(card, member),
+          line: lineOf(card, state),
+          card,
+          member,
+          approval: approvalOf(card, waiting),
+          product: onTile(card, kind, made),
+          count: made.filter(({ type }) => type !== 'text').length,
+        };
+      }),
+    ];
+  }
+
+  function paint() {
+    if (mission.cards().length) plans().drop();
+    const plan = plans().now();
+    const isPlanned = Boolean(plan && (plan.hasTeam || plan.parts.length));
+    const tiles = tilesNow();
+    const hasWork = isPlanned || tiles.length > 0;
+    const stands = [...grid.children].map((row) => (row as HTMLElement).dataset.id).join();
+    // no button may move from under the pointer; the rest waits until it has left
+    if (isChoosing(grid) && tiles.map(({ id }) => id).join() !== stands) return;
+
+    node.hidden = !hasWork;
+    rows.show(tiles);
+    paintHead(tiles, isPlanned);
+    painted(hasWork);
+    whenSize([tiles.length, hasWork], layout);
+    drawWires();
+  }
+
+  function paintHead(tiles: Tile[], isPlanned: boolean) {
+    const states = tiles.map(({ state }) => state);
+    const isBusy = states.some((state) => state === 'working' || state === 'queued');
+    const failed = states.filter((state) => state === 'failed').length;
+    const plan = plans().now();
+    let words = t('allDone');
+    if (isPlanned) words = t(plan?.parts.length ? 'planReady' : 'planning');
+    else if (isBusy) words = t('missionTitle');
+    else if (states.includes('waiting')) words = t('stWaiting');
+    else if (failed) words = `${t('stDone')} ${states.length - failed}/${states.length}`;
+    if (title.textContent !== words) title.textContent = words;
+    clockFrom = isPlanned ? (plan?.at ?? 0) : isBusy ? mission.since() : 0;
+    tick();
+  }
+
+  function tick() {
+    const words = clockFrom ? sinceClock(clockFrom) : '';
+    if (clock.textContent !== words) clock.textContent = words;
+  }
+
+  function buildTile(first: Tile) {
+    let tile = first;
+    const face = h('span.core-tile-face');
+    const name = h('strong', { dir: 'auto' });
+    const line = h('span', { dir: 'auto' });
+    const count = h('small.core-count');
+    const media = h('div.core-media');
+    const asks = h('div.core-asks');
+    const view = h('div.core-tile-view', media, asks);
+    const foot = h(
+      first.card ? 'button.core-tile-foot' : 'div.core-tile-foot',
+      face,
+      h('span', name, line),
+      count,
+    );
+    const row = h('article.core-tile', view, foot);
+    const [whenFace, whenMedia, whenAsks] = [whenDifferent(), whenDifferent(), whenDifferent()];
+
+    const open = () => tile.card && openCard(tile.card, view);
+    foot.onclick = open;
+    view.onclick = ({ target }) => {
+      if (!(target as Element).closest('button, a')) open();
+    };
+
+    function update(next: Tile) {
+      const { card, state, kind, member, product, approval } = (tile = next);
+      if (row.dataset.state && row.dataset.state !== 'done' && state === 'done') row.classList.add('burst');
+      row.dataset.state = state;
+      row.dataset.kind = kind;
+      if (card) foot.ariaLabel = `${next.name}. ${next.line}. ${plain(card.goal)}`;
+      setText(name, next.name);
+      setText(line, next.line);
+      setText(count, next.count > 1 ? String(next.count) : '');
+      whenFace([next.name, member?.avatar, kind], () => {
+        const drawn = next.isCores ? h('span.core-mark') : member ? faceOf(member, ctx) : kindIcon(kind);
+        face.replaceChildren(drawn);
+      });
+      whenMedia([product?.url, product?.text?.length, kind], () =>
+        media.replaceChildren(product ? views.make(product, kind) : sceneOf(kind)),
+      );
+      whenAsks(approval?.id, () => asks.replaceChildren(...(approval ? [approvalRow(approval)] : [])));
+    }
+    update(first);
+    return { row, update };
+  }
+
+  function layout() {
+    const { columns, width } = gridFor(grid.childElementCount || 1, stage.clientWidth, stage.clientHeight);
+    grid.style.gridTemplateColumns = `repeat(${columns}, ${width}px)`;
+    drawWires();
+  }
+
+  const drawWires = () => wires.draw(stage, node.hidden ? null : head, [...grid.children] as HTMLElement[]);
+
+  // what changed under the pointer shows once it has left
+  node.onmouseleave = paint;
+  return {
+    node,
+    wires: wires.node,
+    paint,
+    layout,
+    tick,
+    kindOfCard,
+    /** An approval that a tile shows is decided there. */
+    shows: (approval: Approval) =>
+      mission.cards().some((card) => approvalOf(card, [approval])) ||
+      (approval.run_id !== undefined && mission.runs().has(approval.run_id)),
+    viewOf: (card: Card) =>
+      grid.querySelector<HTMLElement>(`[data-id="${CSS.escape(card.id)}"] .core-tile-view`) ?? undefined,
+    goalOf: (card: Card) => plain(card.goal),
+  };
+}
+
+function setText(node: HTMLElement, text: string) {
+  if (node.textContent !== text) node.textContent = text;
+}

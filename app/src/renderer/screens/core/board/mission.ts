@@ -1,0 +1,206 @@
+// The work that belongs to the owner's present request: its runs, and a card for all that was handed on from them.
+import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import type { ScreenContext } from '../../host/index.ts';
+import type { SiteAddresses } from '../results/addresses.ts';
+import type { Calls, Handoff } from '../routes.ts';
+import type { Team } from '../team.ts';
+import { hasEnded, newCard, type Card, type WorkKind } from './card.ts';
+import { resultsAmong } from './made-files.ts';
+import { stepWords } from './step-words.ts';
+
+export const MISSION_KEY = 'core.mission:';
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const POLL_MS = 3500;
+/** A request that comes later begins a board of its own. */
+const JOINS_WITHIN = 45 * MINUTE;
+const COMES_BACK_WITHIN = 3 * HOUR;
+const QUIET_AFTER_END = 10 * MINUTE;
+const FILES_EVERY = 9000;
+const MOST_RESULTS = 8;
+
+export type Mission = ReturnType<typeof openMission>;
+
+interface Events {
+  /** With every turn, so that the conversation keeps up. */
+  polled(): Promise<unknown>;
+  changed(): void;
+}
+
+export function openMission(
+  ctx: ScreenContext,
+  calls: Calls,
+  team: Team,
+  site: SiteAddresses,
+  { polled, changed }: Events,
+) {
+  const key = MISSION_KEY + ctx.business;
+  let runs = new Set<string>();
+  let since = 0;
+  let cards = new Map<string, Card>();
+  let kinds = new Map<string, WorkKind>();
+  let quietSince = 0;
+  let stopPolls: (() => void) | undefined;
+  let polling: Promise<void> | undefined;
+  let isWantedAgain = false;
+
+  const store = () => storeChoice(key, runs.size ? JSON.stringify({ runs: [...runs], since }) : null);
+
+  function keepPolling() {
+    void poll();
+    stopPolls ??= ctx.every(POLL_MS, poll, { whileHidden: true });
+  }
+
+  function rest() {
+    stopPolls?.();
+    stopPolls = undefined;
+  }
+
+  function join(run: string) {
+    if (!run || runs.has(run)) return;
+    runs.add(run);
+    quietSince = 0;
+    store();
+  }
+
+  /** Never two at once; a wish during one is answered by another after it. */
+  function poll(): Promise<void> {
+    if (polling) isWantedAgain = true;
+    return (polling ??= readAll().finally(() => {
+      polling = undefined;
+      if (isWantedAgain) void poll();
+    }));
+  }
+
+  async function readAll() {
+    isWantedAgain = false;
+    const own = runs;
+    if (!own.size) return;
+    const age = Date.now() - since;
+    const hours = Math.min(168, Math.max(3, Math.ceil(age / HOUR) + 1));
+    let handoffs: Handoff[];
+    try {
+      handoffs = await calls.handoffs(hours, age > 3 * HOUR ? 300 : 120);
+    } catch {
+      return; // the next turn reads again
+    }
+    if (own !== runs) return;
+    takeIn(handoffs.filter(({ at }) => at >= since - MINUTE));
+    if ([...cards.values()].some(({ who }) => who && !team.of(who))) void team.load();
+    await Promise.all([...[...cards.values()].map(follow), polled()]);
+    if (own !== runs) return;
+    const isQuiet = cards.size > 0 && [...cards.values()].every(hasEnded);
+    quietSince = isQuiet ? quietSince || Date.now() : 0;
+    if (quietSince && Date.now() - quietSince > QUIET_AFTER_END) rest();
+    changed();
+  }
+
+  /** Work that was handed further down belongs here too, however deep. */
+  function takeIn(handoffs: Handoff[]) {
+    let hasGrown = true;
+    while (hasGrown) {
+      hasGrown = false;
+      for (const handoff of handoffs.toReversed()) {
+        if (!runs.has(handoff.parentRun)) continue;
+        const known = cards.get(handoff.id);
+        if (known) Object.assign(known, handoff);
+        else cards.set(handoff.id, newCard(handoff, cards.size));
+        if (handoff.run && !runs.has(handoff.run)) runs.add(handoff.run);
+        else if (known) continue;
+        hasGrown = true;
+      }
+    }
+  }
+
+  /** Reads what its agent did since, what it made, and its last words. */
+  async function follow(card: Card) {
+    const { agent, run, conversation, read } = card;
+    if (!run || !agent || (hasEnded(card) && read.isAnswerRead)) return;
+    try {
+      takeSteps(card, await calls.runEvents(agent, run));
+      if (!conversation) return;
+      if (hasEnded(card) || Date.now() - read.filesAt > FILES_EVERY) {
+        read.filesAt = Date.now();
+        await readFiles(card);
+      }
+      if (hasEnded(card)) {
+        const messages = await calls.messages(agent, conversation, 6);
+        const answer = messages.findLast(({ role, isNote }) => role === 'assistant' && !isNote);
+        if (answer) {
+          card.answer = answer.content;
+          card.made = [...card.made, ...site.resultsIn(answer.content, card.made)];
+        }
+        read.isAnswerRead = true;
+      }
+    } catch {
+      // the next turn reads again
+    }
+    card.made = card.made.slice(0, MOST_RESULTS);
+  }
+
+  async function readFiles(card: Card) {
+    const files = await calls.madeFiles(card.agent, card.conversation).catch(() => []);
+    Object.assign(card, resultsAmong(files, card, site));
+  }
+
+  return {
+    runs: (): ReadonlySet<string> => runs,
+    since: () => since,
+    cards: () => [...cards.values()],
+    kinds: (): ReadonlyMap<string, WorkKind> => kinds,
+    partIs: (title: string, kind: WorkKind) => void kinds.set(title, kind),
+    /** A request left at that time, and this run works on it. */
+    begin(run: string, at: number) {
+      if (!run) return;
+      if (!runs.size || Date.now() - since > JOINS_WITHIN) {
+        [runs, cards, since] = [new Set(), new Map(), at];
+      }
+      quietSince = 0;
+      join(run);
+      keepPolling();
+    },
+    join,
+    restore(known: string[], at: number) {
+      [runs, cards, since, quietSince] = [new Set(known), new Map(), at, 0];
+      store();
+      keepPolling();
+    },
+    /** The board as it was when the screen was left. */
+    comeBack() {
+      try {
+        const stored = JSON.parse(storedChoice(key) ?? 'null') as { runs?: unknown; since?: unknown } | null;
+        const [known, at] = [stored?.runs, Number(stored?.since)];
+        if (Array.isArray(known) && known.length && Date.now() - at < COMES_BACK_WITHIN)
+          this.restore(known.map(String), at);
+      } catch {
+        // written by something else
+      }
+    },
+    end() {
+      [runs, cards, kinds, since] = [new Set(), new Map(), new Map(), 0];
+      store();
+      rest();
+      changed();
+    },
+    poll: () => void poll(),
+    follow,
+    readFiles,
+  };
+}
+
+export function takeSteps(card: Card, events: Awaited<ReturnType<Calls['runEvents']>>) {
+  for (const event of events) {
+    if (card.read.events.has(event.id)) continue;
+    card.read.events.add(event.id);
+    if (event.type === 'tool_completed') card.isDoing = false;
+    if (!/^(tool_started$|subagent_activity$|delegation_)/.test(event.type)) continue;
+    const text = stepWords(event);
+    if (!text) continue;
+    card.isDoing = event.type === 'tool_started';
+    card.now = text.slice(0, 80);
+    const last = card.steps.at(-1);
+    if (last?.text === text) Object.assign(last, { count: last.count + 1, at: event.at });
+    else card.steps.push({ text, at: event.at, count: 1 });
+  }
+}

@@ -1,0 +1,61 @@
+// The lines from the Core to those who work for it.
+const SVG = 'http://www.w3.org/2000/svg';
+
+export function wireLayer() {
+  const node = document.createElementNS(SVG, 'svg');
+  node.classList.add('core-wires');
+  node.ariaHidden = 'true';
+  let drawn = '';
+
+  return {
+    node,
+    /** `from` stands above the tiles; all lie in the stage, which scrolls. */
+    draw(stage: HTMLElement, from: HTMLElement | null, tiles: HTMLElement[]) {
+      const box = stage.getBoundingClientRect();
+      const middle = (element: HTMLElement) => {
+        const { left, width, top, bottom } = element.getBoundingClientRect();
+        const x = left + width / 2 - box.left + stage.scrollLeft;
+        return { x, top: top - box.top + stage.scrollTop, bottom: bottom - box.top + stage.scrollTop };
+      };
+      const wires = from
+        ? tiles.map((tile) => {
+            const [start, end] = [middle(from), middle(tile)];
+            return {
+              path: curve(start.x, start.bottom + 2, end.x, end.top - 2),
+              state: tile.dataset.state ?? 'queued',
+            };
+          })
+        : [];
+      const next = JSON.stringify(wires);
+      if (next === drawn) return; // the light on them runs on
+      drawn = next;
+      node.replaceChildren(...wires.map(({ path, state }) => wire(path, state)));
+      node.style.blockSize = '0';
+      node.style.blockSize = wires.length ? `${stage.scrollHeight}px` : '0';
+    },
+  };
+}
+
+function curve(x1: number, y1: number, x2: number, y2: number) {
+  const bend = Math.max(24, (y2 - y1) / 2);
+  const points = [x1, y1 + bend, x2, y2 - bend, x2, y2].map((value) => value.toFixed(1));
+  return `M${x1.toFixed(1)} ${y1.toFixed(1)}C${points.join(' ')}`;
+}
+
+function wire(path: string, state: string) {
+  const group = shape('g', { class: state });
+  group.append(shape('path', { d: path }), shape('path', { d: path, class: 'flow' }));
+  if (state !== 'working') return group;
+  for (const begin of ['0s', '1.1s']) {
+    const dot = shape('circle', { r: '3.5' });
+    dot.append(shape('animateMotion', { path, begin, dur: '2.2s', repeatCount: 'indefinite' }));
+    group.append(dot);
+  }
+  return group;
+}
+
+function shape(name: string, attributes: Record<string, string>) {
+  const element = document.createElementNS(SVG, name);
+  for (const [key, value] of Object.entries(attributes)) element.setAttribute(key, value);
+  return element;
+}

@@ -1,0 +1,311 @@
+// Follows a run of the manager until it ends: the answer as it streams, who takes part, what waits for the owner.
+import type { ScreenContext } from '../../host/index.ts';
+import { asList, asRecord, asText } from '../../host/index.ts';
+import type { Approvals } from '../approvals.ts';
+import { readQuestions, type Calls, type Manager, type Question, type RunEvent } from '../routes.ts';
+import type { Team } from '../team.ts';
+import { plain, readable } from '../text.ts';
+import type { Voice } from '../voice/voice.ts';
+import { t } from '../words.ts';
+import type { Plans } from './plan.ts';
+import type { Thread } from './thread.ts';
+
+const ENDS = new Set([
+  'run_completed',
+  'run_failed',
+  'run_error',
+  'run_cancelled',
+  'run_blocked',
+  'task_completed',
+  'task_blocked',
+  'task_failed',
+  'task_error',
+]);
+const PAUSES = new Set(['awaiting_approval', 'awaiting_user_input']);
+/** They change nothing here. */
+const QUIET = new Set([
+  'working_heartbeat',
+  'checkpoint_written',
+  'assistant_stream_start',
+  'assistant_stream_end',
+  'assistant_message_persisted',
+  'run_accepted',
+  'agent_chat_task_queued',
+  'task_started',
+  'run_started',
+  'adaptive_routing_selected',
+  'engine_started',
+  'engine_completed',
+  'actions_planned',
+  'tools_started',
+  'tools_completed',
+  'tool_loop_continuing',
+  'outcome_evaluated',
+  'final_answer_ready',
+  'task_progress',
+  'finalizing_answer',
+  'outgoing_execution_offer_attested',
+  'tool_completed',
+]);
+
+const LONGEST_MS = 20 * 60_000;
+const BRISK_MS = 15_000;
+/** The platform's clock and ours differ a little. */
+export const CLOCKS_APART_MS = 5000;
+/** A pause that ends sooner is not worth a word in the live conversation. */
+const WORTH_TELLING_MS = 8000;
+
+export interface FollowOptions {
+  /** The request came from the live conversation, which hears what came of it. */
+  isLive?: boolean;
+  /** The run goes on after an approval. */
+  isApproved?: boolean;
+}
+
+export interface Answer {
+  id: string;
+  text: string;
+}
+
+interface Parts {
+  ctx: ScreenContext;
+  calls: Calls;
+  thread: Thread;
+  plans: Plans;
+  team: Team;
+  approvals: Approvals;
+  voice: Voice;
+  manager(): Manager | undefined;
+  conversation(): string;
+}
+
+interface Events {
+  handedOut(): void;
+  questions(opening: Question[]): void;
+  systemNamed(): void;
+}
+
+export function runFollower(parts: Parts, events: Events) {
+  const { ctx, calls, thread, plans, team, approvals, voice, manager, conversation } = parts;
+  let newest = 0;
+  /** Answers that were told already. Two requests may end on one. */
+  const told = new Set<string>();
+
+  async function follow(run: string, since: number, options: FollowOptions = {}) {
+    const { isLive = false } = options;
+    const own = isLive ? 0 : ++newest;
+    const isWanted = () => (isLive || own === newest) && !ctx.signal.aborted;
+    const began = Date.now();
+    const reading = readingOf();
+
+    while (isWanted() && Date.now() - began < LONGEST_MS) {
+      const agent = manager()?.id ?? '';
+      const happened = await calls.runEvents(agent, run).catch(() => []);
+      if (!isWanted()) return;
+      const { ended, pausedNow } = reading.take(happened);
+      if (ended) return finish(run, since, ended, reading.lastStream(), options, isWanted);
+
+      const pause = reading.pause();
+      if (pause && !pause.isTold && voice.isReady() && Date.now() - pause.at > WORTH_TELLING_MS) {
+        pause.isTold = true;
+        voice.tell({ type: 'team_answer', text: pauseWords(pause), failed: false, waiting: true });
+      }
+      if (pausedNow && pause?.type === 'awaiting_user_input' && !isLive && !voice.isLive()) {
+        const question = await finalAnswer(since, run);
+        if (!isWanted()) return;
+        if (question?.text) {
+          plans.drop();
+          tellAnswer(question);
+          return;
+        }
+      }
+      if (pausedNow && !voice.isLive()) thread.setMode('idle');
+      await new Promise<void>((next) => ctx.later(Date.now() - began < BRISK_MS ? 450 : 1100, next));
+    }
+  }
+
+  /** What the events of one run have told so far. */
+  function readingOf() {
+    const seen = new Set<string>();
+    const streams = new Map<string, string>();
+    let lastAgent = '';
+    let pause: Pause | undefined;
+
+    function take(happened: RunEvent[]) {
+      let ended = '';
+      let pausedNow = false;
+      for (const event of happened) {
+        if (seen.has(event.id)) continue;
+        seen.add(event.id);
+        const { type } = event;
+        if (type === 'assistant_stream_delta') hearPiece(event);
+        else if (type === 'work_plan_ready') showPlan(event);
+        else if (type === 'context_ack_ready') showReceipt(event);
+        else if (ENDS.has(type)) ended = type;
+        else if (PAUSES.has(type)) {
+          pausedNow = true;
+          if (type === 'awaiting_approval') void approvals.load();
+          const what = plain(readable(event.title) || readable(event.message)).slice(0, 400);
+          pause ??= { at: Date.now(), type, what, isTold: false };
+        } else if (!QUIET.has(type)) showWork(event);
+      }
+      return { ended, pausedNow };
+    }
+
+    function hearPiece({ message, metadata }: RunEvent) {
+      if (metadata.stage === 'receipt') return;
+      const id = asText(metadata.stream_id) || 'main';
+      const text = (streams.get(id) ?? '') + message;
+      streams.delete(id); // the one that grows is the last
+      streams.set(id, text);
+      if (voice.isReady()) return;
+      thread.say(text);
+      if (thread.mode() !== 'answering') thread.setMode('answering');
+    }
+
+    function remark(words: string) {
+      if (words && !streams.size && !voice.isReady()) thread.say(words, true);
+    }
+
+    function showPlan({ metadata }: RunEvent) {
+      const opening = readQuestions(metadata.opening);
+      if (opening.length) {
+        plans.drop(); // nothing is being built yet
+        events.questions(opening);
+        return;
+      }
+      const planned = asList(metadata.parts)
+        .map(asRecord)
+        .map(({ title, kind }) => ({ title: plain(asText(title)).slice(0, 90), kind: asText(kind) }))
+        .filter(({ title }) => title);
+      if (metadata.system) events.systemNamed();
+      if (!planned.length) return;
+      remark(plain(asText(metadata.reply)));
+      if (!plans.now()?.parts.length) plans.change({ parts: planned, hasTeam: true });
+    }
+
+    function showReceipt({ metadata, message }: RunEvent) {
+      const words = plain(asText(asRecord(metadata.context_ack).text) || message);
+      remark(words);
+      if (!plans.now()?.text) plans.change({ text: words });
+    }
+
+    function showWork(event: RunEvent) {
+      const { type, metadata, title, message } = event;
+      const member = team.namedIn(event);
+      const tellsOfTeam = /delegat|team|subagent|handoff/;
+      const isOfTeam = tellsOfTeam.test(type) || tellsOfTeam.test(JSON.stringify(metadata).slice(0, 400));
+      if (member && member.id !== lastAgent && isOfTeam) {
+        lastAgent = member.id;
+        team.light(member);
+        if (!plans.now()?.hasTeam) plans.change({ hasTeam: true });
+        thread.setMode('delegating', member.name);
+        thread.add('agent', t('onIt', { agent: member.name }), { detail: readable(message).slice(0, 220) });
+        return;
+      }
+      if (type === 'delegation_planned') {
+        events.handedOut();
+        if (!plans.now()?.hasTeam) plans.change({ hasTeam: true });
+      }
+      if (type === 'delegation_completed' && member) {
+        thread.add('done', t('done', { agent: member.name }));
+        return;
+      }
+      if (type === 'approval_requested') {
+        void approvals.load();
+        thread.add('step', readable(title) || t('approval'));
+        return;
+      }
+      if (type.endsWith('_error')) return; // a step that is tried again
+      if (!/^(tool_started$|subagent_activity$|delegation_|agent_flow)/.test(type)) return;
+      const line = plain(readable(message) || readable(title)).slice(0, 90);
+      if (voice.isReady()) return;
+      if (thread.mode() !== 'delegating' && thread.mode() !== 'thinking') thread.setMode('thinking');
+      if (!line) return;
+      thread.setStep(line);
+      plans.change({ step: line });
+    }
+
+    return { take, pause: () => pause, lastStream: () => [...streams.values()].at(-1) ?? '' };
+  }
+
+  async function finish(
+    run: string,
+    since: number,
+    ended: string,
+    stream: string,
+    { isLive = false, isApproved = false }: FollowOptions,
+    isWanted: () => boolean,
+  ) {
+    // the run may have changed what the window lists, such as its businesses
+    window.dispatchEvent(new Event('desktop-run-ended'));
+    plans.drop();
+    const answer = await finalAnswer(since, run);
+    if (!isWanted()) return;
+    if (answer && told.has(answer.id)) {
+      if (voice.isReady()) voice.tell({ type: 'team_answer', text: '', failed: false });
+      if (!isLive || !voice.isLive()) thread.setMode(voice.isReady() ? 'listening' : 'idle');
+      return;
+    }
+    if (answer) told.add(answer.id);
+    if (isApproved && !answer?.text) {
+      if (!voice.isLive()) thread.setMode('idle'); // its run had ended before, which is no failure
+      return;
+    }
+
+    const stoppedShort = /failed|error|cancelled/.test(ended);
+    const streamed = /^(run|task)_completed$/.test(ended) ? stream : '';
+    const text = (!stoppedShort && answer?.text) || streamed;
+    const failure = [t('error'), plain(answer?.text).slice(0, 240)].filter(Boolean).join(' ');
+    if (voice.isReady()) {
+      thread.add(text ? 'answer' : 'error', text || failure, { message: text ? answer?.id : undefined });
+      const words = plain(text) || answer?.text || t('error');
+      voice.tell({ type: 'team_answer', text: words.slice(0, 2000), failed: !text });
+      thread.setMode('listening');
+    } else if (text) tellAnswer({ id: answer?.id ?? '', text });
+    else {
+      thread.say('');
+      thread.add('error', failure);
+      thread.setMode('error');
+    }
+  }
+
+  function tellAnswer({ id, text }: Answer) {
+    thread.add('answer', text, { message: id || undefined });
+    thread.setMode('idle');
+    voice.speak(text);
+  }
+
+  /** Of that run, else the last since then: a message that joined another run is answered by that one. */
+  async function finalAnswer(since: number, run: string): Promise<Answer | undefined> {
+    const [agent, id] = [manager()?.id, conversation()];
+    if (!agent || !id) return undefined;
+    const messages = await calls.messages(agent, id, 30).catch(() => []);
+    const answers = messages.filter(
+      (one) => one.role === 'assistant' && !one.isNote && one.at >= since - CLOCKS_APART_MS,
+    );
+    const answer = answers.findLast((one) => one.run === run) ?? answers.at(-1);
+    return answer && { id: answer.id, text: answer.content };
+  }
+
+  return {
+    follow,
+    /** The typed request on screen is no longer followed. */
+    leave: () => void newest++,
+  };
+}
+
+interface Pause {
+  at: number;
+  type: string;
+  what: string;
+  isTold: boolean;
+}
+
+/** For the model of the live conversation, which words it for the owner. */
+export function pauseWords({ type, what }: Pick<Pause, 'type' | 'what'>) {
+  if (type !== 'awaiting_approval')
+    return `Not finished yet: the team asks the owner${what ? `: ${what}` : ' a question, on the screen'}.`;
+  const named = what ? ` (${what})` : '';
+  return `Not finished yet: it waits for the owner's approval on the screen${named}. The work goes on once approved.`;
+}

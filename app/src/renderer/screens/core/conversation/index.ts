@@ -1,0 +1,264 @@
+// The owner's words on their way to the agent manager, and what comes back.
+import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import { readFailure, type ScreenContext } from '../../host/index.ts';
+import type { Approvals } from '../approvals.ts';
+import type { Calls, Manager, Message } from '../routes.ts';
+import type { Team } from '../team.ts';
+import { keepLines, plain } from '../text.ts';
+import type { Voice } from '../voice/voice.ts';
+import { t } from '../words.ts';
+import { CLOCKS_APART_MS, runFollower, type FollowOptions } from './follow-run.ts';
+import { openingQuestions } from './opening-questions.ts';
+import { openPlans, type Plans } from './plan.ts';
+import type { Thread } from './thread.ts';
+
+export const CONVERSATION_KEY = 'core.conversation:';
+
+export interface SendOptions {
+  /** What stands in the log in the place of the words, for recorded speech. */
+  shown?: string;
+  /** The live conversation hands the request on. */
+  isLive?: boolean;
+  /** To the manager, even while an agent is in front. */
+  isDirect?: boolean;
+  /** The owner's words stand in the log already. */
+  isShown?: boolean;
+}
+
+/** The work that belongs to the request. */
+export interface Work {
+  runs(): ReadonlySet<string>;
+  since(): number;
+  begin(run: string, since: number): void;
+  join(run: string): void;
+  restore(runs: string[], since: number): void;
+  poll(): void;
+  end(): void;
+}
+
+interface Parts {
+  ctx: ScreenContext;
+  calls: Calls;
+  thread: Thread;
+  team: Team;
+  approvals: Approvals;
+  voice: Voice;
+  work: Work;
+  manager: { now(): Manager | undefined; found: Promise<Manager | undefined> };
+}
+
+interface Events {
+  planChanged(): void;
+  /** Words that go to the agent in front, if there is one. */
+  tellAgentInFront(message: string): boolean;
+  systemNamed(): void;
+  /** What belongs to the conversation that is left closes. */
+  left(): void;
+}
+
+export type Conversation = ReturnType<typeof openConversation>;
+
+export function openConversation(parts: Parts, events: Events) {
+  const { ctx, calls, thread, voice, work, manager } = parts;
+  const key = CONVERSATION_KEY + ctx.business;
+  /** One for each stay; what was begun in an earlier one changes nothing in this. */
+  let stay = { id: storedChoice(key) ?? '' };
+  /** While a new conversation is being made, the next message waits for its id. */
+  let beginning: Promise<unknown> | undefined;
+  let reading: object | undefined;
+  const said = new Set<string>();
+
+  const plans: Plans = openPlans(events.planChanged);
+  const questions = openingQuestions(thread.questions, sayAnswers, thread.toEnd);
+  const follower = runFollower(
+    { ...parts, plans, manager: manager.now, conversation: () => stay.id },
+    {
+      handedOut: () => void ctx.later(300, work.poll),
+      questions: questions.show,
+      systemNamed: events.systemNamed,
+    },
+  );
+
+  function remember(id: string) {
+    stay.id = id;
+    storeChoice(key, id || null);
+  }
+
+  async function send(words: string, options: SendOptions = {}) {
+    const message = words.replace(/\r\n?/g, '\n').trim();
+    if (!message) return;
+    const { isLive = false, isDirect = false, isShown = false, shown = message } = options;
+    if (!isLive && !isDirect && events.tellAgentInFront(message)) return;
+    if (voice.isReady() && !isLive) {
+      if (!isShown) thread.add('you', message, { full: message });
+      voice.tell({ type: 'text', text: message });
+      return;
+    }
+
+    const own = stay;
+    const bringBack = questions.putAside();
+    const since = Date.now();
+    thread.requestLeft(since);
+    if (!isLive) {
+      voice.quiet();
+      follower.leave();
+      thread.say('');
+      if (!isShown) thread.add('you', shown, { full: shown });
+      thread.setMode('thinking');
+    }
+    plans.begin();
+    try {
+      const { receipt, run } = await start(message, own);
+      if (own !== stay) return;
+      const line = plain(receipt);
+      if (line && !isLive) thread.say(line, true);
+      if (line) plans.change({ text: line });
+      if (run) {
+        work.begin(run, since);
+        void follower.follow(run, since, { isLive });
+      } else if (!voice.isLive()) thread.setMode('idle');
+    } catch (failure) {
+      if (own !== stay) return;
+      const { status } = readFailure(failure);
+      plans.drop();
+      thread.add('error', status ? `${t('error')} (${status})` : t('error'));
+      thread.setMode('error');
+      bringBack();
+    }
+  }
+
+  async function start(message: string, own: typeof stay) {
+    while (!own.id && beginning) await beginning.catch(() => {});
+    const started = startIn(message, own);
+    if (!own.id) {
+      const settled = (beginning = started
+        .catch(() => {})
+        .then(() => void (beginning === settled && (beginning = undefined))));
+    }
+    return started;
+  }
+
+  async function startIn(message: string, own: typeof stay) {
+    const { id } = manager.now() ?? (await manager.found) ?? {};
+    if (!id) throw new Error('no manager');
+    const asked = own.id;
+    const started = await calls.startChat(id, message, asked).catch((failure: unknown) => {
+      // the business's manager was made anew, and the conversation is the old one's
+      if (!asked || readFailure(failure).status !== 404) throw failure;
+      if (own === stay && own.id === asked) remember('');
+      return calls.startChat(id, message, '');
+    });
+    if (started.conversation && own === stay) remember(started.conversation);
+    return started;
+  }
+
+  function sayAnswers(text: string) {
+    if (!voice.isReady()) return void send(text, { isDirect: true });
+    thread.add('you', text, { full: text });
+    void send(text, { isLive: true });
+  }
+
+  /** Every answer reaches the conversation, whichever run wrote it. */
+  async function sync() {
+    const own = stay;
+    const agent = manager.now()?.id;
+    if (!agent || !own.id || reading || voice.isReady()) return;
+    const read = (reading = {});
+    const wasEmpty = !thread.rows().length;
+    try {
+      const messages = await calls.messages(agent, own.id, 30);
+      if (own !== stay) return;
+      const rows = messages.filter(
+        ({ role, isNote, content }) =>
+          (role === 'assistant' || (wasEmpty && role === 'user')) && !isNote && plain(content),
+      );
+      if (!wasEmpty) addNew(rows);
+      else if (!thread.rows().length) showHistory(rows);
+    } catch (failure) {
+      if (own === stay && readFailure(failure).status === 404) goTo('');
+    } finally {
+      if (reading === read) reading = undefined;
+    }
+  }
+
+  function showHistory(rows: Message[]) {
+    for (const { id } of rows) said.add(id);
+    thread.begin(
+      rows.map(({ id, role, content, at }) => ({
+        kind: role === 'user' ? 'you' : 'answer',
+        full: role === 'user' ? content.trim() : keepLines(content),
+        at,
+        message: id,
+      })),
+    );
+    if (rows.length) void askAgain();
+  }
+
+  function addNew(rows: Message[]) {
+    const isWorkOn = work.runs().size > 0;
+    const oldest = work.since() - CLOCKS_APART_MS;
+    // after an approval or a report the same request goes on in another run
+    if (isWorkOn) for (const { run, at } of rows) if (run && at >= oldest) work.join(run);
+    for (const { id, at, content } of rows) {
+      if (said.has(id)) continue;
+      said.add(id);
+      if (isWorkOn && at < oldest) continue;
+      const line = plain(content);
+      if (thread.rows().some(({ kind, text }) => kind === 'answer' && text === line)) continue;
+      const { text, isPassing } = thread.saying();
+      thread.add('answer', content, { message: id });
+      // a newer request is still being worked on, and keeps its own words
+      if (thread.isBusy() && text && plain(text) !== line) thread.say(text, isPassing);
+    }
+  }
+
+  async function askAgain() {
+    const own = stay;
+    const opening = await calls.openingQuestions(own.id).catch(() => []);
+    if (own === stay && opening.length && !questions.isOpen() && !plans.now()) questions.show(opening);
+  }
+
+  /** Leaves the open conversation for another, or for a new one. The agents at work for it go on. */
+  function goTo(id: string) {
+    stay = { id: '' };
+    remember(id);
+    beginning = reading = undefined;
+    follower.leave();
+    said.clear();
+    questions.show([]);
+    plans.drop();
+    thread.clear();
+    if (!voice.isLive() && manager.now()) thread.setMode('idle');
+    events.left();
+    work.end();
+  }
+
+  async function reopen(id: string) {
+    goTo(id);
+    const own = stay;
+    const agent = manager.now()?.id ?? '';
+    thread.setOpening(true);
+    try {
+      const messages = await calls.messages(agent, id, 100);
+      if (own !== stay) return;
+      await sync();
+      if (own !== stay) return;
+      const runs = [...new Set(messages.map(({ run }) => run).filter(Boolean))];
+      if (runs.length && !work.runs().size) work.restore(runs, Math.min(...messages.map(({ at }) => at)));
+    } catch (failure) {
+      if (own === stay) ctx.toast(ctx.errorText(failure), 'error');
+    } finally {
+      if (own === stay) thread.setOpening(false);
+    }
+  }
+
+  return {
+    id: () => stay.id,
+    plans,
+    send,
+    sync,
+    goTo,
+    reopen,
+    follow: (run: string, options: FollowOptions) => follower.follow(run, Date.now(), options),
+  };
+}

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { openLog } from './log.ts';
+
+test('an answer is told once, whichever way it comes, and again when it is given much later', () => {
+  let now = 0;
+  const log = openLog(() => now);
+  expect(log.add('answer', 'Done.\n- One', { message: 'm1' })).toBe('added');
+  expect(log.add('step', 'Approved')).toBe('added');
+  now = 60_000;
+  expect(log.add('answer', '**Done.** - One')).toBe('told');
+  expect(log.add('answer', 'Other words', { message: 'm1' })).toBe('told');
+  now = 100_000;
+  expect(log.add('answer', 'Done. - One')).toBe('added');
+  expect(log.add('answer', ' <br> ')).toBe('empty');
+  expect(log.rows()[0]).toMatchObject({ text: 'Done. - One', full: 'Done.\n- One' });
+});
+
+test('the newest 161 rows stay', () => {
+  const log = openLog();
+  for (let index = 1; index <= 200; index++) log.add('you', `Line ${index}`);
+  expect([log.rows().length, log.rows()[0]?.text]).toEqual([161, 'Line 40']);
+});

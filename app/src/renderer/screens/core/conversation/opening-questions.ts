@@ -1,0 +1,107 @@
+// What the agents ask before they build. The answer goes out as an ordinary message of the owner's.
+import { fill, h } from '../../host/index.ts';
+import type { Question } from '../routes.ts';
+import { plain } from '../text.ts';
+import { t } from '../words.ts';
+
+interface Asked extends Question {
+  picked: string[];
+  own: string;
+}
+
+export type OpeningQuestions = ReturnType<typeof openingQuestions>;
+
+export function openingQuestions(node: HTMLElement, say: (text: string) => unknown, shown: () => void) {
+  let asked: Asked[] = [];
+
+  function show(list: Question[]) {
+    asked = list
+      .map(({ question, many, options }) => ({
+        question: plain(question),
+        many,
+        options: options.map(plain).filter(Boolean),
+        picked: [],
+        own: '',
+      }))
+      .filter(({ question }) => question);
+    if (!asked.length) return void fill(node);
+
+    const go = h('button.primary', { type: 'button', disabled: true, onclick: answer }, t('askGo'));
+    const alone = h('button', { type: 'button', onclick: () => say(t('askAloneSay')) }, t('askAlone'));
+    const changed = () => (go.disabled = !answersTo(asked));
+    fill(
+      node,
+      asked.map((one) => drawQuestion(one, changed, () => go.click())),
+      h('div.core-choices', go, alone),
+    );
+    shown();
+  }
+
+  function answer() {
+    const words = answersTo(asked);
+    if (words) say(words);
+  }
+
+  return {
+    show,
+    isOpen: () => asked.length > 0,
+    /** They are put aside; the answer brings them back. */
+    putAside() {
+      const [before, nodes] = [asked, [...node.childNodes]];
+      asked = [];
+      fill(node);
+      return () => {
+        if (asked.length) return;
+        asked = before;
+        node.replaceChildren(...nodes);
+      };
+    },
+  };
+}
+
+/** Empty while none is answered. */
+export function answersTo(asked: Pick<Asked, 'question' | 'picked' | 'own'>[]): string {
+  const lines = asked.flatMap(({ question, picked, own }) => {
+    const answer = [...picked, own.trim()].filter(Boolean).join(', ');
+    return answer ? `${question} ${answer}` : [];
+  });
+  const isPartial = lines.length > 0 && lines.length < asked.length;
+  return [...lines, ...(isPartial ? [t('askRest')] : [])].join('\n');
+}
+
+function drawQuestion(one: Asked, changed: () => unknown, send: () => void) {
+  const options = one.options.map((option) =>
+    h('button', { type: 'button', dir: 'auto', ariaPressed: 'false', onclick: () => pick(option) }, option),
+  );
+  function pick(option: string) {
+    const isPicked = one.picked.includes(option);
+    const others = one.many ? one.picked.filter((other) => other !== option) : [];
+    one.picked = isPicked ? others : [...others, option];
+    for (const [at, node] of options.entries())
+      node.ariaPressed = String(one.picked.includes(one.options[at]!));
+    changed();
+  }
+  const own = h('input', {
+    type: 'text',
+    maxLength: 400,
+    dir: 'auto',
+    placeholder: t('askOwn'),
+    ariaLabel: `${one.question} ${t('askOwn')}`,
+    oninput() {
+      one.own = own.value;
+      changed();
+    },
+    onkeydown(event) {
+      if (event.key !== 'Enter' || event.isComposing) return;
+      event.preventDefault();
+      send();
+    },
+  });
+  return h(
+    'div.core-question',
+    { role: 'group', ariaLabel: one.question },
+    h('strong', { dir: 'auto' }, one.question),
+    options.length ? h('div.core-options', options) : null,
+    own,
+  );
+}

@@ -1,0 +1,80 @@
+// What waits for the owner's decision stands above the conversation, unless the board shows it.
+import { iconEl } from '../../../look/icons.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { fill, h } from '../../host/index.ts';
+import { isChoosing, type Approvals } from '../approvals.ts';
+import type { Approval, WorkMode } from '../routes.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
+import { t } from '../words.ts';
+
+interface Circumstances {
+  waiting: Approval[];
+  isOnBoard(approval: Approval): boolean;
+  /** Of the board's runs. */
+  runs: ReadonlySet<string>;
+  /** When the last request left; 0 when none has. */
+  requestAt: number;
+  workMode: WorkMode;
+  isUnfolded: boolean;
+  isLogEmpty: boolean;
+}
+
+const OF_REQUEST_MS = 2000;
+const MOST = 3;
+
+/** Those that count as waiting here, and those of them that are shown. */
+export function approvalsToPin(now: Circumstances): { waiting: Approval[]; shown: Approval[] } {
+  const { runs, requestAt } = now;
+  const elsewhere = now.waiting.filter((approval) => !now.isOnBoard(approval));
+  const mine = elsewhere.filter(
+    ({ run_id, created_at }) =>
+      (run_id && runs.has(run_id)) || (requestAt && serverMs(created_at) >= requestAt - OF_REQUEST_MS),
+  );
+  // whoever chose no approvals is not met by old ones
+  const waiting = now.workMode === 'full' ? mine : elsewhere;
+  if (now.isUnfolded) return { waiting, shown: waiting };
+  if (mine.length) return { waiting, shown: mine.slice(0, MOST) };
+  return { waiting, shown: now.isLogEmpty && now.workMode !== 'full' ? waiting.slice(0, 1) : [] };
+}
+
+export function pinnedApprovals(
+  approvals: Approvals,
+  nameOf: (agentId: string) => string,
+  circumstances: () => Omit<Circumstances, 'waiting' | 'isUnfolded'>,
+) {
+  let isUnfolded = false;
+  const rowOf = approvals.rows();
+  const count = h('b');
+  const fold = h('button.ghost.core-waiting', { type: 'button' }, iconEl('bell', 14), t('waitingFor'), count);
+  fold.onclick = () => {
+    isUnfolded = !isUnfolded;
+    paint();
+  };
+  const list = h('ul');
+  const rows = rowsById<Approval>(list, (approval) => ({
+    row: h(
+      'li',
+      h('strong', { dir: 'auto' }, nameOf(approval.agent_id ?? '') || t('title')),
+      rowOf(approval),
+    ),
+  }));
+  const node = h('div.core-pinned', { hidden: true }, fold, list);
+
+  function paint() {
+    const { waiting, shown } = approvalsToPin({
+      ...circumstances(),
+      waiting: approvals.waiting(),
+      isUnfolded,
+    });
+    const before = [...list.children].map((row) => (row as HTMLElement).dataset.id).join();
+    if (shown.length && isChoosing(node) && before !== shown.map(({ id }) => id).join()) return;
+    node.hidden = !waiting.length;
+    fold.ariaExpanded = String(isUnfolded);
+    if (count.textContent !== String(waiting.length)) fill(count, String(waiting.length));
+    rows.show(shown);
+  }
+
+  // what changed under the pointer shows once it has left
+  node.onmouseleave = paint;
+  return { node, paint };
+}

@@ -1,0 +1,230 @@
+// The conversation as the owner sees it: what was said, what is being said now, and what the Core does at the moment.
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
+import { sinceClock } from '../since-clock.ts';
+import { keepLines, plain } from '../text.ts';
+import { t } from '../words.ts';
+import { openLog, type Entry, type EntryExtra, type EntryKind } from './log.ts';
+import { asRead, type OpenLink } from './said-text.ts';
+
+export type Mode =
+  | 'loading'
+  | 'idle'
+  | 'error'
+  | 'thinking'
+  | 'delegating'
+  | 'answering'
+  | 'transcribing'
+  | 'listening'
+  | 'hearing'
+  | 'connecting';
+
+const BUSY: readonly Mode[] = ['thinking', 'delegating', 'answering', 'transcribing'];
+const SAID: readonly EntryKind[] = ['you', 'answer', 'core', 'error'];
+
+const NEAR_END = 160;
+/** How far the first question may stand below the top of the view. */
+const ROOM_ABOVE_QUESTIONS = 120;
+
+export type Thread = ReturnType<typeof openThread>;
+
+interface Events {
+  openLink: OpenLink;
+  /** Also called when it is entered again. */
+  modeChanged(mode: Mode): void;
+  answered(): void;
+  logChanged(): void;
+}
+
+export function openThread(ctx: ScreenContext, { openLink, modeChanged, answered, logChanged }: Events) {
+  const log = openLog();
+  let mode: Mode = 'loading';
+  let agent = '';
+  /** The words of the bubble that is still being said; a passing remark until the answer itself begins. */
+  let now = { text: '', isPassing: false };
+  let heard = '';
+  let requestAt = 0;
+  let isOpening = false;
+  let lastSaid = '';
+
+  const status = h('span.core-status', { role: 'status' });
+  const list = h('ol.core-log');
+  const rows = rowsById<Entry>(list, (entry) => ({ row: drawEntry(entry) }));
+  const empty = h('div.core-empty', loadingNote());
+  const awaited = h(
+    'div.core-awaited',
+    { ariaHidden: 'true' },
+    ['you', 'core', 'you', 'core'].map((kind) => h('div.core-bubble', { class: kind })),
+  );
+
+  const heardBubble = h('p.core-bubble.you', { dir: 'auto' });
+  const bubble = h('p.core-bubble.core', { dir: 'auto' });
+  const doing = h('span');
+  const clock = h('time');
+  const typing = h('p.core-typing', h('span.core-dots', h('i'), h('i'), h('i')), doing, clock);
+  const saying = h('div.core-saying', heardBubble, bubble, typing);
+  const questions = h('div.core-questions');
+  const node = h('div.core-thread', empty, awaited, list, saying, questions);
+
+  const isBusy = () => BUSY.includes(mode);
+  const isNearEnd = () => node.scrollHeight - node.scrollTop - node.clientHeight < NEAR_END;
+  const modeWords = () => (mode === 'delegating' ? t('delegating', { agent }) : t(mode));
+
+  /** Whoever reads further up stays there, and so does whoever answers questions. */
+  function keepingEnd(paint: () => void) {
+    const wasNearEnd = isNearEnd();
+    paint();
+    if (wasNearEnd && !questions.childElementCount) toEnd();
+  }
+
+  function toEnd() {
+    requestAnimationFrame(() => {
+      node.scrollTop = node.scrollHeight;
+      const first = questions.firstElementChild;
+      if (!first) return;
+      const above = first.getBoundingClientRect().top - node.getBoundingClientRect().top;
+      if (above < ROOM_ABOVE_QUESTIONS) node.scrollTop += above - ROOM_ABOVE_QUESTIONS;
+    });
+  }
+
+  function paintNow() {
+    keepingEnd(() => {
+      const isTyping = !heard && (now.text ? now.isPassing || isBusy() : isBusy());
+      show(heardBubble, plain(heard).slice(-400));
+      show(bubble, heard ? '' : now.isPassing ? plain(now.text) : keepLines(now.text).slice(0, 2400));
+      bubble.classList.toggle('passing', now.isPassing);
+      typing.hidden = !isTyping;
+      if (isTyping) setText(doing, status.textContent || t('thinking'));
+      tick();
+    });
+  }
+
+  /** The clock of a request that is on its way. */
+  function tick() {
+    if (!typing.hidden) setText(clock, requestAt ? sinceClock(requestAt) : '');
+  }
+
+  function paintLog() {
+    const entries = log.rows();
+    keepingEnd(() => rows.show(entries));
+    awaited.hidden = !isOpening || entries.length > 0;
+    empty.hidden = isOpening || entries.length > 0;
+    logChanged();
+  }
+
+  function say(text: string, isPassing = false) {
+    if (now.text === text && now.isPassing === isPassing) return;
+    now = { text, isPassing };
+    paintNow();
+  }
+
+  function add(kind: EntryKind, text: string, extra?: EntryExtra) {
+    const outcome = log.add(kind, text, extra);
+    if (outcome === 'empty') return;
+    const isSaid = kind === 'answer' || kind === 'core';
+    // what was being said now stands in the conversation
+    if (isSaid || kind === 'error') say('');
+    if (outcome === 'told') return;
+    if (isSaid || kind === 'error') lastSaid = plain(text);
+    paintLog();
+    if (kind === 'you' || (isSaid && questions.childElementCount)) toEnd();
+    if (kind === 'answer') answered();
+  }
+
+  function drawEntry(entry: Entry): HTMLElement {
+    const { kind, text, full, detail, isOld } = entry;
+    const look = isOld ? '' : 'new';
+    if (!SAID.includes(kind)) {
+      const words = entry.open ? h('button.ghost', { type: 'button', onclick: entry.open }, text) : text;
+      return h(
+        'li.core-note',
+        { class: `${kind} ${look}`, dir: 'auto' },
+        words,
+        detail ? h('small', { dir: 'auto' }, detail) : null,
+      );
+    }
+    const words = kind === 'you' ? h('p', { dir: 'auto' }, full) : asRead(full, openLink);
+    const time = new Date(entry.at);
+    return h(
+      'li.core-said',
+      { class: `${kind} ${look}` },
+      h('div.core-bubble', { class: kind === 'you' ? 'you' : kind === 'error' ? 'core bad' : 'core' }, words),
+      h('time', { dateTime: time.toISOString() }, ctx.fmtDate(time, { timeStyle: 'short' })),
+    );
+  }
+
+  return {
+    /** Nothing can be said here. */
+    fail: (note: HTMLElement) => void fill(empty, note),
+    /** There is somebody to talk to. */
+    welcome: () => void fill(empty, emptyNote(t('title'), t('logEmpty'))),
+    node,
+    status,
+    questions,
+    rows: log.rows,
+    mode: () => mode,
+    isBusy,
+    tick,
+    paint: paintLog,
+    add,
+    say,
+    /** What the bubble says now. */
+    saying: () => now,
+    toEnd,
+    setMode(next: Mode, who?: string) {
+      mode = next;
+      if (who) agent = who;
+      setText(status, modeWords());
+      modeChanged(mode);
+      paintNow();
+    },
+    /** What the Core does now, within its mode. */
+    setStep(line: string) {
+      setText(status, line);
+      if (!typing.hidden) setText(doing, line);
+    },
+    hear(words: string) {
+      heard = words;
+      paintNow();
+    },
+    heard: () => heard,
+    requestAt: () => requestAt,
+    /** 0 when none is on its way. */
+    requestLeft(time: number) {
+      requestAt = time;
+    },
+    /** A reopened conversation is on its way, or has come. */
+    setOpening(opening: boolean) {
+      isOpening = opening;
+      paintLog();
+    },
+    begin(history: Parameters<typeof log.begin>[0]) {
+      log.begin(history);
+      lastSaid = plain(history.findLast(({ kind }) => kind !== 'you')?.full);
+      paintLog();
+      toEnd();
+    },
+    clear() {
+      log.begin([]);
+      isOpening = false;
+      requestAt = 0;
+      lastSaid = '';
+      fill(questions);
+      say('');
+      paintLog();
+    },
+    /** Where the owner is, for an agent that is asked for help. */
+    place: () => (plain(now.text) || lastSaid).slice(0, 200),
+  };
+}
+
+function show(node: HTMLElement, text: string) {
+  node.hidden = !text;
+  setText(node, text);
+}
+
+/** An unchanged text keeps its node, and what is selected in it. */
+function setText(node: HTMLElement, text: string) {
+  if (node.textContent !== text) node.textContent = text;
+}

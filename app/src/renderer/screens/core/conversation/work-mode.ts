@@ -1,0 +1,68 @@
+// How much the agents ask before they act. The platform holds it; this computer only remembers what it last said.
+import { choiceButtons } from '../../../controls/choice-buttons.ts';
+import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import { h, type ScreenContext } from '../../host/index.ts';
+import type { Calls, WorkMode } from '../routes.ts';
+import { t } from '../words.ts';
+
+const KEY = 'core-work';
+const MODES: readonly WorkMode[] = ['ask', 'auto', 'full'];
+const WORDS = {
+  ask: ['modeAsk', 'autoOff'],
+  auto: ['modeAuto', 'autoHint'],
+  full: ['modeFull', 'fullHint'],
+} as const;
+
+export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) {
+  const stored = storedChoice(KEY) as WorkMode | null;
+  let mode: WorkMode = stored && MODES.includes(stored) ? stored : 'ask';
+  /** The platform said so. Until then the mark is only a memory. */
+  let isConfirmed = false;
+  const begin = ctx.newest();
+
+  const note = h('p.ns-faint');
+  const { node: group, mark } = choiceButtons(
+    { class: 'core-modes', name: () => t('modeTitle') },
+    MODES,
+    (one) =>
+      h('button', { type: 'button', title: t(WORDS[one][1]), onclick: () => change(one) }, t(WORDS[one][0])),
+  );
+
+  function paint(next: WorkMode, confirmed: boolean) {
+    [mode, isConfirmed] = [next, confirmed];
+    mark(mode);
+    group.classList.toggle('unconfirmed', !isConfirmed);
+    note.textContent = t(isConfirmed ? WORDS[mode][1] : 'modeUnread');
+    if (isConfirmed) storeChoice(KEY, mode);
+    changed();
+  }
+
+  async function change(next: WorkMode) {
+    if (isConfirmed && next === mode) return;
+    const [before, wasConfirmed] = [mode, isConfirmed];
+    const isWanted = begin();
+    paint(next, isConfirmed);
+    try {
+      const answer = await calls.changeWorkMode(next);
+      if (isWanted()) paint(answer, true);
+    } catch (failure) {
+      if (!isWanted()) return;
+      paint(before, wasConfirmed);
+      ctx.toast(ctx.errorText(failure), 'error');
+    }
+  }
+
+  async function load() {
+    const isWanted = begin();
+    try {
+      const answer = await calls.workMode();
+      if (isWanted()) paint(answer, true);
+    } catch {
+      if (isWanted()) paint(mode, false); // every press is sent then
+    }
+  }
+
+  mark(mode);
+  note.textContent = t(WORDS[mode][1]);
+  return { node: h('div.core-work-mode', group, note), load, mode: () => mode };
+}

@@ -1,0 +1,51 @@
+// Where the owner writes: a line that grows with its text.
+import { iconEl } from '../../look/icons.ts';
+import { isComposing } from '../../shared/keys.ts';
+import { h, type GhostHandle, type ScreenContext } from '../host/index.ts';
+import { t } from './words.ts';
+
+const HIGHEST = 190;
+
+export function messageBox(ctx: ScreenContext, send: (text: string) => void) {
+  const box = h('textarea', { rows: 1, placeholder: t('placeholder'), ariaLabel: t('placeholder') });
+  const submit = h('button.primary', { ariaLabel: t('send'), title: t('send') }, iconEl('send', 16));
+  const node = h('form.core-form', box, submit);
+
+  function fit() {
+    box.dir = box.value ? 'auto' : ctx.rtl ? 'rtl' : 'ltr';
+    box.style.blockSize = 'auto';
+    box.style.blockSize = `${Math.min(box.scrollHeight, HIGHEST)}px`;
+  }
+
+  box.oninput = fit;
+  box.onkeydown = (event) => {
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+    event.preventDefault();
+    node.requestSubmit();
+  };
+  node.onsubmit = (event) => {
+    event.preventDefault();
+    const { value } = box;
+    if (!value.trim()) return;
+    box.value = '';
+    fit();
+    send(value);
+  };
+
+  return {
+    node,
+    focus: () => box.focus(),
+    setDisabled: (isDisabled: boolean) => void (box.disabled = isDisabled),
+    suggest: (options: {
+      agentId(): string;
+      recent(): { role: string; content: string }[];
+    }): GhostHandle | undefined =>
+      ctx.window.attachComposerGhost(box, {
+        ...options,
+        lang: () => ctx.lang,
+        surface: 'core',
+        wrapClass: 'core-textwrap',
+        afterAccept: fit,
+      }),
+  };
+}

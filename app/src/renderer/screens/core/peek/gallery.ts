@@ -1,0 +1,201 @@
+// Everything that the agents made in the last week, in groups.
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { h, skeletons, emptyNote } from '../../host/index.ts';
+import { hasEnded, kindOf, nameOf, newCard, type Card } from '../board/card.ts';
+import type { Mission } from '../board/mission.ts';
+import { isMachineName } from '../results/addresses.ts';
+import { isSoundProduct, type Product, type Products } from '../results/products.ts';
+import type { SmallViews } from '../results/small-view.ts';
+import type { Calls, Handoff, Manager } from '../routes.ts';
+import type { Team } from '../team.ts';
+import { t } from '../words.ts';
+import { WEEK_HOURS } from './agents-latest-work.ts';
+
+export const GROUPS = ['page', 'video', 'image', 'mail', 'doc', 'voice'] as const;
+export type Group = (typeof GROUPS)[number];
+
+const FRESH_MS = 60_000;
+const MOST_JOBS = 48;
+const MOST_SHOWN = 120;
+const WORKERS = 6;
+
+export function groupOf(product: Product): Group {
+  if (isSoundProduct(product)) return 'voice';
+  const { type, kind } = product;
+  if (type === 'page' || type === 'video') return type;
+  if (type === 'image' && kind !== 'mail') return type;
+  return kind === 'mail' ? 'mail' : 'doc';
+}
+
+interface Parts {
+  calls: Calls;
+  mission: Mission;
+  team: Team;
+  products: Products;
+  views: SmallViews;
+  manager(): Manager | undefined;
+  conversation(): string;
+}
+
+export type Gallery = ReturnType<typeof openGallery>;
+
+export function openGallery(
+  { calls, mission, team, products, views, manager, conversation }: Parts,
+  changed: () => void,
+) {
+  const gathered = new Map<string, Product>();
+  /** Pages that gave no picture have nothing to show. */
+  const blank = new Set<string>();
+  let isBusy = false;
+  let gatheredAt = 0;
+
+  const addressOf = ({ url }: Product) => products.site.absolute(url);
+
+  /** Without answers, recordings of replies, foreign pages and drafts of what was made in the end. */
+  function worthShowing(card: Card): Product[] {
+    const kind = kindOf(card, mission.kinds());
+    const made = products
+      .of(card, kind)
+      .filter(({ type, title, url }) => type !== 'text' && !/voice-reply/.test(title + url))
+      .filter(({ type, url }) => type !== 'page' || products.site.isOurs(url));
+    const wanted = { site: 'page', app: 'page', video: 'video' }[kind as string];
+    const hasWanted = made.some(({ type }) => type === wanted);
+    return made
+      .filter(({ type, title, url }) => !(hasWanted && type === 'image' && isDrawnByMachine(title, url)))
+      .map((product) => ({
+        ...product,
+        back: product.type === 'video' ? card.still : undefined,
+        by: nameOf(card, team.of(card.who)),
+        at: card.at,
+        kind,
+      }));
+  }
+
+  function all(): Product[] {
+    const current = mission
+      .cards()
+      .flatMap((card) => worthShowing(card).map((product) => ({ ...product, isLive: !hasEnded(card) })));
+    const earlier = [...gathered.values()].sort((one, other) => (other.at ?? 0) - (one.at ?? 0));
+    const seen = new Set<string>();
+    return [...current, ...earlier]
+      .filter((product) => {
+        const address = addressOf(product);
+        const name = product.type === 'page' ? products.pageNames.get(address) : undefined;
+        const isDouble = seen.has(address) || (name !== undefined && seen.has(`page ${name}`));
+        seen.add(address);
+        if (name !== undefined) seen.add(`page ${name}`);
+        return !isDouble && !products.isDead(product) && (product.isLive || !blank.has(address));
+      })
+      .slice(0, MOST_SHOWN);
+  }
+
+  async function gather() {
+    if (isBusy || Date.now() - gatheredAt < FRESH_MS) return;
+    isBusy = true;
+    changed();
+    const handoffs = await calls.handoffs(WEEK_HOURS, 300).catch(() => []);
+    const current = new Set(mission.cards().map(({ id }) => id));
+    const byConversation = new Map<string, Handoff>();
+    for (const handoff of handoffs.sort((one, other) => other.at - one.at)) {
+      const { agent, conversation: id } = handoff;
+      if (agent && id && !current.has(handoff.id) && !byConversation.has(id)) byConversation.set(id, handoff);
+    }
+    const jobs = [...byConversation.values()].slice(0, MOST_JOBS);
+    const core = manager();
+    if (core && conversation()) jobs.unshift(ownJob(core, conversation()));
+    await Promise.all(
+      Array.from({ length: WORKERS }, async () => {
+        for (let job = jobs.shift(); job; job = jobs.shift()) {
+          const card = newCard(job, 0);
+          await mission.readFiles(card);
+          for (const product of worthShowing(card)) {
+            const address = addressOf(product);
+            if (!gathered.has(address)) gathered.set(address, product);
+          }
+          changed();
+        }
+      }),
+    );
+    isBusy = false;
+    gatheredAt = Date.now();
+    changed();
+  }
+
+  /** The view of the chosen group, or of all. Tiles stay while they do not change. */
+  function makeView(open: (product: Product, from: HTMLElement) => void) {
+    const node = h('div.core-gallery');
+    const note = h('div');
+
+    type Shown = Product & { id: string };
+    const drawTile = (product: Shown) => {
+      const view = h('div.core-media', views.make(product, product.kind ?? 'work'));
+      const name = h('strong', { dir: 'auto' }, products.titleOf(product));
+      const by = h('small', { dir: 'auto' }, product.by ?? '');
+      const row = h('button.core-made', { type: 'button' }, view, h('span', name, by));
+      const update = (next: Shown) => {
+        row.dataset.state = next.isLive ? 'working' : 'done';
+        const title = products.titleOf(next);
+        if (name.textContent !== title) name.textContent = title;
+      };
+      row.onclick = () => open(product, view);
+      update(product);
+      return { row, update };
+    };
+
+    const groups = GROUPS.map((group) => {
+      const count = h('small');
+      const grid = h('div.core-made-grid');
+      const section = h('section', { hidden: true }, h('h3', t(`g_${group}`), ' ', count), grid);
+      return { group, section, count, rows: rowsById<Shown>(grid, drawTile) };
+    });
+    node.append(note, ...groups.map(({ section }) => section));
+
+    return {
+      node,
+      paint(made: Product[], chosen: Group | undefined) {
+        for (const { group, section, count, rows } of groups) {
+          const own = made.filter((product) => groupOf(product) === group);
+          section.hidden = !own.length || (chosen !== undefined && chosen !== group);
+          if (count.textContent !== String(own.length)) count.textContent = String(own.length);
+          rows.show(own.map((product) => ({ ...product, id: product.url })));
+        }
+        const state = made.length ? '' : isBusy ? 'waiting' : 'empty';
+        if (note.dataset.state === state) return;
+        note.dataset.state = state;
+        note.replaceChildren(
+          ...(state === 'waiting'
+            ? [skeletons(8)]
+            : state
+              ? [emptyNote(t('gallery'), t('galleryEmpty'))]
+              : []),
+        );
+      },
+    };
+  }
+
+  return {
+    all,
+    gather,
+    makeView,
+    isBusy: () => isBusy,
+    forgetBlank: () => blank.clear(),
+    isBlank: (address: string) => void blank.add(address),
+  };
+}
+
+const isDrawnByMachine = (title: string, url: string) =>
+  isMachineName(title || (url.split('/').at(-1) ?? ''));
+
+const ownJob = ({ id }: Manager, conversation: string): Handoff => ({
+  id: 'core',
+  parentRun: '',
+  run: '',
+  who: id,
+  agent: id,
+  name: t('title'),
+  goal: '',
+  state: 'done',
+  status: '',
+  conversation,
+  at: Date.now(),
+});

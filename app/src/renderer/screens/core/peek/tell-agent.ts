@@ -1,0 +1,29 @@
+// Words for the agent in front: to its run while that goes on, else through the manager.
+import type { Conversation } from '../conversation/index.ts';
+import type { Thread } from '../conversation/thread.ts';
+import { hasEnded } from '../board/card.ts';
+import type { Calls } from '../routes.ts';
+import { plain } from '../text.ts';
+import { t } from '../words.ts';
+import type { Target } from './index.ts';
+
+/** The platform takes no longer note into a run. */
+const LONGEST_NOTE = 2000;
+
+interface Ways {
+  calls: Calls;
+  thread: Thread;
+  conversation: Pick<Conversation, 'send'>;
+}
+
+export async function tellAgent({ calls, thread, conversation }: Ways, target: Target, message: string) {
+  const { card, name } = target;
+  thread.add('you', message, { full: message });
+  if (card?.run && card.agent && !hasEnded(card) && message.length <= LONGEST_NOTE) {
+    const isTold = await calls.steer(card.agent, card.run, message).catch(() => false);
+    if (isTold) return thread.add('agent', t('toldAgent', { agent: name }));
+  }
+  const goal = plain(card?.goal).slice(0, 160);
+  const addressed = `${name}${goal ? ` (${goal})` : ''}: ${message}`;
+  await conversation.send(addressed, { isDirect: true, isShown: true });
+}

@@ -1,0 +1,75 @@
+// Current pictures of the pages that agents build. One queue in the main process takes them, so they are asked for seldom.
+import { qv2 } from '../../../shared/qv2.ts';
+import { h, type ScreenContext } from '../../host/index.ts';
+import { sceneOf } from '../board/scenes.ts';
+
+const SCAN_MS = 4000;
+const LIVE_MS = 40_000;
+const AFTER_MS = 10 * 60_000;
+const AFTER_NONE_MS = 60_000;
+
+export type PagePictures = ReturnType<typeof pagePictures>;
+
+interface Events {
+  /** The page told its title. */
+  named(address: string, title: string): void;
+  /** It gave no picture, and never has. */
+  blank(address: string): void;
+}
+
+export function pagePictures(ctx: ScreenContext, root: HTMLElement, events: Events) {
+  const shots = new Map<string, string>();
+  const due = new WeakMap<HTMLElement, number>();
+  const asking = new WeakSet<HTMLElement>();
+
+  async function shoot(view: HTMLElement) {
+    const { page = '' } = view.dataset;
+    if (!page || !view.isConnected || asking.has(view) || Date.now() < (due.get(view) ?? 0)) return;
+    const isLive = view.closest('[data-state=working]') !== null;
+    asking.add(view);
+    const picture = await qv2.pageThumb(page, isLive ? LIVE_MS : AFTER_MS).catch(() => null);
+    asking.delete(view);
+    if (ctx.signal.aborted) return;
+    due.set(view, Date.now() + (isLive ? LIVE_MS : picture ? AFTER_MS : AFTER_NONE_MS));
+    if (!picture) {
+      if (!isLive && !shots.has(page)) events.blank(page);
+      return;
+    }
+    const isFirst = !shots.has(page);
+    shots.set(page, picture.src);
+    const title = (picture.title ?? '').trim();
+    if ((title && !/^(https?:\/\/|[\w.-]+[.][a-z]{2,}\/)/i.test(title)) || isFirst) events.named(page, title);
+    paint(view, picture.src);
+  }
+
+  function paint(view: HTMLElement, src: string) {
+    const picture = view.querySelector('img');
+    if (!picture || picture.src === src) return;
+    picture.src = src;
+    picture.hidden = false;
+    view.classList.add('has-picture');
+  }
+
+  ctx.every(
+    SCAN_MS,
+    () => root.querySelectorAll<HTMLElement>('[data-page]').forEach((view) => void shoot(view)),
+    { whileHidden: true },
+  );
+
+  return {
+    /** The picture of a page, or a drawing until there is one. */
+    view(address: string) {
+      const view = h(
+        'div.core-page',
+        { dataset: { page: address } },
+        sceneOf('site'),
+        h('img', { alt: '', hidden: true }),
+      );
+      const src = shots.get(address);
+      if (src) paint(view, src);
+      ctx.later(30, () => shoot(view));
+      return view;
+    },
+    last: (address: string) => shots.get(address),
+  };
+}

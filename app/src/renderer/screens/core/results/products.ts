@@ -1,0 +1,139 @@
+// What stands for an agent's work: its results in order, the one that was asked for first, and their names.
+import { isDoc } from '../../../../shared/document-blocks.ts';
+import { hasEnded, kindWord, type Card, type WorkKind } from '../board/card.ts';
+import { plain } from '../text.ts';
+import { t } from '../words.ts';
+import { isAppBuilder, isAppEditor, isSound, kindOfAddress, type SiteAddresses } from './addresses.ts';
+
+export type ProductType = 'image' | 'video' | 'page' | 'doc' | 'text' | 'reel';
+
+export interface Product {
+  url: string;
+  title: string;
+  type: ProductType;
+  /** A written answer. */
+  text?: string;
+  /** The pictures of a reel. */
+  reel?: string[];
+  /** A picture behind a film. */
+  back?: string;
+  /** What its agent was asked for. */
+  goal?: string;
+  /** In the gallery. */
+  by?: string;
+  at?: number;
+  isLive?: boolean;
+  kind?: WorkKind;
+}
+
+const WANTED: Partial<Record<WorkKind, ProductType>> = {
+  site: 'page',
+  app: 'page',
+  video: 'video',
+  image: 'image',
+  mail: 'doc',
+  document: 'doc',
+  research: 'doc',
+};
+const ORDER: Record<ProductType, number> = { reel: 0, video: 1, image: 2, page: 3, doc: 4, text: 6 };
+
+export const typeOfAddress = (url: string): ProductType => {
+  const kind = kindOfAddress(url);
+  return kind === 'page' && isDoc(url) ? 'doc' : kind;
+};
+
+const withoutSlash = (url: string) => url.replace(/\/$/, '');
+
+export type Products = ReturnType<typeof openProducts>;
+
+export function openProducts(site: SiteAddresses) {
+  /** Addresses that failed to load. */
+  const dead = new Set<string>();
+  /** What the pages call themselves. */
+  const pageNames = new Map<string, string>();
+
+  function of(card: Card, kind: WorkKind): Product[] {
+    const found = new Map<string, Product>();
+    for (const { url, title } of card.made) {
+      const address = withoutSlash(site.absolute(url));
+      if (!dead.has(url) && !found.has(address))
+        found.set(address, { url, title, type: typeOfAddress(url), goal: card.goal });
+    }
+    const products = [...found.values()];
+    if (card.answer)
+      products.push({
+        url: `text:${card.id}`,
+        title: t('workAnswer'),
+        type: 'text',
+        text: card.answer,
+        goal: card.goal,
+      });
+    const rank = ({ url, type }: Product) => {
+      if (type === 'page' && !site.isOurs(url)) return 9; // a page that was only read
+      if (isAppEditor(url)) return 8;
+      return type === WANTED[kind] ? 0 : ORDER[type];
+    };
+    return products.sort((one, other) => rank(one) - rank(other));
+  }
+
+  /** The short name of an address. */
+  function label(address: string): string {
+    const [isNamed, url] = address.startsWith('/') ? [true, site.origin + address] : [false, address];
+    let read: URL;
+    try {
+      read = new URL(url);
+    } catch {
+      return t('open');
+    }
+    if (isAppBuilder(read.pathname)) return t('k_app_open');
+    const file = decoded(read.pathname.split('/').at(-1) ?? '');
+    if (/[.][a-z\d]{2,5}$/i.test(file) || isNamed || site.isOurs(address)) return file || read.hostname;
+    return read.hostname.replace(/^www[.]/, '');
+  }
+
+  function titleOf({ url, title, type, goal = '' }: Product): string {
+    const written = title || label(url);
+    if (type === 'page') return pageNames.get(site.absolute(url)) ?? written;
+    if (type === 'text') return written;
+    const name = written.replace(/[.][a-z\d]{2,5}$/i, '');
+    const isMachines = /^(genimg|agent_code_|[\da-f]{12,}|image[-_]?\d+$)/i.test(name);
+    if (!isMachines) return name.replace(/[-_]+/g, ' ').trim();
+    return plain(goal).slice(0, 60) || kindWord(type === 'image' || type === 'video' ? type : 'document');
+  }
+
+  return {
+    of,
+    titleOf,
+    isDead: ({ url }: Product) => dead.has(url),
+    died: (url: string) => void dead.add(url),
+    pageNames,
+    site,
+  };
+}
+
+/** What stands on a card's tile. */
+export function onTile(card: Card, kind: WorkKind, products: Product[]): Product | undefined {
+  const [first] = products;
+  if (!first) return undefined;
+  const pictures = products.filter(({ type }) => type === 'image').map(({ url }) => url);
+  if (kind === 'video' && first.type === 'image' && pictures.length > 1) {
+    const reel = pictures.slice(0, 5);
+    return { ...first, url: `reel:${reel.join(' ')}`, type: 'reel', reel };
+  }
+  if (first.type !== 'video') return first;
+  return { ...first, back: (kind === 'video' && pictures[0]) || card.still || undefined };
+}
+
+/** An app that is still being built has no page to show yet. */
+export const isShowable = (card: Card, product: Product, hasPicture: (url: string) => boolean) =>
+  hasEnded(card) || !isAppBuilder(product.url) || hasPicture(product.url);
+
+export const isSoundProduct = ({ title, url }: Product) => isSound({ title, url });
+
+function decoded(text: string) {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}

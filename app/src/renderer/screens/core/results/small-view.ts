@@ -1,0 +1,97 @@
+// A result small enough for a tile: a picture, a playing film, the opening of a document, a page as it looks now.
+import { md } from '../../../shared/md/md.ts';
+import { h, type ScreenContext } from '../../host/index.ts';
+import type { WorkKind } from '../board/card.ts';
+import { sceneOf } from '../board/scenes.ts';
+import type { PagePictures } from './page-pictures.ts';
+import { isSoundProduct, type Product, type Products } from './products.ts';
+
+/** A picture of about this shape fills a tile; any other stands whole. */
+const FILLS = { from: 1.25, to: 2.1 };
+/** An e-mail as a whole page. */
+const SHEET = 0.9;
+
+interface Deps {
+  ctx: ScreenContext;
+  products: Products;
+  pages: PagePictures;
+  openLink(address: string, from: HTMLElement): unknown;
+  /** The next result takes its place. */
+  failed(): void;
+}
+
+export type SmallViews = ReturnType<typeof smallViews>;
+
+export function smallViews({ ctx, products, pages, openLink, failed }: Deps) {
+  const source = (url: string) => ctx.media(products.site.path(url));
+  const die = (url: string) => () => {
+    products.died(url);
+    failed();
+  };
+
+  function picture(url: string, kind: WorkKind) {
+    const image = h('img', { alt: '', src: source(url), onerror: die(url) });
+    const view = h('div.core-picture', h('img.core-backdrop', { alt: '', src: source(url) }), image);
+    image.onload = () => {
+      const shape = image.naturalWidth / image.naturalHeight;
+      view.classList.toggle('whole', !(shape > FILLS.from && shape < FILLS.to));
+      view.classList.toggle('sheet', kind === 'mail' && shape < SHEET);
+    };
+    return view;
+  }
+
+  function film({ url, back }: Product) {
+    const video = h('video', { src: source(url), muted: true, playsInline: true, onerror: die(url) });
+    loopWithoutOpening(video);
+    return h('div.core-film', back ? h('img', { alt: '', src: source(back) }) : null, video);
+  }
+
+  function reel({ reel: pictures = [] }: Product) {
+    const view = h('div.core-reel');
+    for (const url of pictures)
+      view.append(
+        h('img', { alt: '', src: source(url), onerror: ({ target }) => (target as Element).remove() }),
+      );
+    return view;
+  }
+
+  function paper(text: string) {
+    const page = h('div.core-paper', md(text));
+    // a link leads to the stage, never out of the Core
+    page.addEventListener(
+      'click',
+      (event) => {
+        const link = (event.target as Element).closest('a');
+        if (!link) return;
+        event.preventDefault();
+        event.stopPropagation();
+        openLink(link.href, link);
+      },
+      { capture: true },
+    );
+    return page;
+  }
+
+  function make(product: Product, kind: WorkKind): HTMLElement {
+    const { type, url, title, text = '' } = product;
+    if (type === 'reel') return reel(product);
+    if (type === 'image') return picture(url, kind);
+    if (type === 'video') return film(product);
+    if (type === 'doc')
+      return ctx.window.previewPane.docView(products.site.path(url), { title, small: true });
+    if (type === 'text') return paper(text.slice(0, 900));
+    if (isSoundProduct(product)) return sceneOf('phone');
+    return pages.view(products.site.absolute(url));
+  }
+
+  return { make, paper, source };
+}
+
+/** Most films open with a still or a fade. */
+function loopWithoutOpening(video: HTMLVideoElement) {
+  const start = () => {
+    video.currentTime = Math.min(0.8, video.duration / 4) || 0;
+    video.play().catch(() => {}); // it plays once it can be seen
+  };
+  video.onloadedmetadata = video.onended = start;
+}

@@ -1,0 +1,182 @@
+// The business's agents, standing around the Core.
+import { makeAvatar } from '../../controls/avatar.ts';
+import { rowsById } from '../../shared/rows-by-id.ts';
+import { h, type ScreenContext } from '../host/index.ts';
+import type { AgentAtWork, Calls, RunEvent } from './routes.ts';
+import { t } from './words.ts';
+
+export interface Member {
+  id: string;
+  name: string;
+  /** What follows the name, such as a job. */
+  part: string;
+  role: string;
+  avatar: string;
+  isWorking: boolean;
+  /** When it was last seen beginning or joining work; 0 when never. */
+  flash: number;
+}
+
+/** For the light. */
+export interface Place {
+  id: string;
+  x: number;
+  y: number;
+  r: number;
+  hue: number;
+  hot: boolean;
+}
+
+const MOST = 12;
+const HOT_MS = 9000;
+const HUES = [222, 268, 190, 318, 160, 244, 28, 205, 290, 175, 340, 230];
+const ID_FIELDS = ['execution_agent_id', 'delegate_agent_id', 'target_agent_id', 'agent_id'];
+
+export type Team = ReturnType<typeof openTeam>;
+
+interface Events {
+  changed(): void;
+  watch(member: Member, from: HTMLElement): void;
+}
+
+export function openTeam(ctx: ScreenContext, calls: Calls, { changed, watch }: Events) {
+  let members: Member[] = [];
+  const node = h('div.core-ring', { role: 'group', ariaLabel: t('teamTitle') });
+  const count = h('span.core-count');
+  const rows = rowsById<Member>(node, (member) => {
+    const { row, update } = drawMember(member);
+    row.onclick = () => watch(members.find(({ id }) => id === member.id) ?? member, row);
+    return { row, update };
+  });
+
+  async function load() {
+    let listed: AgentAtWork[];
+    try {
+      listed = await calls.agentsAtWork();
+    } catch {
+      return; // it stays as it was until the next turn
+    }
+    members = listed.slice(0, MOST).map((agent) => {
+      const known = members.find(({ id }) => id === agent.id);
+      const hasBegun = known && !known.isWorking && agent.isWorking;
+      return { ...readName(agent), flash: hasBegun ? Date.now() : (known?.flash ?? 0) };
+    });
+    paint();
+    changed();
+  }
+
+  function paint() {
+    const working = members.filter(({ isWorking }) => isWorking).length;
+    const words = `${working ? t('working', { n: working }) : t('team')} · ${members.length}`;
+    if (count.textContent !== words) count.textContent = words;
+    rows.show(members);
+    place();
+  }
+
+  function place() {
+    const { clientWidth, clientHeight } = node;
+    if (!clientWidth) return;
+    const places = orbit(clientWidth, clientHeight);
+    node.style.setProperty('--face', `${places.face}px`);
+    for (const [at, row] of [...node.children].entries()) {
+      const spot = places.members[at];
+      if (!spot) continue;
+      const { style } = row as HTMLElement;
+      style.setProperty('--x', `${spot.x.toFixed(1)}px`);
+      style.setProperty('--y', `${spot.y.toFixed(1)}px`);
+    }
+  }
+
+  const isHot = ({ isWorking, flash }: Member) => isWorking || Date.now() - flash < HOT_MS;
+
+  function orbit(width: number, height: number) {
+    const { face, rx, ry, cy } = ellipse(members.length, width, height);
+    const spots = members.map((member, at): Place => {
+      const angle = -Math.PI / 2 + (at / members.length) * 2 * Math.PI;
+      return {
+        id: member.id,
+        x: width / 2 + Math.cos(angle) * rx,
+        y: cy + Math.sin(angle) * ry,
+        r: face / 2,
+        hue: HUES[at % HUES.length]!,
+        hot: isHot(member),
+      };
+    });
+    return { members: spots, rx, ry, cy, face };
+  }
+
+  function drawMember(first: Member) {
+    const row = h('button.core-member', { type: 'button' });
+    let drawn = '';
+    function update(member: Member) {
+      row.classList.toggle('hot', isHot(member));
+      row.classList.toggle('working', member.isWorking);
+      const look = JSON.stringify([member.name, member.part, member.role, member.avatar]);
+      if (look === drawn) return;
+      drawn = look;
+      row.title = member.role || member.name;
+      row.replaceChildren(
+        faceOf(member, ctx),
+        h('strong', { dir: 'auto' }, member.name || '?'),
+        h('small', { dir: 'auto' }, member.part || member.role),
+        h('span.core-badge', t('stWorking')),
+      );
+    }
+    update(first);
+    return { row, update };
+  }
+
+  return {
+    node,
+    count,
+    load,
+    place,
+    orbit,
+    members: () => members,
+    of: (id: string) => members.find((member) => member.id === id),
+    /** It takes part in what the owner asked for. */
+    light(member: Member) {
+      member.flash = Date.now();
+      paint();
+    },
+    /** Whom an event of a run tells of. */
+    namedIn({ metadata, title, message }: RunEvent): Member | undefined {
+      const action = Object(metadata.action) as Record<string, unknown>;
+      const ids = [...ID_FIELDS.map((name) => metadata[name]), action.agent_id, action.target_agent_id];
+      const words = `${title} ${message}`;
+      return (
+        members.find(({ id }) => ids.includes(id)) ?? members.find(({ name }) => name && words.includes(name))
+      );
+    },
+    mark(id: string) {
+      for (const row of node.children) row.classList.toggle('open', (row as HTMLElement).dataset.id === id);
+    },
+  };
+}
+
+/** How large the faces are and how far from the Core they stand, on a stage of this size. */
+export function ellipse(members: number, width: number, height: number) {
+  const face = Math.round(
+    Math.max(58, Math.min(Math.max(members, 1) > 8 ? 88 : 108, height * 0.135, width * 0.12)),
+  );
+  const ry = Math.max(80, height / 2 - face / 2 - 48);
+  const rx = Math.max(90, Math.min(width / 2 - Math.max(face / 2 + 14, 74), ry * 1.6));
+  return { face, rx, ry, cy: height / 2 - 18 };
+}
+
+/** "Omar - Marketing" is a name and what it does. */
+export function readName({ id, fullName, role, avatar, isWorking }: AgentAtWork): Omit<Member, 'flash'> {
+  const [, name = fullName, part = ''] = /^(\S.*?)\s+[-–—]\s+(\S.*)$/.exec(fullName) ?? [];
+  return { id, name, part, role, avatar, isWorking };
+}
+
+type Faced = Pick<Member, 'id' | 'name' | 'avatar'>;
+
+export const faceOf = ({ id, name, avatar }: Faced, ctx: ScreenContext) => {
+  const face = makeAvatar({ id, name } as Parameters<typeof makeAvatar>[0]);
+  if (!avatar) return face;
+  const initial = face.textContent;
+  const picture = h('img', { alt: '', src: ctx.media(avatar), onerror: () => (face.textContent = initial) });
+  face.replaceChildren(picture);
+  return face;
+};

@@ -1,0 +1,36 @@
+// How the Core reads what agents and the platform write: as plain lines, without signs of markup.
+import { serverMs, type PlatformTime } from '../../shared/platform-time.ts';
+
+/** Web and e-mail addresses, which stay as they are. */
+const ADDRESS = /(https?:\/\/[^\s"'<>)\]}\\*`]+|[\w.+-]+@[\w-]+(?:\.[\w-]+)+)/;
+const TAG = /<[^>]+>/g;
+const ADDRESS_IN_BRACKETS = /<((?:https?:\/\/|[\w.+-]+@)[^<>\s]+)>/g;
+
+export const noMarks = (text: string) =>
+  text
+    .split(ADDRESS)
+    .map((piece, at) => (at % 2 ? piece : piece.replace(/[#*_`>|~]/g, '')))
+    .join('');
+
+const withoutTags = (text: string) => text.replace(ADDRESS_IN_BRACKETS, ' $1 ').replace(TAG, ' ');
+
+/** One line. */
+export const plain = (text: string | undefined) =>
+  noMarks(withoutTags(text ?? ''))
+    .replace(/\s+/g, ' ')
+    .trim();
+
+export const keepLines = (text: string | undefined) =>
+  noMarks(withoutTags(text ?? ''))
+    .replace(/[ \t]+/g, ' ')
+    .replace(/\n(?:\s*\n){2,}/g, '\n\n')
+    .trim();
+
+/** Empty for a line that names an internal tool. */
+export function readable(text: string | undefined) {
+  const line = plain(text);
+  return /[a-z_]+\.[a-z_]+/.test(line) ? '' : line;
+}
+
+/** A time of the platform; the present when it can't be read. */
+export const at = (time: PlatformTime) => serverMs(time) || Date.now();

@@ -1,0 +1,226 @@
+// The Core's voice and ears: answers read aloud, a live conversation, and one recorded utterance where that isn't to be had.
+import { iconEl } from '../../../look/icons.ts';
+import {
+  forSpeech,
+  hasMicrophoneAccess,
+  microphoneProblem,
+  openMicrophone,
+} from '../../../shared/microphone.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { fill, h, type ScreenContext } from '../../host/index.ts';
+import type { Thread } from '../conversation/thread.ts';
+import type { Calls, Manager } from '../routes.ts';
+import { plain } from '../text.ts';
+import { t } from '../words.ts';
+import { levelMeter } from './level-meter.ts';
+import { openLiveSession, type LiveSession } from './live-session.ts';
+import { recordUtterance } from './recording.ts';
+import { spokenAnswers } from './spoken-answers.ts';
+import type { Voice } from './voice.ts';
+
+interface Parts {
+  ctx: ScreenContext;
+  calls: Calls;
+  thread: Thread;
+  manager(): Manager | undefined;
+}
+
+interface Events {
+  /** The live conversation hands a request on to the agents. */
+  delegate(request: string): void;
+  /** What was recorded, in words; `shown` is how it was said. */
+  recorded(text: string, shown: string): void;
+  /** The recorder hears the owner, who can't write meanwhile. */
+  recording(isOn: boolean): void;
+}
+
+export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events) {
+  let live: LiveSession | undefined;
+  let recording: ReturnType<typeof recordUtterance> | undefined;
+  let isStarting = false;
+  let level = 0;
+
+  const spoken = spokenAnswers(
+    ctx,
+    () => live !== undefined,
+    () => live?.hush(),
+  );
+  const meter = levelMeter(ctx, () => level);
+  const button = h('button.ghost', { type: 'button', disabled: true, dataset: { act: 'speak' } });
+  const notice = h('p.core-notice', { role: 'alert', hidden: true });
+
+  const isListening = () => live !== undefined || recording !== undefined;
+
+  function paint() {
+    const name = t(isListening() ? 'stop' : 'speak');
+    if (button.title !== name) {
+      Object.assign(button, { title: name, ariaLabel: name, ariaPressed: String(isListening()) });
+      fill(button, iconEl(isListening() ? 'stop' : 'mic', 18));
+    }
+    button.disabled = !manager();
+    button.classList.toggle('hearing', thread.mode() === 'hearing');
+    meter.show(isListening());
+  }
+
+  async function openMic() {
+    const fail = (key: 'micNone' | 'micDenied') => {
+      notice.hidden = false;
+      fill(notice, h('strong', t(key)), ' ', key === 'micDenied' ? t('micHint') : null);
+    };
+    if (!hasMicrophoneAccess()) return void fail('micNone');
+    try {
+      const microphone = await openMicrophone(forSpeech);
+      notice.hidden = true;
+      return microphone;
+    } catch (failure) {
+      fail(microphoneProblem(failure) === 'missing' ? 'micNone' : 'micDenied');
+      thread.setMode('error');
+      return undefined;
+    }
+  }
+
+  /** False when the owner is to be recorded instead. */
+  async function startLive(): Promise<boolean> {
+    const ticket = await qv2.screen.coreLive().catch(() => undefined);
+    if (ctx.signal.aborted) return true;
+    if (!ticket?.enabled || !ticket.url) return false;
+    const microphone = await openMic();
+    if (!microphone) return true;
+    if (ctx.signal.aborted) {
+      microphone.release();
+      return true;
+    }
+
+    spoken.quiet();
+    const own: LiveSession = openLiveSession(
+      ticket,
+      microphone,
+      { lang: ctx.lang, isVoiceOn: spoken.isOn },
+      {
+        ready: () => thread.setMode('listening'),
+        unavailable() {
+          forget();
+          void startRecording();
+        },
+        closed(wasReady) {
+          forget();
+          if (wasReady) thread.setMode('idle');
+          else void startRecording();
+        },
+        ended(reason) {
+          forget();
+          rest();
+          if (reason !== 'replaced') thread.add('step', t('liveEnded'));
+        },
+        hearing() {
+          thread.hear('');
+          thread.setMode('hearing');
+        },
+        heardSoFar: thread.hear,
+        heardOut: () => thread.setMode('thinking'),
+        heard(words) {
+          thread.hear('');
+          thread.add('you', words, { full: plain(words) });
+        },
+        sayingSoFar(words) {
+          thread.say(words);
+          if (thread.mode() !== 'answering') thread.setMode('answering');
+        },
+        said(words) {
+          thread.add('core', words);
+          thread.setMode('listening');
+        },
+        delegate: events.delegate,
+        level: (now) => void (level = now),
+      },
+    );
+    live = own;
+    thread.setMode('connecting');
+    try {
+      await own.capture();
+    } catch (failure) {
+      console.warn('The microphone could not be followed', failure);
+      if (live !== own) return true;
+      own.stop();
+      forget();
+      return false;
+    }
+    return true;
+  }
+
+  function forget() {
+    live = undefined;
+    level = 0;
+    thread.hear('');
+    paint();
+  }
+
+  /** A request that is still being worked on keeps its mode. */
+  function rest() {
+    if (!['delegating', 'thinking'].includes(thread.mode())) thread.setMode('idle');
+  }
+
+  async function startRecording() {
+    const agent = manager();
+    if (recording || !agent || ctx.signal.aborted) return;
+    const microphone = await openMic();
+    if (!microphone) return;
+    if (ctx.signal.aborted) return microphone.release();
+    recording = recordUtterance(ctx, microphone, {
+      level: (now) => void (level = now),
+      hearing: () => thread.setMode('hearing'),
+    });
+    events.recording(true);
+    thread.setMode('listening');
+    const sound = await recording.sound;
+    recording = undefined;
+    level = 0;
+    events.recording(false);
+    if (ctx.signal.aborted) return;
+    if (!sound) {
+      thread.setMode('idle');
+      thread.add('error', t('noSpeech'));
+      return;
+    }
+    thread.setMode('transcribing');
+    try {
+      const { text, transcript } = await calls.transcribe(agent.id, sound);
+      if (!plain(text)) throw new Error('no words');
+      events.recorded(text, transcript || text);
+    } catch {
+      thread.setMode('error');
+      thread.add('error', t('error'));
+    }
+  }
+
+  button.onclick = async () => {
+    if (isStarting) return;
+    if (live) {
+      live.stop();
+      forget();
+      rest();
+    } else if (recording) recording.stop();
+    else if (manager()) {
+      isStarting = true;
+      try {
+        if (!(await startLive())) await startRecording();
+      } finally {
+        isStarting = false;
+      }
+    }
+  };
+  ctx.onLeave(() => {
+    live?.stop();
+    recording?.stop();
+  });
+  paint();
+
+  const voice: Voice = {
+    speak: spoken.speak,
+    quiet: spoken.quiet,
+    isLive: () => live !== undefined,
+    isReady: () => live?.isReady() ?? false,
+    tell: (message) => live?.tell(message),
+  };
+  return { ...voice, paint, notice, before: [button, meter.node], after: spoken.button, level: () => level };
+}

@@ -1,0 +1,174 @@
+// One live conversation: the owner's voice goes up on the socket, the Core's voice and words come down.
+import type { CoreLiveTicket } from '../../../../shared/records/screen.ts';
+import { rootMeanSquare, type Microphone } from '../../../shared/microphone.ts';
+import { asNumber, asRecord, asText } from '../../host/index.ts';
+import { b64ToPcm, joined, pcmToB64, resampler } from './pcm.ts';
+import { openPlayback } from './playback.ts';
+import type { LiveMessage } from './voice.ts';
+
+const READY_WITHIN_MS = 10_000;
+/** 100 ms. */
+const LEAST_SENT = 2400;
+/** 2 s, while the platform is not ready. */
+const MOST_HELD = 48_000;
+/** While the Core speaks, only an owner who speaks up is heard; the rest is its echo. */
+const SPEAKS_UP = 0.06;
+
+interface Events {
+  ready(): void;
+  /** The platform can't hold it; the owner is recorded instead. */
+  unavailable(): void;
+  /** The connection is gone. */
+  closed(wasReady: boolean): void;
+  ended(reason: string): void;
+  hearing(): void;
+  /** What the owner says, as far as it is understood. */
+  heardSoFar(words: string): void;
+  heardOut(): void;
+  heard(words: string): void;
+  sayingSoFar(words: string): void;
+  said(words: string): void;
+  delegate(request: string): void;
+  level(level: number): void;
+}
+
+export type LiveSession = ReturnType<typeof openLiveSession>;
+
+export function openLiveSession(
+  { url, ticket }: CoreLiveTicket,
+  microphone: Microphone,
+  { lang, isVoiceOn }: { lang: string; isVoiceOn(): boolean },
+  events: Events,
+) {
+  const playback = openPlayback();
+  const socket = new WebSocket(url);
+  let isReady = false;
+  let isClosed = false;
+  /** Of the Core's answers; none while it is -1. */
+  let turn = -1;
+  let heard = '';
+  let saying = '';
+  let held: Float32Array[] = [];
+  let heldCount = 0;
+
+  // a socket that the page may not open fires an error and no close, and one that is silent fires nothing
+  const patience = setTimeout(lose, READY_WITHIN_MS);
+  socket.onopen = () => send({ type: 'start', lang, ticket });
+  socket.onclose = socket.onerror = lose;
+  socket.onmessage = ({ data }) => {
+    if (isClosed) return;
+    let message: Record<string, unknown>;
+    try {
+      message = asRecord(JSON.parse(String(data)));
+    } catch {
+      return;
+    }
+    hear(message);
+  };
+
+  function lose() {
+    if (isClosed) return;
+    const wasReady = isReady;
+    stop();
+    events.closed(wasReady);
+  }
+
+  const send = (message: object) => {
+    if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
+  };
+
+  function hush() {
+    playback.hush();
+    turn = -1;
+  }
+
+  function hear(message: Record<string, unknown>) {
+    const text = asText(message.text);
+    const isOfTurn = turn >= 0 && asNumber(message.turn) === turn;
+    switch (message.type) {
+      case 'ready':
+        clearTimeout(patience);
+        isReady = true;
+        return events.ready();
+      case 'unavailable':
+        stop();
+        return events.unavailable();
+      case 'ended':
+        stop();
+        return events.ended(asText(message.reason));
+      case 'hearing':
+        hush();
+        heard = '';
+        return events.hearing();
+      case 'heard_delta':
+        return events.heardSoFar((heard += text));
+      case 'heard_end':
+        return events.heardOut();
+      case 'heard':
+        heard = '';
+        return events.heard(text);
+      case 'say_start':
+        turn = asNumber(message.turn);
+        saying = '';
+        return;
+      case 'say_delta':
+        if (isOfTurn) events.sayingSoFar((saying += text));
+        return;
+      case 'say':
+        return events.said(isOfTurn ? text : '');
+      case 'audio': {
+        if (!isOfTurn || !isVoiceOn()) return;
+        const samples = b64ToPcm(asText(message.audio));
+        if (samples.length) playback.play(samples);
+        return;
+      }
+      case 'interrupt':
+        return hush();
+      case 'latency': {
+        const page = window as { __coreLatency?: number[] };
+        (page.__coreLatency ??= []).push(asNumber(message.first_audio_s));
+        return;
+      }
+      case 'delegate':
+        return events.delegate(asText(message.request));
+    }
+  }
+
+  async function capture() {
+    let resample: ReturnType<typeof resampler> | undefined;
+    await microphone.capture((block, rate) => {
+      if (isClosed) return;
+      const level = rootMeanSquare(block);
+      events.level(level);
+      const isEcho = playback.isPlaying() && level <= SPEAKS_UP;
+      resample ??= resampler(rate);
+      const samples = resample(isEcho ? new Float32Array(block.length) : block);
+      held.push(samples);
+      heldCount += samples.length;
+      const isOpen = isReady && socket.readyState === WebSocket.OPEN;
+      if (isOpen && heldCount >= LEAST_SENT) send({ type: 'audio', audio: pcmToB64(joined(held)) });
+      else if (heldCount <= MOST_HELD) return;
+      held = [];
+      heldCount = 0;
+    });
+  }
+
+  function stop() {
+    if (isClosed) return;
+    isClosed = true;
+    clearTimeout(patience);
+    send({ type: 'stop' });
+    socket.onclose = socket.onerror = null;
+    socket.close();
+    microphone.release();
+    playback.end();
+  }
+
+  return {
+    capture,
+    stop,
+    hush,
+    isReady: () => isReady && !isClosed,
+    tell: (message: LiveMessage) => send(message),
+  };
+}

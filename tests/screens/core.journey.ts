@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { leaveScreen, openScreen, press } from '../support/screens.ts';
+
+const START = 'POST /api/agents/{agent}/chat/start';
+const SPEAK = 'POST /api/agents/core/speak';
+
+const said = '.core-said';
+const tile = '.core-tile';
+
+async function openCore(app: Journey) {
+  const box = await openScreen(app, 'core');
+  await app.text('.core-status').toBe('Ready');
+  return box;
+}
+
+async function ask({ page }: Journey, words: string) {
+  await page.locator('.core-form textarea').fill(words);
+  await page.keyboard.press('Enter');
+}
+
+test('a typed request gets a receipt, one answer that is spoken once, and comes back with the conversation', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  await openCore(app);
+  await ask(app, 'How did yesterday go?\nIn *short*.');
+  await app.text('.core-saying .passing').toBe('Got it. I’ll see who can help.');
+  await app
+    .texts(`${said}.answer p`)
+    .toEqual([
+      'Yesterday was a good day: 31 orders, most of them for rye bread.',
+      'Two invoices are still open',
+      'The mill delivers on Thursday',
+    ]);
+  await app.text('.core-status').toBe('Ready');
+  expect(platform.requests(START).map(({ body }) => body)).toMatchObject([
+    { message: 'How did yesterday go?\nIn *short*.', conversation_id: '', channel: 'agent_chat' },
+  ]);
+  expect(platform.requests(SPEAK).map(({ body }) => body)).toMatchObject([
+    { text: 'Yesterday was a good day: 31 orders, most of them for rye bread.' },
+  ]);
+
+  await press(app, 'New conversation');
+  await app.texts(said).toEqual([]);
+  // the second waits for the conversation that the first one makes
+  const takeBack = platform.answer(START, { delay: 300 });
+  await ask(app, 'Plan a campaign');
+  await ask(app, 'For #plan');
+  await expect.poll(() => platform.requests(START).length).toBe(3);
+  takeBack();
+  const [, first, second] = platform
+    .requests(START)
+    .map(({ body }) => Object(body).conversation_id as string);
+  expect([first, second]).toEqual(['', expect.stringMatching(/./)]);
+
+  await page.locator('[data-act=past]').click();
+  await page.locator('.core-past button', { hasText: 'How did yesterday go?' }).click();
+  await app.text(`${said}.answer`).toMatch(/^Yesterday was a good day/);
+  await leaveScreen(app);
+  await openCore(app);
+  await app.texts(`${said} .core-bubble.you`).toEqual(['How did yesterday go?\nIn *short*.']);
+});
+
+test('opening questions are answered in place', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const box = await openCore(app);
+  await ask(app, 'Plan a campaign');
+  await app.texts('.core-question strong').toEqual(['Who is it for?', 'When should it start?']);
+  expect(await box.getByRole('button', { name: 'Start', exact: true }).isDisabled()).toBe(true);
+  await leaveScreen(app);
+  await openCore(app);
+  await press(app, 'This week');
+  await press(app, 'Next month');
+  await press(app, 'Start');
+  await expect
+    .poll(() => platform.requests(START).at(-1)?.body)
+    .toMatchObject({ message: 'When should it start? Next month\nDecide the rest yourselves.' });
+  await app.texts('.core-question').toEqual([]);
+});
+
+test('work that is handed out stands on the board with what came of it, and is there again after a return', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await openCore(app);
+  await ask(app, 'Make me a page, posts and a film');
+  await app.text('.core-board-head').toBe('The plan');
+  await app.texts(`${tile}[data-state=queued]`).toHaveLength(3);
+  await app.text('.core-board-head').toBe('Your agents are at work');
+  const film = page.locator(`${tile}[data-kind=video] video`);
+  await expect.poll(() => film.count(), { timeout: 15_000 }).toBe(1);
+  await film.evaluate((video) => Object.assign(window, { film: video }));
+  await expect.poll(() => page.locator(`${tile}[data-state=done]`).count(), { timeout: 30_000 }).toBe(4);
+  await app.text('.core-board-head').toBe('All done');
+  const isSame = await film.evaluate(
+    (video) => video === Object(window).film && !(video as HTMLVideoElement).paused,
+  );
+  expect(isSame).toBe(true);
+  await expect.poll(() => page.locator('.core-page.has-picture').count(), { timeout: 20_000 }).toBe(1);
+  await app.texts(`${said}.answer`).toEqual([expect.stringContaining('Everything is ready.')]);
+
+  await page.locator(`${tile}[data-kind=social] .core-tile-view`).click();
+  await app
+    .texts('.core-picks button')
+    .toEqual(['Spring post 3', 'Spring post 2', 'Spring post 1', 'Answer']);
+  await page.keyboard.press('Escape');
+  await leaveScreen(app);
+  await openCore(app);
+  await app.texts(`${tile}[data-state=done]`).toHaveLength(4);
+
+  await page.locator('[data-act=gallery]').click();
+  await app.texts('.core-gallery > section > h3:visible').toEqual(['Pages 2', 'Videos 1', 'Images 4', 'Documents 2']);
+});
