@@ -17,6 +17,7 @@ import { pastConversations } from './conversation/past-conversations.ts';
 import { pinnedApprovals } from './conversation/pinned-approvals.ts';
 import { openThread } from './conversation/thread.ts';
 import { workMode } from './conversation/work-mode.ts';
+import { coreOrb } from './light/index.ts';
 import { findManager } from './manager.ts';
 import { messageBox } from './message-box.ts';
 import { openPeekView } from './peek/index.ts';
@@ -73,6 +74,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   });
   const team = openTeam(ctx, calls, {
     changed: () => board.paint(),
+    placed: () => light?.still(),
     watch: (member, from) => showing(() => peek.watch(member, from)),
   });
   const mission = openMission(ctx, calls, team, site, {
@@ -259,6 +261,23 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     h('div.core-side', stage, peek.node),
   );
   root.append(screen);
+  const light = openLight();
+
+  /** Without it the styled sphere stands in the middle. */
+  function openLight() {
+    const hidden = () => screen.matches('.has-work, .peeking, .solo');
+    try {
+      return coreOrb({
+        stage,
+        orb,
+        nodes: team.orbit,
+        state: () => ({ mode: thread.mode(), level: voice.level() * 6, hidden: hidden() }),
+      });
+    } catch (failure) {
+      console.warn('The light did not start', failure);
+      return undefined;
+    }
+  }
 
   /** The stage is folded away, or shown. */
   function fold(isFolded: boolean) {
@@ -300,6 +319,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   sizes.observe(stage);
   ctx.onLeave(() => {
     sizes.disconnect();
+    light?.destroy();
     ctx.window.previewPane.detach();
   });
 

@@ -36,10 +36,12 @@ export type Team = ReturnType<typeof openTeam>;
 
 interface Events {
   changed(): void;
+  /** They stand elsewhere, or look different. */
+  placed(): void;
   watch(member: Member, from: HTMLElement): void;
 }
 
-export function openTeam(ctx: ScreenContext, calls: Calls, { changed, watch }: Events) {
+export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, watch }: Events) {
   let members: Member[] = [];
   const node = h('div.core-ring', { role: 'group', ariaLabel: t('teamTitle') });
   const count = h('span.core-count');
@@ -85,6 +87,7 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, watch }: E
       style.setProperty('--x', `${spot.x.toFixed(1)}px`);
       style.setProperty('--y', `${spot.y.toFixed(1)}px`);
     }
+    placed();
   }
 
   const isHot = ({ isWorking, flash }: Member) => isWorking || Date.now() - flash < HOT_MS;
