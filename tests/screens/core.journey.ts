@@ -68,6 +68,7 @@ test('opening questions are answered in place', async () => {
   await ask(app, 'Plan a campaign');
   await app.texts('.core-question strong').toEqual(['Who is it for?', 'When should it start?']);
   expect(await box.getByRole('button', { name: 'Start', exact: true }).isDisabled()).toBe(true);
+  await app.text(`${said}.answer`).toMatch(/^Two quick questions/);
   await leaveScreen(app);
   await openCore(app);
   await press(app, 'This week');
@@ -87,7 +88,7 @@ test('work that is handed out stands on the board with what came of it, and is t
   await app.text('.core-board-head').toBe('The plan');
   await app.texts(`${tile}[data-state=queued]`).toHaveLength(3);
   await app.text('.core-board-head').toBe('Your agents are at work');
-  const film = page.locator(`${tile}[data-kind=video] video`);
+  const film = page.locator(`${tile}[data-kind=video] video[src$='rising-loaf.webm']`);
   await expect.poll(() => film.count(), { timeout: 15_000 }).toBe(1);
   await film.evaluate((video) => Object.assign(window, { film: video }));
   await expect.poll(() => page.locator(`${tile}[data-state=done]`).count(), { timeout: 30_000 }).toBe(4);
