@@ -72,9 +72,9 @@ const parts = {
 };
 
 const asked: [keyof typeof parts, RegExp, string][] = [
-  ['page', /\b(page|website|site)\b|דף|אתר/i, 'site'],
-  ['posts', /\bposts?\b|פוסט/i, 'social'],
-  ['film', /\b(film|video)\b|סרטון/i, 'video'],
+  ['page', /\b(page|website|site|system)\b|דף|אתר/i, 'site'],
+  ['posts', /\b(posts?|system)\b|פוסט/i, 'social'],
+  ['film', /\b(film|video|system)\b|סרטון/i, 'video'],
 ];
 
 export const OPENING = [
@@ -105,6 +105,7 @@ export const coreManager: Script = async function* ({ message, pause }) {
     oddEvent: {
       event_type: 'work_plan_ready',
       metadata: {
+        system: /\bsystem\b/i.test(message),
         reply: 'Let’s do that. Here’s who does what.',
         parts: wanted.map(([part, , kind]) => ({ title: parts[part].goal, kind })),
       },

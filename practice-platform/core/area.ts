@@ -3,6 +3,7 @@ import type { Ground } from '../ground.ts';
 import { sampleClip } from '../media/sample-clip.ts';
 import type { Area } from '../server/area.ts';
 import { asText, Refusal, type Routes } from '../server/routes.ts';
+import { businessSystems } from './business-systems.ts';
 import { liveVoice } from './live-voice.ts';
 import { cakePicture } from './pictures.ts';
 import { addReadyWork } from './ready-work.ts';
@@ -20,15 +21,21 @@ const pages: Record<string, { title: string; text: string }> = {
   },
 };
 
-export function open({ server, accounts, conversationStore }: Ground) {
+const orderForm = `<form method="post" action="/practice/core/spring-cakes/customers" style="padding:0 120px 80px">
+<input name="name" placeholder="Name" required> <input name="phone" placeholder="Phone"> <input name="email" placeholder="Email"> <button>Order</button></form>`;
+
+export function open(ground: Ground) {
+  const { server, accounts, conversationStore } = ground;
   const { accountOf } = accounts;
   const modes = new Map<object, string>();
   addReadyWork(conversationStore);
 
   const live = liveVoice(server, accounts);
+  const systems = businessSystems(ground);
 
   const routes: Routes = {
     ...live.routes,
+    ...systems.routes,
     'GET /api/agents/work-mode': (call) => ({ body: { mode: modes.get(accountOf(call)) ?? 'ask' } }),
     'PUT /api/agents/work-mode': (call) => {
       const mode = asText(call.body.mode);
@@ -58,9 +65,13 @@ export function open({ server, accounts, conversationStore }: Ground) {
       const { title, text } = page;
       const body = `<!doctype html><html lang="en"><meta charset="utf-8"><title>${title}</title>
 <style>body{margin:0;font:24px/1.5 sans-serif;color:#33261d;background:#fbf3e6}header{padding:120px;background:#e9c79c}h1{margin:0;font-size:72px}p{max-width:24em;padding:40px 120px}</style>
-<header><h1>${title}</h1></header><p>${text}</p></html>`;
+<header><h1>${title}</h1></header><p>${text}</p>${ids.page === 'spring-cakes' ? orderForm : ''}</html>`;
       return { headers: { 'content-type': 'text/html; charset=utf-8' }, body };
     },
   };
-  return { routes, controls: { live: live.controls }, end: live.end } satisfies Area;
+  return {
+    routes,
+    controls: { live: live.controls, systems: systems.controls },
+    end: live.end,
+  } satisfies Area;
 }

@@ -110,5 +110,7 @@ test('work that is handed out stands on the board with what came of it, and is t
   await app.texts(`${tile}[data-state=done]`).toHaveLength(4);
 
   await page.locator('[data-act=gallery]').click();
-  await app.texts('.core-gallery > section > h3:visible').toEqual(['Pages 2', 'Videos 1', 'Images 4', 'Documents 2']);
+  await app
+    .texts('.core-gallery > section > h3:visible')
+    .toEqual(['Pages 2', 'Videos 1', 'Images 4', 'Documents 2']);
 });

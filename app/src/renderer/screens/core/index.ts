@@ -2,6 +2,7 @@
 import './core.css';
 import './board.css';
 import './peek.css';
+import './system-map.css';
 import { appInfo } from '../../shared/app-info.ts';
 import { failedNote } from '../../controls/load-notes.ts';
 import { isComposing } from '../../shared/keys.ts';
@@ -27,6 +28,11 @@ import { pagePictures } from './results/page-pictures.ts';
 import { openProducts } from './results/products.ts';
 import { smallViews } from './results/small-view.ts';
 import { coreCalls } from './routes.ts';
+import { systemCalls } from './system-map/calls.ts';
+import { ofSystem, systemMap } from './system-map/map.ts';
+import { phoneCalls } from './system-map/phone-dialog.ts';
+import { openSystems } from './system-map/systems.ts';
+import { systemViews } from './system-map/views.ts';
 import { openTeam } from './team.ts';
 import { plain } from './text.ts';
 import { openVoice } from './voice/index.ts';
@@ -104,12 +110,38 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
         void tellAgent({ calls, thread, conversation }, target, message);
         return true;
       },
-      systemNamed() {},
+      systemNamed: () => void systems.loadList(),
       left: () => peek.leave(),
     },
   );
 
-  const products = openProducts(site);
+  const ownCalls = systemCalls(ctx);
+  const products = openProducts(site, (card, kind) => {
+    const system = systems.all().find(({ parts }) => parts.some(({ handoff }) => handoff === card.id));
+    if (kind === 'social') return system?.posts.length ? ofSystem(system, 'posts') : undefined;
+    return system?.phone?.name ? ofSystem(system, 'call') : undefined;
+  });
+  const systems = openSystems(
+    { ctx, calls, systemCalls: ownCalls, mission, products },
+    {
+      listed() {
+        systemButton.hidden = !systems.list().length;
+        board.paint();
+      },
+      read() {
+        if (peek.showsSystem()) peek.paint();
+        else board.paint();
+      },
+      note: (text, open) => thread.add('done', text, { open: open && (() => showing(open)) }),
+      openAudience: (system) => peek.openProduct(ofSystem(system, 'audience')),
+    },
+  );
+  const phone = phoneCalls(ctx, ownCalls, systems);
+  const systemView = systemViews(
+    ctx,
+    (url) => views.source(url),
+    () => phone,
+  );
   const pages = pagePictures(ctx, root, {
     named(address, title) {
       if (title) products.pageNames.set(address, title);
@@ -122,15 +154,36 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     products,
     pages,
     openLink: (address, from) => showing(() => peek.openLink(address, from)),
+    ofSystem: ({ system, type }, isSmall) =>
+      system && (type === 'posts' || type === 'call' || type === 'audience')
+        ? systemView(type, system, isSmall)
+        : undefined,
     failed() {
       board.paint();
       peek.paint();
     },
   });
   const board = openBoard(
-    { ctx, stage, mission, team, approvals, products, views, plans: () => conversation.plans },
+    {
+      ctx,
+      stage,
+      mission,
+      team,
+      approvals,
+      products,
+      views,
+      plans: () => conversation.plans,
+      system() {
+        const id = systems.current();
+        const system = systems.of(id);
+        return id ? { id, audience: system?.audience && ofSystem(system, 'audience') } : undefined;
+      },
+    },
     {
       openCard: (card, from) => peek.openCard(card, from),
+      openProduct: (product, from) => peek.openProduct(product, from),
+      openSystem: (id) => peek.openSystem(id),
+      finished: (id) => void ctx.later(1800, () => peek.isOpen() || peek.openSystem(id)),
       painted(hasWork) {
         if (screen.classList.contains('has-work') !== hasWork) {
           screen.classList.toggle('has-work', hasWork);
@@ -153,6 +206,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       pages,
       manager: manager.now,
       conversation: conversation.id,
+      systems,
+      makeMap: (id, open) => systemMap({ ctx, systems, systemCalls: ownCalls, phone, views }, id, { open }),
     },
     {
       changed(isOpen) {
@@ -227,6 +282,16 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     made,
   );
   galleryButton.onclick = () => showing(() => peek.toggleGallery(galleryButton));
+  const systemButton = h(
+    'button.ghost',
+    {
+      type: 'button',
+      hidden: true,
+      dataset: { act: 'map' },
+      onclick: () => showing(() => peek.toggleSystem(systemButton)),
+    },
+    t('system'),
+  );
   const panelButton = h('button.ghost', { type: 'button', dataset: { act: 'panel' } }, iconEl('panel', 18));
   panelButton.onclick = () => fold(!screen.classList.contains('solo'));
 
@@ -235,6 +300,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     thread.status,
     team.count,
     h('span.core-space'),
+    systemButton,
     galleryButton,
     h('button.ghost', { type: 'button', dataset: { act: 'past' }, onclick: past.show }, t('chats')),
     h(
@@ -343,7 +409,19 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   void team.load();
   void approvals.load();
   ctx.every(5000, team.load, whileThere);
+  void systems.loadList();
   ctx.every(7000, approvals.load, whileThere);
+  ctx.every(12_000, () => (mission.runs().size ? systems.loadList() : undefined), whileThere);
+  ctx.every(
+    8000,
+    () => {
+      const id = systems.current();
+      if (!peek.showsSystem() && (id || systems.hasNews()))
+        return systems.load(id || (systems.list()[0]?.id ?? ''));
+      return undefined;
+    },
+    whileThere,
+  );
   ctx.every(
     1000,
     () => {

@@ -45,6 +45,8 @@ interface Tile {
   count: number;
   /** The Core itself waits. */
   isCores?: boolean;
+  /** It opens in the place of a card. */
+  audience?: Product;
 }
 
 interface Parts {
@@ -56,18 +58,24 @@ interface Parts {
   products: Products;
   views: SmallViews;
   plans(): Plans;
+  /** The business system that the request builds. */
+  system(): { id: string; audience?: Product } | undefined;
 }
 
 interface Events {
   openCard(card: Card, from: HTMLElement): void;
+  openProduct(product: Product, from: HTMLElement): void;
+  openSystem(id: string): void;
+  /** All that belongs to a business system is done. */
+  finished(system: string): void;
   /** Whether there is work on the board, and after every change of it. */
   painted(hasWork: boolean): void;
 }
 
 export type Board = ReturnType<typeof openBoard>;
 
-export function openBoard(parts: Parts, { openCard, painted }: Events) {
-  const { ctx, stage, mission, team, approvals, products, views, plans } = parts;
+export function openBoard(parts: Parts, events: Events) {
+  const { ctx, stage, mission, team, approvals, products, views, plans, system } = parts;
   const approvalRow = approvals.rows();
   const title = h('strong');
   const clock = h('time');
@@ -77,17 +85,20 @@ export function openBoard(parts: Parts, { openCard, painted }: Events) {
     h('span.core-mark', { ariaHidden: 'true' }),
     title,
   );
+  const sysButton = h('button', { type: 'button', hidden: true, dataset: { act: 'system' } }, t('sysOpen'));
+  sysButton.onclick = () => events.openSystem(system()?.id ?? '');
   const grid = h('div.core-grid');
   const node = h(
     'section.core-board',
     { ariaLabel: t('boardTitle'), hidden: true },
-    h('div', head, clock),
+    h('div', head, clock, sysButton),
     grid,
   );
   const wires = wireLayer();
   const rows = rowsById<Tile>(grid, buildTile);
   const whenSize = whenDifferent();
   let clockFrom = 0;
+  let hasWorked = false;
 
   const kindOfCard = (card: Card) => kindOf(card, mission.kinds());
 
@@ -138,7 +149,27 @@ export function openBoard(parts: Parts, { openCard, painted }: Events) {
           count: made.filter(({ type }) => type !== 'text').length,
         };
       }),
+      ...audienceTile(cards.length > 0),
     ];
+  }
+
+  function audienceTile(hasCards: boolean): Tile[] {
+    const audience = hasCards && system()?.audience;
+    if (!audience) return [];
+    const words = { name: t('audTitle'), line: stateWord('done') };
+    return [
+      { id: 'audience', state: 'done', kind: 'research', ...words, audience, product: audience, count: 0 },
+    ];
+  }
+
+  /** Once, after the board has shown work. */
+  function tellEnd(tiles: Tile[]) {
+    const isMoving = tiles.some(({ state }) => ['working', 'queued', 'waiting'].includes(state));
+    if (isMoving) hasWorked = true;
+    const current = system()?.id;
+    if (!hasWorked || isMoving || !tiles.length || !current) return;
+    hasWorked = false;
+    events.finished(current);
   }
 
   function paint() {
@@ -154,7 +185,8 @@ export function openBoard(parts: Parts, { openCard, painted }: Events) {
     node.hidden = !hasWork;
     rows.show(tiles);
     paintHead(tiles, isPlanned);
-    painted(hasWork);
+    events.painted(hasWork);
+    tellEnd(tiles);
     whenSize([tiles.length, hasWork], layout);
     drawWires();
   }
@@ -170,6 +202,7 @@ export function openBoard(parts: Parts, { openCard, painted }: Events) {
     else if (states.includes('waiting')) words = t('stWaiting');
     else if (failed) words = `${t('stDone')} ${states.length - failed}/${states.length}`;
     if (title.textContent !== words) title.textContent = words;
+    sysButton.hidden = !system();
     clockFrom = isPlanned ? (plan?.at ?? 0) : isBusy ? mission.since() : 0;
     tick();
   }
@@ -189,7 +222,7 @@ export function openBoard(parts: Parts, { openCard, painted }: Events) {
     const asks = h('div.core-asks');
     const view = h('div.core-tile-view', media, asks);
     const foot = h(
-      first.card ? 'button.core-tile-foot' : 'div.core-tile-foot',
+      first.card || first.audience ? 'button.core-tile-foot' : 'div.core-tile-foot',
       face,
       h('span', name, line),
       count,
@@ -197,7 +230,10 @@ export function openBoard(parts: Parts, { openCard, painted }: Events) {
     const row = h('article.core-tile', view, foot);
     const [whenFace, whenMedia, whenAsks] = [whenDifferent(), whenDifferent(), whenDifferent()];
 
-    const open = () => tile.card && openCard(tile.card, view);
+    const open = () => {
+      if (tile.card) events.openCard(tile.card, view);
+      else if (tile.audience) events.openProduct(tile.audience, view);
+    };
     foot.onclick = open;
     view.onclick = ({ target }) => {
       if (!(target as Element).closest('button, a')) open();

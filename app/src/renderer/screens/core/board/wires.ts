@@ -1,10 +1,8 @@
 // The lines from the Core to those who work for it.
-const SVG = 'http://www.w3.org/2000/svg';
+import { runningDot, shape } from '../svg.ts';
 
 export function wireLayer() {
-  const node = document.createElementNS(SVG, 'svg');
-  node.classList.add('core-wires');
-  node.ariaHidden = 'true';
+  const node = shape('svg', { class: 'core-wires', 'aria-hidden': 'true' });
   let drawn = '';
 
   return {
@@ -46,16 +44,6 @@ function wire(path: string, state: string) {
   const group = shape('g', { class: state });
   group.append(shape('path', { d: path }), shape('path', { d: path, class: 'flow' }));
   if (state !== 'working') return group;
-  for (const begin of ['0s', '1.1s']) {
-    const dot = shape('circle', { r: '3.5' });
-    dot.append(shape('animateMotion', { path, begin, dur: '2.2s', repeatCount: 'indefinite' }));
-    group.append(dot);
-  }
+  for (const begin of ['0s', '1.1s']) group.append(runningDot(path, begin, '2.2s'));
   return group;
-}
-
-function shape(name: string, attributes: Record<string, string>) {
-  const element = document.createElementNS(SVG, name);
-  for (const [key, value] of Object.entries(attributes)) element.setAttribute(key, value);
-  return element;
 }

@@ -18,9 +18,12 @@ import type { PagePictures } from '../results/page-pictures.ts';
 import { isShowable, typeOfAddress, type Product, type Products } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import type { Calls, Manager } from '../routes.ts';
+import type { SystemMap } from '../system-map/map.ts';
+import type { Systems } from '../system-map/systems.ts';
 import { faceOf, type Member, type Team } from '../team.ts';
 import { plain } from '../text.ts';
 import { t } from '../words.ts';
+import { partState } from '../system-map/system.ts';
 import { latestWork } from './agents-latest-work.ts';
 import { fillWhenDifferent } from './fill-when-different.ts';
 import { GROUPS, groupOf, openGallery, type Group } from './gallery.ts';
@@ -31,6 +34,7 @@ type Peek = { back?: Peek; pick?: string; isQuiet?: boolean } & (
   | { of: 'agent'; member: Member; isLoading: boolean; failure?: string }
   | { of: 'product'; product: Product }
   | { of: 'gallery'; group?: Group }
+  | { of: 'system'; id: string }
 );
 
 /** Whom the text box speaks to while an agent is in front. */
@@ -56,6 +60,8 @@ interface Parts {
   pages: PagePictures;
   manager(): Manager | undefined;
   conversation(): string;
+  systems: Systems;
+  makeMap(id: string, open: (product: Product, from: HTMLElement) => void): SystemMap;
 }
 
 interface Events {
@@ -66,7 +72,7 @@ interface Events {
 export type PeekView = ReturnType<typeof openPeekView>;
 
 export function openPeekView(parts: Parts, { changed }: Events) {
-  const { ctx, calls, mission, team, approvals, board, products, views, pages } = parts;
+  const { ctx, calls, mission, team, approvals, board, products, views, pages, systems } = parts;
   const { previewPane } = ctx.window;
   const latest = latestWork(calls, mission);
   const gallery = openGallery(parts, () => {
@@ -79,6 +85,7 @@ export function openPeekView(parts: Parts, { changed }: Events) {
 
   let [head, asks, view, picks, strip] = newPlaces();
   let galleryView: ReturnType<typeof gallery.makeView> | undefined;
+  let map: SystemMap | undefined;
   const node = h('section.core-peek', { hidden: true, ariaLabel: t('peekTitle') });
 
   function open(next: Peek, from?: HTMLElement) {
@@ -86,6 +93,8 @@ export function openPeekView(parts: Parts, { changed }: Events) {
     peek = next;
     [head, asks, view, picks, strip] = newPlaces();
     galleryView = undefined;
+    map?.end();
+    map = undefined;
     node.replaceChildren(head, asks, picks, view, strip);
     node.hidden = false;
     paint();
@@ -116,6 +125,8 @@ export function openPeekView(parts: Parts, { changed }: Events) {
     const { back } = peek;
     if (back) return open(back);
     peek = undefined;
+    map?.end();
+    map = undefined;
     node.hidden = true;
     node.replaceChildren();
     team.mark('');
@@ -125,6 +136,7 @@ export function openPeekView(parts: Parts, { changed }: Events) {
   /** Only what an agent without a card does is read here; all else comes with the board. */
   async function read() {
     const own = peek;
+    if (own?.of === 'system') return systems.load(own.id);
     if (own?.of !== 'agent' || isReading) return;
     isReading = true;
     try {
@@ -149,6 +161,7 @@ export function openPeekView(parts: Parts, { changed }: Events) {
   function paint() {
     if (!peek) return;
     if (peek.of === 'gallery') return paintGallery(peek);
+    if (peek.of === 'system') return paintSystem(peek);
     const card = cardInFront();
     if (peek.of === 'card' && !card) {
       peek.back = undefined;
@@ -257,6 +270,8 @@ export function openPeekView(parts: Parts, { changed }: Events) {
     const isNew = fillWhenDifferent(view, ['large', url, text.length], () => {
       previewPane.detach();
       view.dataset.url = url;
+      const own = views.ofSystem(product, false);
+      if (own) return own;
       const source = views.source(url);
       if (type === 'image') return h('img.core-large', { alt: products.titleOf(product), src: source });
       if (type === 'video')
@@ -382,6 +397,40 @@ export function openPeekView(parts: Parts, { changed }: Events) {
     galleryView.paint(made, own.group);
   }
 
+  function paintSystem(own: Peek & { of: 'system' }) {
+    const list = systems.list();
+    const system = systems.of(own.id);
+    const name = system?.name || list.find(({ id }) => id === own.id)?.name || t('system');
+    const isBuilding = system?.parts.some((part) => partState(part) === 'working');
+    fillWhenDifferent(head, ['system', name, isBuilding, list, mission.cards().length > 0], () => {
+      const choice = h(
+        'select',
+        { ariaLabel: t('system') },
+        list.map((row) => h('option', { value: row.id }, row.name || t('system'))),
+      );
+      choice.value = own.id;
+      choice.onchange = () => open({ of: 'system', id: choice.value });
+      return [
+        backButton(own),
+        h(
+          'div.core-who',
+          h('strong', { dir: 'auto' }, name),
+          h('small', { role: 'status' }, t(isBuilding ? 'sysBuilding' : 'sysJoined')),
+        ),
+        list.length > 1 ? choice : null,
+      ];
+    });
+    if (!map) {
+      map = parts.makeMap(own.id, (product, from) => open({ of: 'product', product, back: own }, from));
+      view.replaceChildren(map.node);
+    }
+    map.paint();
+  }
+
+  function openSystem(id = systems.current() || systems.list()[0]?.id, from?: HTMLElement) {
+    if (id) open({ of: 'system', id }, from);
+  }
+
   function openCard(card: Card, from = board.viewOf(card)) {
     open({ of: 'card', card: card.id }, peek ? undefined : from);
   }
@@ -417,6 +466,10 @@ export function openPeekView(parts: Parts, { changed }: Events) {
       open({ of: 'gallery' }, from);
       void gallery.gather();
     },
+    openSystem,
+    toggleSystem: (from: HTMLElement) => (peek?.of === 'system' ? close() : openSystem(undefined, from)),
+    showsSystem: () => peek?.of === 'system',
+    openProduct: (product: Product, from?: HTMLElement) => open({ of: 'product', product, back: peek }, from),
     made: () => gallery.all().length,
     isBlank: gallery.isBlank,
     target(): Target | undefined {

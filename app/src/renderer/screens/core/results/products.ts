@@ -1,11 +1,12 @@
 // What stands for an agent's work: its results in order, the one that was asked for first, and their names.
 import { isDoc } from '../../../../shared/document-blocks.ts';
 import { hasEnded, kindWord, type Card, type WorkKind } from '../board/card.ts';
+import type { BusinessSystem, SystemViewKind } from '../system-map/system.ts';
 import { plain } from '../text.ts';
 import { t } from '../words.ts';
 import { isAppBuilder, isAppEditor, isSound, kindOfAddress, type SiteAddresses } from './addresses.ts';
 
-export type ProductType = 'image' | 'video' | 'page' | 'doc' | 'text' | 'reel';
+export type ProductType = 'image' | 'video' | 'page' | 'doc' | 'text' | 'reel' | SystemViewKind;
 
 export interface Product {
   url: string;
@@ -15,6 +16,8 @@ export interface Product {
   text?: string;
   /** The pictures of a reel. */
   reel?: string[];
+  /** For what a business system's record holds itself. */
+  system?: BusinessSystem;
   /** A picture behind a film. */
   back?: string;
   /** What its agent was asked for. */
@@ -35,7 +38,17 @@ const WANTED: Partial<Record<WorkKind, ProductType>> = {
   document: 'doc',
   research: 'doc',
 };
-const ORDER: Record<ProductType, number> = { reel: 0, video: 1, image: 2, page: 3, doc: 4, text: 6 };
+const ORDER: Record<ProductType, number> = {
+  posts: -1,
+  call: -1,
+  audience: -1,
+  reel: 0,
+  video: 1,
+  image: 2,
+  page: 3,
+  doc: 4,
+  text: 6,
+};
 
 export const typeOfAddress = (url: string): ProductType => {
   const kind = kindOfAddress(url);
@@ -46,7 +59,11 @@ const withoutSlash = (url: string) => url.replace(/\/$/, '');
 
 export type Products = ReturnType<typeof openProducts>;
 
-export function openProducts(site: SiteAddresses) {
+/** `ofSystem` is what the record of its business system adds to a card. */
+export function openProducts(
+  site: SiteAddresses,
+  ofSystem?: (card: Card, kind: WorkKind) => Product | undefined,
+) {
   /** Addresses that failed to load. */
   const dead = new Set<string>();
   /** What the pages call themselves. */
@@ -68,7 +85,10 @@ export function openProducts(site: SiteAddresses) {
         text: card.answer,
         goal: card.goal,
       });
+    const own = kind === 'phone' || kind === 'social' ? ofSystem?.(card, kind) : undefined;
+    if (own) products.push(own);
     const rank = ({ url, type }: Product) => {
+      if (ORDER[type] < 0) return ORDER[type];
       if (type === 'page' && !site.isOurs(url)) return 9; // a page that was only read
       if (isAppEditor(url)) return 8;
       return type === WANTED[kind] ? 0 : ORDER[type];
@@ -94,7 +114,7 @@ export function openProducts(site: SiteAddresses) {
   function titleOf({ url, title, type, goal = '' }: Product): string {
     const written = title || label(url);
     if (type === 'page') return pageNames.get(site.absolute(url)) ?? written;
-    if (type === 'text') return written;
+    if (type === 'text' || ORDER[type] < 0) return written;
     const name = written.replace(/[.][a-z\d]{2,5}$/i, '');
     const isMachines = /^(genimg|agent_code_|[\da-f]{12,}|image[-_]?\d+$)/i.test(name);
     if (!isMachines) return name.replace(/[-_]+/g, ' ').trim();
@@ -115,6 +135,12 @@ export function openProducts(site: SiteAddresses) {
 export function onTile(card: Card, kind: WorkKind, products: Product[]): Product | undefined {
   const [first] = products;
   if (!first) return undefined;
+  const posted =
+    first.system && first.type === 'posts' ? first.system.posts.flatMap(({ image }) => image || []) : [];
+  if (posted.length) {
+    const reel = posted.slice(0, 3);
+    return { ...first, url: `reel:${reel.join(' ')}`, type: 'reel', reel };
+  }
   const pictures = products.filter(({ type }) => type === 'image').map(({ url }) => url);
   if (kind === 'video' && first.type === 'image' && pictures.length > 1) {
     const reel = pictures.slice(0, 5);

@@ -16,13 +16,14 @@ interface Deps {
   products: Products;
   pages: PagePictures;
   openLink(address: string, from: HTMLElement): unknown;
+  ofSystem(product: Product, isSmall: boolean): HTMLElement | undefined;
   /** The next result takes its place. */
   failed(): void;
 }
 
 export type SmallViews = ReturnType<typeof smallViews>;
 
-export function smallViews({ ctx, products, pages, openLink, failed }: Deps) {
+export function smallViews({ ctx, products, pages, openLink, ofSystem, failed }: Deps) {
   const source = (url: string) => ctx.media(products.site.path(url));
   const die = (url: string) => () => {
     products.died(url);
@@ -74,6 +75,8 @@ export function smallViews({ ctx, products, pages, openLink, failed }: Deps) {
 
   function make(product: Product, kind: WorkKind): HTMLElement {
     const { type, url, title, text = '' } = product;
+    const own = ofSystem(product, true);
+    if (own) return own;
     if (type === 'reel') return reel(product);
     if (type === 'image') return picture(url, kind);
     if (type === 'video') return film(product);
@@ -84,7 +87,7 @@ export function smallViews({ ctx, products, pages, openLink, failed }: Deps) {
     return pages.view(products.site.absolute(url));
   }
 
-  return { make, paper, source };
+  return { make, paper, source, ofSystem };
 }
 
 /** Most films open with a still or a fade. */

@@ -1,0 +1,17 @@
+const SVG = 'http://www.w3.org/2000/svg';
+
+export function shape<Tag extends keyof SVGElementTagNameMap>(
+  tag: Tag,
+  attributes: Record<string, string> = {},
+) {
+  const element = document.createElementNS(SVG, tag);
+  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
+  return element;
+}
+
+/** Runs along the path again and again. */
+export function runningDot(path: string, begin: string, dur: string) {
+  const dot = shape('circle', { r: '3.5' });
+  dot.append(shape('animateMotion', { path, begin, dur, repeatCount: 'indefinite' }));
+  return dot;
+}

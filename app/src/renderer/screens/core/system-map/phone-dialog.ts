@@ -1,0 +1,227 @@
+// What the phone agent needs before it may call: a number that the owner has proven, and their consent.
+import { fill, h, type ScreenContext } from '../../host/index.ts';
+import { t } from '../words.ts';
+import type { CallRequest, NumberStatus, SystemCalls } from './calls.ts';
+import { country, refusalOf, refusalWords } from './phone-refusals.ts';
+import { writtenNumber } from './system.ts';
+import type { Systems } from './systems.ts';
+
+const FIRST_CHECK_MS = 3000;
+const CHECK_MS = 2000;
+const ROUNDS = 3;
+const BETWEEN_ROUNDS_MS = 1500;
+const RINGS_MS = 15_000;
+
+type Step = 'number' | 'confirm' | 'person';
+
+export type PhoneCalls = ReturnType<typeof phoneCalls>;
+
+export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems: Systems) {
+  const pause = (ms: number) => new Promise<void>((go) => void ctx.later(ms, go));
+  const agentName = (id: string) => systems.of(id)?.phone?.name || t('sysPhone');
+
+  /** `then` is the request that found this step missing; it is made again once that is done. */
+  function dial(id: string, first: Step, then?: () => unknown) {
+    const heading = h('span');
+    const body = h('div.core-phone');
+    const dialog = ctx.dialog({ title: heading, body, class: 'core-phone-dialog' });
+    /** One for each step shown; its checks end with it. */
+    let shown = {};
+    const isShown = (step: object) => step === shown && dialog.node.open;
+
+    function show(title: string, ...content: Parameters<typeof fill>[1][]) {
+      shown = {};
+      fill(heading, title);
+      fill(body, content);
+      body.querySelector<HTMLElement>('input, button.primary')?.focus();
+      return shown;
+    }
+
+    function form(word: string, fields: HTMLElement[], send: () => Promise<unknown>, why = '') {
+      const alert = h('p.core-notice', { role: 'alert' }, why);
+      const go = h('button.primary', word);
+      const node = h('form', fields, go, alert);
+      node.onsubmit = async (event) => {
+        event.preventDefault();
+        if (go.ariaBusy === 'true') return;
+        go.ariaBusy = 'true';
+        alert.textContent = '';
+        try {
+          await send();
+        } catch (failure) {
+          alert.textContent = refusalWords(failure);
+        }
+        go.ariaBusy = null;
+      };
+      return node;
+    }
+
+    const link = (word: string, onclick: () => unknown) =>
+      h('button.ghost', { type: 'button', onclick }, word);
+    const phoneField = (value = '') =>
+      h('input', {
+        type: 'tel',
+        dir: 'ltr',
+        maxLength: 24,
+        required: true,
+        placeholder: t('numField'),
+        ariaLabel: t('numField'),
+        value,
+      });
+
+    function askNumber(value = '', why = '') {
+      const field = phoneField(value);
+      async function send() {
+        const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+        const status = await systemCalls.proveNumber(field.value, country(zone, ctx.lang));
+        if (status.state === 'verified') await proved();
+        else askCode(status);
+      }
+      const canBuy = ctx.window.hasScreen('phone');
+      function buy() {
+        dialog.close();
+        void ctx.window.openScreen('phone', '/voice-agents?numbers=1');
+      }
+      show(
+        t('numTitle'),
+        h('p', t('numWhy', { name: agentName(id) })),
+        form(t('numGo'), [field], send, why),
+        canBuy ? link(t('numBuy'), buy) : null,
+      );
+    }
+
+    function askCode({ number, code }: NumberStatus) {
+      const written = writtenNumber(number);
+      const step = show(
+        t('numRinging', { number: `\u2066${written}\u2069` }),
+        h('p', t('numType')),
+        h(
+          'div.core-code',
+          { role: 'img', dir: 'ltr', ariaLabel: code },
+          [...code].map((digit) => h('b', digit)),
+        ),
+        h('small.muted', t('numEnglish')),
+        link(t('numAgain'), () => askNumber(written)),
+      );
+      void watch();
+      async function watch() {
+        for (let wait = FIRST_CHECK_MS; ; wait = CHECK_MS) {
+          await pause(wait);
+          if (!isShown(step)) return;
+          const status = await systemCalls.numberStatus().catch(() => undefined);
+          if (!isShown(step)) return;
+          if (!status || status.state === 'calling') continue;
+          if (status.state === 'verified' && status.number === number) return void proved();
+          return askNumber(written, t('numFailed'));
+        }
+      }
+    }
+
+    async function proved() {
+      const step = show(t('numDone'), h('p', { role: 'status' }, h('span.spinner'), t('loading_short')));
+      let line = '';
+      for (let round = 0; round < ROUNDS; round++) {
+        if (round) await pause(BETWEEN_ROUNDS_MS);
+        await systemCalls.system(id).catch(() => undefined); // this joins the number to the business
+        if (then) break;
+        try {
+          await systemCalls.callMe(id);
+          line = t('numHear', { name: agentName(id) });
+          break;
+        } catch (failure) {
+          line = refusalWords(failure);
+          if (refusalOf(failure) !== 'needs_number') break;
+        }
+      }
+      await systems.load(id);
+      if (!isShown(step)) return;
+      if (systems.of(id)?.phone?.mayCall === false) return askConsent(line);
+      if (!then)
+        return void show(
+          t('numDone'),
+          line ? h('p', { role: 'status' }, line) : null,
+          h('button.primary', { type: 'button', onclick: dialog.close }, t('close')),
+        );
+      dialog.close();
+      then();
+    }
+
+    function askConsent(line = '') {
+      const text = t('numConsent', { name: agentName(id) });
+      async function send() {
+        await systemCalls.consent(id, text);
+        dialog.close();
+        ctx.toast(t('numAllowed'), 'ok');
+        void systems.load(id);
+        then?.();
+      }
+      show(
+        t('numAllowTitle'),
+        line ? h('p.muted', { role: 'status' }, line) : null,
+        h('p', text),
+        form(t('numAllowGo'), [], send),
+      );
+    }
+
+    function askPerson() {
+      const name = h('input', {
+        type: 'text',
+        dir: 'auto',
+        maxLength: 120,
+        placeholder: t('callName'),
+        ariaLabel: t('callName'),
+      });
+      const phone = phoneField();
+      const send = async () => {
+        if (await callPerson(id, { phone: phone.value, name: name.value.trim() }, true)) dialog.close();
+      };
+      const from = systems.of(id)?.phone?.callsFrom;
+      show(
+        t('callSomeone'),
+        h('p', t('callWhy', { name: agentName(id) })),
+        form(t('callGo'), [name, phone], send),
+        from ? h('small.muted', t('callsFrom'), ' ', h('bdi', { dir: 'ltr' }, writtenNumber(from))) : null,
+        link(t('numMine'), () => askNumber()),
+      );
+    }
+
+    ({ number: askNumber, confirm: askConsent, person: askPerson })[first]();
+  }
+
+  async function callMe(id: string, button: HTMLElement) {
+    if (button.ariaBusy === 'true') return;
+    button.ariaBusy = 'true';
+    const free = () => void (button.ariaBusy = null);
+    try {
+      await systemCalls.callMe(id);
+      ctx.toast(t('sysCalling'), 'ok');
+      ctx.later(RINGS_MS, free);
+    } catch (failure) {
+      free();
+      if (['needs_number', 'no_verified_phone'].includes(refusalOf(failure) ?? '')) dial(id, 'number');
+      else ctx.toast(refusalWords(failure), 'error');
+    }
+  }
+
+  /** True when the call was asked for, or what it lacks is being asked. From inside a form a failure goes back there. */
+  async function callPerson(id: string, request: CallRequest, isInForm = false): Promise<boolean> {
+    try {
+      const { isLater, at } = await systemCalls.call(id, request);
+      const when = ctx.fmtDate(at, { weekday: 'long', hour: '2-digit', minute: '2-digit' });
+      ctx.toast(isLater && at ? t('callLater', { when }) : t('callGoing'), 'ok');
+      void systems.load(id);
+      return true;
+    } catch (failure) {
+      const missing = { needs_number: 'number', confirm_calls: 'confirm' }[refusalOf(failure) as string];
+      if (missing) {
+        dial(id, missing as Step, () => callPerson(id, request));
+        return true;
+      }
+      if (isInForm) throw failure;
+      ctx.toast(refusalWords(failure), 'error');
+      return false;
+    }
+  }
+
+  return { dial, callMe, callPerson };
+}

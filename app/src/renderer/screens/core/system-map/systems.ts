@@ -1,0 +1,142 @@
+// The systems of the open business, as last read, and what is new in them.
+import type { ScreenContext } from '../../host/index.ts';
+import { newCard, type Card, type WorkKind } from '../board/card.ts';
+import type { Mission } from '../board/mission.ts';
+import type { Product, Products } from '../results/products.ts';
+import type { Calls, Handoff } from '../routes.ts';
+import { plain } from '../text.ts';
+import { t } from '../words.ts';
+import type { SystemCalls } from './calls.ts';
+import { partState, type BusinessSystem, type SystemPart, type SystemRow } from './system.ts';
+
+/** Their agents leave files; posts and the phone agent are in the record itself. */
+const WITH_FILES = ['video', 'image', 'mail', 'site', 'app'];
+const NEWS_MS = 60 * 60_000;
+const WEEK_HOURS = 168;
+
+export interface ChatLine {
+  text: string;
+  isTheirs: boolean;
+}
+
+export type Systems = ReturnType<typeof openSystems>;
+
+interface Parts {
+  ctx: ScreenContext;
+  calls: Calls;
+  systemCalls: SystemCalls;
+  mission: Mission;
+  products: Products;
+}
+
+interface Events {
+  listed(): void;
+  read(id: string): void;
+  /** For the conversation. */
+  note(text: string, open?: () => void): void;
+  openAudience(system: BusinessSystem): void;
+}
+
+export function openSystems({ ctx, calls, systemCalls, mission, products }: Parts, events: Events) {
+  let list: SystemRow[] = [];
+  const data = new Map<string, BusinessSystem>();
+  const works = new Map<string, { card: Card; products: Product[] }>();
+  const fresh = new Map<string, number>();
+  let isBusy = false;
+  let failure = '';
+  let newsAt = 0;
+  let person = '';
+  let chat: ChatLine[] = [];
+  let week: Promise<Handoff[]> | undefined;
+
+  async function loadList() {
+    list = (await systemCalls.systems().catch(() => undefined)) ?? list;
+    events.listed();
+  }
+
+  async function load(id: string) {
+    if (!id || isBusy) return;
+    isBusy = true;
+    try {
+      const system = await systemCalls.system(id);
+      if (!system) return;
+      const before = data.get(id);
+      data.set(id, system);
+      if (before) tellNews(before, system);
+      await Promise.all([...system.parts.map(readWorks), readChat(system)]);
+      failure = '';
+    } catch (why) {
+      failure = ctx.errorText(why);
+    } finally {
+      isBusy = false;
+    }
+    events.read(id);
+  }
+
+  function tellNews(before: BusinessSystem, system: BusinessSystem) {
+    const known = new Set(before.customers.map(({ id }) => id));
+    for (const { id, name, phone, email, isTest } of system.customers) {
+      if (isTest || known.has(id)) continue;
+      fresh.set(id, Date.now());
+      note(t('newCustomer', { name: name || phone || email }));
+    }
+    if (system.audience && !before.audience) note(t('audReady'), () => events.openAudience(system));
+  }
+
+  function note(text: string, open?: () => void) {
+    newsAt = Date.now();
+    events.note(text, open);
+  }
+
+  async function readWorks(part: SystemPart) {
+    const { handoff, kind, title } = part;
+    if (!handoff || !WITH_FILES.includes(kind)) return;
+    const current = mission.cards().find(({ id }) => id === handoff);
+    if (current) {
+      works.set(handoff, { card: current, products: products.of(current, kind as WorkKind) });
+      return;
+    }
+    if (works.has(handoff) || partState(part) === 'working') return;
+    week ??= calls.handoffs(WEEK_HOURS, 300).catch(() => []);
+    const earlier = (await week).find(({ id }) => id === handoff);
+    if (!earlier) return;
+    const card = newCard({ ...earlier, goal: title }, 0, { kind: kind as WorkKind });
+    await mission.follow(card);
+    works.set(handoff, { card, products: products.of(card, kind as WorkKind) });
+  }
+
+  /** What the WhatsApp agent and the open person wrote to each other. */
+  async function readChat({ customers, whatsapp }: BusinessSystem) {
+    const own = person;
+    const steps = customers.find(({ id }) => id === own)?.steps ?? [];
+    const conversation = steps.find((step) => step.kind === 'whatsapp' && step.conversation)?.conversation;
+    const messages =
+      conversation && whatsapp?.agent
+        ? await calls.messages(whatsapp.agent, conversation, 30).catch(() => [])
+        : [];
+    if (own !== person) return;
+    chat = messages
+      .filter(({ role, content }) => ['user', 'assistant'].includes(role) && plain(content))
+      .slice(-8)
+      .map(({ role, content }) => ({ text: plain(content).slice(0, 500), isTheirs: role === 'user' }));
+  }
+
+  return {
+    loadList,
+    load,
+    list: () => list,
+    of: (id: string) => data.get(id),
+    all: () => [...data.values()],
+    failure: () => failure,
+    /** The one that the present request builds. */
+    current: () => list.find(({ id }) => mission.runs().has(id))?.id ?? '',
+    worksOf: (part: SystemPart | undefined) => works.get(part?.handoff ?? '')?.products ?? [],
+    hasNews: () => Date.now() - newsAt < NEWS_MS,
+    isFresh: (customer: string) => Date.now() - (fresh.get(customer) ?? 0) < 20_000,
+    person: () => person,
+    chat: () => chat,
+    openPerson(id: string) {
+      [person, chat] = [id, []];
+    },
+  };
+}

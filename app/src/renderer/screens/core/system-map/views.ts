@@ -1,0 +1,84 @@
+// What a system's record itself shows: its posts, its phone agent and its audience.
+import { iconEl } from '../../../look/icons.ts';
+import { h, type ScreenContext } from '../../host/index.ts';
+import { copyButton } from '../../kits/account/index.ts';
+import { plain } from '../text.ts';
+import { t } from '../words.ts';
+import type { PhoneCalls } from './phone-dialog.ts';
+import { audienceText, writtenNumber, type BusinessSystem, type SystemViewKind } from './system.ts';
+
+export type SystemViews = ReturnType<typeof systemViews>;
+
+export function systemViews(ctx: ScreenContext, source: (url: string) => string, phone: () => PhoneCalls) {
+  const copy = (text: string) => copyButton(ctx, text);
+
+  const posts = ({ posts: all }: BusinessSystem) =>
+    h(
+      'div.core-posts',
+      all.map(({ image, caption, network }) =>
+        h(
+          'article',
+          h('header', h('strong', network.charAt(0).toUpperCase() + network.slice(1)), copy(caption)),
+          image ? h('img', { alt: '', src: source(image) }) : null,
+          h('p', { dir: 'auto' }, caption),
+        ),
+      ),
+    );
+
+  function call({ id, name, phone: agent, whatsapp }: BusinessSystem, isSmall: boolean) {
+    const number = agent?.answers ? agent.number : '';
+    const button = (word: string, act: (button: HTMLElement) => unknown) => {
+      const made: HTMLElement = h('button', { type: 'button', onclick: () => act(made) }, word);
+      return made;
+    };
+    return h(
+      'div.core-call',
+      iconEl('phone', 28),
+      h('strong', { dir: 'auto' }, agent?.name || t('sysPhone')),
+      h('small', { dir: 'auto' }, name),
+      agent?.greeting ? h('p', { dir: 'auto' }, plain(agent.greeting)) : null,
+      number ? h('bdi', { dir: 'ltr' }, writtenNumber(number)) : null,
+      isSmall
+        ? null
+        : [
+            agent?.isReady
+              ? [
+                  button(t('sysCallMe'), (made) => phone().callMe(id, made)),
+                  button(t('callSomeone'), () => phone().dial(id, 'person')),
+                ]
+              : button(t('numVerify'), () => phone().dial(id, 'number')),
+            number ? copy(number) : null,
+            whatsapp?.isReady && whatsapp.number
+              ? h('p', t('sysWa'), ' ', h('bdi', { dir: 'ltr' }, writtenNumber(whatsapp.number)))
+              : null,
+          ],
+    );
+  }
+
+  function audience({ audience: document }: BusinessSystem, isSmall: boolean) {
+    if (!document) return h('div');
+    const { title, lead, sections } = document;
+    return h(
+      'div.core-paper',
+      h('h3', { dir: 'auto' }, title),
+      h('p', { dir: 'auto' }, lead),
+      isSmall
+        ? sections.slice(0, 4).map(({ heading }) => h('strong', { dir: 'auto' }, heading))
+        : [
+            copy(audienceText(document)),
+            sections.map(({ heading, items }, at) =>
+              h(
+                'section',
+                h('h4', { dir: 'auto' }, `${at + 1}. ${heading}`),
+                items.map((item) => h('p', { dir: 'auto' }, h('strong', item.title), ' ', item.text)),
+              ),
+            ),
+          ],
+    );
+  }
+
+  return (kind: SystemViewKind, system: BusinessSystem, isSmall: boolean): HTMLElement => {
+    if (kind === 'posts') return posts(system);
+    return kind === 'call' ? call(system, isSmall) : audience(system, isSmall);
+  };
+}
