@@ -51,7 +51,15 @@ export const areas = {
     load: () => import('./connections/area.ts'),
   },
   core: {
-    paths: ['/api/agents/work-mode', '/api/agents/opening-questions', '/api/uploads/core', '/practice/core'],
+    paths: [
+      '/api/agents/core',
+      '/api/agents/work-mode',
+      '/api/agents/opening-questions',
+      '/api/agents/business-systems',
+      '/api/agents/business-number',
+      '/api/uploads/core',
+      '/practice/core',
+    ],
     load: () => import('./core/area.ts'),
   },
   documents: { paths: ['/api/agents/files/documents'], load: () => import('./documents/area.ts') },
