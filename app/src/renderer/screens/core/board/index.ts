@@ -284,7 +284,6 @@ export function openBoard(parts: Parts, events: Events) {
       (approval.run_id !== undefined && mission.runs().has(approval.run_id)),
     viewOf: (card: Card) =>
       grid.querySelector<HTMLElement>(`[data-id="${CSS.escape(card.id)}"] .core-tile-view`) ?? undefined,
-    goalOf: (card: Card) => plain(card.goal),
   };
 }
 

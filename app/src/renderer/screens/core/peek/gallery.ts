@@ -37,7 +37,6 @@ interface Parts {
   conversation(): string;
 }
 
-export type Gallery = ReturnType<typeof openGallery>;
 
 export function openGallery(
   { calls, mission, team, products, views, manager, conversation }: Parts,

@@ -69,7 +69,6 @@ interface Events {
   changed(isOpen: boolean): void;
 }
 
-export type PeekView = ReturnType<typeof openPeekView>;
 
 export function openPeekView(parts: Parts, { changed }: Events) {
   const { ctx, calls, mission, team, approvals, board, products, views, pages, systems } = parts;
