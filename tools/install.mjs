@@ -3,6 +3,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { findBrowser } from '../app/src/shell/browser/find-browser.mjs';
+import { missingFonts } from '../app/src/foundation/missing-fonts.mjs';
 import { root, run } from './run.mjs';
 
 /** Resolves with the browser's program. When something can't be had, it says what and ends the command. */
@@ -11,6 +12,7 @@ export async function installMissing() {
   const [packages, browser] = await Promise.allSettled([
     installPackages(),
     installBrowser(),
+    installFonts(),
     installFilmPrograms(),
   ]);
   const failures = [packages, browser].filter(({ status }) => status === 'rejected');
@@ -55,6 +57,19 @@ async function installBrowser() {
   const installed = findBrowser();
   if (!installed) throw new Error(advice);
   return installed;
+}
+
+/** Never fails: where they can't be installed, the app names them when the owner chooses such a language. */
+async function installFonts() {
+  if (!canInstall()) return;
+  const fonts = await missingFonts();
+  if (!fonts.length) return;
+  console.log(`Installing fonts for the app’s languages (${fonts.join(', ')}) …`);
+  // fontconfig brings the program that knows which are there
+  const packages = ['--no-install-recommends', 'fontconfig', ...fonts];
+  await installFromSystem(packages, 'Some languages will appear as boxes.').catch(({ message }) =>
+    console.error(message),
+  );
 }
 
 /** The app renders videos with the first two; the third speaks in the practice platform's films. */

@@ -1,4 +1,5 @@
 /** Signing in and out, and the owner's language. */
+import { missingFonts } from '../foundation/missing-fonts.mjs';
 import { resetPlacedPages } from '../pages/placed-pages.ts';
 import { api } from '../platform/client.ts';
 import { reauthorizeDevice } from '../session/local-action-service.ts';
@@ -31,6 +32,16 @@ export function registerSessionChannels() {
     if (currentLang() !== before) resetPlacedPages(); // the language stands in their address
     paintTrayMenu();
     paintTrayTooltip();
+    void tellMissingFonts();
     return api('POST', '/api/auth/language', { lang }).catch(() => ({ ok: false }));
   });
+}
+
+/** To whoever started the app in a terminal, and in English: the language itself would show as boxes. */
+async function tellMissingFonts() {
+  const fonts = await missingFonts([currentLang()]);
+  if (!fonts.length) return;
+  console.warn(
+    `No font on this computer has the letters of this language. On Debian, install ${fonts.join(' ')}.`,
+  );
 }

@@ -10,6 +10,7 @@ import { isComposing } from '../../../shared/keys.ts';
 import { markOpenRow, noteFocus, replaceRows } from '../../../shared/replace-rows.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { t } from '../../../words/lookup.ts';
+import { searchable } from '../../../words/searchable.ts';
 import { sideFold } from '../../ground/layout/index.ts';
 import { onLocalWaiting } from '../../ground/notices/index.ts';
 import { onPlace, place } from '../../ground/place/index.ts';
@@ -120,11 +121,10 @@ function leaveSearch(event: KeyboardEvent) {
   if (opens) first?.click();
 }
 
-const searchText = () => $<HTMLInputElement>('agent-search').value.trim().toLowerCase();
+const searchText = () => searchable($<HTMLInputElement>('agent-search').value).trim();
 
 function managerRows(manager: ManagerRef | null, query: string) {
-  if (!manager || ![manager.name, t('manager')].some((words) => words.toLowerCase().includes(query)))
-    return [];
+  if (!manager || ![manager.name, t('manager')].some((words) => searchable(words).includes(query))) return [];
   const id = manager.agent_id;
   const isWorking = delegationsOf(id).some(({ live_state }) => live_state === 'working');
   return [managerRow(id, managerDisplayName(), isWorking, wiring), ...delegationRows(id)];

@@ -1,12 +1,13 @@
 import type { AppRecord } from '../../../../shared/records/panel.ts';
+import { searchable } from '../../../words/searchable.ts';
 
 /** The apps that hold the search text, newest first; those without a time come last. */
 export function findApps(apps: AppRecord[], searchText: string): AppRecord[] {
-  const query = searchText.trim().toLowerCase();
+  const query = searchable(searchText).trim();
   const changed = (app: AppRecord) => app.updated_date || app.updated_at || '';
   return apps
     .filter(({ name, tagline, description }) =>
-      [name, tagline, description].join(' ').toLowerCase().includes(query),
+      searchable([name, tagline, description].join(' ')).includes(query),
     )
     .sort((one, other) => changed(other).localeCompare(changed(one)));
 }

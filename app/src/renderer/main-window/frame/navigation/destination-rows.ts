@@ -1,5 +1,6 @@
 // Every place that the "···" menu can name, in its order; the palette finds them too. A row shows once its destination is offered.
 import { t, type WordKey } from '../../../words/lookup.ts';
+import { searchable } from '../../../words/searchable.ts';
 import type { DestinationId } from '../../ground/layout/index.ts';
 
 export interface DestinationRow {
@@ -101,9 +102,9 @@ export const DESTINATIONS: DestinationGroup[] = [
 
 /** The usable rows that hold the search text in their name or description. A group without any is left out. */
 export function findRows(searchText: string, isUsable: (id: DestinationId) => boolean) {
-  const query = searchText.trim().toLowerCase();
+  const query = searchable(searchText).trim();
   const isFound = ({ id, label, description }: DestinationRow) =>
-    isUsable(id) && [label, description].some((key) => t(key).toLowerCase().includes(query));
+    isUsable(id) && [label, description].some((key) => searchable(t(key)).includes(query));
   const found = DESTINATIONS.map(({ heading, rows }) => ({ heading, rows: rows.filter(isFound) }));
   return {
     groups: found

@@ -2,7 +2,8 @@
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { SCREENS } from '../../../screens/registry.ts';
 import { joined } from '../../../words/figures.ts';
-import { lookupLanguage, t, type WordKey } from '../../../words/lookup.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
+import { searchable } from '../../../words/searchable.ts';
 import type { DestinationId } from '../../ground/layout/index.ts';
 import { DESTINATIONS } from './destination-rows.ts';
 
@@ -59,9 +60,8 @@ export function placeEntries(): PaletteEntry[] {
 
 /** What matches keeps its place: a hand that knows the way finds the same entry first every time. */
 export function findEntries(entries: PaletteEntry[], searchText: string): PaletteEntry[] {
-  const lower = (text: string) => text.toLocaleLowerCase(lookupLanguage());
-  const query = lower(searchText).trim();
+  const query = searchable(searchText).trim();
   if (!query) return entries.filter(({ searchedOnly }) => !searchedOnly);
   const words = ({ label, detail }: PaletteEntry) => joined(label(), detail?.() ?? '');
-  return entries.filter((entry) => lower(`${words(entry)} ${entry.aliases}`).includes(query));
+  return entries.filter((entry) => searchable(`${words(entry)} ${entry.aliases}`).includes(query));
 }

@@ -8,7 +8,7 @@ import { localize } from '../../../shared/localized-nodes.ts';
 import { pluginsCatalog, type CatalogEntry, type Category } from '../../../shared/plugins-catalog.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
-import { lookupLanguage } from '../../../words/lookup.ts';
+import { searchable } from '../../../words/searchable.ts';
 import { destinations, openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { categoryName, entryName, pluginCard, showCard } from './plugin-card.ts';
 import { pluginDialog } from './plugin-dialog.ts';
@@ -161,12 +161,11 @@ function catalogueView(panel: HTMLElement, showDetails: (entry: CatalogEntry) =>
 
 function isChosen() {
   const { tab, category, query } = pluginPreferences;
-  const lowered = (text: string) => text.toLocaleLowerCase(lookupLanguage());
-  const wanted = lowered(query.trim());
+  const wanted = searchable(query).trim();
   const textOf = (entry: CatalogEntry) =>
     [entryName(entry), entry.provider, entry.description, categoryName(entry)].join(' ');
   return (entry: CatalogEntry) =>
     tabHolds[tab](entry) &&
     (category === 'all' || category === pluginsCatalog.category(entry)) &&
-    (!wanted || lowered(textOf(entry)).includes(wanted));
+    (!wanted || searchable(textOf(entry)).includes(wanted));
 }

@@ -1,6 +1,7 @@
 import type { AppRecord } from '../../../../shared/records/panel.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { appIsPublished } from './published.ts';
+import { searchable } from '../../../words/searchable.ts';
 
 export type AppFilter = 'all' | 'published' | 'unpublished' | 'owned' | 'favorites';
 
@@ -20,10 +21,10 @@ export const changedAt = (app: AppRecord) => app.updated_date || app.updated_at 
 
 export function selectApps(apps: AppRecord[], choices: Choices = {}): AppRecord[] {
   const { search = '', filter = 'all', sort, userId, lang = 'en', favorites = [] } = choices;
-  const query = search.trim().toLocaleLowerCase(lang);
+  const query = searchable(search).trim();
   const matches = ({ name, id, tagline, description, subdomain, custom_domain }: AppRecord) =>
     [name, id, tagline, description, subdomain, custom_domain].some((text) =>
-      (text ?? '').toLocaleLowerCase(lang).includes(query),
+      searchable(text ?? '').includes(query),
     );
   const keeps: Record<AppFilter, (app: AppRecord) => boolean> = {
     all: () => true,

@@ -6,6 +6,7 @@ import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { formatNumber, joined } from '../../../words/figures.ts';
+import { searchable } from '../../../words/searchable.ts';
 import { roleLabel } from '../../chat/agents/index.ts';
 import { detailPane, type WaysOn } from './detail-pane.ts';
 import { liveReading, type Source } from './live-reading.ts';
@@ -103,10 +104,8 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
   }
 
   function matches({ name, role, state }: OverviewNode) {
-    const query = search.value.trim().toLocaleLowerCase();
-    const isFound = [role, roleLabel(role)].some((words) =>
-      `${name} ${words}`.toLocaleLowerCase().includes(query),
-    );
+    const query = searchable(search.value).trim();
+    const isFound = [role, roleLabel(role)].some((words) => searchable(`${name} ${words}`).includes(query));
     const states = filter.value === 'issues' ? ['waiting', 'error'] : [filter.value];
     return isFound && (filter.value === 'all' || states.includes(state));
   }

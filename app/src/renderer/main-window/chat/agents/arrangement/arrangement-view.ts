@@ -1,6 +1,7 @@
 // The agents below the manager, as the owner arranged them or as a search finds them.
 import type { AgentSummary } from '../../../../../shared/records/basics.ts';
 import { sideFold } from '../../../ground/layout/index.ts';
+import { searchable } from '../../../../words/searchable.ts';
 import { roleLabel } from '../agent-names.ts';
 import { agentRow, type RowWiring } from './agent-row.ts';
 import { emptySectionNote, groupHeader } from './group-header.ts';
@@ -12,7 +13,7 @@ export interface ListWiring extends RowWiring {
   below(agentId: string): HTMLElement[];
 }
 
-/** `query` is the search text, trimmed and in lower case. */
+/** `query` is the search text, trimmed and `searchable`. */
 export function arrangedRows(agents: AgentSummary[], query: string, wiring: ListWiring): HTMLElement[] {
   const layout = sideLayout();
   const draw = (placed: PlacedAgent, list: string) => {
@@ -23,10 +24,9 @@ export function arrangedRows(agents: AgentSummary[], query: string, wiring: List
 
   if (query) {
     const found = agents.filter(({ agent }) =>
-      [displayName(layout, agent), agent.name, agent.role, roleLabel(agent.role)]
-        .join(' ')
-        .toLowerCase()
-        .includes(query),
+      searchable(
+        [displayName(layout, agent), agent.name, agent.role, roleLabel(agent.role)].join(' '),
+      ).includes(query),
     );
     return sortAgents(found, layout, 'recent').flatMap((row) => draw({ row, depth: 0 }, ''));
   }

@@ -1,5 +1,6 @@
 // What "/" offers without asking anybody: the business skills, and the commands of the window.
 import { t, type WordKey } from '../../../../words/lookup.ts';
+import { searchable } from '../../../../words/searchable.ts';
 import { destinations } from '../../../ground/layout/index.ts';
 import { stopRun } from '../../run/index.ts';
 import { toggleVoiceNote } from '../attachments/voice-note.ts';
@@ -44,7 +45,8 @@ export function commandRows(wanted: string): PopItem[] {
   const rowsOf = (group: WordKey, table: Command[]) =>
     table
       .filter(
-        ({ name, label, run }) => run && (name.startsWith(wanted) || t(label).toLowerCase().includes(wanted)),
+        ({ name, label, run }) =>
+          run && (name.startsWith(wanted) || searchable(t(label)).includes(searchable(wanted))),
       )
       .map(({ name, label, ...row }) => ({ ...row, group, label: () => t(label), hint: `/${name}` }));
   return [...rowsOf('composer_group_business', skills()), ...rowsOf('composer_group_commands', commands())];

@@ -1,6 +1,7 @@
 // The lists of "@" and "/". What the window knows shows at once; the platform's rows join when typing has paused.
 import { qv2 } from '../../../../shared/qv2.ts';
 import { lookupLanguage, t } from '../../../../words/lookup.ts';
+import { searchable } from '../../../../words/searchable.ts';
 import { place } from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { pickFiles } from '../attachments/ways-in.ts';
@@ -49,7 +50,7 @@ function teammatesAndFiles(wanted: string): PopItem[] {
   ];
   return [
     ...team
-      .filter(({ id, name }) => name && id !== place.agentId && name.toLowerCase().includes(wanted))
+      .filter(({ id, name }) => name && id !== place.agentId && searchable(name).includes(searchable(wanted)))
       .slice(0, mostTeammates)
       .map(({ name }): PopItem => ({ group: 'composer_group_agents', icon: 'team', ...named(name) })),
     { group: 'composer_group_files', icon: 'file', label: () => t('composer_mention_file'), run: pickFiles },
@@ -70,7 +71,7 @@ async function documentsAndContacts(wanted: string): Promise<PopItem[]> {
 
 async function abilitiesAndServices(wanted: string): Promise<PopItem[]> {
   const { abilities, services } = await qv2.composerSkills(place.agentId, lookupLanguage());
-  const matches = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(wanted));
+  const matches = (...texts: string[]) => texts.some((text) => searchable(text).includes(searchable(wanted)));
   return [
     ...abilities
       .filter(({ label, prompt }) => matches(label, prompt))
