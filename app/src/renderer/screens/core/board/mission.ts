@@ -121,8 +121,8 @@ export function openMission(
       takeSteps(card, await calls.runEvents(agent, run));
       if (!conversation) return;
       if (hasEnded(card) || Date.now() - read.filesAt > FILES_EVERY) {
-        read.filesAt = Date.now();
         await readFiles(card);
+        read.filesAt = Date.now();
       }
       if (hasEnded(card)) {
         const messages = await calls.messages(agent, conversation, 6);
@@ -140,7 +140,7 @@ export function openMission(
   }
 
   async function readFiles(card: Card) {
-    const files = await calls.madeFiles(card.agent, card.conversation).catch(() => []);
+    const files = await calls.madeFiles(card.agent, card.conversation);
     Object.assign(card, resultsAmong(files, card, site));
   }
 

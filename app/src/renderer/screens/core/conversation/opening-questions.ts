@@ -9,7 +9,6 @@ interface Asked extends Question {
   own: string;
 }
 
-
 export function openingQuestions(node: HTMLElement, say: (text: string) => unknown, shown: () => void) {
   let asked: Asked[] = [];
 

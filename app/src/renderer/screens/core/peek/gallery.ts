@@ -37,7 +37,6 @@ interface Parts {
   conversation(): string;
 }
 
-
 export function openGallery(
   { calls, mission, team, products, views, manager, conversation }: Parts,
   changed: () => void,
@@ -106,7 +105,7 @@ export function openGallery(
       Array.from({ length: WORKERS }, async () => {
         for (let job = jobs.shift(); job; job = jobs.shift()) {
           const card = newCard(job, 0);
-          await mission.readFiles(card);
+          await mission.readFiles(card).catch(() => {}); // the others still show
           for (const product of worthShowing(card)) {
             const address = addressOf(product);
             if (!gathered.has(address)) gathered.set(address, product);

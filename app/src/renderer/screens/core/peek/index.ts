@@ -69,7 +69,6 @@ interface Events {
   changed(isOpen: boolean): void;
 }
 
-
 export function openPeekView(parts: Parts, { changed }: Events) {
   const { ctx, calls, mission, team, approvals, board, products, views, pages, systems } = parts;
   const { previewPane } = ctx.window;

@@ -7,7 +7,6 @@ import { t } from '../words.ts';
 import type { PhoneCalls } from './phone-dialog.ts';
 import { audienceText, writtenNumber, type BusinessSystem, type SystemViewKind } from './system.ts';
 
-
 export function systemViews(ctx: ScreenContext, source: (url: string) => string, phone: () => PhoneCalls) {
   const copy = (text: string) => copyButton(ctx, text);
 

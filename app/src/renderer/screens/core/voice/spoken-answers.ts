@@ -9,7 +9,6 @@ import { spokenPart } from './spoken-part.ts';
 
 const KEY = 'core.voice';
 
-
 export function spokenAnswers(ctx: ScreenContext, isLive: () => boolean, silenced: () => void) {
   let isOn = (storedChoice(KEY) ?? '1') === '1';
   let playing: Spoken | undefined;
