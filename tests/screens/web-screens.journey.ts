@@ -89,7 +89,7 @@ test('a panel that wasn’t loaded, or can’t be drawn, offers a retry, and the
   const { app, box } = await withWebScreen();
   const { page } = app;
   const failed = async () => {
-    await app.text('#embed-host [role=alert]').toBe("This part couldn't be shown.");
+    await app.text('#embed-host [role=alert]').toBe('This part couldn’t be shown.');
     await app.text('.place').toBe('/test');
   };
   await failed();

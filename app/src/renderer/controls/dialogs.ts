@@ -66,6 +66,7 @@ export function showDialog(
   const close = () => dialog.close();
   signal?.addEventListener('abort', close);
   show();
+  focusControl(dialog);
   return new Promise((resolve) => {
     dialog.addEventListener('close', () => {
       signal?.removeEventListener('abort', close);
@@ -73,6 +74,12 @@ export function showDialog(
       resolve();
     });
   });
+}
+
+/** The browser gives the focus to the first thing that can have it, and a body that scrolls can. */
+export function focusControl(dialog: HTMLDialogElement) {
+  if (document.activeElement?.matches('.ns-dialog-body'))
+    dialog.querySelector<HTMLElement>(':is(input, select, textarea, button):enabled, a[href]')?.focus();
 }
 
 /** A dialog named by its heading, for `showDialog`. */

@@ -9,6 +9,7 @@ import {
   type SyntheticEvent,
 } from 'react';
 import { createPortal } from 'react-dom';
+import { focusControl } from '../../controls/dialogs.ts';
 import { useI18n } from '../runtime/index.ts';
 import { useStage } from '../runtime/screen.ts';
 import { WideBox } from './box-width.ts';
@@ -54,17 +55,22 @@ export function Dialog({
   const { portal } = useStage();
   const { say } = useI18n();
   const [node, setNode] = useState<HTMLDialogElement | null>(null);
+  const [isHalfTyped, setHalfTyped] = useState(false);
   const titleId = useId();
   const ask = useEffectEvent(() => !busy && onClose());
 
   useLayoutEffect(() => {
     if (!node) return undefined;
+    function show(dialog: HTMLDialogElement) {
+      dialog.showModal();
+      focusControl(dialog);
+      dialog.querySelector<HTMLElement>('[data-autofocus]')?.focus();
+    }
     node.setAttribute('closedby', 'any');
-    node.showModal();
-    node.querySelector<HTMLElement>('[data-autofocus]')?.focus();
+    show(node);
     /** The browser insists on a second Escape. */
     const reopen = () => {
-      node.showModal();
+      show(node);
       ask();
     };
     node.addEventListener('close', reopen);
@@ -74,10 +80,16 @@ export function Dialog({
     };
   }, [node]);
 
-  function submit(event: FormEvent) {
+  function submit(event: FormEvent<HTMLFormElement>) {
     event.preventDefault();
     event.stopPropagation(); // it may be drawn within another form
-    if (!busy) onSubmit?.();
+    if (busy) return;
+    // a date or a time that is typed half-way reads as none
+    const fields = [...event.currentTarget.elements] as Partial<HTMLInputElement>[];
+    const halfTyped = fields.find(({ validity }) => validity?.badInput);
+    setHalfTyped(!!halfTyped);
+    if (halfTyped) halfTyped.focus?.();
+    else onSubmit?.();
   }
   function cancel(event: SyntheticEvent) {
     if (event.target !== event.currentTarget) return; // of a field for files
@@ -85,12 +97,13 @@ export function Dialog({
     if (!busy) onClose();
   }
 
+  const failure = isHalfTyped ? say('Enter a complete date or time.') : error;
   const content = (
     <>
       <div className="ns-dialog-body">
-        {error && (
+        {failure && (
           <p className="failure" role="alert">
-            {error}
+            {failure}
           </p>
         )}
         {children}

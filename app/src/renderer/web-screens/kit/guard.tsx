@@ -16,5 +16,5 @@ export class Guard extends Component<{ children: ReactNode }, { hasFailed: boole
 
 export const PartFailed = ({ onRetry }: { onRetry(): void }) => {
   const { say } = useI18n();
-  return <ErrorLine text={say("This part couldn't be shown.")} onRetry={onRetry} />;
+  return <ErrorLine text={say('This part couldn’t be shown.')} onRetry={onRetry} />;
 };
