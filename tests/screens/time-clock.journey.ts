@@ -38,7 +38,8 @@ test('a first employee gets a link that clocks in until it is replaced, and leav
   await inDialog(app, 'New link');
   await inDialog(app, 'Create new link');
   await expect.poll(() => link.inputValue()).not.toBe(old);
-  expect([(await atLink(old)).status, (await atLink(await link.inputValue())).status]).toEqual([404, 200]);
+  const current = await link.inputValue();
+  expect([(await atLink(old)).status, (await atLink(current)).status]).toEqual([404, 200]);
   app.platform.answer('POST /api/time-clock/employees/{employee}/link', { status: 500, times: 1 });
   await inDialog(app, 'New link');
   await inDialog(app, 'Create new link');
@@ -54,6 +55,10 @@ test('a first employee gets a link that clocks in until it is replaced, and leav
   expect(await box.getByLabel('Time zone').inputValue()).toBe(zone);
   await placeOf(app, 'Today');
   await rowOf(app, 'Lena').waitFor();
+  await placeOf(app, 'Employees');
+  await atLink(current, 'out');
+  await placeOf(app, 'Today');
+  await app.text('#embed-host .empty').toBe('No one is clocked in.');
 });
 
 test('the board is in the business’s zone, and a missing exit gets a time that can be', async () => {
@@ -125,6 +130,9 @@ test('in one day a shift goes, another changes and a night is added; what overla
   const day = rowOf(app, await worked.locator('td').first().innerText());
   const text = () => day.innerText();
   await day.click();
+  await shift(app, 0).getByLabel('Out', { exact: true }).press('Delete');
+  await inDialog(app, 'Save');
+  await sentence(app).toBe('Enter a complete date or time.');
   await fillShift(app, 0, ['09:00', '12:00']);
   await inDialog(app, 'Add a shift');
   await fillShift(app, 1, ['11:00', '13:00']);

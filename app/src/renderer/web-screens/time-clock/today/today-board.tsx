@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import { Table, type Column, type PhoneRow } from '../../kit/index.ts';
-import { useEvery, useI18n } from '../../runtime/index.ts';
+import { useEvery, useI18n, useLife } from '../../runtime/index.ts';
 import { formatClock, formatNumber, formatSince, formatWallTime, isClockTime, todayKey } from '../format.ts';
 import { joined, Own, Shown, Tag } from '../parts.tsx';
 import type { OpenShift, TimeClockOverview } from '../records.ts';
@@ -15,6 +15,8 @@ const REFRESH_MS = 60_000;
 export function TodayBoard() {
   const { overview } = useTimeClock();
   const navigate = useNavigate();
+  // who comes from another place sees the day as it is; with the whole screen, the screen reads it
+  useLife(() => void overview.reload({ quiet: true }));
   useEvery(REFRESH_MS, () => overview.reload({ quiet: true }), { whileHidden: true });
   return (
     <Shown read={overview}>
