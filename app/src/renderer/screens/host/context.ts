@@ -22,9 +22,11 @@ export interface Screen {
 export type ScreenContext = ReturnType<typeof makeCtx>;
 
 export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
-  const { name, business, argument, paths, webBase, window } = opening;
+  const { name, owner, business, argument, paths, webBase, window } = opening;
   return {
     name,
+    /** The id of who is signed in. */
+    owner,
     business,
     argument,
     paths,
