@@ -66,7 +66,13 @@ export const TextInput = ({ onChange, type = 'text', ...rest }: TextInputProps) 
  * and nothing of "1e".
  */
 export const NumberInput = ({ whole, ...rest }: Omit<TextInputProps, 'type'> & { whole?: boolean }) => (
-  <TextInput dir="ltr" autoComplete="off" {...rest} inputMode={whole ? 'numeric' : 'decimal'} />
+  <TextInput
+    dir="ltr"
+    className="web-ltr"
+    autoComplete="off"
+    {...rest}
+    inputMode={whole ? 'numeric' : 'decimal'}
+  />
 );
 
 /** A typed number, with a decimal comma or point. Nothing for an empty text and for what isn't a number. */

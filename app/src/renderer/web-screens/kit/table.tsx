@@ -30,6 +30,8 @@ interface TableProps<Row> {
   rowKey?(row: Row): string;
   /** A click anywhere in the row opens it, and from the keyboard its first cell does. */
   onOpen?(row: Row): void;
+  /** Which rows open; all where nothing is given. */
+  canOpen?(row: Row): boolean;
   /** Without it a narrow screen scrolls the table sideways. */
   phone?: PhoneRow<Row>;
   /** Under the columns, by their ids. */
@@ -52,6 +54,7 @@ function Columns<Row extends object>({
   rows,
   rowKey = idOf,
   onOpen,
+  canOpen = () => true,
   foot,
   dense,
 }: TableProps<Row>) {
@@ -74,25 +77,28 @@ function Columns<Row extends object>({
           </tr>
         </thead>
         <tbody>
-          {rows.map((row) => (
-            <tr
-              key={rowKey(row)}
-              className={onOpen && 'opens'}
-              onClick={onOpen && ((event) => open(event, row))}
-            >
-              {columns.map((column, at) => (
-                <td key={column.id} className={look(column)}>
-                  {onOpen && at === 0 ? (
-                    <button type="button" className="web-link" onClick={() => onOpen(row)}>
-                      {column.cell(row)}
-                    </button>
-                  ) : (
-                    column.cell(row)
-                  )}
-                </td>
-              ))}
-            </tr>
-          ))}
+          {rows.map((row) => {
+            const opens = onOpen && canOpen(row);
+            return (
+              <tr
+                key={rowKey(row)}
+                className={opens ? 'opens' : undefined}
+                onClick={opens ? (event) => open(event, row) : undefined}
+              >
+                {columns.map((column, at) => (
+                  <td key={column.id} className={look(column)}>
+                    {opens && at === 0 ? (
+                      <button type="button" className="web-link" onClick={() => onOpen(row)}>
+                        {column.cell(row)}
+                      </button>
+                    ) : (
+                      column.cell(row)
+                    )}
+                  </td>
+                ))}
+              </tr>
+            );
+          })}
         </tbody>
         {foot && (
           <tfoot>
@@ -115,6 +121,7 @@ function Rows<Row extends object>({
   rows,
   rowKey = idOf,
   onOpen,
+  canOpen = () => true,
   phone: { title, sub, trail },
 }: TableProps<Row> & { phone: PhoneRow<Row> }) {
   const text = (row: Row) => (
@@ -127,7 +134,7 @@ function Rows<Row extends object>({
     <ul className="web-rows" aria-label={label}>
       {rows.map((row) => (
         <li key={rowKey(row)}>
-          {onOpen ? (
+          {onOpen && canOpen(row) ? (
             <button type="button" className="web-row" onClick={() => onOpen(row)}>
               {text(row)}
               {trail?.(row)}

@@ -294,7 +294,10 @@ export function readReport(answer: unknown): TimesheetReport {
           absence_days: numbers(totals.absence_days),
           estimated_pay_cents: asNumber(totals.estimated_pay_cents),
         },
-        days: asList(employee.days).map(readDay),
+        // read when they are shown: that is one employee's, and a whole team has thousands
+        get days() {
+          return asList(employee.days).map(readDay);
+        },
       };
     }),
   };

@@ -39,7 +39,7 @@ export function RequestsPanel() {
   function when({ type, start_date, end_date, start_time, end_time }: TimeClockRequestRow) {
     if (type === 'absences') return formatDateRange(start_date, end_date, lang);
     const times = [start_time, end_time].filter(Boolean).map((time) => formatWallTime(time, lang));
-    return joined(formatDateKey(start_date, lang), times.join('–'));
+    return joined(formatDateKey(start_date, lang), times.join('–').replaceAll(' ', '\u00a0'));
   }
   const state = (row: TimeClockRequestRow) =>
     row.status === 'pending' ? (

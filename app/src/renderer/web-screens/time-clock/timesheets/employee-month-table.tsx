@@ -122,7 +122,8 @@ export function EmployeeMonthTable({ report, period, onOpen }: MonthProps) {
         columns={columns}
         rows={days}
         rowKey={(day) => day.date}
-        onOpen={report.isLocked ? undefined : (day) => day.date <= today && onOpen(employee, day)}
+        onOpen={report.isLocked ? undefined : (day) => onOpen(employee, day)}
+        canOpen={(day) => day.date <= today}
         foot={{
           date: t('total'),
           hours: minutes(totals.worked_minutes),

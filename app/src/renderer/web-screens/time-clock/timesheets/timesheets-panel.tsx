@@ -34,7 +34,7 @@ export function TimesheetsPanel() {
   // without the list, the report knows at least those who worked
   const choices = employees.data?.length
     ? employees.data
-    : (report.data?.employees ?? []).map((one) => ({ ...one, id: one.employee_id }));
+    : (report.data?.employees ?? []).map(({ employee_id: id, name, isActive }) => ({ id, name, isActive }));
 
   function show(month: string, employee: string) {
     const wanted = { ...(month < thisMonth && { period: month }), ...(employee && { employee }) };
@@ -73,7 +73,7 @@ export function TimesheetsPanel() {
       disabled={steps > 0 && period >= thisMonth}
       onClick={() => show(addMonths(period, steps), employeeId)}
     >
-      <span className={steps < 0 ? 'tc-back' : undefined}>
+      <span className={steps < 0 ? 'tc-step tc-back' : 'tc-step'}>
         <Icon name="chevron" turns />
       </span>
     </button>
