@@ -8,6 +8,7 @@ import { t } from './words.ts';
 
 export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCatalogue) => void) {
   const parts: (() => void)[] = [];
+  const begin = ctx.newest();
   let painted = '';
   let fresh: PlanCatalogue | undefined;
   let why = '';
@@ -23,13 +24,14 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
   }
 
   async function read() {
+    const isNewest = begin(); // an older answer may name the plan from before a change
     fresh = undefined;
     try {
-      fresh = await ctx.cached('plans', () => readPlans(ctx), paint);
-      why = '';
-      return fresh;
+      const answer = await ctx.cached('plans', () => readPlans(ctx), (known) => isNewest() && paint(known));
+      if (isNewest()) [fresh, why] = [answer, ''];
+      return answer;
     } catch (failure) {
-      why = errorText(failure, t('upgrade_plans_failed'));
+      if (isNewest()) why = errorText(failure, t('upgrade_plans_failed'));
       throw failure;
     } finally {
       if (!ctx.signal.aborted) paintParts();
@@ -51,7 +53,7 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
     load: tryLoad,
     reload() {
       ctx.forget('plans');
-      underWay = undefined; // it may answer the plan from before a change
+      underWay = undefined;
       return tryLoad();
     },
     fresh: async () => fresh ?? load(),
