@@ -17,7 +17,7 @@ import type { Settings } from '../../app/src/settings/settings-record.ts';
 export type PracticeComputer = ReturnType<typeof makePracticeComputer>;
 
 /** What a running app holds open in its profile. */
-const inUse = ['browser', 'hidden-browser', 'instance'];
+const inUse = ['browser', 'hidden-browser', 'film-browser', 'instance'];
 
 export function makePracticeComputer() {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'qv-')));

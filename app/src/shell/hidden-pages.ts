@@ -1,7 +1,8 @@
 // Pages that nobody sees. They live in a second browser without a display, which runs only while it is needed: there
-// they are drawn whatever becomes of the app's windows, and share nothing with them.
+// they are drawn whatever becomes of the app's windows, and share nothing with them. Films have a third one.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { HiddenKind } from './browser/browser.ts';
 import type { LoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { whileUsed } from './browser/while-used.ts';
@@ -13,17 +14,19 @@ import type { HiddenPage, HiddenPageOptions, Shell } from './types.ts';
 
 const idleTime = 30_000;
 
-export function openHiddenPages(launch: () => Promise<Connection>, server: LoopbackServer) {
-  const second = whileUsed(async () => {
-    const connection = await launch();
-    await connection.browser.send('Target.setDiscoverTargets', { discover: true });
-    return { thing: connection, ended: connection.ended, end: connection.close };
-  }, idleTime);
+export function openHiddenPages(launch: (kind: HiddenKind) => Promise<Connection>, server: LoopbackServer) {
+  const browserOf = (kind: HiddenKind) =>
+    whileUsed(async () => {
+      const connection = await launch(kind);
+      await connection.browser.send('Target.setDiscoverTargets', { discover: true });
+      return { thing: connection, ended: connection.ended, end: connection.close };
+    }, idleTime);
+  const browsers = { pages: browserOf('pages'), films: browserOf('films') };
 
   const withHiddenPage: Shell['withHiddenPage'] = async (options, use) => {
     const { signal } = options;
     signal?.throwIfAborted();
-    return second.use(async (connection) => {
+    return browsers[options.film ? 'films' : 'pages'].use(async (connection) => {
       const { browser } = connection;
       const network = options.relay ? deadEnd(await server.port) : {};
       const { browserContextId } = await browser.send('Target.createBrowserContext', network);
@@ -42,7 +45,7 @@ export function openHiddenPages(launch: () => Promise<Connection>, server: Loopb
       }
     });
   };
-  return { withHiddenPage, stop: second.end };
+  return { withHiddenPage, stop: () => Promise.all([browsers.pages.end(), browsers.films.end()]) };
 }
 
 interface PageGround {

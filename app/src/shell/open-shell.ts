@@ -72,7 +72,7 @@ export function openShell(options: ShellOptions) {
     locale: app.locale,
   });
   const backRoom = openBackRoom(async () => (await windows[0]?.page.session, browser), server, hostApp);
-  const hiddenPages = openHiddenPages(() => startHiddenBrowser(browserOptions()), server);
+  const hiddenPages = openHiddenPages((kind) => startHiddenBrowser(browserOptions(), kind), server);
 
   async function start(profile: string) {
     const program = { command: process.execPath, args: process.argv.slice(1, 2) };

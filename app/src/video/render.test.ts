@@ -122,6 +122,8 @@ test('scenes of every kind join, and what is black is told', { timeout: 120_000 
   const colours = coloursAt(path, 0.5, 0.5);
   expect(isNear(colours[2]!, [0, 176, 80])).toBe(true);
   expect(isNear(colours[14]!, [255, 0, 0])).toBe(true);
+  const wiped = [0.5, 0.9].map((x) => !isNear(coloursAt(path, x, 0.5)[10]!, [0, 176, 80]));
+  expect(wiped).toEqual([false, true]);
 });
 
 test('what a kill of the app leaves of a render goes with the next start', async () => {

@@ -9,7 +9,7 @@ import { apiUpload } from '../platform/client.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import type { Approved, VideoWork } from './approved.ts';
 import { ensure, type EnsuredEncoder } from './encoder/encoder.ts';
-import { probe, type MediaFile } from './encoder/media.ts';
+import { checkPlainFile, probe, type MediaFile } from './encoder/media.ts';
 import { renderExport, type VideoOutput } from './export/render-export.ts';
 import type { ExportContext } from './export/export-context.ts';
 import { withJobFolder } from './job-folders.ts';
@@ -45,11 +45,11 @@ export async function renderVideo(
 ): Promise<VideoRenderResult> {
   progress(work, 'preparing', 0);
   const plan = await fetchPlan(work, signal);
-  checkPlan(plan, work, outputDir, approved);
+  await checkPlan(plan, work, outputDir, approved);
 
-  await mkdir(outputDir, { recursive: true });
   const folder = approved.placeOf(outputDir);
   if (!folder) throw new Error(`${outputDir} leads somewhere else now; nothing was done`);
+  await mkdir(folder, { recursive: true });
   const onProgress = (fraction: number) => progress(work, 'installing_ffmpeg', fraction);
   const ff = await ensure({ signal, onProgress });
   const since = performance.now();
@@ -100,9 +100,14 @@ async function fetchPlan({ payload }: VideoWork, signal: AbortSignal): Promise<V
 }
 
 /** The card was made of what the agent said of its plan. What the plan says must be no more than that. */
-function checkPlan(plan: VideoPlan, { payload }: VideoWork, outputDir: string, approved: Approved) {
+async function checkPlan(
+  plan: VideoPlan,
+  { payload }: VideoWork,
+  outputDir: string,
+  approved: Approved,
+) {
   for (const path of localSources(plan)) {
-    listedFile(path, approved, '; nothing was rendered');
+    await listedFile(path, approved, '; nothing was rendered');
     const { decision, reason } = approved.decide('read_file', path);
     if (decision === 'deny') throw new Error(`this computer's permissions refuse reading ${path}: ${reason}`);
   }
@@ -125,11 +130,12 @@ function needsHearing({ captions, voiceover }: VideoPlan): boolean {
 }
 
 /** The file as it was when the card was made: a link may have been bent since. */
-function listedFile(path: string, approved: Approved, outcome: string): string {
+async function listedFile(path: string, approved: Approved, outcome: string): Promise<string> {
   const place = approved.placeOf(path);
   if (!place)
     throw new Error(`the plan reads ${resolve(path)}, which the approval card did not list${outcome}`);
   if (!existsSync(place)) throw new Error(`file not found: ${resolve(path)}`);
+  await checkPlainFile(place);
   return place;
 }
 

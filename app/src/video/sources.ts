@@ -43,7 +43,7 @@ export function platformPath(address: string): string {
 
 export interface ResolveOptions {
   /** The real place of a local file that may be read; fails for every other. */
-  localFile(path: string): string;
+  localFile(path: string): Promise<string>;
   folder: string;
   signal?: AbortSignal;
   isPublic?: IsPublic;
@@ -58,7 +58,7 @@ export async function resolveSources(plan: VideoPlan, options: ResolveOptions): 
     const isLocal = sourceKind(source) === 'local';
     files.set(
       source,
-      isLocal ? options.localFile(source) : await fetchSource(source, { ...options, folder }),
+      await (isLocal ? options.localFile(source) : fetchSource(source, { ...options, folder })),
     );
   }
   return files;

@@ -87,6 +87,7 @@ test('a plan that is more than its card said, or wrong, writes nothing', async (
     [plan(), { plan_sha256: undefined }, 'is not the plan the approval card described'],
     [plan({}, { source: other }), {}, `the plan reads ${other}, which the approval card did not list`],
     [plan({ assets: { a: footage.toUpperCase() } }), {}, 'which the approval card did not list'],
+    [plan({ assets: { a: folder } }), { sources: [footage, folder] }, 'cannot read films: it is not a file'],
     [plan({}, { out: 0 }), {}, 'scenes[0]: out must be after in'],
     [plan({ filename: 'secret' }), {}, `this computer's permissions refuse writing ${videos}/secret.mp4`],
     [plan({ captions: {} }), {}, 'the plan sends audio to the platform, which the approval card did not say'],

@@ -66,15 +66,19 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
   return connection;
 }
 
-/** A second one, for pages that nobody sees. */
-export function startHiddenBrowser(options: BrowserOptions): Promise<Connection> {
-  const userData = join(options.profile, 'hidden-browser');
+/** The frames of films are taken as fast as they can be drawn; any other page that moves would keep a processor busy. */
+const unlimitedFrames = ['--disable-frame-rate-limit', '--disable-gpu-vsync'];
+
+export type HiddenKind = 'pages' | 'films';
+
+/** A further one, for pages that nobody sees. */
+export function startHiddenBrowser(options: BrowserOptions, kind: HiddenKind): Promise<Connection> {
+  const userData = join(options.profile, kind === 'films' ? 'film-browser' : 'hidden-browser');
   return launch({ ...options, headless: true }, userData, [
     '--mute-audio',
     '--hide-scrollbars',
     '--disable-auto-reload',
-    '--disable-frame-rate-limit', // the frames of a video are taken as fast as they can be drawn
-    '--disable-gpu-vsync',
+    ...(kind === 'films' ? unlimitedFrames : []),
     '--webrtc-ip-handling-policy=disable_non_proxied_udp', // else a way around the proxy of a page that is cut off
   ]);
 }

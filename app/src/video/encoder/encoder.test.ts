@@ -126,6 +126,8 @@ test('a run tells its progress, and ends with its failure, its time or its signa
   await expect(run(broken, [])).rejects.toThrow(
     'ffmpeg failed (3): line 2 | line 3 | line 4 | line 5 | line 6 | line 7',
   );
+  const full = program(folder, 'full', 'echo Error closing file x: No space left on device >&2');
+  await expect(run(full, [])).rejects.toThrow('No space left on device');
   const endless = program(folder, 'endless', 'exec sleep 60');
   await expect(run(endless, [], { timeoutMs: 50 })).rejects.toThrow('ffmpeg took too long');
   await expect(run(endless, [], { signal: AbortSignal.timeout(50) })).rejects.toMatchObject({

@@ -27,6 +27,9 @@ const GRACE_MS = 200;
 /** What an encoder tells of itself even when it was cut short. It would hide the reason. */
 const STATISTICS = /^\[(libx264|aac) @ \w+\] (?!.*(error|fail|invalid))/i;
 
+/** On a full disk it may leave half a file, say so, and end as if all were well. */
+const UNFINISHED = /Error (closing file|writing trailer)/;
+
 export const cancelled = () => Object.assign(new Error('cancelled'), { cancelled: true });
 
 export async function run(
@@ -68,7 +71,7 @@ export async function run(
   ownLines('\n');
   failure ??= startFailure;
   if (failure) throw failure;
-  if (exitCode === 0) return { code: 0, stderr };
+  if (exitCode === 0 && !UNFINISHED.test(stderr)) return { code: 0, stderr };
   const told = stderr.split('\n').filter((line) => line.trim() && !STATISTICS.test(line));
   const tail = told.slice(-6).join(' | ').slice(0, 900);
   throw Object.assign(new Error(`ffmpeg failed (${exitCode}): ${tail}`), { stderr });

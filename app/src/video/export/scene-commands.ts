@@ -137,16 +137,26 @@ function zoomChain(zooms: PunchIn[], offset: number, seconds: number, { width, h
   return `scale=${2 * width}:${2 * height}:flags=lanczos,zoompan=z='${z}':x='${x}':y='${y}':d=1:s=${width}x${height}:fps=${fps}`;
 }
 
-/** Clips that overlap by a transition of `overlap` frames. Inputs: every clip in order. */
+/**
+ * Clips that overlap by a transition of `overlap` frames. Inputs: every clip in order. A picture that has been read to
+ * its end would break the transition off, so each that is left by one goes on without end.
+ */
 export function transitionGraph(type: string, lengths: number[], overlap: number, { fps }: Frame): string {
   const samples = Math.round((overlap * 48_000) / fps);
-  const graph = lengths.map((_, clip) => `[${clip}:v]settb=1/${fps},setpts=N[v${clip}]`);
+  const endless = (clip: number) => clip < lengths.length - 1 && 'tpad=stop=-1:stop_mode=clone';
+  const graph = lengths.map(
+    (_, clip) => `[${clip}:v]${chain(`settb=1/${fps},setpts=N`, clip === 0 && endless(clip))}[v${clip}]`,
+  );
   let [picture, sound] = ['v0', '0:a'];
   let length = lengths[0] ?? 0;
   for (let clip = 1; clip < lengths.length; clip++) {
     const begin = (length - overlap) / fps;
     graph.push(
-      `[${picture}][v${clip}]xfade=transition=${type}:duration=${overlap / fps}:offset=${begin}[x${clip}]`,
+      `[${picture}][v${clip}]${chain(
+        `xfade=transition=${type}:duration=${overlap / fps}:offset=${begin}`,
+        'setpts=N',
+        endless(clip),
+      )}[x${clip}]`,
       `[${sound}][${clip}:a]acrossfade=ns=${samples}[s${clip}]`,
     );
     [picture, sound] = [`x${clip}`, `s${clip}`];

@@ -4,6 +4,7 @@
 export function num(value: unknown, otherwise = NaN): number {
   const isReadable = value === null || ['number', 'string', 'boolean'].includes(typeof value);
   const read = isReadable ? Number(value) : NaN;
+  if (Math.abs(read) < 1e-6) return 0; // written with an exponent, which the encoder doesn't read as a time
   return Number.isFinite(read) ? read : otherwise;
 }
 
