@@ -100,12 +100,7 @@ async function fetchPlan({ payload }: VideoWork, signal: AbortSignal): Promise<V
 }
 
 /** The card was made of what the agent said of its plan. What the plan says must be no more than that. */
-async function checkPlan(
-  plan: VideoPlan,
-  { payload }: VideoWork,
-  outputDir: string,
-  approved: Approved,
-) {
+async function checkPlan(plan: VideoPlan, { payload }: VideoWork, outputDir: string, approved: Approved) {
   for (const path of localSources(plan)) {
     await listedFile(path, approved, '; nothing was rendered');
     const { decision, reason } = approved.decide('read_file', path);

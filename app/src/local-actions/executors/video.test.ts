@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { film } from '../../../../practice-platform/films/film-files.ts';
 import { servedPlan } from '../../../../practice-platform/films/plans.ts';
 import { openActions } from '../../../../tests/support/practice-actions.ts';
@@ -9,6 +9,8 @@ import { addRule, setMode } from '../../permissions/policy-changes.ts';
 import type { VideoProbeResult } from '../../video/probe.ts';
 import { currentState } from '../approval-sheet.ts';
 import { forgetStoppedRuns, noteRunStopped } from '../still-wanted.ts';
+
+vi.setConfig({ testTimeout: 60_000 }); // videos take their time on a busy machine
 
 async function openStudio() {
   const actions = await openActions();

@@ -60,7 +60,11 @@ test('what is out of bounds or nearly right is put right', () => {
     [{ transition: 'fade' }, 'transition', { type: 'fade', duration: 0.4 }],
     [{ transition: { type: 'spin', duration: 1 } }, 'transition', { type: 'cut', duration: 0 }],
     [{ captions: { enabled: false } }, 'captions', null],
-    [{ music: { source: '/a.mp3', offset: 0.1 + 0.2 - 0.3 } }, 'music', expect.objectContaining({ offset: 0 })],
+    [
+      { music: { source: '/a.mp3', offset: 0.1 + 0.2 - 0.3 } },
+      'music',
+      expect.objectContaining({ offset: 0 }),
+    ],
     [{ exports: [] }, 'exports', [{ aspect: '9:16', fit: '' }]],
   ] as const)
     expect(read(given)[field], JSON.stringify(given)).toEqual(expected);
