@@ -3,6 +3,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { shell } from '../../app/src/shell/index.ts';
+import { captionFonts } from '../../app/src/video/layer/layer-page.ts';
 import { withClock } from '../../app/src/video/pages/clock.ts';
 import { renderFrames, type FrameOptions } from '../../app/src/video/pages/page-frames.ts';
 import { film } from '../../practice-platform/films/film-files.ts';
@@ -102,6 +104,25 @@ test(
     expect(third.pictures).toHaveLength(15);
   },
 );
+
+test('a text has its own face from its first frame on', { timeout: 60_000 }, async () => {
+  const { profile } = await openStudio();
+  const [face] = captionFonts;
+  const { pictures } = await framesOf(
+    profile,
+    `<style>@font-face { font-family: Own; src: url(assets/${face}) } p { font: 90px Own, monospace }</style><body>
+    <script>renderFrame = (time) => { document.body.innerHTML = time < 0.25 ? '' : '<p>שלום' }</script>`,
+    {
+      ground: {
+        assets: new Map([[face, join(shell.app.folder('assets'), face)]]),
+        refused: new Set(),
+      },
+      seconds: 0.5,
+    },
+  );
+  const [before, first, next] = pictures.slice(2, 5);
+  expect([first!.equals(before!), first!.equals(next!)]).toEqual([false, true]);
+});
 
 test(
   'a hostile page reaches nothing, and what it says of its sounds is only read',

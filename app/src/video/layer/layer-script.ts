@@ -64,8 +64,9 @@ export function runLayer({ pages, overlays, style }: LayerData) {
   }
 
   layer.__qvSeekAsync = async (ms) => {
-    await seekClock(ms);
     const t = ms / 1000;
+    const captions = paint(t);
+    await seekClock(ms); // also until their face is there
     let isAlone = true;
     await Promise.all(
       overlays.map(async ([id, start, duration]) => {
@@ -77,7 +78,6 @@ export function runLayer({ pages, overlays, style }: LayerData) {
         await (frame.contentWindow as unknown as ClockedWindow).__qvSeekAsync?.((t - start) * 1000);
       }),
     );
-    const captions = paint(t);
     layer.__qvLook = isAlone ? captions : undefined;
     return true;
   };

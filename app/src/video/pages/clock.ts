@@ -67,6 +67,8 @@ function installClock() {
   const startOf = (element: Element) => numberOf(element, ['data-start'], 0);
   const mediaStartOf = (element: Element) => numberOf(element, ['data-media-start', 'data-trim-start'], 0);
 
+  const pause = (ms: number) => new Promise((resolve) => realTimeout(resolve, ms));
+
   function happens(target: EventTarget, event: string): Promise<boolean> {
     return new Promise((resolve) => {
       target.addEventListener(event, () => resolve(true), { once: true });
@@ -138,7 +140,8 @@ function installClock() {
       ...[...document.querySelectorAll('video')].map((video) => bringTo(video, ms / 1000).catch(() => {})),
       ...[...document.images].map(loaded),
     ]);
-    if (document.fonts.status !== 'loaded') await fontsReady();
+    void document.documentElement.offsetWidth; // a face is asked for when its first text is laid out
+    if (document.fonts.status !== 'loaded') await Promise.race([fontsReady(), pause(LONGEST_WAIT)]);
     return true;
   };
 
