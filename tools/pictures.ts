@@ -48,6 +48,7 @@ async function play(scene: Scene, folder: string, languages: string[]) {
         await scene.atEachSize?.(app);
         for (const theme of themes) {
           await page.evaluate(`desktopTheme.set('${theme}')`);
+          await scene.switchTheme?.(shown, theme);
           await shown.locator(`html[data-theme=${theme}]`).waitFor();
           const file = `${[scene.name, size?.width, language, theme].filter(Boolean).join('-')}.png`;
           await shown.screenshot({ path: join(folder, file), animations: 'disabled' });

@@ -55,8 +55,13 @@ export function activityFeed(
   function stepsOf(conversations: Conversation[]) {
     return conversations
       .slice(0, 3)
-      .flatMap((conversation) => loggedRuns(conversation).slice(-1))
-      .flatMap(({ run_id, status, finished_at, events = [] }) => {
+      .flatMap((conversation) => {
+        const waits = summary(conversation).live_state === 'waiting';
+        return loggedRuns(conversation)
+          .slice(-1)
+          .map((run) => ({ ...run, ending: waits ? 'awaiting_user_input' : `run_${run.status}` }));
+      })
+      .flatMap(({ run_id, ending, finished_at, events = [] }) => {
         const steps = events.map(({ type, at, title, metadata }, index) => ({
           id: `${run_id}-step-${index}`,
           event_type: type,
@@ -67,7 +72,7 @@ export function activityFeed(
         }));
         const end = {
           id: `${run_id}-end`,
-          event_type: `run_${status}`,
+          event_type: ending,
           title: '',
           summary: '',
           metadata: {},

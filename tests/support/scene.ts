@@ -12,4 +12,6 @@ export interface Scene {
   atEachSize?(app: PracticeApp): Promise<unknown>;
   /** For a view in another window than the main one; it is pictured at its own size. */
   window?(app: PracticeApp): Promise<Page>;
+  /** For a window that doesn't follow the main one's theme. */
+  switchTheme?(window: Page, theme: string): Promise<unknown>;
 }

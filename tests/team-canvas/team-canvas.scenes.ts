@@ -24,6 +24,11 @@ const view = (name: string, press: string[]): Scene => ({
     await canvas.waitForTimeout(1000); // cards glide
     return canvas;
   },
+  async switchTheme(canvas, theme) {
+    await canvas.locator('.wc, .node').first().waitFor(); // another language begins the page anew
+    if (!(await canvas.locator(`html[data-theme=${theme}]`).count()))
+      await canvas.locator('#hdr > button').click();
+  },
 });
 
 export const scenes = [view('cards', []), view('org-chart', ['Org chart']), view('map', ['Map'])];

@@ -50,7 +50,7 @@ export function createNode(laid: TreeNode, index: number, firstLayout: boolean):
   const parent = NODES.get(TREE.parent.get(key) ?? '');
   if (kind === 'eph' && !firstLayout && parent) Object.assign(node, { x: parent.x + 20 * F, y: parent.y });
   const delay = firstLayout ? 14 * Math.min(index, 46) : 9 * Math.min(index % 60, 40);
-  el.style.setProperty('--wait', `${delay}ms`);
+  el.style.setProperty('--enters-after', `${delay}ms`);
   el.addEventListener(
     'animationend',
     ({ target }) => target === el.firstElementChild && el.classList.remove('enters', 'grows'),
