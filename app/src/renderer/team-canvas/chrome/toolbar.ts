@@ -2,7 +2,7 @@
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { FACES, facesChanged, setFaces, type FaceMode } from '../card-parts/faces.ts';
-import { isFiltering, matcher, normQ } from '../live-model/matching.ts';
+import { involvedSet, isFiltering, matcher, normQ } from '../live-model/matching.ts';
 import { layoutNow } from '../live-model/board.ts';
 import { BUCKETS, bucketOf, type Bucket } from '../live-model/status-names.ts';
 import { statusOf } from '../live-model/statuses.ts';
@@ -189,8 +189,8 @@ let firstRun = (): HTMLElement => h('p', t('empty'));
 export const offerFirstRun = (invitation: typeof firstRun) => void (firstRun = invitation);
 
 function paintEmpty(matches: number) {
-  const isAtWork = [...S.missions.values()].some(({ finished }) => !finished);
-  const state = isFiltering() && !matches && !isAtWork ? 'no-match' : S.vis.length ? '' : 'first-run';
+  const showsWork = [...involvedSet()].some((id) => !S.hidden.has(id)); // its cards stay
+  const state = isFiltering() && !matches && !showsWork ? 'no-match' : S.vis.length ? '' : 'first-run';
   const empty = $('empty');
   if ((empty.dataset.state ?? '') === state && !empty.hidden === (state !== '')) return;
   empty.dataset.state = state;

@@ -32,8 +32,8 @@ let PULSES: Pulse[] = [];
 let canvas: HTMLCanvasElement;
 let pen: CanvasRenderingContext2D;
 let isEmpty = true;
-/** Each colour's glow, drawn once for a theme. */
-let glows: { theme: string; of: Map<PulseColour, HTMLCanvasElement> } = { theme: '', of: new Map() };
+/** Each colour's glow, drawn once for a theme. An image, because a canvas would be copied for every dot. */
+let glows: { theme: string; of: Map<PulseColour, ImageBitmap> } = { theme: '', of: new Map() };
 
 const SPRITE = 32;
 
@@ -42,7 +42,7 @@ export function drawParticlesIn(element: HTMLCanvasElement) {
   pen = canvas.getContext('2d')!;
 }
 
-function glowOf(colour: PulseColour): HTMLCanvasElement {
+function glowOf(colour: PulseColour): ImageBitmap {
   const theme = document.documentElement.dataset.theme ?? '';
   if (glows.theme !== theme) glows = { theme, of: new Map() };
   const known = glows.of.get(colour) ?? drawGlow(colour);
@@ -51,8 +51,7 @@ function glowOf(colour: PulseColour): HTMLCanvasElement {
 }
 
 function drawGlow(colour: PulseColour) {
-  const sprite = document.createElement('canvas');
-  sprite.width = sprite.height = SPRITE;
+  const sprite = new OffscreenCanvas(SPRITE, SPRITE);
   const brush = sprite.getContext('2d')!;
   const style = getComputedStyle(document.documentElement);
   const [core, own] = [style.getPropertyValue('--glow-core'), style.getPropertyValue(tokens[colour])];
@@ -65,7 +64,7 @@ function drawGlow(colour: PulseColour) {
   gradient.addColorStop(1, faded(0));
   brush.fillStyle = gradient;
   brush.fillRect(0, 0, SPRITE, SPRITE);
-  return sprite;
+  return sprite.transferToImageBitmap();
 }
 
 /** Where the world's origin is on the canvas. */

@@ -209,9 +209,11 @@ function placeFree(order: Placed[]) {
 
 export function wallPutCards() {
   let [right, bottom] = [0, 0];
+  // a size read between two moves would lay out the whole page again
+  const sizes = new Map([...TW.pos.keys()].map((id) => [id, wallDim(id)]));
   for (const [id, { x, y }] of TW.pos) {
     const el = id === 'owner' ? TW.ownerEl : TW.cards.get(id)?.el;
-    const { w, h } = wallDim(id);
+    const { w, h } = sizes.get(id)!;
     if (el) Object.assign(el.style, { left: `${x}px`, top: `${y}px` });
     right = Math.max(right, x + w);
     bottom = Math.max(bottom, y + h);
