@@ -87,9 +87,18 @@ async function frames(canvas: Page): Promise<Figure[]> {
   return figures;
 }
 
+/** Where a press takes hold of the view itself, not of a card. */
+const emptyGround = (canvas: Page) =>
+  canvas.evaluate(() => {
+    const others = '.wc, .node, .w-owner, button, #toolbar, #zoom';
+    for (let y = innerHeight - 30; y > 200; y -= 10)
+      for (let x = innerWidth - 100; x > 220; x -= 10)
+        if (!document.elementFromPoint(x, y)?.closest(others)) return [x, y] as const;
+    throw new Error('Cards stand everywhere');
+  });
+
 async function whilePanning(canvas: Page) {
-  const { width, height } = await canvas.evaluate(() => ({ width: innerWidth, height: innerHeight }));
-  const [x, y] = [width / 2, height - 30];
+  const [x, y] = await emptyGround(canvas);
   await canvas.mouse.move(x, y);
   await canvas.mouse.down();
   let value: number | undefined;
