@@ -2,7 +2,7 @@
 import { $ } from '../shared/element.ts';
 import { fill, h } from '../shared/h.ts';
 import { replayed } from './live-model/clock.ts';
-import { ingest, playFrom, source } from './live-model/polling.ts';
+import { ingest, netOk, playFrom, source } from './live-model/polling.ts';
 import { fieldsOf } from './live-model/records.ts';
 import { S } from './live-model/store.ts';
 import { computePassive } from './missions/passive.ts';
@@ -48,6 +48,7 @@ export async function loadTeam(loaded: () => void) {
   if (FIXTURE) replayed.loadedAt = Date.now();
   computePassive();
   S.ready = true;
+  netOk();
   loading.hidden = true;
   $('toolbar').hidden = $('zoom').hidden = false;
   loaded();

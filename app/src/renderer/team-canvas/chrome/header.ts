@@ -16,8 +16,9 @@ export function buildHeader({ replay }: { replay(): void }) {
   document.title = t('docTitle');
   $<HTMLLinkElement>('fav').href = LOGO;
   const label = h('span.lt', t('live'));
-  const live = h('span.net', { role: 'status' }, h('span.dot'), label);
+  const live = h('span.net', { role: 'status', hidden: true }, h('span.dot'), label); // until there is a team
   connectionChanged.add((isLive) => {
+    if (live.hidden) live.hidden = false;
     const words = t(isLive ? 'live' : 'reconnecting');
     if (label.textContent === words) return;
     label.textContent = words;
