@@ -24,7 +24,7 @@ let layer: HTMLElement;
 export const drawNodesIn = (element: HTMLElement) => void (layer = element);
 
 export function applyPos({ el, x, y }: MapNode) {
-  el.style.transform = `translate3d(${x.toFixed(1)}px, ${y.toFixed(1)}px, 0)`;
+  el.style.transform = `translate(${x.toFixed(1)}px, ${y.toFixed(1)}px)`;
 }
 
 const entryClass = (kind: TreeNode['kind'], firstLayout: boolean) =>

@@ -29,14 +29,15 @@ export const onViewMoved = (listener: typeof moved) => void (moved = listener);
 export function applyView() {
   const [ground, world, sizer] = [$('ground'), $('world'), $('sizer')];
   const { mode, s, tx, ty, ww, wh } = V;
+  world.style.scale = s.toFixed(4);
   if (mode === 'canvas') {
-    world.style.transform = `translate(${tx.toFixed(1)}px, ${ty.toFixed(1)}px) scale(${s.toFixed(4)})`;
+    world.style.translate = `${tx.toFixed(1)}px ${ty.toFixed(1)}px`;
     const dots = 24 * s;
     const size = `${dots.toFixed(2)}px ${dots.toFixed(2)}px`;
     if (ground.style.backgroundSize !== size) ground.style.backgroundSize = size;
-    ground.style.transform = `translate(${(tx % dots) - dots}px, ${(ty % dots) - dots}px)`;
+    ground.style.translate = `${(tx % dots) - dots}px ${(ty % dots) - dots}px`;
   } else {
-    world.style.transform = `scale(${s.toFixed(4)})`;
+    world.style.translate = 'none';
     Object.assign(sizer.style, { width: `${Math.ceil(ww * s)}px`, height: `${Math.ceil(wh * s)}px` });
   }
   $('vp').classList.toggle('far', s <= 0.8);
