@@ -114,3 +114,28 @@ test('work that is handed out stands on the board with what came of it, and is t
     .texts('.core-gallery > section > h3:visible')
     .toEqual(['Pages 2', 'Videos 1', 'Images 4', 'Documents 2']);
 });
+
+test('an approval is decided once, and a refused decision or work mode goes back and says why', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const DECIDE = 'POST /api/agents/approvals/{id}/{decision}';
+  const MODE = 'PUT /api/agents/work-mode';
+  platform.addWaiting({ type: 'approval', agentId: 'agent-omar', text: 'Send <b>2_000</b> emails' });
+  await openCore(app);
+  await app.text('.core-pinned .long-text').toBe('Send <b>2_000</b> emails');
+
+  const takeBack = [DECIDE, MODE].map((route) => platform.answer(route, { status: 500, delay: 200 }));
+  await page.locator('.core-pinned [data-act=approve]').dblclick();
+  await app.texts('.ns-toast.error').toHaveLength(1);
+  await app.text('.core-pinned .long-text').toBe('Send <b>2_000</b> emails');
+  await press(app, 'Don’t ask');
+  await app.texts('.ns-toast.error').toHaveLength(2);
+  await app.text('.core-modes [aria-pressed=true]').toBe('Ask first');
+  takeBack.forEach((end) => end());
+
+  const before = platform.requests(DECIDE).length;
+  await page.locator('.core-pinned [data-act=approve]').dblclick();
+  await app.text('.core-note.step').toMatch(/^Approved: Send/);
+  await app.texts('.core-pinned:visible').toEqual([]);
+  expect(platform.requests(DECIDE).length - before).toBe(1);
+});
