@@ -1,6 +1,7 @@
 // A named connection: its name, the ad accounts that it covers, and the agents that may use it.
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
+import { joined } from '../../words/figures.ts';
 import { asNumber, asRecord, asText, badge, fill, h, listIn, loadedView } from '../host/index.ts';
 import { field, grantPicker } from '../kits/account/index.ts';
 import { changeGrants } from '../kits/connections/index.ts';
@@ -77,7 +78,12 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
       id = asText(made.id) || asText(asRecord(made.instance).id);
       if (!id) throw new Error('The new connection has no id');
     }
-    await agents.save();
+    try {
+      await agents.save();
+    } catch (failure) {
+      void onSaved(); // all but the sharing was saved, and shows also if the owner leaves it at that
+      throw failure;
+    }
   }
 
   const submit = openSaving(tab, {
@@ -138,7 +144,7 @@ function adAccountChoice({ ctx }: Tab, covered: Set<string>, whenRead: () => voi
     const row = h(
       'label.list-row',
       box,
-      h('span.meta', h('bdi.name', name), h('bdi.sub', [id, currency].filter(Boolean).join(' · '))),
+      h('span.meta', h('span.name', h('bdi', name)), h('span.sub', h('bdi', joined(id, currency)))),
       state,
     );
     return { text: `${name.toLowerCase()}\n${id}`, row, box };
