@@ -64,6 +64,7 @@ test('a number may edit an app within a group, and a revoke takes the chain', as
   const app = await sharedApp();
   const { page, platform, text } = app;
   await openScreen(app, 'agent_perms');
+  await openTab(app, 'log'); // open before, it tells of what follows
   await openTab(app, 'editors');
   const panel = page.locator('[role=tabpanel]:not([hidden])');
   await panel.getByPlaceholder('Phone number').fill('+972 52-555-0177');

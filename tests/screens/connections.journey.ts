@@ -299,7 +299,11 @@ test('what isn’t read is never written, and every door shows who has a connect
   const app = await sharedApp();
   const { page, platform } = app;
   platform.answer(`GET ${GRANTS}`, { status: 500 });
-  const panel = await openTab(app, 'sharing');
+  const panel = await openTab(app, 'mail');
+  const isOn = (row: string, agent: string) =>
+    expect.poll(() => panel.locator(row).getByRole('button', { name: agent }).getAttribute('aria-pressed'));
+  await isOn('[data-mailbox=connection-orders]', 'Ben').toBe('false');
+  await page.locator('[data-tab=sharing]').click();
   const photos = panel.locator('[data-connection=connection-photos]');
   await photos.getByRole('alert').waitFor();
   await photos.getByRole('button', { name: 'Iris' }).click({ force: true });
@@ -314,14 +318,17 @@ test('what isn’t read is never written, and every door shows who has a connect
 
   platform.answer(`GET ${GRANTS}`, {});
   await page.locator('[data-tab=sharing]').click();
-  const iris = photos.getByRole('button', { name: 'Iris' });
-  await expect
-    .poll(() => photos.getByRole('button', { name: 'Omar' }).getAttribute('aria-pressed'))
-    .toBe('true');
-  await iris.click();
-  await expect.poll(() => iris.getAttribute('aria-pressed')).toBe('true');
+  await isOn('[data-connection=connection-photos]', 'Omar').toBe('true');
+  await photos.getByRole('button', { name: 'Iris' }).click();
+  await isOn('[data-connection=connection-photos]', 'Iris').toBe('true');
   expect(await app.qv2.instanceGrants('connection-photos')).toEqual({
     agent_ids: ['agent-omar', 'agent-iris'],
     app_ids: ['app-orders'],
   });
+
+  // a tab that was open before shows it too
+  await panel.locator('[data-connection=connection-orders]').getByRole('button', { name: 'Ben' }).click();
+  await isOn('[data-connection=connection-orders]', 'Ben').toBe('true');
+  await page.locator('[data-tab=mail]').click();
+  await isOn('[data-mailbox=connection-orders]', 'Ben').toBe('true');
 });

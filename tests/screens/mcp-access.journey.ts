@@ -31,7 +31,6 @@ test('a client set up from the copied block alone reads, may not write, and is r
   expect(written.isError).toBe(true);
 
   await page.locator('[data-tab=activity]').click();
-  await press(app, 'Refresh');
   await app
     .texts('[role=tabpanel]:not([hidden]) li')
     .toEqual(
@@ -41,7 +40,6 @@ test('a client set up from the copied block alone reads, may not write, and is r
       ]),
     );
   await page.locator('[data-tab=connections]').click();
-  await panel.getByRole('button', { name: 'Refresh' }).click();
   const row = panel.locator('[data-token]', { hasText: 'Bench Reader' });
   await row.getByText('Used 2 times').waitFor();
   await row.getByRole('button', { name: 'Revoke' }).click();

@@ -48,6 +48,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
   let isOn: boolean | undefined;
   let failed = '';
   let refreshScopes = () => {};
+  let reloadLog: () => unknown = () => {};
   const panels = new Map<HTMLElement, { node: HTMLElement; show(): void }>();
   const appName = () => apps.find(({ id }) => id === appId)?.name ?? '';
   const begin = ctx.newest();
@@ -235,7 +236,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
         status(line, t(already === true ? 'acc_perms_already' : 'acc_perms_granted'), 'ok');
         phone.value = name.value = '';
         setReady();
-        await rights.reload();
+        await changed();
       } catch (failure) {
         status(line, errorText(failure, t('acc_perms_grant_failed')), 'error');
       }
@@ -249,9 +250,14 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
     const rights: { node: HTMLElement; show(): unknown; reload(): unknown } = listOf(
       async (id) =>
         asList(asRecord(await ctx.get(route`/api/system-grants?app_id=${id}`)).grants).map(asRecord),
-      (one) => rightRow(one, (): unknown => rights.reload()),
+      (one) =>
+        rightRow(one, () => {
+          status(line);
+          return changed();
+        }),
       t('acc_perms_no_grants'),
     );
+    const changed = (): Promise<unknown> => Promise.all([rights.reload(), reloadLog()]);
     choose('global');
     const node = h(
       '.ns-stack.perm-system',
@@ -282,11 +288,18 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
     };
   }
 
+  /** The group or agent that a right is limited to; its id when it isn't known here. */
+  function placeName(scope: Scope, id: string) {
+    const known =
+      scope === 'group' ? groups().find(({ jid }) => jid === id) : agents.find((one) => one.id === id);
+    return known?.name ?? id;
+  }
+
   function rightRow(one: Record<string, unknown>, reload: () => unknown) {
     const [name, phone] = [asText(one.grantee_name), maskPhone(asText(one.grantee_id))];
     const scope = SCOPES.find((known) => known === one.ctx_type) ?? 'global';
     const tag = badge(t(`acc_perms_scope_${scope}`), tones[scope]);
-    tag.dataset.tip = asText(one.ctx_value) || t('acc_perms_scope_global');
+    tag.dataset.tip = placeName(scope, asText(one.ctx_value)) || t('acc_perms_scope_global');
     const revoke = busyButton('', t('acc_perms_revoke'), async () => {
       const question = t('acc_perms_revoke_confirm', { name: name ? isolated(name) : phone });
       if (!(await ctx.confirm(question, { ok: t('acc_perms_revoke'), danger: true }))) return;
@@ -340,7 +353,11 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
       );
     },
     paintLog(panel: HTMLElement) {
-      tab(panel, log);
+      tab(panel, () => {
+        const made = log();
+        reloadLog = made.reload;
+        return made;
+      });
     },
     groupsChanged: () => refreshScopes(),
   };
