@@ -27,6 +27,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
   let agents: Named[] | undefined;
   let granted: Set<string> | undefined;
   let isBusy = false;
+  let hasFailed = false;
 
   function paint() {
     const all = agents ?? [];
@@ -41,12 +42,9 @@ export function agentChips(ctx: ScreenContext, access: Access) {
       const isOn = granted?.has(id) ?? false;
       button.ariaPressed = String(isOn);
       button.ariaDisabled = String(isBusy || !granted || !!access.off);
-      const words = granted
-        ? isOn
-          ? 'agentSharing.chipOn'
-          : 'agentSharing.chipOff'
-        : 'agentSharing.chipUnknown';
-      button.dataset.tip = t(words, { name });
+      const known = isOn ? 'agentSharing.chipOn' : 'agentSharing.chipOff';
+      const unread = hasFailed ? 'agentSharing.chipUnknown' : 'loading_short';
+      button.dataset.tip = t(granted ? known : unread, { name });
     }
   }
 
@@ -69,23 +67,30 @@ export function agentChips(ctx: ScreenContext, access: Access) {
 
   async function load() {
     const isWanted = begin();
+    const reading = Promise.all([access.agents(), access.read()]);
+    if (!agents) void access.agents().then(showUnread, () => {}); // what failed is told below
     try {
-      const [all, now] = await Promise.all([access.agents(), access.read()]);
+      const [all, now] = await reading;
       if (!isWanted()) return;
-      [agents, granted] = [all, now];
+      [agents, granted, hasFailed] = [all, now, false];
       fill(trouble);
       access.onChange?.(granted);
     } catch (failure) {
       if (!isWanted()) return;
       granted = undefined;
+      hasFailed = true;
       if (readFailure(failure).status === 404 && access.onGone) return access.onGone();
-      agents ??= await access.agents().catch(() => undefined);
       const again = busyButton('ghost tiny-btn', t('agentSharing.refresh'), load);
       fill(
         trouble,
         h('.conn-trouble.ns-row', h('span', { role: 'alert' }, t('agentSharing.errGrants')), again),
       );
     }
+    paint();
+  }
+
+  function showUnread(all: Named[]) {
+    agents ??= all;
     paint();
   }
 
