@@ -56,11 +56,13 @@ export function facebookTab(tab: Tab): TabPane {
   const view = loadedView(ctx, {
     key: 'facebook',
     load: async () => readState(await ctx.get('/api/connections/instances?provider=facebook')),
-    paint: (state) =>
+    paint: (state, remembered) =>
       h(
         '.ns-stack.conn-wide-gaps',
         heading(state),
-        ...(state.isConnected ? [!state.isMcp && tokenUpdate.node, namedConnections(state)] : [ways(state)]),
+        ...(state.isConnected
+          ? [!state.isMcp && tokenUpdate.node, namedConnections(state, remembered)]
+          : [ways(state)]),
         instagram(state.isConnected),
       ),
     failed: t('facebookCard.errLoad'),
@@ -144,7 +146,7 @@ export function facebookTab(tab: Tab): TabPane {
     return { node: h('.ns-stack', h('div', toggle), form) };
   }
 
-  function namedConnections({ connections, isMcp }: ReturnType<typeof readState>) {
+  function namedConnections({ connections, isMcp }: ReturnType<typeof readState>, isOld: boolean) {
     const edit = (one?: NamedConnection): void =>
       connectionEditor(tab, { one, isMcp, onSaved: () => view.reload() });
     return h(
@@ -169,6 +171,7 @@ export function facebookTab(tab: Tab): TabPane {
       const open = button('', t(isMcp ? 'facebookCard.agents' : 'facebookCard.accountsAndAgents'), () =>
         edit(one),
       );
+      open.disabled = isOld; // a save replaces what the connection covers
       const remove = busyButton('', t('facebookCard.delete'), () =>
         confirmed(
           t('facebookCard.deleteConfirm', { name: isolated(name) }),
