@@ -63,7 +63,12 @@ test('a style that was picked goes with the first message of a new app, and its 
 
   await cards.getByRole('button').click();
   await app.text('.studio-chat').toContain('in the style Clay Town');
-  await say(app, 'Pottery classes');
+  await page.locator(box).fill('Pottery classes');
+  await leaveScreen(app);
+  await openScreen(app, 'studio');
+  await app.text('.studio-chat').toContain('in the style Clay Town');
+  expect(await page.locator(box).inputValue()).toBe('Pottery classes');
+  await page.locator(box).press('Enter');
   await app.text(live).toContain('Planning the pages');
   await buildEnds(app);
   await say(app, 'And a price list');

@@ -47,7 +47,7 @@ test.each([
 ])('the prompt %j reads "%s"', (prompt, text) => expect(cleanedPrompt(prompt)).toBe(text));
 
 test('a color that is none gets the usual one', () => {
-  expect(drawnColors({ primary: 'tomato', secondary: '#abc', bg: '#12345678', text: 7 })).toEqual({
+  expect(drawnColors({ primary: 'tomato', secondary: '#abc', bg: '#12345678', text: '#12345' })).toEqual({
     primary: '#8B5CF6',
     secondary: '#abc',
     bg: '#12345678',

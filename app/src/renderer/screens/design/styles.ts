@@ -126,7 +126,7 @@ const usualColors = { primary: '#8B5CF6', secondary: '#22D3EE', bg: '#070713', t
 export function drawnColors(palette: DesignStyle['palette']): typeof usualColors {
   const entries = Object.entries(usualColors).map(([name, usual]) => {
     const color = asText(palette[name]);
-    return [name, /^#[\da-f]{3,8}$/i.test(color) ? color : usual];
+    return [name, /^#([\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})$/i.test(color) ? color : usual];
   });
   return Object.fromEntries(entries);
 }

@@ -8,11 +8,13 @@ import { button, errorNote, errorText, tabs, toast, type MakingContext } from '.
 import { appViews, type AppViews, type TabKey } from './app-views.ts';
 import type { Mode } from './composer.ts';
 import { APP_KEY } from './conversation.ts';
-import { newAppId, readStyle } from './open-app.ts';
+import { newAppId, readStyle, type Style } from './open-app.ts';
 import { listApps, type ListedApp } from './routes.ts';
 import { plainLabel, T, W } from './words.ts';
 
 const APPS_KEY = 'studio:apps';
+/** The new app that was open last, until its first build. */
+const NEW_KEY = 'studio:new';
 
 export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   const handed = ctx.takeHandoff();
@@ -49,12 +51,14 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   function openApp(id: string, isNew: boolean) {
     open?.leave();
     storeChoice(APP_KEY, id);
+    if (isNew) ctx.keep(NEW_KEY, { id, style });
     open = appViews(ctx, id, isNew, {
       mode,
       onMode: (chosen) => (mode = chosen),
       style: () => style,
       onMade(app) {
         style = undefined;
+        ctx.forget(NEW_KEY);
         if (app.isOpen()) paintHead();
         readApps().catch(() => {}); // the known list stays
       },
@@ -124,7 +128,11 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   if (!ctx.alive) return;
   const isThere = open && (open.app.isNew || isListed(open.app.id));
   if (isThere) return;
+  const begun = ctx.cached<{ id: string; style?: Style }>(NEW_KEY);
   if (isListed(remembered)) openApp(remembered, false);
-  else if (apps[0]) openApp(apps[0].id, false);
+  else if (begun?.id === remembered) {
+    style = begun.style;
+    openApp(remembered, true);
+  } else if (apps[0]) openApp(apps[0].id, false);
   else openNew();
 }

@@ -134,7 +134,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       file = sent;
       saved = text;
       paintState();
-    }
+    } else if (file?.path === own.path) void open(own.path); // it was read meanwhile, perhaps before it was saved
     onEdit();
   }
 
