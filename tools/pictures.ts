@@ -1,6 +1,8 @@
 // Saves every scene in some languages, two themes and two sizes, with one page that shows them side by side.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
 import { startPracticeApp } from '../tests/support/practice-app.ts';
 import type { Scene } from '../tests/support/scene.ts';
 import { testFiles } from './test-files.ts';
@@ -39,12 +41,12 @@ async function play(scene: Scene, folder: string, languages: string[]) {
   try {
     if (!scene.signedOut) await app.mainView();
     await scene.prepare(app);
-    const shown = (await scene.window?.(app)) ?? page;
+    let shown = (await scene.window?.(app)) ?? page;
     for (const size of shown === page ? sizes : [undefined]) {
       if (size) await page.setViewportSize(size);
       for (const language of languages) {
         await page.locator('#lang-select').selectOption(language, { force: true });
-        await shown.locator(`html[lang=${language}]`).waitFor();
+        shown = await inLanguage(shown, language);
         await scene.atEachSize?.(app);
         for (const theme of themes) {
           await page.evaluate(`desktopTheme.set('${theme}')`);
@@ -60,6 +62,23 @@ async function play(scene: Scene, folder: string, languages: string[]) {
     await app.stop();
   }
   return files;
+}
+
+/** A view that begins anew in another language is another page. */
+async function inLanguage(shown: Page, language: string) {
+  const place = shown.url().split('?')[0]!;
+  for (let attempt = 0; attempt < 200; attempt++) {
+    for (const one of shown.context().pages()) {
+      if (!one.url().startsWith(place)) continue;
+      const speaks = await one
+        .locator(`html[lang=${language}]`)
+        .count()
+        .catch(() => 0); // it may just close
+      if (speaks) return one;
+    }
+    await pause(50);
+  }
+  throw new Error(`No page at ${place} in ${language}`);
 }
 
 const sideBySide = (pictures: { scene: Scene; files: string[] }[]) => `<!doctype html>
