@@ -31,7 +31,7 @@ export function applyView() {
   const { mode, s, tx, ty, ww, wh } = V;
   world.style.scale = s.toFixed(4);
   if (mode === 'canvas') {
-    world.style.translate = `${tx.toFixed(1)}px ${ty.toFixed(1)}px`;
+    world.style.translate = `${Math.round(tx)}px ${Math.round(ty)}px`; // between two pixels text is blurred
     const dots = 24 * s;
     const size = `${dots.toFixed(2)}px ${dots.toFixed(2)}px`;
     if (ground.style.backgroundSize !== size) ground.style.backgroundSize = size;
