@@ -12,7 +12,7 @@ interface Look {
   front_window?: { title: string };
 }
 
-/** How often an agent looks for a form. */
+/** How often an agent looks for a form, or for a page's text. */
 const PATIENCE = 10;
 
 /** The owner has stopped the session, or a step went wrong. */
@@ -54,7 +54,14 @@ const stepOf =
 export const order = (): Script =>
   inSession('browser', 'Order flour from the mill', async (step, { message, platform }) => {
     let look: Look;
-    const see = async () => (look = await step<Look>('snapshot'));
+    async function see() {
+      look = await step<Look>('snapshot');
+      for (let tries = 0; tries < PATIENCE && !look.text; tries++) {
+        await step('wait'); // for a page that is still on its way
+        look = await step<Look>('snapshot');
+      }
+      return look;
+    }
     async function use(text: string, fields?: object) {
       const element = look.elements.find((one) => one.text.startsWith(text));
       if (!element) throw new Ended(`There is no “${text}” on the page “${look.title}”.`);

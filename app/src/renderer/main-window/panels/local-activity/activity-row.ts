@@ -93,9 +93,16 @@ function whoAndWhat({ agent_id = '', agent_name, kind }: ListedActivity) {
 function subjectLine(kind: string, subject: string) {
   const shown = withUnseenSpelled(cut(subject, 300));
   const line = el('p', 'activity-subject');
-  line.append(PROSE_KINDS.has(kind) ? el('bdi', '', shown) : literal(shown));
+  if (kind === 'control_session') line.append(el('bdi', '', () => withMode(shown)));
+  else line.append(PROSE_KINDS.has(kind) ? el('bdi', '', shown) : literal(shown));
   return line;
 }
+
+/** A session's subject is stored as "browser: " or "computer: " and its goal. */
+const withMode = (subject: string) =>
+  subject.replace(/^(browser|computer)(?=: )/, (mode) =>
+    t(mode === 'browser' ? 'control_mode_browser' : 'control_mode_computer'),
+  );
 
 /** One click, unless the file has changed since: then the row warns first. */
 function undoButton(id: string, warn: (warns: boolean) => void, onUndone: () => void) {

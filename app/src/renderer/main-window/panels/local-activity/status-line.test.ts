@@ -33,6 +33,9 @@ test.each<[string, Partial<Entry>]>([
   ['Cancelled · The app was closed', { status: 'cancelled', error: 'the app stopped before execution' }],
   ['Failed · This no longer exists.', { status: 'failed', error: "ENOENT: no such file, open '/a'" }],
   ['Done · You allowed it once · Undone', { answer: 'allowed once', undone_at: '2026-01-01' }],
+  ['Started · You chose to always allow it', { status: 'started', answer: 'allowed (remembered)' }],
+  ['Ended · Expired', { status: 'ended', answer: 'expired' }],
+  ['Ended · Stopped before it finished', { status: 'ended', answer: 'stopped_by_owner' }],
   [
     'paused · by a later version · odd',
     { status: 'paused' as never, answer: 'by a later version', error: 'odd' },

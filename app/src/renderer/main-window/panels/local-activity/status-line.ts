@@ -14,7 +14,7 @@ const THEN_WITHDRAWN = ', then withdrawn (run stopped)';
 const ANSWERS: Wording = [
   ['allowed once', 'log_allowed_once'],
   [/^allowed \(work folder: (.*)\)$/s, 'log_allowed_folder'],
-  [/^allowed \(rule: /, 'log_allowed_always'],
+  [/^allowed \((?:rule: |remembered)/, 'log_allowed_always'],
   [/^allowed \(bypass for ([\d.]+)h\)$/, 'log_allowed_bypass'],
   ['denied', 'log_declined'],
   [/^denied \(deny rule: /, 'log_declined_always'],
@@ -22,6 +22,14 @@ const ANSWERS: Wording = [
   ['withdrawn (run stopped)', 'log_run_stopped'],
   ['signed out', 'log_signed_out'],
   ['app stopped', 'log_app_stopped'],
+];
+
+/** Why a control session ended. */
+const ENDS: Wording = [
+  ['stopped_by_owner', 'log_cut_short'],
+  ['expired', 'activity_status_expired'],
+  [/^(?:signed_out|signing_in)$/, 'log_signed_out'],
+  ['app_quit', 'log_app_stopped'],
 ];
 
 const REASONS: Wording = [
@@ -67,7 +75,8 @@ export function statusLine(entry: Partial<ListedActivity> & Pick<ListedActivity,
   return parts.filter(Boolean).join(' · ');
 }
 
-function decision({ answer = '', decided_by = '' }: Partial<ListedActivity>): string[] {
+function decision({ status, answer = '', decided_by = '' }: Partial<ListedActivity>): string[] {
+  if (status === 'ended') return answer === 'ended' ? [] : [inWords(answer, ENDS)];
   if (answer === 'automatic') return [`${t('activity_decided_auto')}: ${inWords(decided_by, REASONS)}`];
   if (answer === 'policy') return [`${t('activity_decided_policy')}: ${inWords(decided_by, REASONS)}`];
   if (answer === 'owner') return [];
