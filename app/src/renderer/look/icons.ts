@@ -152,7 +152,7 @@ export function iconEl(name: string, size = 18): HTMLElement {
   let icon = drawnIcons.get(`${name} ${size}`);
   if (!icon) {
     icon = document.createElement('span');
-    icon.className = 'icon';
+    icon.className = name === 'send' ? 'icon mirrored' : 'icon'; // it flies along the text
     icon.innerHTML = iconSvg(name, size);
     drawnIcons.set(`${name} ${size}`, icon);
   }

@@ -31,7 +31,7 @@ export function buildSplitPane(on: Record<'swap' | 'close' | 'send' | 'typed', (
   const placeholder = () => t('split_placeholder');
   localize(localize(input, placeholder, 'placeholder'), placeholder, 'ariaLabel').rows = 1;
   const send = iconButton('send', () => t('send'), on.send, 16);
-  send.className = 'primary mirrored';
+  send.className = 'primary';
   const composer = withId('split-composer', el('footer'));
   composer.append(input, withId('split-send', send));
 
