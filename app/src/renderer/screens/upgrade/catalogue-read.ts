@@ -27,7 +27,11 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
     const isNewest = begin(); // an older answer may name the plan from before a change
     fresh = undefined;
     try {
-      const answer = await ctx.cached('plans', () => readPlans(ctx), (known) => isNewest() && paint(known));
+      const answer = await ctx.cached(
+        'plans',
+        () => readPlans(ctx),
+        (known) => isNewest() && paint(known),
+      );
       if (isNewest()) [fresh, why] = [answer, ''];
       return answer;
     } catch (failure) {
