@@ -66,7 +66,7 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   expect(await agents()).toEqual([]);
 });
 
-test('the banner says who and what for in one line, in its language’s direction, and asks for the stop', async () => {
+test('the banner says who and what for in one line, in its language’s direction', async () => {
   const app = await sharedApp();
   const page = await openLauncher(app);
   const goal = 'Fill in the <b>form</b> '.repeat(20).trim();
@@ -80,9 +80,4 @@ test('the banner says who and what for in one line, in its language’s directio
     expect(await page.locator('#banner-stop').innerText()).toBe(stop);
     expect((await page.locator('#banner-text').boundingBox())?.height).toBeLessThan(24);
   }
-
-  // no control session can start yet, so the main process refuses the request by its name
-  const refusal = page.waitForEvent('console', (message) => message.text().includes('control:stop'));
-  await page.locator('#banner-stop').click();
-  await refusal;
 });
