@@ -15,9 +15,11 @@ export async function measure(): Promise<Figure[]> {
       await app.page.locator('#plan-card').waitFor();
       await app.page.waitForTimeout(2000); // the start's own late files have come
       const speakAgain = answerAllCalls(app, { never: true });
+      const tellCredits = app.platform.answer('GET /api/agents/credits', {}); // the next start's plan card shares it
       const openings = [];
       for (let round = 0; round < 8; round++) openings.push(await framesUntilPainted(app, name));
       speakAgain();
+      tellCredits();
       const [first = 0, ...later] = openings;
       figures.push(
         {

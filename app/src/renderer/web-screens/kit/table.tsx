@@ -1,4 +1,4 @@
-import type { MouseEvent, ReactNode } from 'react';
+import { startTransition, useEffect, useState, type MouseEvent, type ReactNode } from 'react';
 import { useWideScreen } from './box-width.ts';
 
 export interface Column<Row> {
@@ -41,9 +41,27 @@ interface TableProps<Row> {
 
 const OWN_WORK = 'a, button, input, select, textarea, label';
 
+/** More than any window shows at once. */
+const FIRST_ROWS = 50;
+
 export function Table<Row extends object>(props: TableProps<Row>) {
   const isWide = useWideScreen();
-  return isWide || !props.phone ? <Columns {...props} /> : <Rows {...props} phone={props.phone} />;
+  const rows = useFirstRowsFirst(props.rows);
+  return isWide || !props.phone ? (
+    <Columns {...props} rows={rows} />
+  ) : (
+    <Rows {...props} rows={rows} phone={props.phone} />
+  );
+}
+
+/** A long table stands at once; what lies below the window follows after its first paint. */
+function useFirstRowsFirst<Row>(rows: Row[]): Row[] {
+  const [isWhole, setWhole] = useState(rows.length <= FIRST_ROWS);
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => setTimeout(() => startTransition(() => setWhole(true))));
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  return isWhole ? rows : rows.slice(0, FIRST_ROWS);
 }
 
 const idOf = (row: object) => String((row as { id?: unknown }).id);
