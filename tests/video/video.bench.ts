@@ -22,10 +22,11 @@ import { makePracticeComputer } from '../support/practice-computer.ts';
 const films = '/api/uploads/films';
 const photo = { kind: 'image', source: `${films}/photo.jpg`, duration: 2 };
 const footage = { kind: 'footage', source: `${films}/footage.mp4`, out: 3 };
+/** Long enough that the frames count, and not the start of page and encoder. */
 const page = {
   kind: 'html',
-  duration: 2,
-  html: `<style>body { margin: 0; background: linear-gradient(#f2c078, #8c4a1f) } p { font: 8vh sans-serif; animation: a 2s linear }
+  duration: 6,
+  html: `<style>body { margin: 0; background: linear-gradient(#f2c078, #8c4a1f) } p { font: 8vh sans-serif; animation: a 6s linear }
     @keyframes a { to { translate: 0 60vh } }</style><p>Fresh bread`,
 };
 const captions = {
