@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { practiceAccounts } from '../../practice-platform/index.ts';
@@ -96,7 +96,9 @@ test('two-step sign-in takes the code of a photographed QR code, and keeps neith
   const file = join(computer.home, 'codes.txt');
   await press(app, 'Download');
   expect(await saveAs(app, file)).toBe('zevovozo-recovery-codes.txt');
-  expect(readFileSync(file, 'utf8')).toBe(`Zevovozo recovery codes\n\n${codes.join('\n')}\n`);
+  await expect
+    .poll(() => existsSync(file) && readFileSync(file, 'utf8'), { message: 'written once the chooser is closed' })
+    .toBe(`Zevovozo recovery codes\n\n${codes.join('\n')}\n`);
   await press(app, 'Done');
   expect(await page.content()).not.toContain(codes[0]);
   expect(await (await logIn(app, 'practice')).json()).toEqual({ challenge: expect.any(String) });
