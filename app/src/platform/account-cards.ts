@@ -21,12 +21,12 @@ interface ReferralStats {
 
 const creditsUnderWay = new Map<string, Promise<Partial<Credits>>>();
 
-/** The plan and the usage share this answer while it is under way. */
+/** The plan and the usage share this answer while it is under way; one that never comes must not hold them for good. */
 export function readCredits(): Promise<Partial<Credits>> {
   const asker = `${businessOfWork()} ${loadSessionSecret()}`;
   const answer =
     creditsUnderWay.get(asker) ??
-    api<Credits | null>('GET', '/api/agents/credits')
+    api<Credits | null>('GET', '/api/agents/credits', undefined, { timeoutMs: 20_000 })
       .then((credits) => credits ?? {})
       .finally(() => creditsUnderWay.delete(asker));
   creditsUnderWay.set(asker, answer);

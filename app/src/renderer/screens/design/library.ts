@@ -1,6 +1,7 @@
 // Every style that a new app can begin with: those of the app at once, and the platform's newest over them.
 import { oldNote } from '../../controls/old-note.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
+import { searchable } from '../../words/searchable.ts';
 import { fill, h, listIn } from '../host/index.ts';
 import { errorText, tabs, type MakingContext } from '../kits/making/index.ts';
 import catalog from './catalog.json';
@@ -25,7 +26,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
     ariaLabel: W('designLibrary.searchPlaceholder'),
   });
   search.oninput = () => {
-    query = search.value.trim().toLowerCase();
+    query = searchable(search.value).trim();
     narrow();
   };
   const tabRow = h('div');

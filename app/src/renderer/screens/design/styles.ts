@@ -1,6 +1,7 @@
 // The styles of the library: what comes with the app, under what the platform says of them now. The live list may hold names
 // in Hebrew, prompts in the place of descriptions, palettes as text and anything else.
 import { asRecord, asText } from '../host/index.ts';
+import { searchable } from '../../words/searchable.ts';
 
 /** As it is handed to the app builder; fields that nobody here knows travel along. */
 export interface DesignStyle {
@@ -141,6 +142,6 @@ export function categoriesOf(styles: DesignStyle[]): [key: string, count: number
   return [...ORDER, ...others].flatMap((key) => (counts.has(key) ? [[key, counts.get(key)!]] : []));
 }
 
-/** `search` in lower case. */
+/** `search` is `searchable`. */
 export const matches = ({ name, id, description, category }: DesignStyle, search: string) =>
-  `${name} ${id} ${description} ${category}`.toLowerCase().includes(search);
+  searchable(`${name} ${id} ${description} ${category}`).includes(search);

@@ -1,5 +1,6 @@
 // A public app as the gallery knows it, and what follows from its record.
 import { serverDate } from '../../shared/platform-time.ts';
+import { searchable } from '../../words/searchable.ts';
 import { asNumber, asRecord, asText } from '../host/readers.ts';
 
 export type PublicApp = ReturnType<typeof readApp>;
@@ -29,8 +30,8 @@ export function matches(
   { name, tagline, description, gallery_category }: PublicApp,
   search: string,
 ): boolean {
-  const wanted = search.trim().toLowerCase();
-  return [name, tagline, description, gallery_category].some((text) => text.toLowerCase().includes(wanted));
+  const wanted = searchable(search).trim();
+  return [name, tagline, description, gallery_category].some((text) => searchable(text).includes(wanted));
 }
 
 /** Anything but a path, glued to the origin, could make it another site's address. */

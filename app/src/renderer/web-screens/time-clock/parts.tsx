@@ -14,5 +14,3 @@ export const Tag = ({ text, tone = '' }: { text: string; tone?: '' | 'warn' | 'b
 /** What people wrote. */
 export const Own = ({ text }: { text: string }) => <bdi dir="auto">{text}</bdi>;
 
-/** Facts in one line; those that are missing are left out. */
-export const joined = (...facts: (string | false | undefined)[]) => facts.filter(Boolean).join(' · ');

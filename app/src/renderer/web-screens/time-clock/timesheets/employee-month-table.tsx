@@ -10,7 +10,8 @@ import {
   formatPercent,
   todayKey,
 } from '../format.ts';
-import { joined, Tag } from '../parts.tsx';
+import { joined } from '../../../words/figures.ts';
+import { Tag } from '../parts.tsx';
 import type { DayRow, EmployeeMonth, TimesheetReport } from '../records.ts';
 import { useTimeClock } from '../time-clock.ts';
 import { t, wordOf, type TimeClockWord } from '../words.ts';
