@@ -36,8 +36,11 @@ interface DialogProps {
   children?: ReactNode;
 }
 
+const FIELD = ':is(input:not([type=file]), select, textarea):enabled';
+
 /**
- * A modal dialog, for as long as it is drawn. The focus goes to what is marked `data-autofocus`, and back when it closes.
+ * A modal dialog, for as long as it is drawn. The focus goes to what is marked `data-autofocus`, else to a form's
+ * first field, and back when it closes.
  * It is put away while the owner is elsewhere, and comes back with the screen.
  */
 export function Dialog({
@@ -64,7 +67,10 @@ export function Dialog({
     function show(dialog: HTMLDialogElement) {
       dialog.showModal();
       focusControl(dialog);
-      dialog.querySelector<HTMLElement>('[data-autofocus]')?.focus();
+      (
+        dialog.querySelector<HTMLElement>('[data-autofocus]') ??
+        dialog.querySelector<HTMLElement>(`form ${FIELD}`)
+      )?.focus();
     }
     node.setAttribute('closedby', 'any');
     show(node);

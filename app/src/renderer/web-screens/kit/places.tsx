@@ -1,5 +1,7 @@
 import { createContext, useContext, useState, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
+import { useNavigate } from 'react-router';
+import { useWideScreen } from './box-width.ts';
 import { Tabs, type PlaceTab } from './tabs.tsx';
 
 const Slot = createContext<HTMLElement | null>(null);
@@ -9,21 +11,49 @@ interface PlacesProps {
   label: string;
   tabs: PlaceTab[];
   current: string;
+  /** More tabs than fit beside the chat: they become one chooser there, so their labels are plain text. */
+  folds?: boolean;
+  /** At the end of the row, in every place. */
+  tools?: ReactNode;
   /** The place that is open. */
   children: ReactNode;
 }
 
 /** The frame of a screen with places of its own: their tabs, the open one's main buttons, and the place itself. */
-export function Places({ label, tabs, current, children }: PlacesProps) {
+export function Places({ label, tabs, current, folds, tools, children }: PlacesProps) {
   const [slot, setSlot] = useState<HTMLElement | null>(null);
+  const isWide = useWideScreen();
   return (
     <div className="ns-page wide">
       <div className="web-head">
-        <Tabs label={label} items={tabs} current={current} />
+        {folds && !isWide ? (
+          <Chooser label={label} tabs={tabs} current={current} />
+        ) : (
+          <Tabs label={label} items={tabs} current={current} />
+        )}
         <div className="web-actions" ref={setSlot} />
+        {tools && <div className="web-tools">{tools}</div>}
       </div>
       <Slot value={slot}>{children}</Slot>
     </div>
+  );
+}
+
+function Chooser({ label, tabs, current }: Pick<PlacesProps, 'label' | 'tabs' | 'current'>) {
+  const navigate = useNavigate();
+  return (
+    <select
+      className="web-places"
+      aria-label={label}
+      value={current}
+      onChange={({ target }) => void navigate(tabs.find(({ id }) => id === target.value)?.to ?? '')}
+    >
+      {tabs.map((tab) => (
+        <option key={tab.id} value={tab.id}>
+          {tab.label}
+        </option>
+      ))}
+    </select>
   );
 }
 

@@ -1,5 +1,11 @@
-import { startTransition, useEffect, useState, type MouseEvent, type ReactNode } from 'react';
+import { useMemo, useState, type MouseEvent, type ReactNode } from 'react';
+import { useI18n } from '../runtime/index.ts';
 import { useWideScreen } from './box-width.ts';
+import { ColumnsPicker, useColumnPreferences } from './column-choice.tsx';
+import { useGrownRows } from './grown-rows.ts';
+import { Icon } from './icon.tsx';
+import { nextSort, sortRows, type TableSort } from './sorting.ts';
+import type { View } from './view-choice.tsx';
 
 export interface Column<Row> {
   id: string;
@@ -11,6 +17,14 @@ export interface Column<Row> {
   act?: boolean;
   /** The parts of the cell stand one below the other. */
   stack?: boolean;
+  /** The head sorts by this. */
+  sortValue?(row: Row): unknown;
+  /** The head sorts, and `onSort` sees to it. */
+  sortable?: boolean;
+  /** Can't be hidden, like the first column and buttons. */
+  required?: boolean;
+  /** Shown once the owner has chosen it. */
+  defaultHidden?: boolean;
 }
 
 /** The same row in a narrow screen. */
@@ -32,50 +46,74 @@ interface TableProps<Row> {
   onOpen?(row: Row): void;
   /** Which rows open; all where nothing is given. */
   canOpen?(row: Row): boolean;
+  /** The key of the row that is open elsewhere. */
+  selected?: string;
   /** Without it a narrow screen scrolls the table sideways. */
   phone?: PhoneRow<Row>;
   /** Under the columns, by their ids. */
   foot?: Record<string, ReactNode>;
   dense?: boolean;
+  view?: View;
+  /** What stands in a card; else the first column is its heading, and the others follow. */
+  card?(row: Row): ReactNode;
+  /** Lets the owner choose the columns, and remembers the choice under this name. */
+  tableId?: string;
+  /** With `onSort` the rows come sorted, and this says how. */
+  sort?: TableSort;
+  onSort?(sort: TableSort): void;
+  /** In place of a table without rows. */
+  empty?: ReactNode;
+}
+
+type Shown<Row> = Omit<TableProps<Row>, 'rows' | 'sort'> & {
+  rows: Row[];
+  end(node: Element | null): void;
+  keyOf(row: Row): string;
+  sort?: TableSort;
+};
+
+const idOf = (row: object) => String((row as { id?: unknown }).id);
+
+/** A collection as a table, as cards, or as rows where it is narrow. */
+export function Table<Row extends object>(props: TableProps<Row>) {
+  const { view = 'table', columns, phone, onSort, rowKey: keyOf = idOf, empty } = props;
+  const isWide = useWideScreen();
+  const { lang } = useI18n();
+  const [ownSort, setOwnSort] = useState<TableSort>();
+  const sort = onSort ? props.sort : ownSort;
+
+  const valueOf = onSort ? undefined : columns.find(({ id }) => id === sort?.key)?.sortValue;
+  const sorted = useMemo(
+    () => (sort && valueOf ? sortRows(props.rows, valueOf, sort.direction, lang) : props.rows),
+    [props.rows, sort?.key, sort?.direction, lang],
+  );
+  const { rows, end } = useGrownRows(sorted);
+  if (!rows.length && empty !== undefined)
+    return typeof empty === 'string' ? <p className="empty">{empty}</p> : empty;
+
+  const shown = { ...props, rows, end, keyOf, sort, onSort: onSort ?? setOwnSort };
+  if (view === 'cards') return <Cards {...shown} />;
+  return isWide || !phone ? <Columns {...shown} /> : <Rows {...shown} phone={phone} />;
 }
 
 const OWN_WORK = 'a, button, input, select, textarea, label';
-
-/** More than any window shows at once. */
-const FIRST_ROWS = 50;
-
-export function Table<Row extends object>(props: TableProps<Row>) {
-  const isWide = useWideScreen();
-  const rows = useFirstRowsFirst(props.rows);
-  return isWide || !props.phone ? (
-    <Columns {...props} rows={rows} />
-  ) : (
-    <Rows {...props} rows={rows} phone={props.phone} />
-  );
-}
-
-/** A long table stands at once; what lies below the window follows after its first paint. */
-function useFirstRowsFirst<Row>(rows: Row[]): Row[] {
-  const [isWhole, setWhole] = useState(rows.length <= FIRST_ROWS);
-  useEffect(() => {
-    const frame = requestAnimationFrame(() => setTimeout(() => startTransition(() => setWhole(true))));
-    return () => cancelAnimationFrame(frame);
-  }, []);
-  return isWhole ? rows : rows.slice(0, FIRST_ROWS);
-}
-
-const idOf = (row: object) => String((row as { id?: unknown }).id);
 
 function Columns<Row extends object>({
   label,
   columns,
   rows,
-  rowKey = idOf,
+  end,
+  keyOf,
   onOpen,
   canOpen = () => true,
+  selected,
   foot,
   dense,
-}: TableProps<Row>) {
+  tableId,
+  sort,
+  onSort,
+}: Shown<Row>) {
+  const choice = useColumnPreferences(tableId, columns);
   const look = ({ num, act, stack }: Column<Row>) =>
     [num && 'num', act && 'act', stack && 'stack'].filter(Boolean).join(' ') || undefined;
   const open = (event: MouseEvent, row: Row) => {
@@ -83,65 +121,98 @@ function Columns<Row extends object>({
     if (!control || !event.currentTarget.contains(control)) onOpen?.(row);
   };
   return (
-    <div className="web-table-box">
-      <table className={dense ? 'web-table dense' : 'web-table'} aria-label={label}>
-        <thead>
-          <tr>
-            {columns.map((column) => (
-              <th key={column.id} scope="col" className={look(column)}>
-                {column.act ? <span className="web-unseen">{column.label}</span> : column.label}
-              </th>
-            ))}
-          </tr>
-        </thead>
-        <tbody>
-          {rows.map((row) => {
-            const opens = onOpen && canOpen(row);
-            return (
-              <tr
-                key={rowKey(row)}
-                className={opens ? 'opens' : undefined}
-                onClick={opens ? (event) => open(event, row) : undefined}
-              >
-                {columns.map((column, at) => (
+    <>
+      {tableId && <ColumnsPicker {...choice} tableId={tableId} columns={columns} />}
+      <div className="web-table-box">
+        <table className={dense ? 'web-table dense' : 'web-table'} aria-label={label}>
+          <thead>
+            <tr>
+              {choice.visible.map((column) => (
+                <Head key={column.id} column={column} look={look(column)} sort={sort} onSort={onSort} />
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {rows.map((row) => {
+              const opens = onOpen && canOpen(row);
+              const key = keyOf(row);
+              return (
+                <tr
+                  key={key}
+                  className={opens ? 'opens' : undefined}
+                  aria-current={key === selected || undefined}
+                  onClick={opens ? (event) => open(event, row) : undefined}
+                >
+                  {choice.visible.map((column, at) => (
+                    <td key={column.id} className={look(column)} data-column={column.id}>
+                      {opens && at === 0 ? (
+                        <button type="button" className="web-link" onClick={() => onOpen(row)}>
+                          {column.cell(row)}
+                        </button>
+                      ) : (
+                        column.cell(row)
+                      )}
+                    </td>
+                  ))}
+                </tr>
+              );
+            })}
+          </tbody>
+          {foot && (
+            <tfoot>
+              <tr>
+                {choice.visible.map((column) => (
                   <td key={column.id} className={look(column)}>
-                    {opens && at === 0 ? (
-                      <button type="button" className="web-link" onClick={() => onOpen(row)}>
-                        {column.cell(row)}
-                      </button>
-                    ) : (
-                      column.cell(row)
-                    )}
+                    {foot[column.id]}
                   </td>
                 ))}
               </tr>
-            );
-          })}
-        </tbody>
-        {foot && (
-          <tfoot>
-            <tr>
-              {columns.map((column) => (
-                <td key={column.id} className={look(column)}>
-                  {foot[column.id]}
-                </td>
-              ))}
-            </tr>
-          </tfoot>
-        )}
-      </table>
-    </div>
+            </tfoot>
+          )}
+        </table>
+        <span ref={end} />
+      </div>
+    </>
+  );
+}
+
+interface HeadProps<Row> {
+  column: Column<Row>;
+  look?: string;
+  sort?: TableSort;
+  onSort?(sort: TableSort): void;
+}
+
+const orders = { asc: 'ascending', desc: 'descending' } as const;
+
+function Head<Row>({ column: { id, label, act, sortValue, sortable }, look, sort, onSort }: HeadProps<Row>) {
+  if (act || !(sortValue || sortable))
+    return (
+      <th scope="col" className={look}>
+        {act ? <span className="web-unseen">{label}</span> : label}
+      </th>
+    );
+  const order = sort?.key === id ? orders[sort.direction] : 'none';
+  return (
+    <th scope="col" className={look} aria-sort={order}>
+      <button type="button" className="web-sort" onClick={() => onSort?.(nextSort(id, sort))}>
+        {label}
+        <Icon name="chevron" size={12} />
+      </button>
+    </th>
   );
 }
 
 function Rows<Row extends object>({
   label,
   rows,
-  rowKey = idOf,
+  end,
+  keyOf,
   onOpen,
   canOpen = () => true,
+  selected,
   phone: { title, sub, trail },
-}: TableProps<Row> & { phone: PhoneRow<Row> }) {
+}: Shown<Row> & { phone: PhoneRow<Row> }) {
   const text = (row: Row) => (
     <span className="set-text">
       <span className="web-row-title">{title(row)}</span>
@@ -149,22 +220,60 @@ function Rows<Row extends object>({
     </span>
   );
   return (
-    <ul className="web-rows" aria-label={label}>
-      {rows.map((row) => (
-        <li key={rowKey(row)}>
-          {onOpen && canOpen(row) ? (
-            <button type="button" className="web-row" onClick={() => onOpen(row)}>
-              {text(row)}
-              {trail?.(row)}
-            </button>
-          ) : (
-            <div className="web-row">
-              {text(row)}
-              {trail?.(row)}
-            </div>
-          )}
-        </li>
-      ))}
-    </ul>
+    <>
+      <ul className="web-rows" aria-label={label}>
+        {rows.map((row) => (
+          <li key={keyOf(row)} aria-current={keyOf(row) === selected || undefined}>
+            {onOpen && canOpen(row) ? (
+              <button type="button" className="web-row" onClick={() => onOpen(row)}>
+                {text(row)}
+                {trail?.(row)}
+              </button>
+            ) : (
+              <div className="web-row">
+                {text(row)}
+                {trail?.(row)}
+              </div>
+            )}
+          </li>
+        ))}
+      </ul>
+      <span ref={end} />
+    </>
+  );
+}
+
+function Cards<Row extends object>({ label, columns, rows, end, keyOf, selected, card }: Shown<Row>) {
+  const [first, ...others] = columns;
+  return (
+    <>
+      <ul className="ns-cards" aria-label={label}>
+        {rows.map((row) => (
+          <li key={keyOf(row)} className="web-card" aria-current={keyOf(row) === selected || undefined}>
+            {card?.(row) ?? (
+              <>
+                <h3>{first?.cell(row)}</h3>
+                <dl>
+                  {others
+                    .filter(({ act }) => !act)
+                    .map((column) => (
+                      <div key={column.id}>
+                        <dt>{column.label}</dt>
+                        <dd>{column.cell(row)}</dd>
+                      </div>
+                    ))}
+                </dl>
+                {others
+                  .filter(({ act }) => act)
+                  .map((column) => (
+                    <footer key={column.id}>{column.cell(row)}</footer>
+                  ))}
+              </>
+            )}
+          </li>
+        ))}
+      </ul>
+      <span ref={end} />
+    </>
   );
 }

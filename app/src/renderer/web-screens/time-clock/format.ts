@@ -11,26 +11,7 @@ import {
   zoneOrUtc,
 } from '../../../shared/zoned-time.ts';
 import { serverDate, type PlatformTime } from '../../shared/platform-time.ts';
-
-const intlLocale = (language: string) => (language === 'pt-br' ? 'pt-BR' : language || 'en');
-
-/** Making one costs far more than using it. */
-const dateFormatters = new Map<string, Intl.DateTimeFormat>();
-const numberFormatters = new Map<string, Intl.NumberFormat>();
-
-export function dateFormatter(language: string, options: Intl.DateTimeFormatOptions) {
-  const key = `${intlLocale(language)}|${JSON.stringify(options)}`;
-  const formatter = dateFormatters.get(key) ?? new Intl.DateTimeFormat(intlLocale(language), options);
-  dateFormatters.set(key, formatter);
-  return formatter;
-}
-
-export function numberFormatter(language: string, options: Intl.NumberFormatOptions = {}) {
-  const key = `${intlLocale(language)}|${JSON.stringify(options)}`;
-  const formatter = numberFormatters.get(key) ?? new Intl.NumberFormat(intlLocale(language), options);
-  numberFormatters.set(key, formatter);
-  return formatter;
-}
+import { dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 
 /** Nothing for what is no time. */
 export function toDate(value: PlatformTime): Date | undefined {

@@ -3,6 +3,8 @@ import { Loaded, type LoadedProps } from '../kit/index.ts';
 import { timeClockErrorText } from './errors.ts';
 import { t } from './words.ts';
 
+export { Own } from '../kit/index.ts';
+
 export const Shown = <Answer,>(
   props: Omit<LoadedProps<Answer>, 'errorText' | 'retryLabel' | 'loadingLabel'>,
 ) => <Loaded errorText={timeClockErrorText} retryLabel={t('retry')} loadingLabel={t('loading')} {...props} />;
@@ -10,7 +12,3 @@ export const Shown = <Answer,>(
 export const Tag = ({ text, tone = '' }: { text: string; tone?: '' | 'warn' | 'bad' | 'accent' }) => (
   <span className={`ns-badge ${tone}`}>{text}</span>
 );
-
-/** What people wrote. */
-export const Own = ({ text }: { text: string }) => <bdi dir="auto">{text}</bdi>;
-

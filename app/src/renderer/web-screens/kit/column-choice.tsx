@@ -1,0 +1,147 @@
+// Which columns the owner wants to see in each table. The platform keeps it for the account.
+import { createContext, useContext, useState, type ReactNode } from 'react';
+import { useI18n, useRead } from '../runtime/index.ts';
+import { Icon } from './icon.tsx';
+import { Popover } from './popover.tsx';
+
+/** By table, the ids of the chosen columns. */
+export type ColumnViews = Record<string, string[]>;
+
+interface ColumnPreferences {
+  views: ColumnViews;
+  isLoaded: boolean;
+  isSaving: boolean;
+  hasFailed: boolean;
+  save(tableId: string, columns: string[]): void;
+}
+
+interface ChosenColumn {
+  id: string;
+  label: ReactNode;
+  act?: boolean;
+  required?: boolean;
+  defaultHidden?: boolean;
+}
+
+const Preferences = createContext<ColumnPreferences | undefined>(undefined);
+
+interface ProviderProps {
+  load(): Promise<ColumnViews>;
+  save(tableId: string, columns: string[]): Promise<unknown>;
+  children: ReactNode;
+}
+
+/** Around all tables of a screen. Without it, and until the choice has come, they show their usual columns. */
+export function ColumnPreferencesProvider({ load, save, children }: ProviderProps) {
+  const read = useRead('columns', load);
+  const [isSaving, setSaving] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+  const views = read.data ?? {};
+
+  async function keep(tableId: string, columns: string[]) {
+    if (isSaving || !read.data) return;
+    setSaving(true);
+    setFailed(false);
+    try {
+      await save(tableId, columns);
+      read.put({ ...views, [tableId]: columns });
+    } catch {
+      setFailed(true);
+    }
+    setSaving(false);
+  }
+
+  return (
+    <Preferences
+      value={{
+        views,
+        isLoaded: !!read.data,
+        isSaving,
+        hasFailed: hasFailed || read.error !== undefined,
+        save: (tableId, columns) => void keep(tableId, columns),
+      }}
+    >
+      {children}
+    </Preferences>
+  );
+}
+
+const isFixed = (column: ChosenColumn, at: number) => at === 0 || !!column.act || !!column.required;
+
+/** `visible` are the columns to show, in their own order. */
+export function useColumnPreferences<Column extends ChosenColumn>(tableId = '', columns: Column[]) {
+  const preferences = useContext(Preferences);
+  const defaults = columns.filter(({ defaultHidden }) => !defaultHidden).map(({ id }) => id);
+  const selected = preferences?.views[tableId] ?? defaults;
+  const visible = columns.filter((column, at) => isFixed(column, at) || selected.includes(column.id));
+  return { visible, selected, defaults, preferences: tableId ? preferences : undefined };
+}
+
+interface PickerProps extends Pick<
+  ReturnType<typeof useColumnPreferences>,
+  'selected' | 'defaults' | 'preferences'
+> {
+  tableId: string;
+  columns: ChosenColumn[];
+}
+
+export function ColumnsPicker({ tableId, columns, selected, defaults, preferences }: PickerProps) {
+  const { say } = useI18n();
+  if (!preferences) return null;
+  const { isLoaded, isSaving, hasFailed, save } = preferences;
+  const isHeld = !isLoaded || isSaving;
+  const state = hasFailed
+    ? say('Preferences unavailable. Refresh and retry.')
+    : isSaving
+      ? say('Saving…')
+      : isLoaded
+        ? say('Saved to your account')
+        : say('Loading…');
+  return (
+    <Popover
+      className="ghost web-columns"
+      face={
+        <>
+          <Icon name="list" size={14} />
+          {say('Columns')}
+        </>
+      }
+    >
+      {() => (
+        <>
+          <ul className="web-checks" aria-label={say('Columns')}>
+            {columns.map((column, at) => (
+              <li key={column.id}>
+                <label>
+                  <input
+                    type="checkbox"
+                    checked={isFixed(column, at) || selected.includes(column.id)}
+                    disabled={isHeld || isFixed(column, at)}
+                    onChange={({ target }) =>
+                      save(
+                        tableId,
+                        target.checked ? [...selected, column.id] : selected.filter((id) => id !== column.id),
+                      )
+                    }
+                  />
+                  {column.label}
+                </label>
+              </li>
+            ))}
+          </ul>
+          <footer>
+            <span role="status">{state}</span>
+            <button
+              type="button"
+              className="ghost tiny-btn"
+              disabled={isHeld}
+              onClick={() => save(tableId, defaults)}
+            >
+              {say('Reset columns')}
+            </button>
+          </footer>
+        </>
+      )}
+    </Popover>
+  );
+}

@@ -1,0 +1,121 @@
+// Small pieces that say what something is, or how much.
+import { useId, type ReactNode } from 'react';
+import { useI18n } from '../runtime/index.ts';
+import { Icon } from './icon.tsx';
+import { formatCount } from './times.ts';
+
+export type Tone = 'default' | 'green' | 'amber' | 'red' | 'blue';
+
+const looks: Record<Tone, string> = { default: '', green: 'ok', amber: 'warn', red: 'bad', blue: 'accent' };
+
+export const ToneBadge = ({ tone = 'default', children }: { tone?: Tone; children: ReactNode }) => (
+  <span className={`ns-badge ${looks[tone]}`}>{children}</span>
+);
+
+/** What people wrote. */
+export const Own = ({ text }: { text: string }) => <bdi dir="auto">{text}</bdi>;
+
+/** A number, an address or a code, which reads from the left in any language. */
+export const Ltr = ({ text }: { text: string }) => <span className="web-ltr">{text}</span>;
+
+/** A mark that opens a short note. */
+export function HelpTip({ label, children }: { label: string; children: ReactNode }) {
+  const id = useId();
+  return (
+    <details className="web-help">
+      <summary aria-label={label} data-tip={label} aria-controls={id}>
+        ?
+      </summary>
+      <div id={id} role="note">
+        {children}
+      </div>
+    </details>
+  );
+}
+
+/** A figure under its name. */
+export function StatTile({
+  label,
+  value,
+  displayValue,
+}: {
+  label: string;
+  value?: number;
+  displayValue?: ReactNode;
+}) {
+  const { lang } = useI18n();
+  return (
+    <div className="web-stat">
+      <span>{label}</span>
+      <strong>{displayValue ?? formatCount(value, lang)}</strong>
+    </div>
+  );
+}
+
+/** Facts under a heading. */
+export const DetailSection = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section className="web-details">
+    <h3>{title}</h3>
+    <dl>{children}</dl>
+  </section>
+);
+
+export const DetailRow = ({ label, value }: { label: string; value: ReactNode }) => (
+  <div>
+    <dt>{label}</dt>
+    <dd dir="auto">{value || '-'}</dd>
+  </div>
+);
+
+interface FilterChipProps {
+  active: boolean;
+  onClick(): void;
+  label: string;
+  count: number;
+}
+
+export function FilterChip({ active, onClick, label, count }: FilterChipProps) {
+  const { lang } = useI18n();
+  return (
+    <button type="button" className="web-chip" aria-pressed={active} onClick={onClick}>
+      {label} <span className="muted">{formatCount(count, lang)}</span>
+    </button>
+  );
+}
+
+/** A chosen thing that can be taken away again. */
+export const Chip = ({
+  text,
+  removeLabel,
+  onRemove,
+}: {
+  text: string;
+  removeLabel: string;
+  onRemove(): void;
+}) => (
+  <li className="web-chip">
+    <Own text={text} />
+    <button type="button" className="ghost tiny-btn" aria-label={removeLabel} onClick={onRemove}>
+      <Icon name="close" size={12} />
+    </button>
+  </li>
+);
+
+/** A sentence in which something else than text stands at `{value}`; after it where it names no place. */
+export function valueInText(text: string, value: ReactNode) {
+  const [before = '', ...after] = text.split('{value}');
+  return (
+    <>
+      {before}
+      {after.length ? '' : ' '}
+      <bdi>{value}</bdi>
+      {after.join('{value}')}
+    </>
+  );
+}
+
+/** One line of at most `max` characters. */
+export function shortenText(text: string, max = 86): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > max ? `${line.slice(0, max - 1).trim()}...` : line;
+}

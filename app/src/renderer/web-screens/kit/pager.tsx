@@ -1,0 +1,48 @@
+import { useI18n } from '../runtime/index.ts';
+import { Icon } from './icon.tsx';
+import { formatCount } from './times.ts';
+
+interface PagerProps {
+  /** From 0. */
+  page: number;
+  setPage(page: number): void;
+  /** Of all pages together. */
+  count: number;
+  size?: number;
+  disabled?: boolean;
+}
+
+/** The last page that a list of this length has. */
+export const lastPage = (count: number, size: number) => Math.max(0, Math.ceil(count / size) - 1);
+
+/** Which rows of how many are shown, and the way to the others. Nothing for an empty list. */
+export function Pager({ page, setPage, count, size = 50, disabled }: PagerProps) {
+  const { say, lang } = useI18n();
+  if (!count) return null;
+  const [first, last] = [page * size + 1, Math.min((page + 1) * size, count)];
+  const step = (label: string, by: number, isOff: boolean) => (
+    <button
+      type="button"
+      className={by < 0 ? 'ghost web-back' : 'ghost'}
+      aria-label={label}
+      data-tip={label}
+      disabled={disabled || isOff}
+      onClick={() => setPage(page + by)}
+    >
+      <Icon name="chevron" turns />
+    </button>
+  );
+  return (
+    <nav className="web-pager" aria-label={say('Result pages')}>
+      <span role="status">
+        {say('{first}–{last} of {count}', {
+          first: formatCount(first, lang),
+          last: formatCount(last, lang),
+          count: formatCount(count, lang),
+        })}
+      </span>
+      {step(say('Previous'), -1, page === 0)}
+      {step(say('Next'), 1, last >= count)}
+    </nav>
+  );
+}

@@ -1,0 +1,37 @@
+// The order of a table's rows: empty values last in both directions, and whoever ties stays as they came.
+
+export interface TableSort {
+  /** The id of a column. */
+  key: string;
+  direction: 'asc' | 'desc';
+}
+
+/** A click on a column's head: ascending first, and the other way when it is that already. */
+export const nextSort = (column: string, sort?: TableSort): TableSort => ({
+  key: column,
+  direction: sort?.key === column && sort.direction === 'asc' ? 'desc' : 'asc',
+});
+
+const isEmpty = (value: unknown) =>
+  value === null || value === undefined || value === '' || (typeof value === 'number' && !isFinite(value));
+
+/** Numbers as numbers, all else as people sort text: "item 2" before "item 10". */
+export function sortRows<Row>(
+  rows: Row[],
+  valueOf: (row: Row) => unknown,
+  direction: TableSort['direction'],
+  lang: string,
+): Row[] {
+  const collator = new Intl.Collator(lang, { numeric: true, sensitivity: 'base' });
+  const compare = (one: unknown, other: unknown) =>
+    typeof one === 'number' && typeof other === 'number'
+      ? one - other
+      : collator.compare(String(one), String(other));
+  const valued = rows.map((row) => ({ row, value: valueOf(row) }));
+  valued.sort((one, other) => {
+    const [hasNone, otherHasNone] = [isEmpty(one.value), isEmpty(other.value)];
+    if (hasNone || otherHasNone) return Number(hasNone) - Number(otherHasNone);
+    return direction === 'asc' ? compare(one.value, other.value) : compare(other.value, one.value);
+  });
+  return valued.map(({ row }) => row);
+}

@@ -1,0 +1,55 @@
+// Times and figures in the screen's language, which may differ from the window's. The platform's times without a zone
+// are UTC. What can't be read stays as it came, or gives what the caller says.
+import { serverDate } from '../../shared/platform-time.ts';
+import { ageFormatter, dateFormatter, numberFormatter } from '../runtime/formatters.ts';
+
+const dateOf = (value: string) => {
+  const date = serverDate(value);
+  return Number.isNaN(date.getTime()) ? undefined : date;
+};
+
+/** Day and time. */
+export function formatPlatformTime(value: string, lang: string, { seconds = false } = {}): string {
+  const date = dateOf(value);
+  const style = { dateStyle: 'medium', timeStyle: seconds ? 'medium' : 'short' } as const;
+  return date ? dateFormatter(lang, style).format(date) : value.trim();
+}
+
+export const formatTimeOrDash = (value: string, lang: string) => formatPlatformTime(value, lang) || '-';
+
+/** The time of day for today, else the day. */
+export function formatMessageTime(value: string, lang: string, now = new Date()): string {
+  const date = dateOf(value);
+  if (!date) return value.slice(11, 16) || value.slice(0, 10);
+  const isToday = date.toDateString() === now.toDateString();
+  const style = isToday
+    ? ({ hour: '2-digit', minute: '2-digit' } as const)
+    : ({ month: 'short', day: 'numeric' } as const);
+  return dateFormatter(lang, style).format(date);
+}
+
+export function formatDateOrDash(value: string, lang: string, { time = false } = {}): string {
+  const date = dateOf(value);
+  return date
+    ? dateFormatter(lang, { dateStyle: 'medium', ...(time && { timeStyle: 'short' }) }).format(date)
+    : '—';
+}
+
+const DAY_MS = 86_400_000;
+
+/** "yesterday", "2 months ago". */
+export function relativeAge(value: string, lang: string, now = Date.now()): string {
+  const date = dateOf(value);
+  if (!date) return '—';
+  const days = Math.max(0, Math.floor((now - date.getTime()) / DAY_MS));
+  const [amount, unit] =
+    days >= 365
+      ? ([Math.floor(days / 365), 'year'] as const)
+      : days >= 30
+        ? ([Math.floor(days / 30), 'month'] as const)
+        : ([days, 'day'] as const);
+  return ageFormatter(lang, { numeric: 'auto' }).format(-amount, unit);
+}
+
+export const formatCount = (value: number | undefined, lang: string) =>
+  numberFormatter(lang).format(value || 0);

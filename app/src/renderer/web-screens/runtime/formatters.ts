@@ -1,0 +1,23 @@
+// `Intl` in the screen's language. Making a formatter costs far more than using it, and a table asks for one in every row.
+
+const intlLocale = (language: string) => (language === 'pt-br' ? 'pt-BR' : language || 'en');
+
+function keptBy<Options extends object, Format>(make: (locale: string, options: Options) => Format) {
+  const made = new Map<string, Format>();
+  return (language: string, options = {} as Options): Format => {
+    const key = `${intlLocale(language)}|${JSON.stringify(options)}`;
+    const formatter = made.get(key) ?? make(intlLocale(language), options);
+    made.set(key, formatter);
+    return formatter;
+  };
+}
+
+export const dateFormatter = keptBy(
+  (locale, options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(locale, options),
+);
+export const numberFormatter = keptBy(
+  (locale, options: Intl.NumberFormatOptions) => new Intl.NumberFormat(locale, options),
+);
+export const ageFormatter = keptBy(
+  (locale, options: Intl.RelativeTimeFormatOptions) => new Intl.RelativeTimeFormat(locale, options),
+);
