@@ -3,7 +3,7 @@ import './team-canvas.css';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
 import { buildHeader } from './chrome/header.ts';
-import { joinLayers, closeTopLayer } from './chrome/layers.ts';
+import { joinLayers, closeTopLayer, leaveLayers } from './chrome/layers.ts';
 import { bindKeys } from './chrome/keys.ts';
 import { buildToolbar, toolbarActs, updateCounts } from './chrome/toolbar.ts';
 import {
@@ -16,6 +16,7 @@ import {
   viewLeaving,
 } from './chrome/views.ts';
 import { buildZoom, lastUserMove, showPercent, userMoved, zoomBy } from './chrome/zoom.ts';
+import { buildCardMenu } from './card-menu/index.ts';
 import { facesChanged } from './card-parts/faces.ts';
 import { agentOfItem, desktopCanvas } from './feed/desktop-hook.ts';
 import { buildFeed, forgetFeed, wallFeed } from './feed/feed-column.ts';
@@ -41,11 +42,12 @@ import { wallFitWindow, wallMoved, wallPainted, wallPercent } from './team-view/
 import { RTL, LANG } from './words/language.ts';
 import { loadWords, t } from './words/words.ts';
 import { actsWarm } from './writing/common-actions.ts';
-import { buildCmd, closeCmd, isCmdOpen, positionCmd } from './writing/command-box.ts';
+import { buildCmd, closeCmd, isCmdOpen, openCmd, positionCmd } from './writing/command-box.ts';
 import { canConverse, openManager } from './writing/conversation.ts';
 import { openAgent } from './writing/open-agent.ts';
 import { isPalOpen, palBuild, palClose, palOpen } from './writing/quick-dispatch.ts';
 import { tellOwner } from './writing/tell-owner.ts';
+import { takeDroppedFiles } from './writing/writing-box.ts';
 
 /** The demo and the data file are played by code that nobody else loads. */
 const demo = DEMO ? import('./demo/demo.ts') : undefined;
@@ -139,8 +141,10 @@ function bindWriting() {
   palBuild();
   joinLayers('palette', { isOpen: isPalOpen, close: palClose, holdsKeys: true });
   joinLayers('command-box', { isOpen: isCmdOpen, close: closeCmd });
-  $('scrim').onclick = closeTopLayer;
-  viewLeaving.add(() => closeCmd());
+  $('scrim').onclick = () => void closeTopLayer();
+  takeDroppedFiles($('wallMain'), openCmd);
+  buildCardMenu();
+  viewLeaving.add(() => leaveLayers('linking', 'menu', 'command-box'));
   wallMoved.add(positionCmd);
   $('wallMain').addEventListener('scroll', positionCmd, { passive: true });
   missionFinished.add(tellOwner);

@@ -1,6 +1,6 @@
 // The keys of the whole page, for what no open box has taken.
 import { isComposing } from '../../shared/keys.ts';
-import { closeTopLayer, isLayerOpen, keysAreHeld } from './layers.ts';
+import { closeFirstLayer, closeTopLayer, isLayerOpen, keysAreHeld } from './layers.ts';
 import { focusSearch, hasShortcutKey } from './toolbar.ts';
 import { zoomBy } from './zoom.ts';
 
@@ -16,6 +16,15 @@ const isTyping = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.matches('input, textarea, select') || target.isContentEditable);
 
 export function bindKeys({ togglePalette, typed }: Acts) {
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape' || isComposing(event) || !closeFirstLayer()) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    { capture: true },
+  );
   document.addEventListener('keydown', (event) => {
     const { key, code, altKey, shiftKey, ctrlKey, metaKey, target } = event;
     const isPaletteKey = code === 'KeyK' || key.toLowerCase() === 'k';

@@ -1,13 +1,11 @@
 // What lies open over the page, and which of it Escape closes first: one thing at a time.
 
+/** These hear Escape before anything else on the page does, also before a field that has the focus. */
+const FIRST = ['linking', 'menu', 'task-picker', 'waiting', 'agent-settings', 'group'] as const;
+
 /** The first that is open takes the key. */
 const ORDER = [
-  'linking',
-  'menu',
-  'task-picker',
-  'waiting',
-  'agent-settings',
-  'group',
+  ...FIRST,
   'viewer',
   'palette',
   'new-agent',
@@ -22,6 +20,8 @@ export interface Layer {
   isOpen(): boolean;
   /** May do nothing while it is busy; the key is taken all the same. */
   close(): void;
+  /** Closes for something else that opens, and leaves the focus alone. Missing, `close` serves. */
+  leave?(): void;
   /** While it is open, keys that nobody else takes do nothing. */
   holdsKeys?: boolean;
 }
@@ -33,8 +33,18 @@ export const isLayerOpen = (name: LayerName) => layers.get(name)?.isOpen() ?? fa
 export const keysAreHeld = () => [...layers.values()].some((layer) => layer.holdsKeys && layer.isOpen());
 
 /** False when nothing is open. */
-export function closeTopLayer(): boolean {
-  const top = ORDER.map((name) => layers.get(name)).find((layer) => layer?.isOpen());
+export function closeTopLayer(among: readonly LayerName[] = ORDER): boolean {
+  const top = among.map((name) => layers.get(name)).find((layer) => layer?.isOpen());
   top?.close();
   return top !== undefined;
+}
+
+export const closeFirstLayer = () => closeTopLayer(FIRST);
+
+/** Makes room for something that opens. */
+export function leaveLayers(...names: LayerName[]) {
+  for (const name of names) {
+    const layer = layers.get(name);
+    if (layer?.isOpen()) (layer.leave ?? layer.close)();
+  }
 }

@@ -7,7 +7,7 @@ import { FINAL_DEL, type Mission } from '../live-model/mission-records.ts';
 import { mapDelStatus } from '../live-model/status-names.ts';
 import { S } from '../live-model/store.ts';
 import { normName } from '../page/text.ts';
-import { sayText } from '../writing/outgoing.ts';
+import { sayText } from '../writing/message-blocks.ts';
 
 export interface FeedItem {
   /** Another one once its state changes. */

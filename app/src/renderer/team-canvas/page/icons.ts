@@ -7,16 +7,23 @@ import chevronRight from 'lucide-static/icons/chevron-right.svg';
 import chevronUp from 'lucide-static/icons/chevron-up.svg';
 import fileText from 'lucide-static/icons/file-text.svg';
 import maximize from 'lucide-static/icons/maximize.svg';
+import image from 'lucide-static/icons/image.svg';
+import link from 'lucide-static/icons/link.svg';
 import minus from 'lucide-static/icons/minus.svg';
 import moon from 'lucide-static/icons/moon.svg';
 import network from 'lucide-static/icons/network.svg';
+import paperclip from 'lucide-static/icons/paperclip.svg';
+import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
 import rotateCcw from 'lucide-static/icons/rotate-ccw.svg';
 import search from 'lucide-static/icons/search.svg';
 import send from 'lucide-static/icons/send-horizontal.svg';
+import settings from 'lucide-static/icons/settings.svg';
 import sparkle from 'lucide-static/icons/sparkle.svg';
 import sun from 'lucide-static/icons/sun.svg';
+import users from 'lucide-static/icons/users.svg';
 import user from 'lucide-static/icons/user.svg';
+import messageCircle from 'lucide-static/icons/message-circle.svg';
 import x from 'lucide-static/icons/x.svg';
 
 const line = 'fill="none" stroke="currentColor" stroke-linecap="round" stroke-linejoin="round"';
@@ -64,6 +71,13 @@ const others = {
   sun,
   moon,
   down: arrowDownToLine,
+  clip: paperclip,
+  image,
+  play,
+  link,
+  gear: settings,
+  people: users,
+  chat: messageCircle,
 };
 
 export type IconName = keyof typeof statuses | keyof typeof others;

@@ -112,3 +112,27 @@ test('four calls run at once, what the owner sends goes first, and polls never w
   await vi.waitFor(() => expect(began).toHaveLength(6));
   expect(began.at(-1)).toBe('send');
 });
+
+test('long calls leave a connection free, and the oldest that may let go makes room for the next', async () => {
+  const inLane = makeLanes();
+  const begun: string[] = [];
+  const begin = (name: string, mayLetGo = false) =>
+    inLane(
+      'long',
+      (letGo) =>
+        new Promise<string>((resolve) => {
+          begun.push(name);
+          letGo?.addEventListener('abort', () => resolve('let go'));
+        }),
+      mayLetGo,
+    );
+  const first = begin('run 1', true);
+  void begin('file 1');
+  void begin('run 2', true);
+  await inLane('read', async () => begun.push('read'));
+  expect(begun).toEqual(['run 1', 'file 1', 'run 2', 'read']);
+  void begin('file 2');
+  expect(await first).toBe('let go');
+  await Promise.resolve();
+  expect(begun).toEqual(['run 1', 'file 1', 'run 2', 'read', 'file 2']);
+});

@@ -24,7 +24,7 @@ export class HttpError extends Error {
 
 export interface CallOptions {
   method?: string;
-  /** Any value; it goes out as JSON. */
+  /** A form goes out as it is, any other value as JSON. */
   body?: unknown;
   timeout?: number;
   lane?: Lane;
@@ -32,9 +32,12 @@ export interface CallOptions {
   whole?: boolean;
   /** Answers `UNCHANGED` when the platform says the very same as last time. */
   onlyNews?: boolean;
+  /** The wait may be cut when other long calls need the connection. Answers `LET_GO` then; what it began goes on. */
+  mayLetGo?: boolean;
 }
 
 export const UNCHANGED = Symbol('as last time');
+export const LET_GO = Symbol('nobody waits for the answer');
 
 /** By path: the last answer of those who only want news. */
 const lastAnswers = new Map<string, string>();
@@ -126,22 +129,27 @@ async function call(
   options: CallOptions,
   repeat: { renewed?: boolean; home?: boolean },
 ): Promise<unknown> {
-  const { method = 'GET', body, timeout, whole = false, onlyNews = false } = options;
+  const { method = 'GET', body, timeout, whole = false, onlyNews = false, mayLetGo } = options;
   const lane = options.lane ?? (method === 'GET' ? 'read' : 'send');
   const token = await readyToken();
   if (!token) return signIn();
   const headers = withBusiness(path, { Authorization: `Bearer ${token}`, Accept: 'application/json' });
   const business = headers['X-Business-Id'];
-  const hasBody = body !== undefined;
+  const isForm = body instanceof FormData;
+  const hasJson = body !== undefined && !isForm;
   const request = {
     method,
-    headers: { ...headers, ...(hasBody && { 'Content-Type': 'application/json' }) },
-    ...(hasBody && { body: JSON.stringify(body) }),
+    headers: { ...headers, ...(hasJson && { 'Content-Type': 'application/json' }) },
+    ...(isForm && { body }),
+    ...(hasJson && { body: JSON.stringify(body) }),
   };
-  const { status, value, text } = await inLane(lane, () =>
-    exchange(path, request, timeout || TIME_LIMIT, onlyNews ? lastAnswers.get(path) : undefined),
+  const known = onlyNews ? lastAnswers.get(path) : undefined;
+  const { status, value, text } = await inLane(
+    lane,
+    (letGo) => exchange(path, request, timeout || TIME_LIMIT, known, letGo),
+    mayLetGo,
   );
-  if (value === UNCHANGED) return value;
+  if (value === UNCHANGED || value === LET_GO) return value;
 
   const detail = detailOf(value);
   if (status === 404 && business && business !== HOME && !repeat.home && detail === 'business_not_found') {
@@ -166,18 +174,26 @@ function signIn(): never {
 }
 
 /** The time limit covers the whole answer. A body that is no JSON counts as none. */
-async function exchange(path: string, request: RequestInit, timeout: number, known?: string) {
+async function exchange(
+  path: string,
+  request: RequestInit,
+  timeout: number,
+  known?: string,
+  letGo?: AbortSignal,
+) {
+  const clock = AbortSignal.timeout(timeout);
   try {
     const answer = await fetch(path, {
       ...request,
       credentials: 'same-origin',
       cache: 'no-store',
-      signal: AbortSignal.timeout(timeout),
+      signal: letGo ? AbortSignal.any([clock, letGo]) : clock,
     });
     const text = await answer.text();
     const isKnown = answer.status === 200 && text === known;
     return { status: answer.status, text, value: isKnown ? UNCHANGED : parsed(text) };
   } catch {
+    if (letGo?.aborted) return { status: 0, text: '', value: LET_GO };
     throw new HttpError(0);
   }
 }

@@ -15,10 +15,13 @@ import { RTL } from '../words/language.ts';
 import { t } from '../words/words.ts';
 import { offSwitch } from './agent-status.ts';
 import { boxPlace, type Anchor } from './box-place.ts';
+import { leaveLayers } from '../chrome/layers.ts';
 import { ACTS, actsChanged, actsList, actsLoad } from './common-actions.ts';
+import type { ReadyAction } from './outgoing.ts';
 import { canConverse, convOpen, selectAgent } from './conversation.ts';
-import { outgoing, type ReadyAction } from './outgoing.ts';
+import { draftActs, draftBack, saveDraft } from './drafts.ts';
 import { convSubmit } from './submit.ts';
+import { makeWritingBox, type WritingBox } from './writing-box.ts';
 
 const CB = {
   open: false,
@@ -26,12 +29,9 @@ const CB = {
   /** The command goes on where the last conversation ended. */
   useConv: true,
   kbd: false,
-  act: undefined as ReadyAction | undefined,
   /** It moves only once the pointer has left it. */
   late: false,
 };
-/** The action that was chosen and not sent, by agent. */
-const ACTD = new Map<string, ReadyAction>();
 
 interface Surroundings {
   anchorOf(agentId: string): Anchor | undefined;
@@ -42,11 +42,11 @@ interface Surroundings {
 }
 
 let surroundings: Surroundings;
+let box: WritingBox;
 
 const face = h('span.cb-face');
 const nameLine = h('b', { dir: 'auto' });
 const roleLine = h('small');
-const chosen = h('.cb-chosen', { hidden: true });
 const ta = h('textarea', { rows: 3, dir: 'auto', enterkeyhint: 'send' });
 const send = h('button.primary', { type: 'button', onclick: () => doSend() });
 const acts = h('.cb-acts', { hidden: true });
@@ -79,13 +79,22 @@ export function buildCmd(around: Surroundings) {
       ta.focus();
     }),
   );
-  const box = $('cmd');
-  fill(
-    box,
-    h('header', face, h('span', nameLine, roleLine), closeButton),
-    chosen,
+  const el = $('cmd');
+  const agent = () => S.byId.get(CB.agentId);
+  box = makeWritingBox({
+    el,
     ta,
-    h('footer', h('small', t('hint')), send),
+    who: () => CB.agentId,
+    placeholder: () => t('ph', { name: shortName(agent()?.name) }),
+    label: () => t('cmdLabel', { name: agent()?.name ?? '' }),
+    painted: positionCmd,
+  });
+  fill(
+    el,
+    h('header', face, h('span', nameLine, roleLine), closeButton),
+    box.chips,
+    ta,
+    h('footer', h('small', t('hint')), box.tools, send),
     problem,
     acts,
     continues,
@@ -100,7 +109,12 @@ export function buildCmd(around: Surroundings) {
     event.preventDefault();
     event.stopPropagation();
   };
-  box.onpointerleave = () => CB.late && positionCmd();
+  el.onpointerleave = () => CB.late && positionCmd();
+  draftBack.add((agentId) => {
+    if (agentId !== CB.agentId || ta.value || box.act) return;
+    takeDraft();
+    box.paint();
+  });
   actsChanged.add((agentId) => agentId === CB.agentId && paintActs());
   facesChanged.add(() => CB.open && fill(face, avatarEl(S.byId.get(CB.agentId))));
   closeOnPressOutside();
@@ -119,22 +133,21 @@ function closeOnPressOutside() {
   });
 }
 
-function saveDraft() {
-  if (!CB.agentId) return;
-  if (ta.value.trim()) S.drafts.set(CB.agentId, ta.value);
-  else S.drafts.delete(CB.agentId);
+function takeDraft() {
+  ta.value = S.drafts.get(CB.agentId) ?? '';
+  box.act = draftActs.get(CB.agentId);
 }
 
 export function openCmd(agentId: string, { keyboard = false } = {}) {
   const agent = S.byId.get(agentId);
   if (!agent) return;
-  if (CB.open) saveDraft();
+  leaveLayers('linking', 'menu');
+  if (CB.open) saveDraft(CB.agentId, ta.value, box.act);
   Object.assign(CB, {
     open: true,
     agentId,
     useConv: true,
     kbd: keyboard,
-    act: ACTD.get(agentId),
     late: false,
   });
   selectAgent(agentId);
@@ -146,18 +159,18 @@ export function openCmd(agentId: string, { keyboard = false } = {}) {
   nameLine.textContent = role || agent.name;
   const status = statusWord(statusOf(agentKey(agentId)), agent);
   roleLine.textContent = [role && shortName(agent.name), status].filter(Boolean).join(' · ');
-  ta.value = S.drafts.get(agentId) ?? '';
+  takeDraft();
   ta.disabled = send.disabled = off;
   problem.hidden = !off;
   fill(problem, off && offSwitch(agent, () => isHere() && openCmd(agentId)));
 
-  const box = $('cmd');
+  const el = $('cmd');
   const isSheet = surroundings.isSheet();
-  box.ariaLabel = t('cmdLabel', { name: agent.name });
-  box.hidden = false;
-  box.classList.toggle('sheet', isSheet);
+  el.ariaLabel = t('cmdLabel', { name: agent.name });
+  el.hidden = false;
+  el.classList.toggle('sheet', isSheet);
   $('scrim').hidden = !isSheet;
-  paintChosen();
+  box.paint();
   paintConversation();
   void convLookup(agentId).then(() => isHere() && paintConversation());
   void actsLoad(agentId);
@@ -177,14 +190,12 @@ export function openCmd(agentId: string, { keyboard = false } = {}) {
 
 export function closeCmd(sent = false) {
   if (!CB.open) return;
-  const { agentId, act, kbd } = CB;
-  const box = $('cmd');
-  const hadFocus = box.contains(document.activeElement) || document.activeElement === document.body;
-  if (!sent) saveDraft();
-  if (sent || !act) ACTD.delete(agentId);
-  else ACTD.set(agentId, act);
-  Object.assign(CB, { open: false, agentId: '', act: undefined });
-  box.hidden = true;
+  const { agentId, kbd } = CB;
+  const el = $('cmd');
+  const hadFocus = el.contains(document.activeElement) || document.activeElement === document.body;
+  if (!sent) saveDraft(agentId, ta.value, box.act);
+  Object.assign(CB, { open: false, agentId: '' });
+  el.hidden = true;
   $('scrim').hidden = true;
   selectAgent('');
   if (kbd || hadFocus) surroundings.focusCard(agentId);
@@ -193,14 +204,14 @@ export function closeCmd(sent = false) {
 export function positionCmd() {
   if (!CB.open || surroundings.isSheet()) return;
   CB.late = false;
-  const box = $('cmd');
+  const el = $('cmd');
   const stage = $('stage');
   const anchor = surroundings.anchorOf(CB.agentId);
   if (!anchor) return;
   const toolbar = $('toolbar');
   const { x, y } = boxPlace(
     anchor,
-    { width: box.offsetWidth || 372, height: box.offsetHeight || 210 },
+    { width: el.offsetWidth || 372, height: el.offsetHeight || 210 },
     {
       width: stage.clientWidth,
       height: stage.clientHeight,
@@ -208,14 +219,14 @@ export function positionCmd() {
       rtl: RTL,
     },
   );
-  box.style.translate = `${x}px ${y}px`;
+  el.style.translate = `${x}px ${y}px`;
 }
 
 /** What arrives late doesn't move the box away under the pointer. */
 function placeLate() {
-  const box = $('cmd');
-  const hasRoom = box.getBoundingClientRect().bottom <= $('stage').getBoundingClientRect().bottom - 8;
-  if (CB.open && box.matches(':hover') && hasRoom) CB.late = true;
+  const el = $('cmd');
+  const hasRoom = el.getBoundingClientRect().bottom <= $('stage').getBoundingClientRect().bottom - 8;
+  if (CB.open && el.matches(':hover') && hasRoom) CB.late = true;
   else positionCmd();
 }
 
@@ -249,44 +260,21 @@ function paintActs() {
     fill(
       acts,
       h('header', h('small', t('actsTitle')), !entry.busy && !convLocal() && refresh),
-      actsList(agentId, entry, choose),
+      actsList(agentId, entry, (action) => box.choose(isChosen(action) ? undefined : action)),
     );
   }
   placeLate();
 }
 
-/** A chosen action is sent with the owner's own words, never by the click itself. */
-function choose(action: ReadyAction) {
-  CB.act = CB.act?.label === action.label ? undefined : action;
-  paintChosen();
-  ta.focus();
-}
-
-function paintChosen() {
-  const { act, agentId } = CB;
-  const agent = S.byId.get(agentId);
-  const label = `${t('act_clear')}: ${act?.label ?? ''}`;
-  const remove = h(
-    'button.ghost.tiny-btn',
-    { type: 'button', title: label, 'aria-label': label, onclick: () => act && choose(act) },
-    ico('close'),
-  );
-  fill(chosen, act && h('span.act-chip', h('span', act.label), remove));
-  chosen.hidden = !act;
-  ta.placeholder = act ? t('act_details') : t('ph', { name: shortName(agent?.name) });
-  ta.ariaLabel = act ? `${act.label}: ${t('act_details')}` : t('cmdLabel', { name: agent?.name ?? '' });
-  positionCmd();
-}
+const isChosen = ({ label }: ReadyAction) => box.act?.label === label;
 
 export function doSend() {
-  const { agentId, act, useConv } = CB;
+  const { agentId, useConv } = CB;
   const agent = S.byId.get(agentId);
-  const message = outgoing(ta.value, act);
-  if (!agent || isOff(agent) || !message.text) return;
-  S.drafts.delete(agentId);
+  if (!agent || isOff(agent) || !convSubmit(agentId, { text: ta.value, act: box.act }, useConv)) return;
   ta.value = '';
+  saveDraft(agentId, '');
   closeCmd(true);
-  void convSubmit(agentId, message, useConv);
 }
 
 /** For the demo, which types a command itself. */

@@ -1,6 +1,10 @@
 // A message on its way out of a box: the ready action's words, the owner's own, and the files that go with them.
 import type { CommandExtras } from '../page/routes.ts';
-import { str } from '../page/text.ts';
+import { clip, str } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { t } from '../words/words.ts';
+import { attBlock, sayText } from './message-blocks.ts';
+import { attGoing, attUsable, attWaiting, readingsOf, type FileRecord } from './message-files.ts';
 
 /** One of an agent's common actions. */
 export interface ReadyAction {
@@ -15,24 +19,63 @@ export interface Outgoing extends CommandExtras {
   /** What returns to the box when the message is refused. */
   own: string;
   act?: ReadyAction;
+  files: FileRecord[];
   hint?: { label: string; icon?: string };
 }
 
+/** The platform opens a picture by its reference for six hours. */
+const REF_LIVES = 5.5 * 3600_000;
+
 const joined = (...parts: string[]) => parts.filter(Boolean).join('\n\n');
 
-export function outgoing(typed: string, act?: ReadyAction): Outgoing {
+export function outgoing(agentId: string, typed: string, act?: ReadyAction, only?: FileRecord[]): Outgoing {
   const own = str(typed);
-  const text = joined(str(act?.prompt), own);
-  return { text, own, act, langText: text, hint: act && { label: act.label, icon: act.icon } };
+  const files = only ?? attUsable(agentId);
+  const written = joined(str(act?.prompt), own);
+  const text = joined(written, ...files.map((file) => attBlock(file).trim()));
+  const spoken = files.map(({ said }) => said).filter(Boolean);
+  return {
+    text,
+    own,
+    act,
+    files,
+    langText: written || spoken.join('\n'),
+    imageRefs: files.filter(({ ref, at }) => ref && Date.now() - at < REF_LIVES).map(({ ref }) => ref),
+    title: files.length ? clip(sayText(text), 80) : '',
+    hint: act && { label: act.label, icon: act.icon },
+  };
 }
 
-/** A file inside a message: its head at the start or after a blank line, then what was read in it. */
-const fileHead =
-  /(?:^|\n\n)(?:\u{1f4f7} Attached image \("([^"\n]*)"\) - auto description:|\[Attached video: "([^"\n]*)"\]|\u{1f4c4} Attached file \("([^"\n]*)"\) - the content:)(?=\n|$)/gu;
+export interface LaterMessage {
+  /** Undefined when nothing was left to send. */
+  ready: Promise<Outgoing | undefined>;
+  files: FileRecord[];
+  /** What the conversation shows meanwhile. */
+  preview: string;
+}
 
-/** The owner's words of a message, else the names of its files. */
-export function sayText(text: string): string {
-  const files = [...text.matchAll(fileHead)];
-  const words = (files[0] ? text.slice(0, files[0].index) : text).trim();
-  return words || files.map(([, image, video, file]) => image ?? video ?? file).join(', ');
+/** A message whose files are still being read. It leaves the box now, and goes out once they are. */
+export function attLater(agentId: string, typed: string, act?: ReadyAction): LaterMessage | undefined {
+  const files = attWaiting(agentId).filter(({ bad }) => !bad);
+  const own = str(typed);
+  if (!own && !act && !files.length) return undefined;
+  attGoing(agentId, files, true);
+  const preview = joined(str(act?.prompt), own, ...files.map((file) => attBlock({ ...file, text: '' })));
+  const ready = readingsOf(agentId).then(() => {
+    const failed = files.filter(({ bad }) => bad);
+    const message = outgoing(
+      agentId,
+      own,
+      act,
+      files.filter(({ bad }) => !bad),
+    );
+    if (message.text) {
+      for (const { name } of failed) toast(t('att_leftOut', { name }));
+      return message;
+    }
+    attGoing(agentId, files, false);
+    toast(t('att_fail'));
+    return undefined;
+  });
+  return { ready, files, preview };
 }

@@ -3,7 +3,7 @@ import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { avatarEl, FACES } from '../card-parts/faces.ts';
 import { statusWord } from '../card-parts/status-line.ts';
-import { closeTopLayer, isLayerOpen } from '../chrome/layers.ts';
+import { isLayerOpen, leaveLayers } from '../chrome/layers.ts';
 import { deptLabel, roleOf, sayName } from '../live-model/agent-words.ts';
 import type { Agent } from '../live-model/records.ts';
 import { bucketOf } from '../live-model/status-names.ts';
@@ -19,7 +19,7 @@ import { ACTS, actsChanged, actsLoad, storedActions } from './common-actions.ts'
 import { closeCmd, openCmd } from './command-box.ts';
 import { findManager } from './conversation.ts';
 import type { ReadyAction } from './outgoing.ts';
-import { keepDraft } from './submit.ts';
+import { keepDraft } from './drafts.ts';
 
 export type PalRow =
   { kind: 'agent'; agent: Agent } | { kind: 'mgr' } | { kind: 'act'; action: ReadyAction } | FurtherRow;
@@ -90,7 +90,7 @@ function rowAt({ target }: Event) {
 
 export function palOpen(seed = '') {
   if (!S.ready || PAL.open) return;
-  for (const layer of ['linking', 'menu'] as const) if (isLayerOpen(layer)) closeTopLayer();
+  leaveLayers('linking', 'menu');
   if ((['whatsapp', 'new-agent', 'viewer'] as const).some(isLayerOpen)) return;
   PAL.back = document.activeElement;
   closeCmd();

@@ -1,0 +1,13 @@
+import { S } from '../live-model/store.ts';
+
+/** Everybody who reports to an agent, directly or through others. None of them can be its parent. */
+export function agentsBelow(agentId: string): Set<string> {
+  const below = new Set<string>();
+  const open = [...(S.kids.get(agentId) ?? [])];
+  for (let id; (id = open.pop());) {
+    if (id === agentId || below.has(id)) continue;
+    below.add(id);
+    open.push(...(S.kids.get(id) ?? []));
+  }
+  return below;
+}

@@ -1,0 +1,28 @@
+// Right click, the menu key and Shift+F10 on the cards of the team view.
+import { DEMO } from '../page/environment.ts';
+import { wall } from '../team-view/wall-state.ts';
+import { RTL } from '../words/language.ts';
+import { lkBuild, lkJustUsed, lkStop } from './linking.ts';
+import { cmBuild, cmOpen } from './menu.ts';
+
+export function buildCardMenu() {
+  lkBuild(); // it hears keys and presses first
+  cmBuild();
+  const { main } = wall();
+  main.addEventListener('contextmenu', (event) => {
+    const target = event.target as Element;
+    const id = target.closest<HTMLElement>('.wc')?.dataset.id ?? '';
+    if (DEMO || (!id && target.closest('button, a, input, textarea, select, #toolbar'))) return;
+    event.preventDefault();
+    if (lkJustUsed()) lkStop();
+    else cmOpen(id, event.clientX, event.clientY);
+  });
+  main.addEventListener('keydown', (event) => {
+    const card = event.target as HTMLElement;
+    const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
+    if (DEMO || !isMenuKey || !card.matches('.wc')) return;
+    event.preventDefault();
+    const { left, right, top } = card.getBoundingClientRect();
+    cmOpen(card.dataset.id!, RTL ? left + 12 : right - 12, top + 24);
+  });
+}

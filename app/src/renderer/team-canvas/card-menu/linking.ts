@@ -1,0 +1,246 @@
+// Another parent for an agent: a line follows the pointer from its card to the one that it will report to.
+import { h } from '../../shared/h.ts';
+import { isComposing } from '../../shared/keys.ts';
+import { joinLayers, leaveLayers } from '../chrome/layers.ts';
+import { currentView, shownView } from '../chrome/views.ts';
+import { sayName } from '../live-model/agent-words.ts';
+import { S } from '../live-model/store.ts';
+import { DEMO, FIXTURE } from '../page/environment.ts';
+import { api, failureWords } from '../page/platform-access.ts';
+import { sv } from '../page/svg.ts';
+import { enc } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { cardMarks } from '../team-view/cards.ts';
+import { flashWall } from '../team-view/flash.ts';
+import { TW, wall } from '../team-view/wall-state.ts';
+import { t } from '../words/words.ts';
+import { agsReload } from '../writing/conversation.ts';
+import { agentsBelow } from './agents-below.ts';
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+/** Whom the line may lead to. The owner has an empty id. */
+interface Target {
+  id: string;
+  el: HTMLElement;
+  allowed: boolean;
+  centre: Point;
+}
+
+/** Clicks that end a link, and the menu of a right click that does, come a moment later. */
+const RINGS_ON = 400;
+const EDGE = 36;
+const STEP = 14;
+
+const LK = {
+  on: false,
+  id: '',
+  below: new Set<string>(),
+  over: undefined as Target | undefined,
+  /** A press on the cards that hasn't been released. */
+  pressed: false,
+  end: { x: 0, y: 0 } as Point,
+  endedAt: 0,
+};
+
+const path = sv('path');
+const dot = sv('circle', { r: 6 });
+const lines = sv('svg', { class: 'lk-lines', 'aria-hidden': 'true' });
+const hint = h('.lk-hint', { role: 'status', hidden: true });
+
+const cardOf = (id: string) => {
+  const card = TW.cards.get(id)?.el;
+  return card?.isConnected ? card : undefined;
+};
+
+/** Linking is on, or has just ended by a press. */
+export const lkJustUsed = () => LK.on || Date.now() - LK.endedAt < RINGS_ON;
+
+export function lkBuild() {
+  lines.append(path, dot);
+  document.body.append(lines, hint);
+  const { main } = wall();
+  const early = { capture: true };
+  addEventListener('pointermove', lkMove, early);
+  addEventListener('pointerdown', lkDown, early);
+  addEventListener('pointerup', lkUp, early);
+  addEventListener('pointercancel', () => void (LK.pressed = false), early);
+  addEventListener('click', swallowClick, early);
+  addEventListener('keydown', dropByKey, early);
+  main.addEventListener('scroll', follow, { passive: true });
+  joinLayers('linking', { isOpen: () => LK.on, close: () => lkStop(true), leave: () => lkStop() });
+  cardMarks.push(({ id }) => {
+    if (!LK.on) return '';
+    if (id === LK.id) return 'lk-from';
+    return id === LK.over?.id ? markOf(LK.over) : '';
+  });
+}
+
+const markOf = ({ allowed }: Target) => (allowed ? 'lk-to' : 'lk-no');
+
+function targetAt(element: Element | null): Target | undefined {
+  if (!element || !wall().main.contains(element)) return undefined;
+  const el = element.closest<HTMLElement>('.wc, .w-owner');
+  const id = el?.dataset.id ?? '';
+  if (!el || id === LK.id) return undefined;
+  return { id, el, allowed: !LK.below.has(id), centre: centreOf(el) };
+}
+
+function centreOf(element: Element): Point {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return { x: left + width / 2, y: top + height / 2 };
+}
+
+export function lkStart(agentId: string, x = 0, y = 0) {
+  const agent = S.byId.get(agentId);
+  const card = cardOf(agentId);
+  if (DEMO || !agent || shownView() !== 'team' || !card) return;
+  leaveLayers('command-box', 'linking');
+  const { left, top, width } = card.getBoundingClientRect();
+  const end = { x: x || left + width / 2, y: y || top - 40 };
+  Object.assign(LK, { on: true, id: agentId, below: agentsBelow(agentId), pressed: false, end });
+  document.body.classList.add('lk-on');
+  card.classList.add('lk-from');
+  hint.textContent = t('lk_hint', { name: sayName(agent) });
+  hint.hidden = false;
+  lkDraw();
+}
+
+export function lkStop(giveFocusBack = false) {
+  if (!LK.on) return;
+  const card = cardOf(LK.id);
+  aimAt(undefined);
+  card?.classList.remove('lk-from');
+  Object.assign(LK, { on: false, id: '', pressed: false });
+  document.body.classList.remove('lk-on');
+  hint.hidden = true;
+  if (giveFocusBack) card?.focus({ preventScroll: true });
+}
+
+function stopByHand() {
+  LK.endedAt = Date.now();
+  lkStop();
+}
+
+function aimAt(target: Target | undefined) {
+  if (LK.over?.el !== target?.el) {
+    LK.over?.el.classList.remove('lk-to', 'lk-no');
+    target?.el.classList.add(markOf(target));
+  }
+  LK.over = target;
+}
+
+function lkDraw() {
+  if (!LK.on) return;
+  const card = cardOf(LK.id);
+  if (!card || shownView() !== 'team') return lkStop();
+  const from = centreOf(card);
+  const to = LK.over?.centre ?? LK.end;
+  const middle = (from.y + to.y) / 2;
+  const [ax, ay, bx, by, my] = [from.x, from.y, to.x, to.y, middle].map((at) => at.toFixed(1));
+  path.setAttribute('d', `M${ax} ${ay}C${ax} ${my} ${bx} ${my} ${bx} ${by}`);
+  dot.setAttribute('cx', bx!);
+  dot.setAttribute('cy', by!);
+  lines.setAttribute('class', `lk-lines ${LK.over ? markOf(LK.over) : ''}`);
+}
+
+function follow() {
+  if (!LK.on) return;
+  if (LK.over) LK.over.centre = centreOf(LK.over.el);
+  lkDraw();
+}
+
+function lkMove({ clientX: x, clientY: y }: PointerEvent) {
+  if (!LK.on) return;
+  LK.end = { x, y };
+  aimAt(targetAt(document.elementFromPoint(x, y)));
+  if (LK.pressed) scrollAtEdges(x, y);
+  lkDraw();
+}
+
+/** So that a parent out of sight can be reached. */
+function scrollAtEdges(x: number, y: number) {
+  const { main } = wall();
+  const { left, right, top, bottom } = main.getBoundingClientRect();
+  const toward = (at: number, start: number, end: number) =>
+    at < start + EDGE ? -STEP : at > end - EDGE ? STEP : 0;
+  main.scrollBy({ left: toward(x, left, right), top: toward(y, top, bottom), behavior: 'instant' });
+}
+
+function lkDown(event: PointerEvent) {
+  if (!LK.on) return;
+  if (event.button || !wall().main.contains(event.target as Node)) return stopByHand();
+  LK.pressed = true;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+function lkUp(event: PointerEvent) {
+  if (!LK.on || !LK.pressed) return;
+  LK.pressed = false;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  const under = document.elementFromPoint(event.clientX, event.clientY);
+  const target = targetAt(under);
+  if (target) lkDrop(target);
+  else if (!under || !cardOf(LK.id)?.contains(under)) stopByHand(); // on its own card the owner goes on choosing
+}
+
+/** The click that ends a link doesn't open the agent under it. One that the page makes itself passes. */
+function swallowClick(event: MouseEvent) {
+  if (!event.isTrusted || !lkJustUsed() || !wall().main.contains(event.target as Node)) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+function dropByKey(event: KeyboardEvent) {
+  if (!LK.on || isComposing(event) || (event.key !== 'Enter' && event.key !== ' ')) return;
+  const element = event.target as HTMLElement;
+  if (!element.matches('.wc')) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  const target = targetAt(element);
+  if (target) lkDrop(target);
+}
+
+function lkDrop({ id: bossId, allowed }: Target) {
+  if (!allowed) return toast(t('lk_cycle'));
+  const { id } = LK;
+  stopByHand();
+  const agent = S.byId.get(id);
+  const boss = S.byId.get(bossId);
+  if (!agent || (bossId && !boss)) return;
+  if ((S.parentOf.get(id) ?? '') !== bossId) return void lkSave(id, bossId);
+  if (boss) toast(t('lk_same', { boss: sayName(boss), name: sayName(agent) }));
+}
+
+/** An empty parent is the owner. True once it is stored. */
+export async function lkSave(agentId: string, parentId: string): Promise<boolean> {
+  const agent = S.byId.get(agentId);
+  if (!agent) return false;
+  if (FIXTURE) {
+    toast(t('waDemo'));
+    return false;
+  }
+  try {
+    const body = { manager_agent_id: parentId };
+    await api(`/api/agents/${enc(agentId)}/manager`, { method: 'PUT', body, timeout: 30_000 });
+  } catch (failure) {
+    const detail = failureWords(failure, t('network'));
+    if (detail) toast(t('lk_fail', { detail }));
+    return false;
+  }
+  const name = sayName(agent);
+  const boss = S.byId.get(parentId);
+  toast(boss ? t('lk_done', { name, boss: sayName(boss) }) : t('lk_freed', { name }));
+  await agsReload();
+  if (shownView() === 'team' && S.byId.has(agentId)) {
+    currentView()?.reveal(agentId);
+    flashWall(agentId);
+    if (document.activeElement === document.body) currentView()?.focusCard(agentId); // the card was put elsewhere
+  }
+  return true;
+}

@@ -1,0 +1,188 @@
+// What every place has in which the owner writes to an agent: the chosen action and the files as chips above the text,
+// the button that attaches, and files that are pasted or dropped.
+import { fill, h } from '../../shared/h.ts';
+import { isOff, S } from '../live-model/store.ts';
+import { DEMO } from '../page/environment.ts';
+import { ico } from '../page/icons.ts';
+import { t } from '../words/words.ts';
+import { attIcon, type FileName } from './message-blocks.ts';
+import { attAdd, attDrop, attWaiting, fileRead, filesChanged, type FileRecord } from './message-files.ts';
+import type { ReadyAction } from './outgoing.ts';
+
+interface Place {
+  /** Files dropped on it go with its message. */
+  el: HTMLElement;
+  ta: HTMLTextAreaElement;
+  /** The agent it is open on; empty while it is closed. */
+  who(): string;
+  placeholder(): string;
+  label(): string;
+  /** Its chips were drawn anew. */
+  painted?(): void;
+}
+
+export interface WritingBox extends Place {
+  act: ReadyAction | undefined;
+  /** Above the text. */
+  chips: HTMLElement;
+  /** Beside the send button. */
+  tools: HTMLElement;
+  paint(): void;
+  focus(): void;
+  /** Chooses an action, or takes it back; it is sent with the owner's own words, never by the click itself. */
+  choose(act: ReadyAction | undefined): void;
+}
+
+const boxes: WritingBox[] = [];
+export const boxOn = (agentId: string) => boxes.find((box) => box.who() === agentId);
+
+const chooser = h('input', { type: 'file', multiple: true, hidden: true, tabindex: '-1' });
+let choosingFor: WritingBox | undefined;
+
+export function makeWritingBox(place: Place): WritingBox {
+  const status = h('span.sr-only', { role: 'status' });
+  const attach = h(
+    'button.ghost.tiny-btn',
+    { type: 'button', title: t('att_btn'), 'aria-label': t('att_btn'), hidden: DEMO, onclick: choose },
+    ico('clip'),
+  );
+  const box: WritingBox = {
+    ...place,
+    act: undefined,
+    chips: h('.box-chips', { hidden: true }),
+    tools: h('.box-tools', attach, status),
+    paint: () => paint(box),
+    focus: () => box.ta.focus({ preventScroll: true }),
+    choose(act) {
+      box.act = act;
+      paint(box);
+      box.focus();
+    },
+  };
+  boxes.push(box);
+  function choose() {
+    if (!box.who()) return;
+    choosingFor = box;
+    chooser.value = ''; // the same file can be chosen again
+    chooser.click();
+  }
+  takeFiles(box);
+  filesChanged.add((agentId) => agentId === box.who() && paint(box));
+  fileRead.add(({ agentId, file }) => {
+    if (boxOn(agentId) === box) status.textContent = file.bad ? `${file.name}: ${file.bad}` : file.name;
+  });
+  return box;
+}
+
+export const addFiles = (box: WritingBox, files: Iterable<File>) => {
+  attAdd(box.who(), files, box.ta.value);
+  box.focus();
+};
+
+export const dragsFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false;
+
+function takeFiles(box: WritingBox) {
+  const { el, ta } = box;
+  ta.addEventListener('paste', (event) => {
+    const pasted = event.clipboardData;
+    if (!pasted?.files.length || pasted.getData('text/plain').trim() || !box.who() || DEMO) return;
+    event.preventDefault();
+    addFiles(box, pasted.files);
+  });
+  el.addEventListener('dragover', (event) => {
+    if (!dragsFiles(event) || !box.who()) return;
+    event.preventDefault();
+    event.stopPropagation();
+    event.dataTransfer!.dropEffect = 'copy';
+    el.classList.add('dropping');
+  });
+  el.addEventListener('dragleave', ({ relatedTarget }) => {
+    if (!el.contains(relatedTarget as Node | null)) el.classList.remove('dropping');
+  });
+  el.addEventListener('drop', (event) => {
+    if (!dragsFiles(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    el.classList.remove('dropping');
+    if (box.who()) addFiles(box, event.dataTransfer!.files);
+  });
+}
+
+function paint(box: WritingBox) {
+  const { act, ta, chips } = box;
+  const waiting = attWaiting(box.who());
+  fill(chips, act && actChip(box, act), ...waiting.map((file) => fileChip(box, file)));
+  chips.hidden = !act && !waiting.length;
+  box.el.classList.remove('dropping');
+  ta.placeholder = act ? t('act_details') : box.placeholder();
+  ta.ariaLabel = act ? `${act.label}: ${t('act_details')}` : box.label();
+  box.painted?.();
+}
+
+function removeButton(label: string, onclick: () => void) {
+  const name = { title: label, 'aria-label': label };
+  return h('button.ghost.tiny-btn', { type: 'button', ...name, onclick }, ico('close'));
+}
+
+const actChip = (box: WritingBox, { label, prompt }: ReadyAction) =>
+  h(
+    'span.box-chip.act',
+    { title: prompt },
+    h('b', { dir: 'auto' }, label),
+    removeButton(`${t('act_clear')}: ${label}`, () => box.choose(undefined)),
+  );
+
+function fileChip(box: WritingBox, file: FileRecord) {
+  const { name, bad, busy, url, kind } = file;
+  const state = bad || (busy && t('att_reading'));
+  return h(
+    'span.box-chip',
+    { title: bad || name, class: bad ? 'bad' : busy && 'busy' },
+    url ? h('img', { src: url, alt: '' }) : ico(attIcon(kind)),
+    h('span.lines', h('b', { dir: 'auto' }, name), state && h('small', state)),
+    removeButton(`${t('att_remove')}: ${name}`, () => {
+      attDrop(box.who(), file);
+      box.focus();
+    }),
+  );
+}
+
+/** A file of a message that was sent. */
+export const sentChip = ({ kind, name }: FileName) =>
+  h('span.box-chip', { title: name }, ico(attIcon(kind)), h('b', { dir: 'auto' }, name));
+
+/** Files that miss a box go to the agent whose card they are dropped on; elsewhere they are refused. */
+export function takeDroppedFiles(cards: HTMLElement, openBox: (agentId: string) => void) {
+  document.body.append(chooser);
+  chooser.onchange = () => {
+    const box = choosingFor;
+    if (box?.who() && chooser.files?.length) addFiles(box, chooser.files);
+  };
+  const cardAt = ({ target }: Event) =>
+    target instanceof Element && cards.contains(target) ? target.closest<HTMLElement>('.wc') : null;
+  let marked: HTMLElement | null = null;
+  function mark(card: HTMLElement | null) {
+    if (marked === card) return;
+    marked?.classList.remove('dropping');
+    card?.classList.add('dropping');
+    marked = card;
+  }
+  addEventListener('dragover', (event) => {
+    if (!dragsFiles(event)) return;
+    event.preventDefault(); // also where nothing takes them: a file never replaces the page
+    const card = DEMO ? null : cardAt(event);
+    event.dataTransfer!.dropEffect = card ? 'copy' : 'none';
+    mark(card);
+  });
+  addEventListener('dragleave', ({ relatedTarget }) => relatedTarget || mark(null));
+  addEventListener('drop', (event) => {
+    if (!dragsFiles(event)) return;
+    event.preventDefault();
+    mark(null);
+    const agent = S.byId.get(cardAt(event)?.dataset.id ?? '');
+    if (!agent || DEMO || isOff(agent)) return;
+    if (!boxOn(agent.id)) openBox(agent.id);
+    const box = boxOn(agent.id);
+    if (box) addFiles(box, event.dataTransfer!.files);
+  });
+}
