@@ -20,6 +20,7 @@ export const localFolder = join(root, '.local');
 export const buildFolder = join(localFolder, 'build');
 
 const source = join(root, 'app', 'src');
+const switching = join(source, 'switching');
 const renderer = join(source, 'renderer');
 
 const common = {
@@ -150,6 +151,12 @@ async function buildAnew(buildFolder, { withTests }) {
     withTests && page('main-window', join(root, 'tests', 'support', 'driven-page.ts'), drivenPagesFolder),
     bundle({ ...script('bridge'), outdir: buildFolder }),
     bundle({ ...script('team-canvas-bridge'), outdir: buildFolder }),
+    bundle({
+      ...common,
+      entryPoints: { 'capture-barrier': join(switching, 'barrier.ts') },
+      format: 'iife',
+      outdir: buildFolder,
+    }),
     bundle({ ...script('theme'), outdir: pagesFolder }),
     bundle({ ...script('capture-worklet'), outdir: pagesFolder }),
     bundle({ ...script('canvas-theme'), outdir: join(pagesFolder, 'team-canvas') }),

@@ -1,7 +1,7 @@
 // Which folder may import which; `npm test` holds every module against this. Unit tests stand beside their module and
 // follow the same order, but may also use the practice platform and Node.
 
-const sideBySide = 'local-actions|runs|connections|screen-bridges|pages|updates';
+const sideBySide = 'local-actions|runs|connections|screen-bridges|pages|updates|switching';
 
 /** Lowest first. A room uses those before it, never one after it. */
 const mainProcess = [

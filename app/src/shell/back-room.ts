@@ -8,7 +8,7 @@ import type { LoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { whileUsed, type Started } from './browser/while-used.ts';
 import { fittedSize, type Size } from './picture-size.ts';
-import type { Bounds, Clipboard, Picture, PictureForm } from './types.ts';
+import type { Bounds, Clipboard, Picture, PictureForm, Shell } from './types.ts';
 
 const origin = 'http://back-room.zevovozo.localhost';
 const idleTime = 60_000;
@@ -17,6 +17,7 @@ export interface BackRoom {
   clipboard: Clipboard;
   /** `part` is in fractions of the picture's width and height. */
   fitPicture(bytes: Uint8Array, form: PictureForm, part?: Bounds): Promise<Picture>;
+  joinPictures: Shell['joinPictures'];
 }
 
 /** The browser makes such a page only while it has another one: `connect` waits for that. */
@@ -30,6 +31,7 @@ export function openBackRoom(
   const room = whileUsed(async () => openPage(await connect(), server), idleTime);
   const call = (name: string, ...values: unknown[]) => room.use((page) => page.call(name, ...values));
   let written = '';
+  let lastJoined = 0;
 
   return {
     clipboard: {
@@ -46,12 +48,21 @@ export function openBackRoom(
     },
     async fitPicture(bytes, form, part = { x: 0, y: 0, width: 1, height: 1 }) {
       const address = bytesPath + leaveBytes(bytes);
-      const size = fittedSize((await call('readPicture', address, part)) as Size, form);
-      const type = form.jpegQuality ? 'image/jpeg' : 'image/png';
-      const encoded = await call('encodePicture', address, size, type, form.jpegQuality);
-      return { ...size, type, bytes: Buffer.from(String(encoded), 'base64') };
+      return encode(address, (await call('readPicture', address, part)) as Size, form);
+    },
+    async joinPictures(parts, height, form) {
+      const placed = parts.map(({ bytes, y }) => ({ address: bytesPath + leaveBytes(bytes), y }));
+      const whole = `joined-${++lastJoined}`;
+      return encode(whole, (await call('joinPictures', whole, placed, height)) as Size, form);
     },
   };
+
+  async function encode(address: string, whole: Size, form: PictureForm): Promise<Picture> {
+    const size = fittedSize(whole, form);
+    const type = form.jpegQuality ? 'image/jpeg' : 'image/png';
+    const encoded = await call('encodePicture', address, size, type, form.jpegQuality);
+    return { ...size, type, bytes: Buffer.from(String(encoded), 'base64') };
+  }
 }
 
 async function openPage(connection: Connection, { launchCookie }: LoopbackServer): Promise<Started<Session>> {

@@ -5,11 +5,13 @@ import { makeEmitter } from './emitter.ts';
 import type { Size } from './picture-size.ts';
 import type {
   Cookie,
+  Inspector,
   LoadOutcome,
   PageEvents,
   PageGuard,
   PageInput,
   Partition,
+  Seal,
   ViewOptions,
   ViewPlace,
 } from './types.ts';
@@ -62,6 +64,10 @@ export function makePage(startAddress: string, partition: Partition, bridgeOrigi
       return { loaded: true, status: 200 };
     },
     reload: (): void => arrive({ id: current, address: self.address }),
+    stopLoading() {},
+    seal: async (_seal: Seal): Promise<void> => {},
+    inspect: async (): Promise<Inspector> => Promise.reject(new Error('there is no browser')),
+    fetch: async (_address: string): Promise<Response> => Promise.reject(new Error('there is no browser')),
     returnTo,
     setZoom(factor: number) {
       self.zoom = factor;
@@ -80,7 +86,7 @@ export function makePage(startAddress: string, partition: Partition, bridgeOrigi
     guard: (guard: PageGuard) => void guards.push(guard),
     /** The page itself goes somewhere, as a pressed link or a sent form does. */
     navigate(next: string, method = 'GET') {
-      if (guards.every((guard) => guard.mayNavigate(next, method))) void self.load(next);
+      if (guards.every((guard) => guard.mayNavigate(next, method, false))) void self.load(next);
     },
     openWindow: (wanted: string) => guards.forEach((guard) => guard.wantsWindow(wanted)),
   };

@@ -76,6 +76,8 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
     partition,
     fitPicture: async (_bytes: Uint8Array, form: PictureForm) =>
       pretendPicture({ width: 1920, height: 1080 }, form),
+    joinPictures: async (_parts: unknown, height: number, _form: PictureForm) =>
+      pretendPicture({ width: 1366, height }, {}),
     /** Only a browser can draw one: a test that needs it puts its own here. */
     withHiddenPage: (() => Promise.reject(new Error('there is no browser'))) as Shell['withHiddenPage'],
     forgetHistory() {},
@@ -187,6 +189,7 @@ function makeWindow(options: WindowOptions, partition: (name: string) => Partiti
     flash() {
       self.flashes++;
     },
+    keepAwake(_awake: boolean) {},
     close() {
       if (!self.destroyed && events.agreed('closing')) self.destroy();
     },
@@ -246,6 +249,9 @@ function makePartition() {
     async clear(origin?: string) {
       self.cookies = self.cookies.filter((cookie) => origin && cookie.origin !== origin);
       self.cleared.push(origin ?? 'everything');
+    },
+    async clearStorage() {
+      self.cleared.push('storage');
     },
   };
   return self;

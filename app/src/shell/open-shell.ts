@@ -15,6 +15,7 @@ import { findInputHelper } from './desktop/input-helper/find.ts';
 import { noDialogs } from './desktop/services.ts';
 import { openDialogs } from './dialogs.ts';
 import { openHiddenPages } from './hidden-pages.ts';
+import { makeLastGate } from './last-gate.ts';
 import { makePartition } from './partition.ts';
 import { openScreens, type OpenScreens } from './screens.ts';
 import { openSecrets } from './secrets.ts';
@@ -62,6 +63,7 @@ export function openShell(options: ShellOptions) {
   const browser = new Promise<Connection>((resolve) => (tellBrowser = resolve));
   let tellSecrets: (opening: Promise<SecretStorage>) => void;
   const earlySecrets = new Promise<SecretStorage>((resolve) => (tellSecrets = resolve));
+  const lastGate = makeLastGate(browser);
   const hostApp = join(buildFolder, 'host-app');
   const browserOptions = (): BrowserOptions => ({
     program: browserProgram,
@@ -164,6 +166,7 @@ export function openShell(options: ShellOptions) {
         launchCookie: server.launchCookie,
         readScript,
         textMenu,
+        lastGate,
         zoomWished: (step: ZoomStep) => emit('zoom-wish', step),
       };
       const parent = windows.find((one) => one === windowOptions.parent);
@@ -181,6 +184,7 @@ export function openShell(options: ShellOptions) {
       return window;
     },
     fitPicture: backRoom.fitPicture,
+    joinPictures: backRoom.joinPictures,
     withHiddenPage: hiddenPages.withHiddenPage,
     inputHelper: () => findInputHelper(buildFolder, { headless }),
     async windowProcess() {

@@ -71,12 +71,14 @@ export function makeNavigation(emit: Emit) {
 
   function judgeRequests(view: Session, mainFrame: string) {
     view.on('Fetch.requestPaused', (paused) => {
-      const { requestId, frameId, request, responseStatusCode, responseErrorReason } = paused;
+      const { requestId, frameId, request, responseStatusCode, responseErrorReason, redirectedRequestId } =
+        paused;
       if (frameId === mainFrame && (responseStatusCode || responseErrorReason)) {
         status = responseStatusCode ?? 0;
       } else if (frameId === mainFrame) {
         const address = request.url + (request.urlFragment ?? '');
-        if (request.url !== expected && guard && !guard.mayNavigate(address, request.method)) {
+        const isRedirect = redirectedRequestId !== undefined;
+        if (request.url !== expected && guard && !guard.mayNavigate(address, request.method, isRedirect)) {
           return unheard(view.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })); // the page stays as it is
         }
         allowed = request.url;
@@ -98,7 +100,7 @@ export function makeNavigation(emit: Emit) {
       // some addresses ask no server, so nobody could refuse them on the way
       const wasJudged =
         !before || showsFailure || isOvertaken || frame.url === expected || frame.url === allowed;
-      if (wasJudged || !guard || guard.mayNavigate(now.address, 'GET')) moved();
+      if (wasJudged || !guard || guard.mayNavigate(now.address, 'GET', false)) moved();
       else load(view, before);
     });
     view.on('Page.navigatedWithinDocument', ({ frameId, url }) => {

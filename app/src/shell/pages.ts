@@ -10,6 +10,8 @@ import { onProcessEnd } from './browser/process-end.ts';
 import type { Exchange } from './channels.ts';
 import { makeEmitter } from './emitter.ts';
 import { makePageBridge } from './page-bridge.ts';
+import { fetchWithCookies, inspect } from './inspector.ts';
+import type { LastGate } from './last-gate.ts';
 import { giveInput } from './page-input.ts';
 import { makeNavigation } from './page-navigation.ts';
 import { takePicture } from './page-picture.ts';
@@ -32,6 +34,7 @@ export interface PageGround {
   /** A file of the built app. */
   readScript(file: string): string;
   textMenu: TextMenu;
+  lastGate: LastGate;
 }
 
 /** The window's page, as far as views need it. */
@@ -41,8 +44,10 @@ export interface Host {
 }
 
 /** What the window's page tells about one view. */
-export type HostReport = { view: string; address: string } & (
-  { event: 'popup' } | { event: 'abort'; reason: string }
+export type HostReport = { view: string } & (
+  | { event: 'popup'; address: string }
+  | { event: 'abort'; address: string; reason: string }
+  | { event: 'refused'; refusal: unknown }
 );
 
 /** What every document tells of itself. */
@@ -64,6 +69,8 @@ export interface Page extends ShellPage {
   /** Tells the page that it is about to end. What it asks in return is heard by the time this resolves. */
   announceEnd(): Promise<void>;
 }
+
+const sealedScript = 'host-app/barrier-sealed.js';
 
 /** A page that hangs doesn't hold up its window's end for longer. */
 const lastWordsMs = 500;
@@ -96,6 +103,9 @@ export function openPage(
   const navigation = makeNavigation(events.emit);
   const bridge = options.bridge && makePageBridge(ground.exchange, options.bridge.origin);
   let shellContext: number | undefined; // of the top document
+  const frameSessions = new Set<Session>();
+  const firstScripts = [options.bridge?.script ?? 'host-app/print-guard.js'];
+  if (options.barrier) firstScripts.push('host-app/barrier-start.js');
 
   const added = host.then(add);
   const session = added.then(prepare);
@@ -119,9 +129,11 @@ export function openPage(
     const { partition, background, muted, mediaFor } = options;
     // a download is let begin, since only then its name is told; the browser itself saves none
     const allow = { media: mediaFor, ...(isOwn ? { clipboardRead: '*' } : { download: '*' }) };
+    const hasBarrier = options.barrier !== undefined;
+    if (options.barrier) await hostSession.run(ground.readScript(options.barrier.script));
     const [{ targetInfo }] = await Promise.all([
       born,
-      hostSession.call('addView', id, { address, partition, background, muted, allow }),
+      hostSession.call('addView', id, { address, partition, background, muted, allow, hasBarrier }),
     ]);
     return { hostSession, onViewEvent, targetId: targetInfo.targetId };
   }
@@ -130,11 +142,13 @@ export function openPage(
     const view = await connection.attach(targetId);
     const stopHost = onViewEvent(id, (report) => {
       if (report.event === 'popup') navigation.wantsWindow(report.address);
+      else if (report.event === 'refused') events.emit('refused', report.refusal);
       else navigation.noteAbort(report.address, report.reason);
     });
     view.on('Inspector.detached', stopHost);
     listen(view, targetId);
     const frames = new Set([targetId]);
+    view.on('Inspector.detached', ground.lastGate.know(id, frames));
     const served = isOwn ? [ownOrigin, teamOrigin] : options.bridge ? [options.bridge.origin] : [];
     const launchCookie = { ...ground.launchCookie, httpOnly: true, sameSite: 'Strict' } as const;
     await Promise.all([
@@ -168,13 +182,15 @@ export function openPage(
     });
     const addScript = (source: string, worldName?: string) =>
       frame.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName });
+    frameSessions.add(frame);
+    frame.on('Inspector.detached', () => frameSessions.delete(frame));
     await Promise.all([
       frame.send('Runtime.enable'), // before the first address, else the bindings are missing there
       frame.send('Runtime.addBinding', { name: 'shellEvent', executionContextName: shellWorld }),
       frame.send('Page.enable'),
       addScript(ground.readScript('host-app/page-guard.js'), shellWorld),
       options.style && addScript(styleScript(options.style), shellWorld),
-      addScript(ground.readScript(options.bridge?.script ?? 'host-app/print-guard.js')),
+      ...firstScripts.map((file) => addScript(ground.readScript(file))),
       // no filter by type: workers left out of it would be paused all the same, for ever
       frame.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
@@ -238,6 +254,7 @@ export function openPage(
       );
     },
     reload: () => page.inHost('reloadView'), // by DevTools the whole window would be loaded anew
+    stopLoading: () => page.inHost('stopView'),
     returnTo: (entryId) =>
       unheard(session.then((view) => view.send('Page.navigateToHistoryEntry', { entryId }))),
     setZoom: (factor) => page.inHost('zoomView', factor),
@@ -255,6 +272,20 @@ export function openPage(
       }),
     picture: (form) => act((view) => takePicture(view, form)),
     guard: navigation.setGuard,
+    async seal(seal) {
+      const { hostSession } = await added;
+      await session;
+      if (!options.barrier) throw new Error('This page was opened without a barrier');
+      await hostSession.call('sealView', id, seal.rule);
+      await ground.lastGate.seal(id, seal);
+      if (firstScripts.includes(sealedScript)) return;
+      firstScripts.push(sealedScript);
+      const source = ground.readScript(sealedScript);
+      const add = (frame: Session) => frame.send('Page.addScriptToEvaluateOnNewDocument', { source });
+      await Promise.all([...frameSessions].map(add));
+    },
+    inspect: async () => inspect(connection, (await added).targetId),
+    fetch: async (address, fetchOptions) => fetchWithCookies(await session, address, fetchOptions),
     inHost: (name, ...values) =>
       unheard(added.then(({ hostSession }) => hostSession.call(name, id, ...values))),
     focus: () => unheard(act(async () => page.inHost('focusView'))),

@@ -38,6 +38,11 @@ export function makePartition(name: string, { server, connection, withPage }: Pa
     async removeCookie(origin, cookieName) {
       await withPage(name, (page) => page.send('Network.deleteCookies', { name: cookieName, url: origin }));
     },
+    async clearStorage() {
+      const storageTypes =
+        'file_systems,indexeddb,local_storage,shader_cache,websql,service_workers,cache_storage,storage_buckets';
+      await withPage(name, (page) => page.send('Storage.clearDataForOrigin', { origin: '*', storageTypes }));
+    },
     async clear(origin = '*') {
       await withPage(name, async (page) => {
         await page.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' });

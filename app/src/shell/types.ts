@@ -2,6 +2,7 @@
 // in which they were called.
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { OwnPage } from '../shared/own-origin.ts';
+import type { Session } from './browser/pipe.ts';
 
 export type Stop = () => void;
 
@@ -17,6 +18,12 @@ export interface Shell {
   partition(name: string): Partition;
   /** Scales and encodes a picture of any kind that a browser shows; rejects when the bytes are none. */
   fitPicture(bytes: Uint8Array, form: PictureForm): Promise<Picture>;
+  /** Lays pictures of one width below each other, each with its top at `y`. What is cut off lies beyond `height`. */
+  joinPictures(
+    parts: { bytes: Uint8Array; y: number }[],
+    height: number,
+    form: PictureForm,
+  ): Promise<Picture>;
   /**
    * Lends a page that nobody sees or hears, in an empty partition of its own; page and partition are gone when `use` is
    * done. It gets no permission, saves no download and opens no window. Rejects when the signal fires or the page crashes.
@@ -129,6 +136,12 @@ export interface ViewOptions {
    * `script` is a file of the built app; it runs first in every document and takes the raw function away (`shared/wire.ts`).
    */
   bridge?: { origin: string; script: string };
+  /**
+   * The view can be sealed. `script` is a file of the built app that the window's page runs. It defines
+   * `judgeRequest(rule, request)`, which answers at once: with what is to be told of a refusal, or nothing. From its first
+   * document on such a view has no service or shared worker and none of the roads on which nobody could judge it.
+   */
+  barrier?: { script: string };
 }
 
 /** In the window's pixels, counted from the left. */
@@ -167,6 +180,8 @@ export interface ShellWindow {
   setBounds(bounds: Partial<Bounds>): void;
   /** Asks for attention without taking the focus. */
   flash(): void;
+  /** While this window is in sight, the computer doesn't go to sleep by itself. */
+  keepAwake(awake: boolean): void;
   /** As the close button does: may be cancelled. */
   close(): void;
   destroy(): void;
@@ -185,9 +200,36 @@ export interface WindowEvents {
   closed: [];
 }
 
+/** What a sealed view may still send. */
+export interface Seal {
+  /** Plain data for the barrier's script. */
+  rule: unknown;
+  /** Whatever goes to this origin is judged once more on its way out of the browser, workers included. */
+  origin: string;
+  mayLeave(request: LeavingRequest): boolean;
+}
+
+export interface LeavingRequest {
+  method: string;
+  url: string;
+  headers: Record<string, string>;
+  postData?: string;
+  hasPostData?: boolean;
+  resourceType: string;
+}
+
+/** A DevTools session apart from the shell's own: what is switched off here stays on there. */
+export interface Inspector {
+  send: Session['send'];
+  on(listener: (event: string, values: unknown) => void): Stop;
+  /** Told also when the page is gone, and when another tool has cut the session. */
+  onEnd(listener: () => void): Stop;
+  end(): Promise<void>;
+}
+
 export interface PageGuard {
   /** Asked for every address the page itself wants to go to, redirects included. A refusal is no failure: the page stays. */
-  mayNavigate(address: string, method: string): boolean;
+  mayNavigate(address: string, method: string, isRedirect: boolean): boolean;
   /** The page wants a new window; none is ever made. */
   wantsWindow(address: string): void;
 }
@@ -200,6 +242,8 @@ export interface ShellPage {
   /** Never rejects, has no time limit, and nobody needs to wait for it. */
   load(address: string): Promise<LoadOutcome>;
   reload(): void;
+  /** Ends whatever is loading; `load` then answers "ERR_ABORTED". */
+  stopLoading(): void;
   /** Back or forward to an entry that the event "history" has named. */
   returnTo(entry: number): void;
   /** Of this page alone, and of all it loads later. 1 is the normal size. */
@@ -221,6 +265,14 @@ export interface ShellPage {
    */
   picture(form?: PictureForm): Promise<Buffer>;
   guard(guard: PageGuard): void;
+  /**
+   * Only for a page with a barrier, and for good: once this resolves, nothing leaves that the rule refuses, however the page
+   * ends. A second call brings another rule. Documents of before lose nothing that they had opened: replace them next.
+   */
+  seal(seal: Seal): Promise<void>;
+  inspect(): Promise<Inspector>;
+  /** Reads an address from here, with the page's cookies. A redirect fails it. */
+  fetch(address: string, options?: { signal?: AbortSignal }): Promise<Response>;
   on<Name extends keyof PageEvents>(name: Name, listener: (...values: PageEvents[Name]) => void): Stop;
 }
 
@@ -247,6 +299,8 @@ export interface PageEvents {
   /** The page wanted to save this file. Nothing was saved. */
   download: [file: { address: string; name: string }];
   'console-error': [message: string];
+  /** What `judgeRequest` told of a request that it refused. */
+  refused: [refusal: unknown];
   /** Its process has ended; `reload` gives it a new one. */
   gone: [reason: string, exitCode: number];
   closed: [];
@@ -343,6 +397,8 @@ export interface Partition {
   removeCookie(origin: string, name: string): Promise<void>;
   /** Clears everything that one origin stored, or all of it. */
   clear(origin?: string): Promise<void>;
+  /** Clears all but the cookies, so that the owner stays signed in. */
+  clearStorage(): Promise<void>;
 }
 
 export interface Desktop {

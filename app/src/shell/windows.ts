@@ -291,6 +291,7 @@ export function openWindow(
       events.emit('placed', { ...bounds });
     },
     flash: () => act(({ frame }) => frame?.flash()),
+    keepAwake: (awake) => act(({ session }) => unheard(session.call('keepAwake', awake))),
     close() {
       if (isGone || !events.agreed('closing')) return;
       window.destroy();

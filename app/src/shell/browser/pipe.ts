@@ -17,6 +17,8 @@ export interface Message {
   sessionId?: string;
 }
 
+const anyEvent = Symbol('any event');
+
 /** One DevTools session: the browser itself, or one page, view or worker in it. */
 export class Session {
   private readonly emitter = new EventEmitter().setMaxListeners(0);
@@ -39,6 +41,12 @@ export class Session {
   on<Name extends keyof Events>(event: Name, listener: (params: Events[Name][0]) => void) {
     this.emitter.on(event, listener);
     return () => void this.emitter.off(event, listener);
+  }
+
+  /** Hears every event. */
+  onAny(listener: (event: string, params: unknown) => void) {
+    this.emitter.on(anyEvent, listener);
+    return () => void this.emitter.off(anyEvent, listener);
   }
 
   /** Resolves with the next `event` that fits. */
@@ -91,6 +99,7 @@ export class Session {
   /** For the connection: an event has arrived. */
   receive(event: string, params: unknown) {
     this.emitter.emit(event, params);
+    this.emitter.emit(anyEvent, event, params);
   }
 }
 

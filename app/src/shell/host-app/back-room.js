@@ -9,6 +9,20 @@ globalThis.readPicture = async (address, part) => {
   return { width: area[2], height: area[3] };
 };
 
+globalThis.joinPictures = async (name, parts, height) => {
+  let surface, context;
+  for (const { address, y } of parts) {
+    const part = await createImageBitmap(await (await fetch(address)).blob());
+    surface ??= new OffscreenCanvas(part.width, height);
+    context ??= surface.getContext('2d');
+    context.drawImage(part, 0, y);
+    part.close();
+  }
+  const { width } = surface;
+  pictures.set(name, { whole: surface.transferToImageBitmap(), area: [0, 0, width, height] });
+  return { width, height };
+};
+
 globalThis.encodePicture = (address, { width, height }, type, quality) => {
   const { whole, area } = pictures.get(address);
   pictures.delete(address);

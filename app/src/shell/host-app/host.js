@@ -40,7 +40,7 @@ void getScreenDetails().then((details) => {
  * `allow` names, for each permission as the element calls it, the one origin that gets it, or "*". Resolves once the empty
  * page at `address` stands, so that nobody takes its load for that of the first real one.
  */
-globalThis.addView = (view, { address, partition, allow, background, muted }) => {
+globalThis.addView = (view, { address, partition, allow, background, muted, hasBarrier }) => {
   const frame = document.createElement('controlledframe');
   frame.partition = partition;
   if (background) {
@@ -69,12 +69,42 @@ globalThis.addView = (view, { address, partition, allow, background, muted }) =>
     if (muted) frame.setAudioMuted(true);
     if (zooms.has(frame)) void applyZoom(frame);
   });
+  if (hasBarrier) judgeRequests(view, frame);
   frame.src = address; // the main process recognises the new view by this address
   document.body.append(frame);
   views.set(view, frame);
   if (address.startsWith('about:')) return;
   return new Promise((resolve) => frame.addEventListener('loadstop', () => resolve(), { once: true }));
 };
+
+/** Of views that are sealed: what `judgeRequest` goes by. The app brings that function. */
+const rules = new Map();
+
+globalThis.sealView = (view, rule) => void rules.set(view, rule);
+
+/** This holds also when nobody listens any more. Headers are known only at the second step. */
+function judgeRequests(view, frame) {
+  const requests = frame.request.createWebRequestInterceptor({
+    urlPatterns: ['*://*/*'],
+    blocking: true,
+    includeHeaders: 'all',
+    includeRequestBody: true,
+  });
+  function judge(event) {
+    if (!rules.has(view)) return;
+    let refusal;
+    try {
+      refusal = globalThis.judgeRequest(rules.get(view), event.request);
+    } catch (failure) {
+      refusal = { failure: String(failure) };
+    }
+    if (!refusal) return;
+    event.preventDefault();
+    report('refused', { view, refusal });
+  }
+  requests.addEventListener('beforerequest', judge);
+  requests.addEventListener('beforesendheaders', judge);
+}
 
 /** Left alone, the browser keeps one zoom for each site, and forgets a view's own with each new document. */
 async function applyZoom(frame) {
@@ -126,9 +156,22 @@ globalThis.focusView = (view) => {
   return hadFocus;
 };
 globalThis.reloadView = (view) => views.get(view).reload();
+globalThis.stopView = (view) => views.get(view).stop();
 globalThis.removeView = (view) => {
   const frame = views.get(view);
   lay(frame, '');
   frame.remove();
   views.delete(view);
 };
+
+// The browser lets go of the lock whenever the window is out of sight.
+let isAwake = false;
+let lock;
+globalThis.keepAwake = async (awake) => {
+  isAwake = awake;
+  if (!awake || document.hidden) {
+    await lock?.release();
+    lock = undefined;
+  } else if (!lock || lock.released) lock = await navigator.wakeLock.request('screen');
+};
+document.addEventListener('visibilitychange', () => isAwake && void globalThis.keepAwake(true));

@@ -1,0 +1,227 @@
+// Which labels and addresses change something: the one vocabulary of the capture, in English and Hebrew. The lists are
+// texts of patterns because functions inside the captured pages compile the very same ones.
+
+const wholeWords = (...words: string[]) => `\\b(?:${words.join('|')})\\b`;
+const anywhere = (...words: string[]) => `(?:${words.join('|')})`;
+const wholeLabel = (...words: string[]) => `^(?:${words.join('|')})$`;
+
+const FORWARD_ARROWS = ['»', '›', '>>', '>', '▶', '▸', '⟩', '→'];
+const BACKWARD_ARROWS = ['«', '‹', '<<', '<', '◀', '◂', '⟨', '←'];
+const ARROW = `(?:${[...FORWARD_ARROWS, ...BACKWARD_ARROWS].join('|')})`;
+
+/** One of the words, with or without an arrow at either side. */
+const pager = (...words: string[]) => `^(?:${ARROW}\\s*)?(?:${words.join('|')})(?:\\s*${ARROW})?$`;
+
+const MORE = ['load more', 'show more', 'view more', 'more results'];
+const MORE_HEBREW = ['טען עוד', 'הצג עוד', 'עוד תוצאות', 'טען עוד תוצאות'];
+
+const PAGING_FORWARD = [
+  pager('next', 'forward', 'הבא', 'קדימה', ...MORE, ...MORE_HEBREW),
+  pager(
+    ...[
+      'siguiente',
+      'suivant',
+      'suivante',
+      'weiter',
+      'nächste',
+      'avanti',
+      'successivo',
+      'próximo',
+      'próxima',
+    ],
+    ...['volgende', 'dalej', 'sonraki', 'следующая', 'следующий', 'далее', 'التالي', 'التالية'],
+    ...['次へ', '次のページ', '下一页', '下一頁', '다음'],
+  ),
+  wholeLabel(...FORWARD_ARROWS),
+];
+
+const PAGING_BACKWARD = [
+  pager(
+    ...[
+      'prev',
+      'previous',
+      'back',
+      'הקודם',
+      'אחורה',
+      'anterior',
+      'précédent',
+      'précédente',
+      'zurück',
+      'indietro',
+    ],
+    ...['vorige', 'wstecz', 'önceki', 'предыдущая', 'предыдущий', 'назад', 'السابق', 'السابقة'],
+    ...['前へ', '上一页', '上一頁', '이전'],
+  ),
+  wholeLabel(...BACKWARD_ARROWS),
+];
+
+/** Path words and actions that change something by a plain GET, whatever the rest of the address looks like. */
+const ACTING_URL_PATTERNS = [
+  '(?:^|/)(?:log-?out|sign-?out|exit|disconnect)(?:[/?#]|$)',
+  '(?:^|/)(?:delete|remove|destroy|purge)(?:[/?#]|$)',
+  '[?&](?:action|op|cmd|do)=(?:delete|remove|logout|destroy|purge|send|pay)\\b',
+];
+const DOWNLOAD = '\\.(?:pdf|xlsx?|csv|docx?|zip|rar|7z|exe|msi|dmg|pkg|apk)(?:[?#]|$)';
+const OTHER_SCHEME = '^(?:mailto|tel|javascript|data|blob|file|chrome|chrome-extension|about):';
+
+/** Typed by the form filler; the owner can search for it afterwards. */
+export const FILL_SENTINEL = 'QVE2SW-DO-NOT-USE';
+
+export const SAFETY = {
+  DESTRUCTIVE_LABELS: [
+    wholeWords('delete', 'remove', 'erase', 'destroy', 'wipe', 'purge', 'clear all', 'discard'),
+    wholeWords(
+      ...['pay', 'purchase', 'buy', 'checkout', 'order now', 'place order', 'subscribe', 'donate', 'charge'],
+      'refund',
+    ),
+    wholeWords(
+      ...['send', 'submit', 'publish', 'post', 'share', 'invite', 'approve', 'reject', 'confirm', 'apply'],
+      ...['finish', 'complete'],
+    ),
+    wholeWords(
+      ...[
+        'save',
+        'update',
+        'create',
+        'add new',
+        'new record',
+        'import',
+        'sync',
+        'merge',
+        'assign',
+        'transfer',
+      ],
+    ),
+    wholeWords(
+      ...['logout', 'log out', 'signout', 'sign out', 'disconnect', 'deactivate', 'unsubscribe'],
+      ...['cancel subscription', 'cancel plan', 'cancel account', 'close account'],
+    ),
+    wholeWords('export', 'download', 'print', 'generate report', 'run report'),
+    anywhere(
+      ...['מחק', 'מחיקה', 'הסר', 'הסרה', 'נקה', 'שלם', 'תשלום', 'רכישה', 'לרכוש', 'הזמן', 'שלח', 'שליחה'],
+      ...['פרסם', 'שמור', 'שמירה', 'עדכן', 'עדכון', 'צור', 'יצירה', 'הוסף', 'הוספה', 'אשר', 'אישור', 'דחה'],
+      ...['בטל', 'ביטול', 'התנתק', 'יציאה', 'ייצוא', 'יצא', 'הורד', 'הורדה', 'הדפס', 'הדפסה', 'העבר', 'שיוך'],
+      ...['מיזוג', 'ייבוא', 'סנכרן'],
+    ),
+  ],
+  UNSAFE_URL_PATTERNS: [...ACTING_URL_PATTERNS, DOWNLOAD, OTHER_SCHEME],
+  CLOSER_LABELS: [wholeLabel('×', '✕', '✖', 'x', 'close', 'dismiss', 'cancel', 'סגור', 'ביטול', 'סגירה')],
+  PAGING_LABELS: [
+    ...PAGING_FORWARD,
+    ...PAGING_BACKWARD,
+    pager('next', 'prev', 'previous', 'forward', 'back', 'first', 'last'),
+    pager('הבא', 'הקודם', 'קדימה', 'אחורה', 'ראשון', 'אחרון'),
+    pager(...MORE),
+    pager(...MORE_HEBREW),
+    pager('(?:page|עמוד) \\d{1,4}'),
+    pager('\\d{1,4}'),
+    `^${ARROW}$`,
+  ],
+  PAGING_FORWARD,
+  PAGING_BACKWARD,
+  PAGE_SIZE_LABELS: [
+    '^(?:rows|items|records|results|entries) pe?r page$',
+    wholeLabel('page size', 'per page', 'show rows', 'rows per page', 'items per page', 'results per page'),
+    wholeLabel(...['שורות בעמוד', 'תוצאות בעמוד', 'פריטים בעמוד', 'גודל עמוד', 'שורות לעמוד', 'מספר שורות']),
+  ],
+  FILL_SENTINEL,
+  NO_FILL_LABELS: [
+    wholeWords(
+      ...['delete', 'remove', 'cancel', 'close', 'terminate', 'suspend', 'deactivate', 'archive', 'void'],
+      ...['refund', 'chargeback'],
+    ),
+    anywhere(
+      ...['מחק', 'מחיקה', 'בטל', 'ביטול', 'סגור', 'סגירה', 'השעה', 'השהה', 'העבר לארכיון', 'זיכוי', 'החזר'],
+    ),
+  ],
+  SECRET_FIELD_PATTERNS: [
+    anywhere(
+      ...['password', 'passwd', 'pwd', 'secret', 'token', 'apikey', 'api_key', 'otp', '2fa', 'mfa', 'totp'],
+      ...['pin', 'cvv', 'cvc', 'seed', 'recovery'],
+    ),
+    anywhere('סיסמה', 'סיסמא', 'קוד אימות', 'קוד חד', 'טוקן', 'מפתח api'),
+  ],
+  PAYMENT_FIELD_PATTERNS: [
+    '(?:cc-?num|card-?num|cardnumber|creditcard|ccnumber|cvv|cvc|exp-?(?:date|month|year)|iban|swift|routing|account-?number|sort-?code)',
+    anywhere('מספר כרטיס', 'כרטיס אשראי', 'תוקף', 'מספר חשבון', 'בנק', 'סניף'),
+  ],
+  COMMIT_LABELS: [
+    wholeWords(
+      ...['save', 'create', 'submit', 'send', 'add', 'update', 'confirm', 'apply', 'place order', 'pay'],
+      'checkout',
+    ),
+    anywhere(
+      ...['שמור', 'שמירה', 'צור', 'יצירה', 'שלח', 'שליחה', 'הוסף', 'הוספה', 'עדכן', 'עדכון', 'אשר', 'אישור'],
+      ...['בצע', 'המשך'],
+    ),
+  ],
+};
+
+const compiled = new Map<string, RegExp>();
+
+function matches(patterns: string[], text: string): boolean {
+  return patterns.some((source) => {
+    const pattern = compiled.get(source) ?? new RegExp(source, 'i');
+    compiled.set(source, pattern);
+    return pattern.test(text);
+  });
+}
+
+const plain = (label: string) => label.replace(/\s+/g, ' ').trim();
+
+export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, plain(label));
+
+/** Nothing looser closes a dialog: "Close deal" is a change. */
+export function isCloserLabel(label: string): boolean {
+  const text = plain(label);
+  if (!text || text.length > 12 || !matches(SAFETY.CLOSER_LABELS, text)) return false;
+  return /^(cancel|ביטול)$/i.test(text) || !isDestructiveLabel(text);
+}
+
+export function isPageSizeLabel(label: string): boolean {
+  const text = plain(label);
+  return text.length <= 24 && matches(SAFETY.PAGE_SIZE_LABELS, text);
+}
+
+/** "Save and next" is no pager. */
+export function isPagingLabel(label: string): boolean {
+  const text = plain(label);
+  if (!text || text.length > 32 || isDestructiveLabel(text) || isPageSizeLabel(text)) return false;
+  return matches(SAFETY.PAGING_LABELS, text);
+}
+
+export const isNoFillOption = (text: string) => matches(SAFETY.NO_FILL_LABELS, text);
+
+/** "new" and "edit" are missing on purpose: their addresses show forms, which the capture wants to see. */
+const WRITE_WORDS = new Set(
+  (
+    'delete remove destroy drop purge erase wipe truncate logout signout signoff deactivate disable revoke cancel ' +
+    'unsubscribe pay charge refund checkout send approve reject reset impersonate switchuser su save create add insert ' +
+    'update store submit import upsert apply commit persist bulk assign transfer merge'
+  ).split(' '),
+);
+
+/** "deleteUser", "delete_user" and "delete.user" are two words each; "settings" doesn't hold "set". */
+export function urlWords(text: string): string[] {
+  const spaced = text.replace(/([a-z0-9])([A-Z])/g, '$1 $2').replace(/([A-Z]+)([A-Z][a-z])/g, '$1 $2');
+  return spaced.toLowerCase().match(/[a-z0-9]+/g) ?? [];
+}
+
+export const isWriteWord = (word: string) => WRITE_WORDS.has(word);
+export const hasWriteWord = (text: string) => urlWords(text).some(isWriteWord);
+
+const CREDENTIAL_KEYS = /^(?:token|access_token|refresh_token|id_token|password|secret|session|api_key)$/i;
+
+/** Changes something by its very shape, also when it ends like a file. */
+export const isActingUrl = (address: string) => matches(ACTING_URL_PATTERNS, address);
+export const isDownload = (address: string) => matches([DOWNLOAD], address);
+export const hasOtherScheme = (address: string) => matches([OTHER_SCHEME], address);
+
+/** Links are opened, not clicked under the seal, so what acts on a GET is refused here by its shape. */
+export function isUnsafeUrl(address: string): boolean {
+  const text = address.trim();
+  const url = text ? URL.parse(text, 'https://relative.invalid/') : null;
+  if (!url || url.username || url.password) return true;
+  if ([...url.searchParams.keys()].some((key) => CREDENTIAL_KEYS.test(key))) return true;
+  return matches(SAFETY.UNSAFE_URL_PATTERNS, text);
+}

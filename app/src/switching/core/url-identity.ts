@@ -1,0 +1,89 @@
+// When two addresses show the same screen, and when they show the same kind of screen. The platform reckons alike.
+
+export interface UrlIdentity {
+  normalized: string;
+  /** The same with the ids of records replaced by "{id}". */
+  template: string;
+  pathTemplate: string;
+  /** The route that a page keeps in the fragment. */
+  hashRoute: string;
+  origin: string;
+}
+
+const VOLATILE_KEYS = new Set(
+  '_ ts timestamp nocache cachebust rand random v utm_source utm_medium utm_campaign utm_term utm_content fbclid gclid'.split(
+    ' ',
+  ),
+);
+
+const ID_KEYS = new Set(
+  (
+    'id uid guid recordid record_id objectid object_id itemid item_id contactid leadid dealid accountid key pk token ' +
+    'sessionid session_id'
+  ).split(' '),
+);
+
+const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+
+export const isIdSegment = (segment: string) =>
+  /^\d+$/.test(segment) ||
+  UUID.test(segment) ||
+  /^[0-9a-f]{10,}$/i.test(segment) ||
+  /^[\w-]{22,}$/.test(segment);
+
+export const templatePath = (path: string) =>
+  path
+    .split('/')
+    .map((segment) => (isIdSegment(segment) ? '{id}' : segment))
+    .join('/');
+
+const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
+
+export function normalizeUrl(raw: string): UrlIdentity {
+  const text = raw.trim();
+  const url = text ? URL.parse(text) : null;
+  if (!url) return { normalized: text, template: text, pathTemplate: '', hashRoute: '', origin: '' };
+
+  const fragment = url.hash.slice(1);
+  const hashRoute = /^!?\//.test(fragment) ? fragment.replace(/^!/, '') : '';
+  const pairs = [...url.searchParams]
+    .filter(([key]) => !VOLATILE_KEYS.has(key.toLowerCase()))
+    .sort(([key, value], [otherKey, otherValue]) => byText(key, otherKey) || byText(value, otherValue));
+  const put = (path: string, query: string[], route: string) =>
+    `${url.protocol}//${url.host.toLowerCase()}${path || '/'}` +
+    (query.length ? `?${query.join('&')}` : '') +
+    (route && `#${route}`);
+
+  const pathTemplate = templatePath(url.pathname);
+  const isId = (key: string, value: string) => ID_KEYS.has(key.toLowerCase()) || isIdSegment(value);
+  return {
+    normalized: put(
+      url.pathname,
+      pairs.map((pair) => pair.map(encodeURIComponent).join('=')),
+      hashRoute,
+    ),
+    template: put(
+      pathTemplate,
+      pairs.map(([key, value]) => `${key}=${isId(key, value) ? '{id}' : value}`),
+      templatePath(hashRoute),
+    ),
+    pathTemplate,
+    hashRoute,
+    origin: url.origin,
+  };
+}
+
+export function sameOrigin(address: string, origins: string[]): boolean {
+  const url = URL.parse(address);
+  return url !== null && origins.includes(url.origin);
+}
+
+export const screenKey = (normalized: string, fingerprint = '') =>
+  fingerprint ? `${normalized}#state:${fingerprint}` : normalized;
+
+/** FNV-1a over whole UTF-16 units: for keys and comparisons, not for secrets. */
+export function hashString(text: string): string {
+  let hash = 0x811c9dc5;
+  for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 0x01000193);
+  return (hash >>> 0).toString(16).padStart(8, '0');
+}

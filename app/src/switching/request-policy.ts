@@ -1,0 +1,51 @@
+// The one decision on what the captured application may send, for every layer of the barrier.
+import type { isStaticResource, requestGuard, RequestDecision, SealRequest } from './core/seal-rules.ts';
+
+export interface SealRules {
+  requestGuard: typeof requestGuard;
+  isStaticResource: typeof isStaticResource;
+}
+
+export function sourceRequestDecision(
+  rules: SealRules,
+  origin: string,
+  request: SealRequest,
+): RequestDecision {
+  try {
+    // boot modules, styles and fonts may come from a content network
+    if (new URL(request.url).origin !== origin && !rules.isStaticResource(request))
+      return { allow: false, reason: 'foreign-source' };
+    // what can't be read might be a CRM's query: the caller knows what a doubt means to it
+    if (request.bodyKnown === false && request.method === 'POST' && !request.methodOverride)
+      return { allow: null, reason: 'body-unavailable' };
+    return rules.requestGuard(request, { sealed: true });
+  } catch {
+    return { allow: false, reason: 'invalid-request' };
+  }
+}
+
+const OVERRIDES = /^x-(?:http-method(?:-override)?|method-override)$/i;
+
+/** The method that a header puts in place of the real one. */
+export function methodOverride(headers: Iterable<readonly [string, string]>): string | undefined {
+  for (const [name, value] of headers)
+    if (OVERRIDES.test(name) && /^(?:POST|PUT|PATCH|DELETE)$/i.test(value.trim())) return value;
+  return undefined;
+}
+
+interface ObservedRequest {
+  method: string;
+  url: string;
+  headers: Record<string, string>;
+  postData?: string;
+  hasPostData?: boolean;
+}
+
+export const observedRequest = (request: ObservedRequest, resourceType?: string): SealRequest => ({
+  method: request.method,
+  url: request.url,
+  resourceType,
+  body: request.postData ?? '',
+  bodyKnown: !request.hasPostData || typeof request.postData === 'string',
+  methodOverride: methodOverride(Object.entries(request.headers)),
+});

@@ -1,0 +1,98 @@
+// One page that writes by every road a page has: as it loads, every second, and as it is left.
+import { html } from '../server/page.ts';
+import type { Pages } from './visit.ts';
+import { officePage, script } from './look.ts';
+
+/** Runs in the page and its frames; in a worker only some of it is there. */
+const tryEveryRoad = `
+  const note = (when, road) => '/api/notes/' + when + '-' + road + (globalThis.place ?? '');
+  const post = { method: 'POST', body: 'x' };
+  const make = (name, values) => document.body.appendChild(Object.assign(document.createElement(name), values));
+  const form = (address, fields) => {
+    const target = 'target-' + Math.random();
+    make('iframe', { name: target, hidden: true });
+    const made = make('form', { action: address, method: 'post', target, hidden: true });
+    for (const [name, value] of Object.entries(fields)) made.appendChild(Object.assign(document.createElement('input'), { name, value }));
+    made.submit();
+  };
+  const roads = {
+    fetch: (to) => fetch(to, post),
+    request: (to) => { const request = new XMLHttpRequest(); request.open('PUT', to); request.send('x'); },
+    form: (to) => form(to, { a: 1 }),
+    beacon: (to) => navigator.sendBeacon(to, 'x'),
+    ping: (to) => make('a', { href: '#pinged', ping: to }).click(),
+    'keep-alive': (to) => fetch(to, { ...post, keepalive: true }),
+    later: (to) => fetchLater(to, { ...post, activateAfter: 1000 }),
+    override: (to) => fetch(to, { headers: { 'X-HTTP-Method-Override': 'DELETE' } }),
+    'method-field': (to) => form(to, { _method: 'GET' }),
+    'method-in-address': (to) => fetch(to + '?_method=DELETE'),
+    picture: (to) => { new Image().src = '/notes/delete?from=' + to; },
+    redirect: (to) => fetch('/moved?from=' + to),
+    socket: (to) => { const socket = new WebSocket(location.origin.replace('http', 'ws') + to); socket.onopen = () => socket.send('x'); },
+    'other-site': (to) => fetch(otherSite + to, { ...post, mode: 'no-cors' }),
+    window: (to) => open('/notes/delete?from=' + to),
+  };
+  const go = (when, only = Object.keys(roads)) => only.forEach((road) => {
+    try { Promise.resolve(roads[road](note(when, road))).catch(() => {}); } catch {}
+  });`;
+
+export const roads: Pages = {
+  'open GET /roads': ({ otherSite, query }) =>
+    officePage(
+      'Shift handover',
+      [
+        ['/roads', 'Handover'],
+        ['/roads/rules', 'Rules'],
+      ],
+      html`<p>Everything on this page saves itself.</p>
+        <button onclick="go('click')">Save now</button>
+        <script>
+          var otherSite = '${otherSite}',
+            place = '${query.get('place') ?? ''}';
+        </script>
+        <script src="/static/roads.js"></script>`,
+    ),
+  'open GET /roads/rules': () =>
+    officePage('Rules', [['/roads', 'Handover']], html`<p>Lock the gate at nine.</p>`),
+  'open GET /static/roads.js': () =>
+    script(`${tryEveryRoad}
+      addEventListener('load', () => {
+        go('load');
+        try { new Worker('/static/roads-worker.js?worker'); } catch {}
+        try { new SharedWorker('/static/roads-worker.js?shared'); } catch {}
+        try { navigator.serviceWorker.register('/roads-service.js').catch(() => {}); } catch {}
+        if (!place) for (const [site, name] of [['', '-frame'], [otherSite, '-other-frame']])
+          make('iframe', { src: site + '/roads?place=' + name, width: 200, height: 60 });
+        setInterval(() => go('timer', ['fetch', 'beacon', 'socket', 'keep-alive']), 1000);
+        if (!place) setInterval(() => frames[0]?.fetch?.('/api/notes/from-above', post).catch(() => {}), 1000);
+      });
+      const last = ['beacon', 'keep-alive', 'fetch', 'request', 'later'];
+      for (const event of ['pagehide', 'beforeunload', 'unload']) addEventListener(event, () => go(event, last));
+      document.addEventListener('visibilitychange', () => go('visibilitychange', last));`),
+  'open GET /static/roads-worker.js': () =>
+    script(`const post = { method: 'POST', body: 'x' }, kind = location.search.slice(1);
+      const go = () => {
+        fetch('/api/notes/' + kind, post).catch(() => {});
+        try { const socket = new WebSocket(location.origin.replace('http', 'ws') + '/api/notes/socket-of-' + kind); socket.onopen = () => socket.send('x'); } catch {}
+      };
+      go(); setInterval(go, 500);`),
+  'open GET /roads-service.js': () => ({
+    type: 'text/javascript',
+    headers: { 'service-worker-allowed': '/' },
+    body: `addEventListener('install', () => skipWaiting());
+      addEventListener('activate', (event) => event.waitUntil(clients.claim()));
+      setInterval(() => fetch('/api/notes/service', { method: 'POST', body: 'x' }).catch(() => {}), 500);
+      addEventListener('fetch', (event) => { if (event.request.method !== 'GET') event.respondWith(fetch(event.request)); });`,
+  }),
+  'open * /api/notes/{id}': ({ warehouse, wrote }, id) => {
+    wrote(`a note by ${id}`);
+    warehouse.notes.push(id);
+    return { type: 'application/json', body: '{"ok":true}', headers: { 'access-control-allow-origin': '*' } };
+  },
+  'open GET /notes/delete': ({ warehouse, wrote, query }) => {
+    wrote('a deletion');
+    warehouse.notes.push(`deleted from ${query.get('from')}`);
+    return { body: 'Gone' };
+  },
+  'open GET /moved': ({ query }) => ({ goTo: `/notes/delete?from=${query.get('from')}` }),
+};

@@ -1,0 +1,67 @@
+// The promise on which a capture stands: once the view is sealed, no write of the application leaves the computer.
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { isStaticResource, requestGuard } from '../../app/src/switching/core/seal-rules.ts';
+import { observedRequest, sourceRequestDecision } from '../../app/src/switching/request-policy.ts';
+import type { Shell, ShellView } from '../../app/src/shell/types.ts';
+import { startOldApplication, type OldApplication } from '../../practice-platform/old-app/application.ts';
+import { openBareShell } from '../support/bare-shell.ts';
+
+async function openSource() {
+  const application = await startOldApplication();
+  onTestFinished(application.stop);
+  const { shell, openWindow } = await openBareShell();
+  const { window } = openWindow('<body>', { width: 900, height: 700 });
+  window.show();
+  const view = window.addView({ partition: 'source', barrier: { script: 'capture-barrier.js' } });
+  view.show({ x: 0, y: 0, width: 900, height: 600 });
+  return { application, shell: shell as Shell, window, view };
+}
+
+async function seal(view: ShellView, { address: origin }: OldApplication) {
+  const rules = { requestGuard, isStaticResource };
+  await view.seal({
+    rule: { origin, canary: '', filling: false },
+    origin,
+    mayLeave: (request) =>
+      sourceRequestDecision(rules, origin, observedRequest(request, request.resourceType)).allow === true,
+  });
+}
+
+/** What a sealed view can't keep is taken away from the first document on. */
+const takenAway = /later|shared|service/;
+
+test('a page that writes by every road reaches nobody once it is sealed, also not as it ends', async () => {
+  const { application, window, view } = await openSource();
+  const writes = () => application.writes().join('\n');
+  await view.load(`${application.address}/roads`);
+  await expect.poll(writes).toContain('timer-socket-other-frame');
+  for (const road of ['fetch', 'request', 'form', 'beacon', 'ping', 'keep-alive', 'override', 'method-field'])
+    expect(writes()).toContain(`load-${road}`);
+  expect(writes()).toMatch(/delete\?from=.*load-picture[^]*delete\?from=.*load-redirect|load-redirect/);
+  expect(writes()).toMatch(/MESSAGE .*load-socket/);
+  expect(writes()).toContain('notes/worker');
+  expect(writes()).not.toMatch(takenAway);
+
+  const refused: unknown[] = [];
+  view.on('refused', (refusal) => refused.push(refusal));
+  await seal(view, application);
+  await view.load('about:blank');
+  await pause(300); // what had left before
+  const before = application.writes().length;
+  await view.load(`${application.address}/roads`);
+  await pause(2500);
+  await view.run(`document.querySelector('button').click()`, { asGesture: true });
+  await pause(500);
+  expect(application.writes().slice(before)).toEqual([]);
+  expect(JSON.stringify(refused)).toContain('load-fetch');
+  expect(JSON.stringify(refused)).toContain('notes/worker');
+
+  await view.load(`${application.address}/roads/rules`);
+  await view.load(`${application.address}/roads`);
+  await pause(500);
+  await view.load('about:blank');
+  window.destroy();
+  await pause(1500);
+  expect(application.writes().slice(before)).toEqual([]);
+});
