@@ -17,6 +17,7 @@ import { crashReports } from './accounts/crash-reports.ts';
 import { delegationRoutes } from './conversations/delegations.ts';
 import { jobResults } from './local-actions/job-results.ts';
 import { makeLargeBusiness } from './businesses/large-business.ts';
+import { makeNewBusiness } from './businesses/new-business.ts';
 import { makeSchool } from './businesses/school.ts';
 import { livePictures } from './conversations/live-pictures.ts';
 import { openLocalActions, type Devices } from './local-actions/local-actions.ts';
@@ -97,6 +98,8 @@ export function openGround(server: Server, folder: string, devices: Devices) {
       businesses.add(store.saveOnce(() => makeLargeBusiness(practiceAccounts[0]!.id, store))),
     /** One with portraits, departments and goals, for the team canvas. */
     addSchool: () => businesses.add(makeSchool(practiceAccounts[0]!.id)),
+    /** One with nobody but its manager. */
+    addNewBusiness: () => businesses.add(makeNewBusiness(practiceAccounts[0]!.id)),
     addOtherBusinesses: () =>
       store.saveOnce(() => addOtherBusinesses(practiceAccounts[0]!.id, businesses, store, waiting, needs)),
     withdrawActions: localActions.withdraw,

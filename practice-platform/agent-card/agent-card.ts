@@ -40,28 +40,28 @@ export function agentCardRoutes({
   agentRecord,
   superiorOf,
 }: Businesses): Routes {
+  /** Requests that were answered with questions. */
+  const asked = new Set<string>();
   return {
     'POST /api/agents': (call) => {
-      const [name, role, persona] = [
-        asText(call.body.name),
-        asText(call.body.role),
-        asText(call.body.persona),
-      ];
+      const [name, role, persona, description] = (['name', 'role', 'persona', 'description'] as const).map(
+        (field) => asText(call.body[field]),
+      ) as [string, string, string, string];
       if (!name) throw new Refusal(422, 'An agent needs a name');
-      const agent: Agent = { id: randomUUID(), name, role, persona, script: fewSentences };
+      const agent: Agent = { id: randomUUID(), name, role, persona, description, script: fewSentences };
       openBusiness(call).agents.push(agent);
       return { body: agentRecord(agent) };
     },
     'POST /api/agents/generate': (call) => {
       openBusiness(call);
-      return { body: proposal(call) };
+      return { body: proposal(call, asked) };
     },
     'GET /api/agents/{agent}': (call) => ({ body: agentRecord(agentOf(call)) }),
     'PUT /api/agents/{agent}': (call) => {
       const agent = agentOf(call);
       if (agent.isManager && call.body.status === 'archived')
         throw new Refusal(403, 'The team lead can’t be archived');
-      for (const field of ['name', 'role', 'persona', 'status'] as const) {
+      for (const field of ['name', 'role', 'description', 'persona', 'status'] as const) {
         if (field in call.body) agent[field] = asText(call.body[field]);
       }
       agent.capabilities = { ...agent.capabilities, ...Object(call.body.capabilities) };
@@ -108,18 +108,19 @@ export function agentCardRoutes({
   };
 }
 
-/** Asks once, then proposes. */
-function proposal({ body }: Call): AgentProposal {
-  if (!Array.isArray(body.answers) || !body.answers.length) {
-    return {
-      mode: 'questions',
-      questions: ['Who will the agent talk to?', 'What should it never do without asking?'],
-    };
+const questions = ['Who will the agent talk to?', 'What should it never do without asking?'];
+
+/** Asks once for each request, then proposes. */
+function proposal({ body }: Call, asked: Set<string>): AgentProposal {
+  const given = Array.isArray(body.answers) ? body.answers.map(Object) : [];
+  const answers = questions.map((q) => asText(given.find((one) => one.q === q)?.a).trim());
+  const prompt = asText(body.prompt);
+  if (!answers.some(Boolean) && !asked.has(prompt)) {
+    asked.add(prompt);
+    return { mode: 'questions', questions };
   }
-  const [job = ''] = asText(body.prompt)
-    .replace(/^[^:\n]{1,40}: /, '')
-    .split('\n');
-  const [talksTo, never] = body.answers.map((answer) => asText(Object(answer).a).trim());
+  const [job = ''] = prompt.replace(/^[^:\n]{1,40}: /, '').split('\n');
+  const [talksTo, never] = answers;
   const persona = [
     'Warm, patient and to the point.',
     talksTo && `Talks to: ${talksTo}.`,

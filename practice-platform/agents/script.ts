@@ -25,6 +25,8 @@ export type Move =
   | { handOn: string; work: Script }
   /** Colleagues do these pieces of work, and the run waits for all of them. */
   | { team: TeamWork[] }
+  /** A new colleague joins the business. */
+  | { hires: { name: string; role: string } }
   | { failure: string }
   /** The run can't go on, and says why. */
   | { blocked: string }

@@ -250,7 +250,16 @@ export function openBusinesses({ accountOf }: Accounts) {
 
   const add = (business: Business) => void businesses.push(business);
 
-  return { routes, add, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord, superiorOf };
+  const hire = (call: Call, { name, role }: Pick<Agent, 'name' | 'role'>) =>
+    void openBusiness(call).agents.push({
+      id: randomUUID(),
+      name,
+      role,
+      superior: null,
+      script: fewSentences,
+    });
+
+  return { routes, add, hire, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord, superiorOf };
 }
 
 function ensureMarketing({ agents }: Business) {

@@ -20,7 +20,7 @@ interface Kind<Entry> {
   /** The field of an answer that holds the list. */
   listed: string;
   /** What the first two agents of a business begin with. A business with fewer begins empty. */
-  atStart(first: Staff, second: Staff): Entry[];
+  atStart(first: Staff, second: Staff, business: Business): Entry[];
   /** Completes what was sent for a new entry. */
   fresh?(sent: Entry): Entry;
 }
@@ -32,9 +32,9 @@ export interface Staff {
 
 /** Below a route with an `{agent}` only that agent's entries count; `{id}` names one entry. */
 export function collection<Entry extends { id: string }>(businesses: Businesses, kind: Kind<Entry>) {
-  const entriesOf = perBusiness(businesses, ({ agents }) => {
-    const [first, second] = agents.map(staff);
-    return first && second ? kind.atStart(first, second) : [];
+  const entriesOf = perBusiness(businesses, (business) => {
+    const [first, second] = business.agents.map(staff);
+    return first && second ? kind.atStart(first, second, business) : [];
   });
 
   function all(call: Call) {

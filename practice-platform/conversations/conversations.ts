@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { ActivityLogRun, NextStep } from '../../app/src/shared/records/chat.ts';
 import { coreManager } from '../agents/core-manager.ts';
 import type { Script, TeamWork } from '../agents/script.ts';
+import { teamBuilder, wantsTeam } from '../agents/team-builder.ts';
 import { workAlone } from '../agents/work-alone.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
 import type { LocalActions } from '../local-actions/local-actions.ts';
@@ -38,7 +39,7 @@ export type Conversations = ReturnType<typeof openConversations>;
 
 export function openConversations(
   store: ConversationStore,
-  { agentsOf, agentOf }: Businesses,
+  { agentsOf, agentOf, hire }: Businesses,
   localActions: LocalActions,
   needs: Needs,
   goAway: (ms: number) => void,
@@ -86,6 +87,7 @@ export function openConversations(
       planned: (plan) => store.change(conversation, { plan }),
       handOn: (goal, work) => handOn(turn, goal, work, handedOn++),
       handOut: (piece) => handOut(turn, id, piece, handedOn++),
+      hire: (colleague) => hire(call, colleague),
       raise: (need) => needs.raise(need, { call, agentId: agent.id, conversation, runId: id, goOn }),
       aftermath: {
         close: (step, afterMs) => closeTurn(conversation, step, afterMs),
@@ -311,7 +313,8 @@ export function openConversations(
       store.write(conversation, { role: 'user', content: message, metadata });
       const turn = { agent, conversation, message, deviceId: asText(device_id), call };
       const messages = conversation.messages.slice(-1);
-      const usual = isFromCore ? coreManager : agent.script;
+      const isTeamWish = agent.isManager && isFromCanvas && wantsTeam(message);
+      const usual = isFromCore ? coreManager : isTeamWish ? teamBuilder : agent.script;
       const { id } = answer(turn, sceneFor(message) ?? asked?.then ?? usual);
       const isPaused = live && !isFromCanvas;
       const started = isPaused ? { run_id: live.id, followup_run_id: id } : { run_id: id };

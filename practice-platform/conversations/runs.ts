@@ -37,6 +37,7 @@ interface Work {
   planned: (plan: Plan) => void;
   handOn: (goal: string, work: Script) => void;
   handOut: (piece: TeamWork) => HandedOut;
+  hire: (colleague: { name: string; role: string }) => void;
   aftermath: {
     /** Answers the id of the reply that it closes. */
     close(step: NextStep, afterMs?: number): string | undefined;
@@ -67,6 +68,7 @@ export function startRun({
   planned,
   handOn,
   handOut,
+  hire,
   raise,
   aftermath,
   ended,
@@ -100,6 +102,7 @@ export function startRun({
     else if ('made' in move) made(move.made);
     else if ('plan' in move) showPlan(move.plan);
     else if ('handOn' in move) handOn(move.handOn, move.work);
+    else if ('hires' in move) hire(move.hires);
     else if ('team' in move) await waitForTeam(move.team);
     else if ('blocked' in move) end('run_blocked', move.blocked);
     else if ('pauseFor' in move) await stayPending(move.pauseFor);

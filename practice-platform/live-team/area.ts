@@ -9,6 +9,7 @@ import type { Area } from '../server/area.ts';
 import { html, onPress, page } from '../server/page.ts';
 import { asText, Refusal, type Reply, type Routes } from '../server/routes.ts';
 import { dataFile } from './data-file.ts';
+import { readyTeams } from './ready-teams.ts';
 import { teamAtWork } from './team-at-work.ts';
 
 const types: Record<string, string> = {
@@ -48,7 +49,11 @@ export function open({ accounts, businesses, conversations, server }: Ground) {
         </form>`,
     );
 
+  const timers = new Set<NodeJS.Timeout>();
+  const after = (ms: number, act: () => void) => void timers.add(setTimeout(act, ms));
+
   const routes: Routes = {
+    ...readyTeams(businesses, after),
     'GET /agents-live': () => pageFile('agents-live.html'),
     'GET /agents-live/{file}': ({ ids }) =>
       ids.file === 'school.json' ? { body: dataFile() } : pageFile(ids.file ?? ''),
@@ -81,6 +86,10 @@ export function open({ accounts, businesses, conversations, server }: Ground) {
     <form method="post" action="/control/expire-bearers"><button>Expire the page’s token</button></form>
   `;
 
+  function end() {
+    team.switchTo(false);
+    timers.forEach(clearTimeout);
+  }
   const controls = { letWork: team.switchTo, expireBearers: accounts.expireBearers };
-  return { routes, section, controls, end: () => team.switchTo(false) } satisfies Area;
+  return { routes, section, controls, end } satisfies Area;
 }

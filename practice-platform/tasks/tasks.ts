@@ -1,16 +1,22 @@
 // What agents do on a schedule, and the screens they made.
-import type { AgentScreen, AgentTask } from '../../app/src/shared/records/panel.ts';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { AgentScreen } from '../../app/src/shared/records/panel.ts';
 import { collection } from '../businesses/collection.ts';
 import { standingLists } from '../conversations/activity-feed.ts';
+import { school } from '../businesses/school.ts';
 import type { Ground } from '../ground.ts';
 import { html, page } from '../server/page.ts';
 import { Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';
+import { nextRun } from './next-run.ts';
+import { schoolTasks, type ScheduledTask } from './school-tasks.ts';
 
 export function taskRoutes({ businesses, accounts, conversations, shared }: Ground): Routes {
-  const tasks = collection<AgentTask>(businesses, {
+  const tasks = collection<ScheduledTask>(businesses, {
     what: 'Task',
     listed: 'tasks',
-    atStart: (first, second) => [
+    fresh: (task) => ({ ...task, next_run_at: task.schedule && nextRun(task.schedule) }),
+    atStart: (first, second, { id }) => [
+      ...(id === school.id ? schoolTasks(second) : []),
       {
         id: 'task-summary',
         ...first,
@@ -96,9 +102,21 @@ export function taskRoutes({ businesses, accounts, conversations, shared }: Grou
     ...tasks.routes('/api/agents/{agent}/tasks'),
     'GET /api/agents/tasks/upcoming': withStatus('active'),
     'GET /api/agents/tasks/failed': withStatus('failed'),
-    'POST /api/agents/{agent}/tasks/{id}/run-now': (call) => {
-      const { title = '' } = tasks.one(call);
-      return { body: conversations.startWork(call, businesses.agentOf(call), { title }) };
+    'PUT /api/agents/{agent}/tasks/{id}': (call) => {
+      const { schedule } = tasks.one(call);
+      const isActive = call.body.status === 'active';
+      return tasks.change(call, {
+        ...call.body,
+        ...(schedule && { next_run_at: isActive ? nextRun(schedule) : undefined }),
+      });
+    },
+    /** With a schedule, the answer comes when the run is over. */
+    'POST /api/agents/{agent}/tasks/{id}/run-now': async (call) => {
+      const { title = '', instructions, schedule } = tasks.one(call);
+      const begun = conversations.startWork(call, businesses.agentOf(call), { title, instructions });
+      while (schedule && conversations.activeRuns().some(({ id }) => id === begun.run_id))
+        await pause(300, undefined, { signal: call.gone });
+      return { body: begun };
     },
     'POST /api/agents/{agent}/tasks/{id}/stop': (call) => tasks.change(call, { last_status: 'cancelled' }),
     'POST /api/agents/tasks/{id}/reactivate': (call) => {

@@ -63,3 +63,11 @@ export async function dispatch(canvas: Page, agent: string, command: string) {
   await canvas.keyboard.press('Enter');
   await canvas.locator('.pal-who').waitFor({ state: 'hidden' });
 }
+
+/** What the page's notices say now. */
+export const toastsOf = (canvas: Page) => () => canvas.locator('#toasts').innerText();
+
+export async function fromMenu(canvas: Page, agentId: string, entry: string) {
+  await card(canvas, agentId).click({ button: 'right' });
+  await canvas.getByRole('menuitem', { name: entry }).click();
+}

@@ -1,30 +1,27 @@
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
-import { card, openLiveTeam, openSchool } from '../support/live-team.ts';
+import { card, fromMenu, openLiveTeam, openSchool, toastsOf } from '../support/live-team.ts';
 
 async function openBoard() {
   const app = await sharedApp();
   await openSchool(app);
   const canvas = await openLiveTeam(app);
   await card(canvas, 'agent-school-4').waitFor();
-  return { ...app, canvas, toasts: () => canvas.locator('#toasts').innerText() };
+  return { ...app, canvas, toasts: toastsOf(canvas) };
 }
 
 test('by right click or by keys an agent gets another parent or none; one from below it is refused unsent', async () => {
   const { canvas, platform, toasts } = await openBoard();
   const links = () => platform.requests('PUT /api/agents/{agent}/manager').map(({ body }) => body);
-  const entry = (name: string) => canvas.getByRole('menuitem', { name });
 
-  await card(canvas, 'agent-school-4').click({ button: 'right' });
-  await entry('Link to a parent agent').click();
+  await fromMenu(canvas, 'agent-school-4', 'Link to a parent agent');
   await card(canvas, 'agent-school-7').click();
   await expect.poll(toasts).toContain('Parent agent of Email campaigns: Head of sales');
   expect(links()).toEqual([{ manager_agent_id: 'agent-school-7' }]);
 
   await card(canvas, 'agent-school-2').focus();
   await canvas.keyboard.press('Shift+F10');
-  await canvas.keyboard.press('ArrowDown');
-  await canvas.keyboard.press('Enter');
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await canvas.keyboard.press(key);
   await canvas.getByText('Choose the parent agent of Head of marketing').waitFor();
   await card(canvas, 'agent-school-3').focus();
   await canvas.keyboard.press('Enter');
@@ -33,18 +30,14 @@ test('by right click or by keys an agent gets another parent or none; one from b
   expect(await canvas.evaluate('document.activeElement.dataset.id')).toBe('agent-school-2');
   expect(links()).toHaveLength(1);
 
-  await card(canvas, 'agent-school-4').click({ button: 'right' });
-  await entry('Remove from its parent agent').click();
+  await fromMenu(canvas, 'agent-school-4', 'Remove from its parent agent');
   await expect.poll(toasts).toContain('Email campaigns has no parent agent now and reports to you');
   expect(links()).toHaveLength(2);
 });
 
 test('files are chosen, pasted and dropped; a message waits for the one that is read, and a refusal gives all back', async () => {
   const { canvas, platform, toasts } = await openBoard();
-  const open = async () => {
-    await card(canvas, 'agent-school-4').click({ button: 'right' });
-    await canvas.getByRole('menuitem', { name: 'New task for this agent' }).click();
-  };
+  const open = () => fromMenu(canvas, 'agent-school-4', 'New task for this agent');
   const chips = canvas.locator('#cmd .box-chip');
   /** Files dropped on the agent's card, as a name and perhaps a size. */
   const drop = (...files: [name: string, size?: number][]) =>

@@ -28,6 +28,7 @@ import { loadTeam } from './load.ts';
 import { buildMap } from './map/index.ts';
 import { dropPulses } from './map/particles.ts';
 import { focusSubtree } from './map/view.ts';
+import { offerNewAgents } from './new-agent/index.ts';
 import { ico } from './page/icons.ts';
 import { missionFinished, syncMissionDels } from './missions/missions.ts';
 import { onDataChanged } from './missions/passive.ts';
@@ -66,6 +67,7 @@ async function boot() {
   const map = buildMap({ open: openAgent, moved: positionCmd, isNarrow });
   offerView('map', map);
   buildHeader({ replay: () => void demo?.then(({ demoReplay }) => demoReplay(frameScene, dropPulses)) });
+  offerNewAgents();
   if (canConverse()) toolbarActs.push(managerButton());
   buildToolbar({ openPalette: palOpen });
   buildZoom();

@@ -1,5 +1,9 @@
 // What can be done with an agent, or with the team, by a right click.
+import { openSettings } from '../agent-settings/index.ts';
+import { sayName } from '../live-model/agent-words.ts';
 import { S } from '../live-model/store.ts';
+import { openNewAgent } from '../new-agent/index.ts';
+import { FIXTURE } from '../page/environment.ts';
 import { t } from '../words/words.ts';
 import { openCmd } from '../writing/command-box.ts';
 import { lkSave, lkStart } from './linking.ts';
@@ -14,12 +18,20 @@ export type MenuItem = MenuEntry | 'divider';
 
 /** The place is where the menu was asked for: a link begins there. */
 export function menuItems(agentId: string, { x, y }: { x: number; y: number }): MenuItem[] {
-  if (!agentId) return [];
   const entry = (icon: string, label: string, run: () => unknown): MenuEntry => ({ icon, label, run });
+  const agent = S.byId.get(agentId);
+  if (!agent) {
+    return [
+      entry('plus', t('cm_new'), () => openNewAgent()),
+      entry('people', t('cm_team'), () => openNewAgent({ team: true })),
+    ];
+  }
   return [
     entry('chat', t('cm_task'), () => openCmd(agentId, { keyboard: true })),
     'divider',
+    entry('plus', t('cm_newUnder', { name: sayName(agent) }), () => openNewAgent({ parent: agentId })),
     entry('link', t('cm_link'), () => lkStart(agentId, x, y)),
     ...(S.parentOf.has(agentId) ? [entry('close', t('cm_unlink'), () => lkSave(agentId, ''))] : []),
+    ...(FIXTURE ? [] : ['divider' as const, entry('gear', t('cm_settings'), () => openSettings(agentId))]),
   ];
 }

@@ -44,6 +44,7 @@ export interface OpsRecord {
   open_count: number;
   needs_attention_count: number;
   last_error: string;
+  credits_today: number;
   /** Newest first. */
   events: RunEvent[];
   runs: OpsRun[];
@@ -102,6 +103,7 @@ export function readOps(row: Fields): OpsRecord {
     open_count: count(row.open_count),
     needs_attention_count: count(row.needs_attention_count),
     last_error: str(row.last_error),
+    credits_today: count(row.credits_today),
     events: readEvents(row),
     runs: listIn(row, 'runs').map((run) => ({
       id: str(run.id),

@@ -5,6 +5,7 @@ import chevronDown from 'lucide-static/icons/chevron-down.svg';
 import chevronLeft from 'lucide-static/icons/chevron-left.svg';
 import chevronRight from 'lucide-static/icons/chevron-right.svg';
 import chevronUp from 'lucide-static/icons/chevron-up.svg';
+import externalLink from 'lucide-static/icons/external-link.svg';
 import fileText from 'lucide-static/icons/file-text.svg';
 import maximize from 'lucide-static/icons/maximize.svg';
 import image from 'lucide-static/icons/image.svg';
@@ -78,6 +79,7 @@ const others = {
   gear: settings,
   people: users,
   chat: messageCircle,
+  ext: externalLink,
 };
 
 export type IconName = keyof typeof statuses | keyof typeof others;

@@ -4,9 +4,11 @@ import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { avatarEl, facesChanged } from '../card-parts/faces.ts';
 import { statusWord } from '../card-parts/status-line.ts';
+import { settingsButton } from '../agent-settings/index.ts';
+import { connLoad, connNames, connectionsRead } from '../live-model/agent-connections.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { statusOf } from '../live-model/statuses.ts';
-import { agentKey, isOff, S } from '../live-model/store.ts';
+import { agentKey, isManager, isOff, S } from '../live-model/store.ts';
 import { convLookup } from '../missions/conversation-lookup.ts';
 import { convLocal, DEMO } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
@@ -54,6 +56,9 @@ const continues = h('p.cb-conv', { hidden: true });
 const problem = h('.cb-err', { role: 'alert', hidden: true });
 const closeButton = h('button.ghost.tiny-btn', { type: 'button', onclick: () => closeCmd() });
 
+const settings = settingsButton(() => CB.agentId);
+const connections = h('p.cb-conn', { hidden: true });
+
 export const isCmdOpen = () => CB.open;
 export const cmdText = () => (CB.open ? ta.value : '');
 
@@ -91,7 +96,8 @@ export function buildCmd(around: Surroundings) {
   });
   fill(
     el,
-    h('header', face, h('span', nameLine, roleLine), closeButton),
+    h('header', face, h('span', nameLine, roleLine), settings, closeButton),
+    connections,
     box.chips,
     ta,
     h('footer', h('small', t('hint')), box.tools, send),
@@ -115,6 +121,7 @@ export function buildCmd(around: Surroundings) {
     takeDraft();
     box.paint();
   });
+  connectionsRead.add(() => CB.open && paintConnections());
   actsChanged.add((agentId) => agentId === CB.agentId && paintActs());
   facesChanged.add(() => CB.open && fill(face, avatarEl(S.byId.get(CB.agentId))));
   closeOnPressOutside();
@@ -171,6 +178,9 @@ export function openCmd(agentId: string, { keyboard = false } = {}) {
   el.classList.toggle('sheet', isSheet);
   $('scrim').hidden = !isSheet;
   box.paint();
+  settings.hidden = isManager(agent) || convLocal();
+  paintConnections();
+  void connLoad();
   paintConversation();
   void convLookup(agentId).then(() => isHere() && paintConversation());
   void actsLoad(agentId);
@@ -240,6 +250,14 @@ function paintConversation() {
   if (continues.hidden === hidden) return;
   continues.hidden = hidden;
   positionCmd();
+}
+
+function paintConnections() {
+  const names = connNames(CB.agentId);
+  const more = names.length > 4 ? ` +${names.length - 4}` : '';
+  connections.hidden = !names.length;
+  connections.textContent = t('cn_line', { list: names.slice(0, 4).join(' · ') + more });
+  placeLate();
 }
 
 function paintActs() {

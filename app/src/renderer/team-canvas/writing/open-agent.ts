@@ -3,6 +3,7 @@ import { S } from '../live-model/store.ts';
 import { answerOf } from '../card-parts/answer-chip.ts';
 import { agentBusy, agentFailed, agentWaits } from '../card-parts/status-line.ts';
 import { waitItems } from '../live-model/wait-items.ts';
+import { noLongerFresh } from '../new-agent/arrivals.ts';
 import { convLocal, desktop } from '../page/environment.ts';
 import { closeCmd, openCmd } from './command-box.ts';
 import { canConverse, convOpen, showResult } from './conversation.ts';
@@ -19,6 +20,7 @@ export function openAgent(agentId: string, { keyboard, answer }: OpenAgentOption
   const mission = S.lastMission.get(agentId);
   if (answer && mission && answerOf(agentId) && canConverse()) return showResult(mission);
   if (desktop) return convOpen(agentId);
+  noLongerFresh(agentId);
   const isFree = !agentBusy(agentId) && !agentWaits(agentId) && !agentFailed(agentId);
   if (convLocal() || isFree || !canConverse()) return openCmd(agentId, { keyboard });
   closeCmd();

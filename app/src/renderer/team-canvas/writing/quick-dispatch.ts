@@ -113,7 +113,7 @@ function keepTyped() {
 }
 
 /** An empty id goes back to choosing. */
-function palPick(agentId: string, seed?: string) {
+export function palPick(agentId: string, seed?: string) {
   if (PAL.agentId && PAL.agentId !== agentId) keepTyped();
   PAL.agentId = agentId;
   PAL.idx = agentId ? -1 : 0;

@@ -1,0 +1,42 @@
+// What an agent is connected to, and the way to more.
+import { fill, h } from '../../shared/h.ts';
+import { CONN, connectionsRead } from '../live-model/agent-connections.ts';
+import type { Agent } from '../live-model/records.ts';
+import { ico } from '../page/icons.ts';
+import { enc, str } from '../page/text.ts';
+import { t } from '../words/words.ts';
+import { AGS, recordRead } from './settings-state.ts';
+
+export function connectionsTab({ id }: Agent): HTMLElement {
+  const tab = h('.ag-connections');
+  function draw() {
+    const mail = str(AGS.full?.email_address);
+    const known = CONN.by.get(id) ?? [];
+    const notes = CONN.at ? t('cn_none') : t(CONN.failed ? 'wt_loadFail' : 'wt_loading');
+    fill(
+      tab,
+      mail && row(t('cn_mail'), h('span', { dir: 'ltr' }, mail)),
+      h('h3', t('cn_services')),
+      known.length
+        ? known.map(({ label, provider }) => row(label || provider, label && provider))
+        : h('p.muted', notes),
+      h(
+        'footer.sheet-foot',
+        h(
+          'a',
+          { href: `/agents?agent=${enc(id)}&tab=connections`, target: '_blank', rel: 'noopener' },
+          t('cn_add'),
+          ico('ext'),
+        ),
+      ),
+    );
+  }
+  draw();
+  for (const news of [connectionsRead, recordRead]) {
+    const stop = news.add(() => (tab.isConnected ? draw() : stop()));
+  }
+  return tab;
+}
+
+const row = (title: string, ...more: (HTMLElement | string)[]) =>
+  h('.ag-row', h('b', { dir: 'auto' }, title), h('small.muted', ...more));

@@ -1,0 +1,117 @@
+// Name, role, instructions and parent of an agent, and the ways to pause and delete it.
+import { h } from '../../shared/h.ts';
+import { secondClick } from '../../controls/second-click.ts';
+import { sayName } from '../live-model/agent-words.ts';
+import type { Agent } from '../live-model/records.ts';
+import { S } from '../live-model/store.ts';
+import { api } from '../page/platform-access.ts';
+import { str } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { fmtCredits } from '../words/credits.ts';
+import { t } from '../words/words.ts';
+import { agsReload } from '../writing/conversation.ts';
+import { parentOptions } from './parent-options.ts';
+import { agentIn, agentPath, AGS, change, recordRead } from './settings-state.ts';
+
+const FIELDS = ['name', 'role', 'description', 'persona'] as const;
+type Field = (typeof FIELDS)[number];
+
+export function detailsTab(agent: Agent): HTMLElement {
+  const { id } = agent;
+  const text = (rows: number, maxLength: number) =>
+    rows ? h('textarea', { rows, maxLength, dir: 'auto' }) : h('input', { maxLength, dir: 'auto' });
+  const controls = {
+    name: text(0, 120),
+    role: text(0, 120),
+    description: text(2, 600),
+    persona: text(7, 20_000),
+  };
+  const manager = h('select', parentOptions(id));
+  const save = h('button.primary', { type: 'button', onclick: () => sendChanges(agent) }, t('ag_save'));
+  for (const [key, control] of Object.entries({ ...controls, manager }))
+    control.addEventListener('input', () => AGS.draft.set(key, control.value));
+
+  function show() {
+    const { full, draft } = AGS;
+    for (const key of FIELDS) {
+      const known = key === 'persona' ? '' : agent[key];
+      controls[key].value = draft.get(key) ?? (full ? str(full[key]) : known);
+      controls[key].disabled = !full;
+    }
+    controls.persona.placeholder = full ? '' : t('wt_loading');
+    manager.value = draft.get('manager') ?? S.parentOf.get(id) ?? '';
+    save.disabled = !full;
+  }
+  show();
+  const stop = recordRead.add(() => (tab.isConnected ? show() : stop()));
+
+  const field = (word: Parameters<typeof t>[0], control: HTMLElement, hint = '') =>
+    h('label.field', h('span', t(word)), control, hint && h('small.muted', hint));
+  const credits = S.ops.get(id)?.credits_today ?? 0;
+  const shown = fmtCredits(credits);
+  const tab = h(
+    '.ag-details',
+    h('.two-fields', field('ag_name', controls.name), field('ag_role', controls.role)),
+    field('ag_desc', controls.description),
+    field('ag_persona', controls.persona, t('ag_personaHint')),
+    field('ag_mgr', manager),
+    credits > 0 &&
+      h('p.muted', shown === '1' ? t('ag_creditsToday', { n: 1 }) : t('ag_creditsToday', { n: shown })),
+    h('footer.sheet-foot', pauseButton(agent), deleteButton(agent), h('span.gap'), save),
+  );
+  return tab;
+}
+
+async function sendChanges(agent: Agent) {
+  const { full, draft } = AGS;
+  if (AGS.busy || !full) return;
+  const valueOf = (key: Field) => (draft.get(key) ?? str(full[key])).trim();
+  if (!valueOf('name')) return AGS.say(t('ag_needName'));
+  const changed = FIELDS.filter((key) => valueOf(key) !== str(full[key]));
+  const body = Object.fromEntries(changed.map((key) => [key, valueOf(key)]));
+  const parent = S.parentOf.get(agent.id) ?? '';
+  const manager_agent_id = draft.get('manager') ?? parent;
+  const isSaved = await change(async () => {
+    const put = (path: string, sent: object) => api(path, { method: 'PUT', body: sent, timeout: 30_000 });
+    if (changed.length) Object.assign(full, agentIn(await put(agentPath(), body)));
+    if (manager_agent_id !== parent) await put(`${agentPath()}/manager`, { manager_agent_id });
+  });
+  if (!isSaved) return;
+  draft.clear();
+  toast(t('ag_saved', { name: sayName(agent) }));
+  AGS.close();
+  void agsReload();
+}
+
+function pauseButton(agent: Agent) {
+  const isPaused = () => S.byId.get(agent.id)?.status === 'paused';
+  const words = () => t(isPaused() ? 'ag_resume' : 'ag_pause');
+  const button = h('button', { type: 'button' }, words());
+  button.onclick = async () => {
+    await setStatus(agent, isPaused() ? 'active' : 'paused');
+    button.textContent = words();
+  };
+  return button;
+}
+
+function deleteButton(agent: Agent) {
+  const button = h('button', { type: 'button' }, t('ag_del'));
+  const second = secondClick(button, (isArmed) => {
+    button.textContent = t(isArmed ? 'ag_delSure' : 'ag_del');
+    button.classList.toggle('danger', isArmed);
+  });
+  button.onclick = (click) => second.confirms(click) && setStatus(agent, 'archived');
+  return button;
+}
+
+const told = { paused: 'ag_paused', active: 'ag_resumed', archived: 'ag_deleted' } as const;
+
+/** A deleted agent is kept in the platform's archive. */
+async function setStatus(agent: Agent, status: keyof typeof told) {
+  if (AGS.busy) return;
+  const path = agentPath();
+  if (!(await change(() => api(path, { method: 'PUT', body: { status }, timeout: 30_000 })))) return;
+  toast(t(told[status], { name: sayName(agent) }));
+  if (status === 'archived') AGS.close();
+  await agsReload();
+}

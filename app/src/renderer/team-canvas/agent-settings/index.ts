@@ -1,0 +1,29 @@
+// The ways to an agent's settings. The sheet is loaded when it is first opened.
+import { h } from '../../shared/h.ts';
+import { late } from '../../shared/late.ts';
+import { leaveLayers } from '../chrome/layers.ts';
+import { isManager, S } from '../live-model/store.ts';
+import { convLocal } from '../page/environment.ts';
+import { ico } from '../page/icons.ts';
+import { toast } from '../page/toasts.ts';
+import { t } from '../words/words.ts';
+import type { SettingsTab } from './settings-state.ts';
+
+const sheet = late(() => import('./sheet.ts'));
+
+/** The agent manager has none. */
+export function openSettings(agentId: string, tab: SettingsTab = 'info') {
+  leaveLayers('linking', 'menu');
+  const agent = S.byId.get(agentId);
+  if (!agent || isManager(agent)) return;
+  if (convLocal()) return toast(t('waDemo'));
+  leaveLayers('command-box');
+  void sheet.open(({ agsOpen }) => agsOpen(agent, tab));
+}
+
+/** For the head of a box that is open on an agent. */
+export function settingsButton(agentId: () => string) {
+  const name = { title: t('ag_title'), 'aria-label': t('ag_title') };
+  const open = () => openSettings(agentId());
+  return h('button.ghost.tiny-btn', { type: 'button', ...name, onclick: open }, ico('gear'));
+}

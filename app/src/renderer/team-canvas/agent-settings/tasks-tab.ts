@@ -1,0 +1,211 @@
+// What an agent does again by itself: the list, and the form for another task.
+import { fill, h } from '../../shared/h.ts';
+import { secondClick } from '../../controls/second-click.ts';
+import { noteFocus } from '../../shared/replace-rows.ts';
+import { schedOps } from '../live-model/polling.ts';
+import type { Agent } from '../live-model/records.ts';
+import { api, failureWords, HttpError } from '../page/platform-access.ts';
+import { enc, shortName } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { clockTime } from '../words/clock-time.ts';
+import { t, tKey } from '../words/words.ts';
+import {
+  dayName,
+  DAYS,
+  newTaskBody,
+  readTasks,
+  schedText,
+  SCHED_KINDS,
+  todayDay,
+  type SchedKind,
+  type StandingTask,
+} from './schedules.ts';
+import { agentPath, AGS, change } from './settings-state.ts';
+
+const STARTED_AFTER = 2500;
+const DAY = 86_400_000;
+
+/** Tasks whose run is on its way. It outlives the sheet. */
+const running = new Set<string>();
+
+const localDate = (ms: number) => {
+  const at = new Date(ms);
+  return new Date(ms - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
+};
+
+export function tasksTab({ id, name }: Agent): HTMLElement {
+  const path = `${agentPath(id)}/tasks`;
+  const list = h('.ag-tasks');
+  const tab = h(
+    '.ag-standing',
+    list,
+    taskForm(name, path, () => load()),
+  );
+  let tasks: StandingTask[] | undefined;
+  /** Their change is on its way. */
+  const changing = new Set<string>();
+
+  async function load() {
+    const read = (status: string) =>
+      api(`${path}?exclude_internal=1&limit=100&status=${status}`, { timeout: 30_000 });
+    try {
+      tasks = readTasks(...(await Promise.all([read('active'), read('paused')])));
+    } catch (failure) {
+      if (AGS.id === id && failureWords(failure, 'x')) AGS.say(t('ag_loadFail'));
+      if (!tasks) return fill(list); // not read is not empty
+    }
+    draw();
+  }
+
+  function draw() {
+    const focusAgain = noteFocus(list, 'button', 'key');
+    if (!tasks) fill(list, h('p.muted', t('wt_loading')));
+    else fill(list, tasks.length ? tasks.map(row) : h('p.muted', t('sc_none')));
+    focusAgain();
+  }
+
+  function row(task: StandingTask) {
+    const { isPaused, next } = task;
+    const isOnce = task.schedule.type === 'once';
+    const when = isPaused ? t('sc_paused') : !isOnce && next && t('sc_next', { when: clockTime(next) });
+    const button = (act: string, words: string, disabled: boolean, onclick: () => unknown) =>
+      h('button', { type: 'button', dataset: { key: `${act} ${task.id}` }, disabled, onclick }, words);
+    const isBusy = changing.has(task.id);
+    const status = isPaused ? 'active' : 'paused';
+    const remove = button('delete', t('sc_del'), isBusy, () => {});
+    const second = secondClick(
+      remove,
+      (isArmed) => (remove.textContent = t(isArmed ? 'sc_delSure' : 'sc_del')),
+    );
+    remove.onclick = (click) => second.confirms(click) && send(task, { method: 'DELETE' });
+    return h(
+      '.ag-task',
+      { class: isPaused && 'paused' },
+      h('b', { dir: 'auto' }, task.words),
+      h('small.muted', [schedText(task), when].filter(Boolean).join(' · ')),
+      h(
+        '.ag-task-acts',
+        button('run', t('sc_runNow'), running.has(task.id), () => runNow(task)),
+        button('pause', t(isPaused ? 'ag_resume' : 'ag_pause'), isBusy, () =>
+          send(task, { method: 'PUT', body: { status } }),
+        ),
+        remove,
+      ),
+    );
+  }
+
+  async function send(task: StandingTask, request: { method: string; body?: object }) {
+    if (changing.has(task.id)) return;
+    changing.add(task.id);
+    draw();
+    const options = { ...request, timeout: 30_000 };
+    if (await change(() => api(`${path}/${enc(task.id)}`, options))) schedOps(0);
+    changing.delete(task.id);
+    await load();
+  }
+
+  /** The platform answers when the run is over, which may be many minutes later. */
+  async function runNow(task: StandingTask) {
+    if (running.has(task.id)) return;
+    running.add(task.id);
+    draw();
+    const started = setTimeout(() => toast(t('sc_started')), STARTED_AFTER);
+    const pressedAt = Date.now();
+    schedOps(1500);
+    try {
+      const options = { method: 'POST', body: {}, timeout: 900_000, lane: 'long', mayLetGo: true } as const;
+      await api(`${path}/${enc(task.id)}/run-now`, options);
+    } catch (failure) {
+      const status = failure instanceof HttpError ? failure.status : 0;
+      const isEarly = Date.now() - pressedAt < STARTED_AFTER;
+      if (isEarly) clearTimeout(started);
+      const detail = failureWords(failure, `HTTP ${status}`);
+      if (status >= 400 && status < 500) toast(detail && t('sc_runFail', { detail }));
+      else if (isEarly) toast(t('sc_unsure')); // later a cut wait says nothing of the run
+    }
+    running.delete(task.id);
+    if (AGS.id === id && tab.isConnected) await load();
+  }
+
+  draw();
+  void load();
+  return tab;
+}
+
+function taskForm(agentName: string, path: string, added: () => Promise<unknown>) {
+  const { draft } = AGS;
+  const kept = <Control extends HTMLInputElement | HTMLTextAreaElement>(
+    key: string,
+    control: Control,
+    start = '',
+  ) => {
+    control.value = draft.get(key) ?? start;
+    control.addEventListener('input', () => draft.set(key, control.value));
+    return control;
+  };
+  const placeholder = t('sc_whatPh', { name: shortName(agentName) });
+  const what = kept(
+    'sc_what',
+    h('textarea', { rows: 3, maxLength: 4000, dir: 'auto', placeholder, 'aria-label': t('sc_new') }),
+  );
+  const time = kept('sc_time', h('input', { type: 'time', 'aria-label': t('sc_time') }), '09:00');
+  const tomorrow = localDate(Date.now() + DAY);
+  const date = kept('sc_date', h('input', { type: 'date', 'aria-label': t('sc_date') }), tomorrow);
+  let kind = (draft.get('sc_kind') ?? 'daily') as SchedKind;
+  const days = new Set((draft.get('sc_days') ?? String(todayDay())).split(',').map(Number));
+
+  const dayButtons = h(
+    '.sc-days',
+    { role: 'group', 'aria-label': t('sc_days') },
+    DAYS.map((day) => {
+      const button = h('button', { type: 'button', 'aria-pressed': String(days.has(day)) }, dayName(day));
+      button.onclick = () => {
+        if (!days.has(day)) days.add(day);
+        else if (days.size > 1) days.delete(day); // one stays chosen
+        button.ariaPressed = String(days.has(day));
+        draft.set('sc_days', [...days].join());
+      };
+      return button;
+    }),
+  );
+  const kinds = h(
+    '.segmented',
+    SCHED_KINDS.map((one) =>
+      h('button', { type: 'button', onclick: () => choose(one) }, tKey(`sc_k_${one}`)),
+    ),
+  );
+  const when = h('.sc-when');
+  function choose(chosen: SchedKind) {
+    kind = chosen;
+    draft.set('sc_kind', kind);
+    [...kinds.children].forEach((button, at) => (button.ariaPressed = String(SCHED_KINDS[at] === kind)));
+    fill(when, { daily: [time], weekly: [dayButtons, time], hourly: [], once: [date, time] }[kind]);
+  }
+  choose(kind);
+
+  async function add() {
+    const words = what.value.trim();
+    if (!words) return what.focus();
+    if (AGS.busy) return;
+    const wish = { what: words, kind, time: time.value || '09:00', date: date.value, days: [...days] };
+    const body = newTaskBody(wish);
+    if (!body) return AGS.say(t('sc_past'));
+    const isSaved = await change(() => api(path, { method: 'POST', body, timeout: 30_000 }));
+    if (isSaved) {
+      what.value = '';
+      draft.delete('sc_what');
+      toast(t('sc_added'));
+      schedOps(0);
+    }
+    await added();
+  }
+
+  return h(
+    '.sc-form',
+    h('h3', t('sc_new')),
+    what,
+    kinds,
+    when,
+    h('footer.sheet-foot', h('button.primary', { type: 'button', onclick: add }, t('sc_add'))),
+  );
+}

@@ -1,0 +1,66 @@
+// A box in the middle of the dimmed page. Only it can be used while it is open.
+import { fill, h, type Child } from '../../shared/h.ts';
+import { ico } from '../page/icons.ts';
+import { t } from '../words/words.ts';
+import { joinLayers, type LayerName } from './layers.ts';
+
+export interface Sheet {
+  el: HTMLDialogElement;
+  isOpen(): boolean;
+  open(): void;
+  /** The focus returns to where it was. */
+  close(): void;
+  /** Its heading, with the cross beside it. */
+  head(...title: Child[]): HTMLElement;
+}
+
+interface Options {
+  /** While it is busy the owner can't close it. */
+  isBusy?(): boolean;
+  closed?(): void;
+  /** Where the focus goes when the element that had it is gone. */
+  fallback?(): HTMLElement | undefined;
+}
+
+export function makeSheet(
+  layer: LayerName,
+  spec: string,
+  { isBusy = () => false, closed, fallback }: Options = {},
+): Sheet {
+  const el = h(`dialog.sheet-box.${spec}` as 'dialog');
+  let back: Element | null = null;
+  const byHand = () => isBusy() || sheet.close();
+  const sheet: Sheet = {
+    el,
+    isOpen: () => el.open,
+    open() {
+      if (el.open) return;
+      back = document.activeElement;
+      document.body.append(el);
+      el.showModal();
+    },
+    close() {
+      if (!el.open) return;
+      el.close();
+      el.remove();
+      const isThere = back instanceof HTMLElement && back !== document.body && back.checkVisibility();
+      const next = isThere ? (back as HTMLElement) : fallback?.();
+      next?.focus({ preventScroll: true });
+      closed?.();
+    },
+    head: (...title) =>
+      fill(
+        h('header.sheet-head'),
+        ...title,
+        h(
+          'button.ghost.tiny-btn',
+          { type: 'button', title: t('close'), 'aria-label': t('close'), onclick: byHand },
+          ico('close'),
+        ),
+      ),
+  };
+  el.addEventListener('cancel', (event) => event.preventDefault()); // Escape comes by the layers
+  el.addEventListener('pointerdown', ({ target }) => void (target === el && byHand()));
+  joinLayers(layer, { isOpen: sheet.isOpen, close: byHand, leave: sheet.close, holdsKeys: true });
+  return sheet;
+}

@@ -1,0 +1,58 @@
+// Agents that were just made from this page: they come onto the board, and stay marked for a while.
+import { currentView, setView, shownView } from '../chrome/views.ts';
+import { ingest, schedAgents, schedOps, source, watchAgents } from '../live-model/polling.ts';
+import { S } from '../live-model/store.ts';
+import { onDataChanged } from '../missions/passive.ts';
+import { cardMarks, paintWallCard } from '../team-view/cards.ts';
+import { flashWall } from '../team-view/flash.ts';
+import { t } from '../words/words.ts';
+import { actsWarm } from '../writing/common-actions.ts';
+
+const LASTS = 15 * 60_000;
+
+/** When each of them came. */
+const arrived = new Map<string, number>();
+
+export function isFresh(id: string): boolean {
+  const at = arrived.get(id);
+  if (at !== undefined && Date.now() - at > LASTS) arrived.delete(id);
+  return arrived.has(id);
+}
+
+/** The owner has looked at it. */
+export function noLongerFresh(id: string) {
+  if (arrived.delete(id)) paintWallCard(id);
+}
+
+export function markArrivals() {
+  document.documentElement.style.setProperty('--new-word', JSON.stringify(t('newBadge')));
+  cardMarks.push(({ id }) => (isFresh(id) ? 'fresh' : ''));
+}
+
+/** Answers the first that is on the board now. The polls bring the others. */
+export async function naArrived(ids: string[]): Promise<string | undefined> {
+  for (const id of ids) arrived.set(id, Date.now());
+  watchAgents();
+  try {
+    ingest.agents(await source().agents());
+    onDataChanged();
+  } catch {
+    // the next poll reads them
+  }
+  schedAgents(4000);
+  schedOps(0);
+  actsWarm();
+  const first = ids.find((id) => S.byId.has(id) && !S.hidden.has(id));
+  if (first) {
+    setTimeout(() => {
+      currentView()?.reveal(first);
+      ids.forEach(flashWall);
+    }, 120);
+  }
+  return first;
+}
+
+/** The deliverables have no place for an agent. */
+export function showTeam() {
+  if (shownView() === 'out') setView('team');
+}

@@ -1,0 +1,40 @@
+// The pieces that both tabs of the dialog are made of.
+import { h, type Child } from '../../shared/h.ts';
+import { isComposing } from '../../shared/keys.ts';
+
+export interface Parts {
+  body: Child;
+  foot: Child;
+}
+
+export const main = (words: string, run: () => unknown, disabled = false) =>
+  h('button.primary', { type: 'button', disabled, onclick: run }, words);
+
+/** What is typed is in the state at once, so that any part can be drawn again. */
+export function field(
+  label: string,
+  value: string,
+  typed: (value: string) => void,
+  more: object = {},
+  rows = 0,
+) {
+  const oninput = ({ target }: Event) => typed((target as HTMLInputElement).value.trim());
+  const props = { value, dir: 'auto', oninput, ...more };
+  return h('label.field', h('span', label), rows ? h('textarea', { rows, ...props }) : h('input', props));
+}
+
+export const onEnter = (run: () => unknown) => (event: KeyboardEvent) => {
+  if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+  event.preventDefault();
+  void run();
+};
+
+export const tile = (key: string, isChosen: boolean, choose: () => void, title: string, ...lines: Child[]) =>
+  h(
+    'button.na-tile',
+    { type: 'button', dataset: { key }, 'aria-pressed': String(isChosen), onclick: choose },
+    h('b', { dir: 'auto' }, title),
+    ...lines,
+  );
+
+export const line = (text: string) => text && h('small', { dir: 'auto' }, text);

@@ -1,0 +1,111 @@
+// A whole team: from a template, or built by the agent manager together with the owner.
+import { h, type Child } from '../../shared/h.ts';
+import { schedAgents, watchAgents } from '../live-model/polling.ts';
+import { fieldsOf, listIn } from '../live-model/records.ts';
+import { S } from '../live-model/store.ts';
+import { sendCommand } from '../missions/sending.ts';
+import { api, HttpError } from '../page/platform-access.ts';
+import { enc, str } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { LANG } from '../words/language.ts';
+import { t } from '../words/words.ts';
+import { canConverse, convOpen, findManager } from '../writing/conversation.ts';
+import { palOpen, palPick } from '../writing/quick-dispatch.ts';
+import { naArrived, showTeam } from './arrivals.ts';
+import { field, line, main, tile, type Parts } from './parts.ts';
+import { readTemplates, type TeamTemplate } from './plan.ts';
+import { attempt, NA, paint, sheet } from './state.ts';
+
+const CUSTOM = 'custom';
+
+/** Kept while the page lives. */
+const templates = { list: undefined as TeamTemplate[] | undefined, failed: false };
+
+export function wholeTeam(): Parts {
+  const { list, failed } = templates;
+  const chosen = (teamKey: string) => () => {
+    Object.assign(NA, { teamKey, problem: '' });
+    paint(`[data-key="${CSS.escape(teamKey)}"]`);
+  };
+  const choice = (key: string, title: string, ...lines: Child[]) =>
+    tile(key, NA.teamKey === key, chosen(key), title, ...lines);
+  const tiles = list
+    ? [
+        list.map(({ key, label, desc, agents }) =>
+          choice(key, label, line(desc), agents > 0 && line(t('na_teamN', { n: agents }))),
+        ),
+        choice(CUSTOM, t('na_teamCustom'), line(t('na_teamCustomSub'))),
+      ]
+    : Array.from({ length: 6 }, () => h('.na-tile.waits'));
+  const retry = h('button', { type: 'button', onclick: loadTemplates }, t('retry'));
+  const more = { placeholder: t('na_teamReqPh') };
+  const body = [
+    h('p', t('na_teamAsk')),
+    failed ? h('p.muted', t('na_teamsFail'), ' ', retry) : h('.na-tiles', tiles),
+    field(t('na_teamReq'), NA.business, (words) => (NA.business = words), more, 2),
+  ];
+  return { body, foot: main(t(NA.busy ? 'na_teamBuilding' : 'na_teamBuild'), buildTeam, !NA.teamKey) };
+}
+
+export async function loadTemplates() {
+  if (templates.list) return;
+  templates.failed = false;
+  if (NA.team) paint();
+  try {
+    const answer = await api(`/api/agents/team-templates?lang=${enc(LANG)}`, { timeout: 90_000 });
+    templates.list = readTemplates(answer);
+  } catch (failure) {
+    if (failure instanceof HttpError && failure.status === 401) return;
+    templates.failed = true;
+  }
+  if (sheet.isOpen() && NA.team && !NA.busy) paint(NA.business ? 'textarea' : '.na-tile');
+}
+
+async function buildTeam() {
+  const { teamKey: template, business: requirements } = NA;
+  if (NA.busy || !template) return;
+  if (template === CUSTOM) return askManager(requirements);
+  let isUnknown = false;
+  const answer = await attempt(async () => {
+    const body = { template, requirements, lang: LANG };
+    try {
+      return await api('/api/agents/spin-up-team', { method: 'POST', body, timeout: 240_000 });
+    } catch (failure) {
+      isUnknown = failure instanceof HttpError && (!failure.status || failure.status >= 500);
+      throw failure;
+    }
+  });
+  if (isUnknown) {
+    // the platform may still be building it: a second press shall not make a second team
+    NA.teamKey = '';
+    watchAgents();
+    schedAgents(5000);
+    paint();
+  }
+  if (!answer) return;
+  const ids = listIn(answer, 'agents')
+    .map(({ id }) => str(id))
+    .filter(Boolean);
+  sheet.close();
+  await naArrived(ids);
+  showTeam();
+  toast(t('na_teamMade', { n: ids.length || Number(fieldsOf(answer).count) || 0 }));
+}
+
+/** With words about the business the manager gets to work at once; without any the request stands written, unsent. */
+async function askManager(business: string) {
+  const request = t('mgrStartPrompt');
+  Object.assign(NA, { busy: true, problem: '' });
+  paint();
+  const manager = await findManager();
+  const sent = manager && business ? await sendCommand(manager.id, `${request}\n\n${business}`, false) : true;
+  NA.busy = false;
+  if (!manager || sent !== true) {
+    NA.problem = sent === true ? '' : sent.error;
+    return paint();
+  }
+  sheet.close();
+  if (business) return canConverse() ? convOpen(manager.id, S.conv.get(manager.id)) : undefined;
+  palOpen();
+  palPick(manager.id, request);
+}

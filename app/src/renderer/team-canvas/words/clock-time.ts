@@ -1,0 +1,13 @@
+import { serverDate, type PlatformTime } from '../../shared/platform-time.ts';
+import { LANG } from './language.ts';
+
+/** The time alone for today, else with its day. Empty for no time. */
+export function clockTime(time: PlatformTime, now = new Date()): string {
+  const at = serverDate(time);
+  if (Number.isNaN(at.getTime())) return '';
+  const clock = { hour: '2-digit', minute: '2-digit' } as const;
+  const day = { day: 'numeric', month: 'short' } as const;
+  const isToday = at.toDateString() === now.toDateString();
+  const locale = `${LANG === 'pt-br' ? 'pt-BR' : LANG}-u-nu-latn`;
+  return new Intl.DateTimeFormat(locale, isToday ? clock : { ...day, ...clock }).format(at);
+}

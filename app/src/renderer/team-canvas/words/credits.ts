@@ -1,0 +1,5 @@
+/** Whole from 10 up, else with one decimal, and never a zero at its end. */
+export function fmtCredits(value: unknown): string {
+  const credits = Number(value) || 0;
+  return String(credits >= 10 ? Math.round(credits) : Math.round(credits * 10) / 10);
+}

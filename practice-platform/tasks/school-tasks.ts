@@ -1,0 +1,54 @@
+// What the agents of the school do again by themselves: a task of each kind, and one of the platform's own.
+import type { AgentTask } from '../../app/src/shared/records/panel.ts';
+import type { Staff } from '../businesses/collection.ts';
+import { timeIn } from '../server/routes.ts';
+import { nextRun, type Schedule } from './next-run.ts';
+
+export type ScheduledTask = AgentTask & {
+  instructions?: string;
+  schedule?: Schedule;
+  metadata?: Record<string, unknown>;
+};
+
+const timezone = 'Europe/Berlin';
+
+export function schoolTasks(staff: Staff): ScheduledTask[] {
+  const task = (id: string, instructions: string, schedule: Schedule, more: Partial<ScheduledTask> = {}) => ({
+    id: `task-school-${id}`,
+    ...staff,
+    title: instructions,
+    instructions,
+    status: 'active',
+    next_run_at: nextRun(schedule),
+    schedule,
+    ...more,
+  });
+  const inTwoDays = timeIn(48).slice(0, 11);
+  return [
+    task('mornings', 'Send me yesterday’s sign-ups by course', { type: 'daily', time: '08:30', timezone }),
+    task('weeks', 'Sum up what students asked for most', {
+      type: 'weekly',
+      time: '16:00',
+      timezone,
+      days_of_week: [3, 6],
+    }),
+    task('hours', 'Look for new reviews, and tell me about bad ones', { type: 'hourly' }),
+    task('open-house', 'Remind everybody of the open house', {
+      type: 'once',
+      run_at: `${inTwoDays}10:00:00`,
+      timezone,
+    }),
+    task(
+      'prices',
+      'Compare our prices with those of other schools',
+      { type: 'interval', interval_minutes: 180 },
+      { status: 'paused', next_run_at: undefined },
+    ),
+    task(
+      'heartbeat',
+      'Agent heartbeat',
+      { type: 'interval', interval_minutes: 15 },
+      { metadata: { source: 'agent_heartbeat' } },
+    ),
+  ];
+}
