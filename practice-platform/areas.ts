@@ -26,6 +26,16 @@ export const areas = {
     ],
     load: () => import('./billing/area.ts'),
   },
+  brain: {
+    paths: [
+      '/api/kb',
+      '/api/meetings',
+      '/api/connections/google-drive/files',
+      '/api/connections/google-drive/import',
+      '/api/connections/google-drive/imports',
+    ],
+    load: () => import('./brain/area.ts'),
+  },
   composer: {
     paths: [
       '/api/agents/{agent}/model-choice',
@@ -33,7 +43,6 @@ export const areas = {
       '/api/agents/{agent}/common-actions',
       '/api/agents/connections-overview',
       '/api/desktop/composer-suggest',
-      '/api/kb/notebooks',
       '/api/audience/contacts',
     ],
     load: () => import('./composer/area.ts'),

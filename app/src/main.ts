@@ -220,7 +220,14 @@ async function appear(
     [
       'permissions',
       () =>
-        pages.grant(ownOrigin, ['media', 'clipboard-read', 'clipboard-write', 'notifications', 'position']),
+        pages.grant(ownOrigin, [
+          'media',
+          'clipboard-read',
+          'clipboard-write',
+          'notifications',
+          'position',
+          'wake-lock',
+        ]),
     ],
     ['updates', () => startUpdating(() => false)], // nothing is captured yet that a restart would ruin
     ['main window', () => createWindow({ hidden })],

@@ -1,6 +1,8 @@
 // What the composer asks for beside the conversation: the model, the next words, things to mention, an agent's abilities.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ModelChoice } from '../../app/src/shared/records/agent.ts';
+import type { Accounts } from '../accounts/accounts.ts';
+import type { Brains } from '../brain/brains.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
 import type { Connections } from '../connections/connections.ts';
 import { asText, type Call, type Routes } from '../server/routes.ts';
@@ -11,11 +13,6 @@ const models = [
   { model: 'practice-thorough', name: 'Thorough', note: 'For hard questions', provider: 'practice' },
 ];
 const sentences = ['How did the week go?', 'How many orders are still open?', 'Write a quote for Eva Stern.'];
-const documents = [
-  { id: 'document-prices', title: 'Price list' },
-  { id: 'document-hours', title: 'Opening hours' },
-  { id: 'document-suppliers', filename: 'Suppliers.pdf' },
-];
 const contacts = [
   { id: 'contact-eva', name: 'Eva Stern', email: 'eva@customers.example' },
   { id: 'contact-yoav', name: 'יואב כהן', email: 'yoav@customers.example' },
@@ -44,6 +41,8 @@ function nextMessages(recent: unknown) {
 export function composerRoutes(
   { openBusiness, agentsOf, agentOf }: Businesses,
   { instancesOf }: Connections,
+  { accountOf }: Accounts,
+  { brainOf }: Brains,
 ): Routes {
   const chosen = new Map<Agent, { model?: unknown; depth?: ModelChoice['depth'] }>();
 
@@ -73,10 +72,10 @@ export function composerRoutes(
       return { body: { suggestions: typed ? continuations(typed) : nextMessages(call.body.recent) } };
     },
 
-    'GET /api/agents/{agent}/notebooks': inBusiness(() => ({
-      available: [{ id: 'notebook-office', title: 'Office', app_id: 'local' }],
-    })),
-    'GET /api/kb/notebooks/{notebook}/documents': inBusiness(() => ({ documents })),
+    'GET /api/agents/{agent}/notebooks': inBusiness((call) => {
+      const app_id = `user_brain:${accountOf(call).id}`;
+      return { available: brainOf(app_id).notebooks.map(({ id, title }) => ({ id, title, app_id })) };
+    }),
     'GET /api/audience/contacts': inBusiness(({ query }) => ({
       contacts: contacts.filter(({ name }) => name.toLowerCase().includes(query.get('search') ?? '')),
     })),

@@ -39,6 +39,7 @@ function appInfo(): AppInfo {
     device_revoked,
     server_protocol_version = 0,
     second_site_domain = '',
+    shared_brain_identities = [],
   } = loadConfig();
   return {
     ...buildView(),
@@ -49,6 +50,7 @@ function appInfo(): AppInfo {
     platform_origin: new URL(defaultPlatform()).origin,
     app_domain: appDomain(),
     second_site_domain,
+    shared_brain_identities,
     has_team_canvas: hasTeamCanvas(),
   };
 }

@@ -15,6 +15,8 @@ export interface Settings {
   realtime_origin?: string;
   /** A further domain of the platform's own site, beside the platform's. */
   second_site_domain?: string;
+  /** The e-mail addresses of owners who share the platform-wide brain instead of having their own. */
+  shared_brain_identities?: string[];
   /** When the owner last signed in, ISO 8601. */
   connected_at?: string;
   /** The signed-in account's user id. */

@@ -12,6 +12,7 @@ const browserNames: Record<PagePermission, string[]> = {
   'clipboard-write': ['clipboard-write'],
   notifications: ['notifications'],
   position: ['geolocation'],
+  'wake-lock': ['screen-wake-lock'],
 };
 
 export interface PartitionGround {

@@ -386,7 +386,8 @@ export interface Cookie {
   sameSite?: 'Lax' | 'Strict';
 }
 
-export type PagePermission = 'media' | 'clipboard-read' | 'clipboard-write' | 'notifications' | 'position';
+export type PagePermission =
+  'media' | 'clipboard-read' | 'clipboard-write' | 'notifications' | 'position' | 'wake-lock';
 
 export interface Partition {
   /** Answers every request to this origin here, in this process. */

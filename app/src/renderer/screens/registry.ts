@@ -62,7 +62,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     paths: { home: '/voice-agents', routes: ['/voice-agents'] },
   },
   social: { title: 'social_title', button: 'btn-social', chatWith: ['marketing'], makesMarketing: true },
-  brain: { title: 'brain_title', button: 'btn-brain', chatWith: [] },
+  brain: {
+    title: 'brain_title',
+    button: 'btn-brain',
+    chatWith: [],
+    load: () => import('./brain/index.ts'),
+  },
   graphics: { title: 'graphics_title', button: 'btn-graphics', chatWith: ['marketing'] },
   design: {
     title: 'design_title',

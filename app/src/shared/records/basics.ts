@@ -144,6 +144,8 @@ export interface AppInfo extends BuildView {
   app_domain: string;
   /** A further domain of the platform's own site; empty when it has none. */
   second_site_domain: string;
+  /** The e-mail addresses of owners whose Business Brain is the platform-wide one. */
+  shared_brain_identities: string[];
   /** This build holds the page of the live team. */
   has_team_canvas: boolean;
 }

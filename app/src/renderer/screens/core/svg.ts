@@ -1,13 +1,6 @@
-const SVG = 'http://www.w3.org/2000/svg';
+import { shape } from '../../shared/svg-shape.ts';
 
-export function shape<Tag extends keyof SVGElementTagNameMap>(
-  tag: Tag,
-  attributes: Record<string, string> = {},
-) {
-  const element = document.createElementNS(SVG, tag);
-  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
-  return element;
-}
+export { shape };
 
 /** Runs along the path again and again. */
 export function runningDot(path: string, begin: string, dur: string) {

@@ -1,0 +1,142 @@
+// The folders of a drive, with a search, and the choice of files made in them.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button } from '../../../shared/element.ts';
+import { joined } from '../../../words/figures.ts';
+import { fill, fmtDate, h } from '../../host/index.ts';
+import type { Brain } from '../brain.ts';
+import { sizeText } from '../notebook/source-facts.ts';
+import type { DriveItem } from '../routes/index.ts';
+import type { sheetLife } from '../sheet-life.ts';
+import { t } from '../words.ts';
+import { driveChoice } from './choice.ts';
+
+const PAGE = 50;
+
+export function driveBrowser(
+  { ctx, routes, attempt }: Brain,
+  most: number,
+  life: ReturnType<typeof sheetLife>,
+  bring: (ids: string[]) => Promise<unknown>,
+) {
+  const choice = driveChoice(most);
+  const begin = life.newest();
+  let path = [{ id: '', name: t('my_drive') }];
+  let search = '';
+
+  const steps = h('nav.brain-path', { ariaLabel: t('folder_path') });
+  const rows = h('ul.panel-rows');
+  const more = h('div');
+  const count = h('span.ns-faint.ns-grow', { role: 'status' });
+  const importing = busyButton('primary', t('import'), () => bring(choice.ids()));
+
+  const box = h('input', {
+    type: 'search',
+    dir: 'auto',
+    placeholder: t('search_drive'),
+    ariaLabel: t('search_drive'),
+  });
+  function onsubmit(event: Event) {
+    event.preventDefault();
+    search = box.value.trim();
+    void list();
+  }
+
+  function showCount() {
+    const n = choice.ids().length;
+    count.textContent = t('n_selected', { n, max: most });
+    importing.disabled = !n;
+  }
+
+  function enter(folders: typeof path) {
+    path = folders;
+    fill(
+      steps,
+      path.map(({ name }, at) => [
+        at > 0 && iconEl('chevron', 12),
+        button('ghost tiny-btn', name, () => enter(path.slice(0, at + 1))),
+      ]),
+    );
+    return list();
+  }
+
+  /** The first page of the folder on view, or the one that follows. */
+  async function list(page = '') {
+    const isWanted = begin();
+    if (!page) fill(rows, h('li', loadingNote()));
+    fill(more);
+    try {
+      const answer = await routes.listDrive({ folder: path.at(-1)!.id, search, page, size: PAGE });
+      if (!isWanted()) return;
+      const found = answer.files.map(itemRow);
+      if (page) rows.append(...found);
+      else fill(rows, found.length ? found : h('li.empty', t(search ? 'no_match' : 'drive_empty')));
+      if (answer.next)
+        fill(
+          more,
+          busyButton('', t('load_more'), () => list(answer.next)),
+        );
+    } catch (failure) {
+      if (!isWanted()) return;
+      const sentence = h('p.write-why', { role: 'alert' }, ctx.errorText(failure, t('drive_failed')));
+      if (!page) fill(rows);
+      fill(
+        more,
+        sentence,
+        busyButton('', t('request_retry'), () => list(page)),
+      );
+    }
+  }
+
+  const gather = ({ id }: DriveItem) =>
+    attempt(async () => {
+      try {
+        await choice.gather(id, (wanted) => routes.listDrive(wanted));
+      } finally {
+        showCount();
+      }
+    });
+
+  function itemRow(item: DriveItem) {
+    const { id, name, is_folder, can_import } = item;
+    if (is_folder)
+      return h(
+        'li.brain-choice',
+        h(
+          'button.list-row',
+          { type: 'button', onclick: () => enter([...path, { id, name }]) },
+          iconEl('folder', 16),
+          h('bdi', name),
+        ),
+        busyButton('tiny-btn', t('select_folder_contents'), () => gather(item)),
+      );
+
+    const tick = h('input', { type: 'checkbox', checked: choice.has(id), disabled: !can_import });
+    tick.onchange = () => {
+      if (!tick.checked) choice.remove(id);
+      else if (!choice.add(item)) {
+        tick.checked = false;
+        ctx.toast(t('drive_full', { max: most }));
+      }
+      showCount();
+    };
+    const facts = joined(
+      sizeText(item.size),
+      fmtDate(item.modified, { dateStyle: 'medium' }),
+      !can_import && t('drive_no_import'),
+    );
+    return h('li', h('label.brain-choice', tick, h('span', h('bdi', name), h('span.ns-faint', facts))));
+  }
+
+  showCount();
+  void enter(path);
+  return h(
+    '.ns-stack',
+    h('form', { onsubmit }, box),
+    steps,
+    rows,
+    more,
+    h('.ns-row.brain-drive-foot', count, importing),
+  );
+}

@@ -1,0 +1,50 @@
+// The files chosen for one import, in the order in which they were chosen, and the gathering of a whole folder.
+import type { DriveItem, DriveListing, DrivePage } from '../routes/index.ts';
+
+const DEEPEST = 5;
+/** Beyond it no further folder is opened, whatever an import may take. */
+const ENOUGH = 1000;
+const PAGE = 100;
+
+export type DriveChoice = ReturnType<typeof driveChoice>;
+
+export function driveChoice(most: number) {
+  const chosen = new Map<string, string>();
+  const isFull = () => chosen.size >= most;
+
+  function add({ id, name }: Pick<DriveItem, 'id' | 'name'>) {
+    if (!chosen.has(id) && isFull()) return false;
+    chosen.set(id, name);
+    return true;
+  }
+
+  /** Takes what can be imported of the folder and of those up to five levels below it. */
+  async function gather(folder: string, list: (wanted: DriveListing) => Promise<DrivePage>) {
+    const entered = new Set<string>();
+    async function walk(folder: string, depth: number) {
+      if (depth > DEEPEST || entered.has(folder) || chosen.size >= Math.min(most, ENOUGH)) return;
+      entered.add(folder);
+      const pages = new Set<string>();
+      // a page that leads back to an earlier one is the last
+      for (let page = ''; !pages.has(page);) {
+        pages.add(page);
+        const { files, next } = await list({ folder, page, size: PAGE });
+        for (const item of files) {
+          if (item.is_folder) await walk(item.id, depth + 1);
+          else if (item.can_import) add(item);
+          if (isFull()) return;
+        }
+        page = next;
+      }
+    }
+    await walk(folder, 0);
+  }
+
+  return {
+    add,
+    remove: (id: string) => void chosen.delete(id),
+    has: (id: string) => chosen.has(id),
+    ids: () => [...chosen.keys()],
+    gather,
+  };
+}

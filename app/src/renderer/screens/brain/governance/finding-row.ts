@@ -1,0 +1,26 @@
+import { formatNumber } from '../../../words/figures.ts';
+import { h } from '../../host/index.ts';
+import type { Finding } from '../routes/index.ts';
+
+/** A passage and what will stand in its place. One that can't be replaced is only shown. */
+export function findingRow(finding: Finding, ticked: Set<string>) {
+  const { id, category, snippet, replacement, confidence, occurrences, reason, canApply } = finding;
+  const tick = h('input', { type: 'checkbox', checked: ticked.has(id), disabled: !canApply });
+  tick.onchange = () => void (tick.checked ? ticked.add(id) : ticked.delete(id));
+  const certainty = `${formatNumber(Math.round(confidence * 100))}%`;
+  return h(
+    'label.brain-choice',
+    tick,
+    h(
+      'span',
+      h('span.brain-finding', `${category} · `, h('bdi', snippet)),
+      h(
+        'span.ns-faint',
+        '→ ',
+        h('bdi', replacement),
+        ` · ${certainty} · ×${occurrences}`,
+        reason && [' · ', h('bdi', reason)],
+      ),
+    ),
+  );
+}

@@ -1,0 +1,48 @@
+// Which agents and apps can read a notebook.
+import { badge, h, loadedView } from '../../host/index.ts';
+import type { TabParts, TabView } from '../notebook/tab-view.ts';
+import type { Readers } from '../routes/index.ts';
+import { t } from '../words.ts';
+
+export function readerList({ brain, book }: TabParts): TabView {
+  const view = loadedView(brain.ctx, {
+    load: () => brain.routes.readReaders(book.id),
+    failed: t('permissions_failed'),
+    paint: ({ agents, apps }: Readers) =>
+      h(
+        '.ns-stack',
+        h('p.muted', t('permissions_intro')),
+        group(
+          t('agents_with_access'),
+          agents.map(({ name, role }) => [h('bdi.panel-row-title', name), h('bdi.panel-row-line', role)]),
+        ),
+        group(
+          t('apps_with_access'),
+          apps.map(({ name, isOwner, isGlobal }) =>
+            h(
+              '.ns-row',
+              h('bdi.panel-row-title', name),
+              isOwner && badge(t('owner'), 'accent'),
+              isGlobal && badge(t('global')),
+            ),
+          ),
+        ),
+      ),
+  });
+  let isFirst = true;
+  return {
+    node: view.node,
+    /** Read again each time the tab is opened. */
+    enter() {
+      if (!isFirst) void view.reload();
+      isFirst = false;
+    },
+  };
+}
+
+const group = (heading: string, rows: (Node | Node[])[]) =>
+  h(
+    'section.ns-card.ns-stack',
+    h('h3', heading),
+    rows.length ? rows.map((row) => h('div', row)) : h('p.ns-faint', t('none')),
+  );

@@ -1,0 +1,91 @@
+// Many files, one after the other, each with a line that tells how it goes.
+import { formatNumber } from '../../../words/figures.ts';
+import { h, type ScreenContext } from '../../host/index.ts';
+import type { Brain } from '../brain.ts';
+import type { UploadAnswer } from '../routes/index.ts';
+import { t } from '../words.ts';
+import type { GivenFiles } from './dropped-files.ts';
+import { batchOf, PIECE } from './file-rules.ts';
+import { uploadFile, type Upload } from './upload.ts';
+
+export interface ProgressRow {
+  node: HTMLElement;
+  /** The share from 0 to 1. Without a text the line keeps the one it has. */
+  set(share: number, text?: string): void;
+  fail(text: string): void;
+}
+
+export function progressRow(name: string): ProgressRow {
+  const bar = h('progress', { max: 1, value: 0, ariaLabel: name });
+  const line = h('span.ns-faint', { role: 'status' });
+  const node = h('.brain-progress', h('bdi.brain-progress-name', name), bar, line);
+  function set(share: number, text?: string) {
+    bar.value = share;
+    bar.hidden = share >= 1;
+    if (text !== undefined && line.textContent !== text) line.textContent = text;
+  }
+  return {
+    node,
+    set,
+    fail(text) {
+      set(1, text);
+      line.className = 'write-why';
+      line.role = 'alert';
+    },
+  };
+}
+
+/** The files to send, of all that were given. More than one are asked about first, and whatever stays out is told. */
+export async function confirmBatch(
+  ctx: ScreenContext,
+  { files: given, unreadable }: GivenFiles,
+): Promise<File[]> {
+  const { files, otherTypes, tooMany } = batchOf(given);
+  const n = (count: number) => ({ n: formatNumber(count) });
+  const leftOut = [
+    otherTypes && t('left_out_types', n(otherTypes)),
+    tooMany && t('left_out_many', n(tooMany)),
+    unreadable && t('left_out_unreadable', n(unreadable)),
+  ]
+    .filter(Boolean)
+    .join(' ');
+  if (!files.length) {
+    ctx.toast(otherTypes ? t('no_supported_files') : leftOut || t('no_supported_files'), 'error');
+    return [];
+  }
+  if (files.length === 1) {
+    if (leftOut) ctx.toast(leftOut);
+    return files;
+  }
+  const wanted = await ctx.confirm(leftOut || t('upload_hint'), {
+    title: t('confirm_upload', n(files.length)),
+    ok: t('upload'),
+  });
+  return wanted ? files : [];
+}
+
+export type Send = (file: File, upload: (to: Omit<Upload, 'file'>) => Promise<UploadAnswer>) => Promise<void>;
+
+/** Ends with the request under way when the screen leaves, and says how many files are left. `send` tells a failure itself. */
+export async function sendOneByOne({ ctx, routes }: Brain, files: File[], send: Send) {
+  let arrived = 0;
+  const stopTelling = ctx.onLeave(() => {
+    const left = files.length - arrived;
+    if (left) ctx.toast(t(left === 1 ? 'not_sent_one' : 'not_sent', { n: left }), 'error');
+  });
+  for (const [at, file] of files.entries()) {
+    await send(file, ({ onProgress, ...to }) =>
+      uploadFile(ctx, routes, {
+        ...to,
+        file,
+        onProgress(share) {
+          // a file that goes whole arrives also when the screen has left
+          if (share === 1 || file.size <= PIECE) arrived = at + 1;
+          onProgress(share);
+        },
+      }),
+    );
+    arrived = at + 1;
+  }
+  stopTelling();
+}

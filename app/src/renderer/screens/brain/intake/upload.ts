@@ -1,0 +1,62 @@
+// One file on its way into one notebook.
+import type { ScreenContext } from '../../host/index.ts';
+import type { BrainRoutes, UploadAnswer } from '../routes/index.ts';
+import { LARGEST_DIGESTED, PIECE, piecesOf, uploadId } from './file-rules.ts';
+
+export interface Upload {
+  notebook: string;
+  file: File;
+  onProgress(share: number): void;
+  /** A file that the notebook holds already isn't sent again. */
+  checkDuplicate?: boolean;
+}
+
+export async function uploadFile(
+  ctx: ScreenContext,
+  routes: BrainRoutes,
+  { notebook, file, onProgress, checkDuplicate = true }: Upload,
+): Promise<UploadAnswer> {
+  if (checkDuplicate && (await isThere(routes, notebook, file))) return { duplicate: true, source: '' };
+  if (file.size <= PIECE) {
+    onProgress(0.1);
+    const [whole] = await ctx.filesOf([file], 'files');
+    const answer = await routes.sendWhole(notebook, whole!);
+    onProgress(1);
+    return answer;
+  }
+
+  const pieces = piecesOf(file.size);
+  const about = {
+    upload_id: uploadId(file.name),
+    filename: file.name,
+    content_type: file.type || 'application/octet-stream',
+    total_size: file.size,
+    total_chunks: pieces.length,
+  };
+  let answer: UploadAnswer = { duplicate: false, source: '' };
+  for (const [index, [from, to]] of pieces.entries()) {
+    const data = new Uint8Array(await file.slice(from, to).arrayBuffer());
+    const piece = { field: 'chunk', name: file.name, type: 'application/octet-stream', data };
+    answer = await routes.sendPiece(notebook, piece, { ...about, chunk_index: index });
+    onProgress((index + 1) / pieces.length);
+  }
+  return answer;
+}
+
+/** Without a digest or an answer the file is sent. */
+async function isThere(routes: BrainRoutes, notebook: string, file: File) {
+  try {
+    const file_sha256 = await digestOf(file);
+    const about = { file_sha256, filename: file.name, size_bytes: file.size };
+    return !!file_sha256 && (await routes.isDuplicate(notebook, about));
+  } catch {
+    return false;
+  }
+}
+
+/** Empty for a file that is too large to be held whole. */
+async function digestOf(file: File): Promise<string> {
+  if (file.size > LARGEST_DIGESTED) return '';
+  const digest = await crypto.subtle.digest('SHA-256', await file.arrayBuffer());
+  return [...new Uint8Array(digest)].map((byte) => byte.toString(16).padStart(2, '0')).join('');
+}

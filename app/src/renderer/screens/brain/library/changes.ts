@@ -1,0 +1,150 @@
+// What the owner does to notebooks and folders. The platform decides whether a delete goes into the bin; we only say so.
+import { h } from '../../host/index.ts';
+import type { MenuItem } from '../../../controls/floating-menu.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import type { Brain } from '../brain.ts';
+import type { Folder, Notebook } from '../routes/index.ts';
+import { t } from '../words.ts';
+import { branches } from './folders.ts';
+
+export type Changes = ReturnType<typeof libraryChanges>;
+
+export function libraryChanges(brain: Brain) {
+  const { ctx, routes, library, attempt } = brain;
+
+  /** Nothing for an empty answer, or one that changes nothing. */
+  async function askName(title: string, placeholder: string, value = '') {
+    const answer = (await ctx.ask({ title, placeholder, value }))?.trim();
+    return answer === value ? '' : answer;
+  }
+
+  const change = (act: () => Promise<unknown>) =>
+    attempt(async () => {
+      await act();
+      await library.reload();
+    });
+
+  async function newNotebook() {
+    const title = await askName(t('new_notebook'), t('notebook_name'));
+    if (!title) return;
+    await attempt(async () => {
+      const id = await routes.createNotebook(title, library.folder);
+      void library.reload();
+      brain.openNotebook({ id, title });
+    });
+  }
+
+  async function newFolder() {
+    const name = await askName(t('new_folder'), t('folder_name'));
+    if (name) await change(() => routes.createFolder(name, library.folder));
+  }
+
+  async function renameNotebook({ id, title }: Pick<Notebook, 'id' | 'title'>) {
+    const wanted = await askName(t('rename'), t('notebook_name'), title);
+    if (!wanted) return;
+    await change(async () => {
+      await routes.renameNotebook(id, wanted);
+      brain.notebookRenamed({ id, title: wanted });
+    });
+  }
+
+  async function renameFolder({ id, name }: Folder) {
+    const wanted = await askName(t('rename'), t('folder_name'), name);
+    if (wanted) await change(() => routes.renameFolder(id, wanted));
+  }
+
+  const hasBin = () => library.held.bin.enabled;
+  const deleteWord = () => t(hasBin() ? 'move_to_trash' : 'delete');
+
+  async function deleteNotebook({ id, title }: Pick<Notebook, 'id' | 'title'>) {
+    const question = t(hasBin() ? 'confirm_trash_notebook' : 'confirm_delete_notebook', {
+      name: title || t('untitled'),
+    });
+    if (!(await ctx.confirm(question, { ok: deleteWord(), danger: true }))) return;
+    await change(async () => {
+      await routes.deleteNotebook(id);
+      brain.notebookDeleted(id);
+    });
+  }
+
+  async function deleteFolder({ id, name }: Folder) {
+    const question = t(hasBin() ? 'confirm_trash_folder' : 'confirm_delete_folder', { name });
+    if (await ctx.confirm(question, { ok: deleteWord(), danger: true }))
+      await change(() => routes.deleteFolder(id));
+  }
+
+  const moveNotebook = (id: string, folder: string) => change(() => routes.moveNotebook(id, folder));
+  /** Onto itself it stays. */
+  const moveFolder = (id: string, folder: string) =>
+    id === folder ? Promise.resolve(false) : change(() => routes.moveFolder(id, folder));
+
+  /** Asks where to. A folder can't go into its own branch. */
+  function chooseFolder(move: (folder: string) => unknown, left = '') {
+    const choice = (name: string, id: string, level: number) =>
+      h(
+        'button.list-row',
+        {
+          type: 'button',
+          style: { 'padding-inline-start': `${12 + 16 * level}px` },
+          onclick() {
+            dialog.close();
+            void move(id);
+          },
+        },
+        h('bdi', name),
+      );
+    const dialog = ctx.dialog({
+      title: t('move_to_folder'),
+      body: [
+        choice(t('all_notebooks'), '', 0),
+        branches(library.held.folders, left).map(({ folder, level }) =>
+          choice(folder.name, folder.id, level),
+        ),
+      ],
+    });
+  }
+
+  const chooseFolderFor = ({ id }: { id: string }) => chooseFolder((folder) => moveNotebook(id, folder));
+
+  const notebookAddress = ({ id }: { id: string }) =>
+    `${ctx.webBase}/brain/notebooks/${encodeURIComponent(id)}`;
+
+  async function copyLink(text: string) {
+    const isCopied = await qv2.copyText(text).catch(() => false);
+    ctx.toast(t(isCopied ? 'copied' : 'copy_failed'), isCopied ? 'ok' : 'error');
+  }
+
+  const notebookMenu = (notebook: Notebook): MenuItem[] => [
+    { label: t('open'), run: () => brain.openNotebook(notebook) },
+    { label: t('rename'), icon: 'edit', run: () => renameNotebook(notebook) },
+    { label: t('move_to_folder'), icon: 'folder', run: () => chooseFolderFor(notebook) },
+    { label: t('copy_link'), icon: 'link', run: () => copyLink(notebookAddress(notebook)) },
+    'divider',
+    { label: deleteWord(), icon: 'trash', danger: true, run: () => deleteNotebook(notebook) },
+  ];
+
+  const folderMenu = (folder: Folder, open: () => unknown): MenuItem[] => [
+    { label: t('open'), run: open },
+    { label: t('rename'), icon: 'edit', run: () => renameFolder(folder) },
+    {
+      label: t('move_to_folder'),
+      icon: 'folder',
+      run: () => chooseFolder((target) => moveFolder(folder.id, target), folder.id),
+    },
+    'divider',
+    { label: deleteWord(), icon: 'trash', danger: true, run: () => deleteFolder(folder) },
+  ];
+
+  return {
+    newNotebook,
+    newFolder,
+    renameNotebook,
+    moveNotebook,
+    moveFolder,
+    chooseFolderFor,
+    copyLink,
+    notebookAddress,
+    notebookMenu,
+    folderMenu,
+  };
+}

@@ -1,0 +1,43 @@
+import { replaceRows } from '../../shared/replace-rows.ts';
+import type { ScreenContext } from '../host/index.ts';
+
+/** What a tall window shows, and what a frame has time for. */
+const AT_ONCE = 60;
+
+/**
+ * A list of any length that stands at once: its first rows come with the call, the others in the frames after it. A row
+ * is built anew only when its item has changed.
+ */
+export function longList<Item extends { id: string }>(
+  ctx: Pick<ScreenContext, 'later'>,
+  list: HTMLElement,
+  build: (item: Item) => HTMLElement,
+) {
+  const built = new Map<string, { signature: string; row: HTMLElement }>();
+  let stopGrowing = () => {};
+
+  function rowOf(item: Item) {
+    const signature = JSON.stringify(item);
+    const known = built.get(item.id);
+    if (known?.signature === signature) return known.row;
+    const row = build(item);
+    row.dataset.id = item.id;
+    built.set(item.id, { signature, row });
+    return row;
+  }
+
+  /** `anew`: another choice of items, so that nothing has to stay where the owner is reading. */
+  return (items: readonly Item[], { anew = false } = {}) => {
+    stopGrowing();
+    let shown = Math.max(AT_ONCE, anew ? 0 : list.childElementCount);
+    replaceRows(list, items.slice(0, shown).map(rowOf), 'id');
+    function grow() {
+      list.append(...items.slice(shown, (shown += AT_ONCE)).map(rowOf));
+      growOn();
+    }
+    function growOn() {
+      stopGrowing = shown < items.length ? ctx.later(16, grow) : () => {};
+    }
+    growOn();
+  };
+}

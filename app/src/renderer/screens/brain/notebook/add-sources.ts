@@ -1,0 +1,99 @@
+// The ways into a notebook: files, pasted text, a recording, Google Drive.
+import { button } from '../../../shared/element.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { h } from '../../host/index.ts';
+import type { Brain } from '../brain.ts';
+import { openDrive } from '../drive/drive-sheet.ts';
+import { confirmBatch, progressRow, sendOneByOne } from '../intake/batch.ts';
+import { dropArea } from '../intake/drop-area.ts';
+import type { GivenFiles } from '../intake/dropped-files.ts';
+import { asFileName } from '../intake/file-rules.ts';
+import { openRecorderSheet } from '../recorder/recorder-sheet.ts';
+import { t } from '../words.ts';
+import type { Book } from './book.ts';
+
+/** Of each notebook the lines of what was sent into it, for as long as the screen is open. */
+const sentInto = new WeakMap<Brain, Map<string, HTMLElement>>();
+
+function linesOf(brain: Brain, notebook: string) {
+  const lists = sentInto.get(brain) ?? new Map<string, HTMLElement>();
+  sentInto.set(brain, lists);
+  const lines = lists.get(notebook) ?? h('.brain-uploads');
+  lists.set(notebook, lines);
+  return lines;
+}
+
+/** Files into this notebook, also those that are pasted while it is open. */
+export async function sendInto(brain: Brain, book: Book, given: GivenFiles) {
+  const { ctx } = brain;
+  const files = await confirmBatch(ctx, given);
+  if (!files.length) return;
+  const lines = linesOf(brain, book.id);
+  await sendOneByOne(brain, files, async (file, upload) => {
+    const row = progressRow(file.name);
+    lines.append(row.node);
+    row.set(0, t('uploading'));
+    try {
+      const { duplicate } = await upload({ notebook: book.id, onProgress: (share) => row.set(share) });
+      row.set(1, t(duplicate ? 'duplicate_skipped' : 'added'));
+    } catch (failure) {
+      row.fail(ctx.errorText(failure, t('upload_failed')));
+    }
+  });
+  await book.reload();
+}
+
+export function addSources(brain: Brain, book: Book) {
+  const { ctx } = brain;
+  const lines = h('div');
+  const send = (given: GivenFiles) => sendInto(brain, book, given);
+
+  function pasteText() {
+    const text = h('textarea', {
+      rows: 8,
+      dir: 'auto',
+      ariaLabel: t('paste_text'),
+      placeholder: t('paste_text_hint'),
+    });
+    const name = h('input', { dir: 'auto', maxLength: 120 });
+    text.oninput = () => (name.placeholder = firstLine(text.value));
+    const dialog = ctx.dialog({
+      title: t('paste_text'),
+      class: 'wide',
+      body: [h('.field', text), h('label.field', h('span', t('source_name')), name)],
+      actions: [
+        button('', t('cancel'), () => dialog.close()),
+        h('button.primary', { type: 'submit' }, t('save')),
+      ],
+      onSubmit() {
+        if (!text.value.trim()) return text.focus();
+        dialog.close();
+        const file = `${asFileName(name.value.trim() || firstLine(text.value) || 'note')}.txt`;
+        void send({ files: [new File([text.value.trim()], file, { type: 'text/plain' })], unreadable: 0 });
+      },
+    });
+  }
+
+  const way = (icon: string, text: string, open: () => unknown) =>
+    h('button', { type: 'button', onclick: open }, iconEl(icon, 14), text);
+  const node = h(
+    'section.ns-stack',
+    h('h3', t('add_sources')),
+    dropArea(ctx, { title: t('drop_notebook'), hint: t('drop_notebook_sub'), onFiles: send }),
+    h(
+      '.ns-row',
+      way('file', t('paste_text'), pasteText),
+      way('mic', t('record_meeting'), () => openRecorderSheet(brain, book)),
+      way('folder', t('google_drive'), () => openDrive(brain, book)),
+    ),
+    lines,
+  );
+  return {
+    node,
+    /** The lines are one list, which stands where the owner looks. */
+    enter: () => lines.append(linesOf(brain, book.id)),
+    isInUse: () => lines.firstElementChild?.hasChildNodes() === true,
+  };
+}
+
+const firstLine = (text: string) => text.trim().split('\n', 1)[0]!.slice(0, 60);

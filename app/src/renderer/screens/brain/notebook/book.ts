@@ -1,0 +1,93 @@
+// One open notebook: what its tabs show and share. It ends when the owner leaves it, and whatever comes later changes nothing.
+import { lifeOf, loadedView, type Child, type LoadedView } from '../../host/index.ts';
+import type { Brain, NotebookLink } from '../brain.ts';
+import type { NotebookAnswer } from '../routes/index.ts';
+import { t } from '../words.ts';
+import { isWorkedOn } from './source-facts.ts';
+
+const POLL_MS = 3000;
+
+export interface Book extends NotebookLink {
+  /** Like the screen's, but they end with the notebook. */
+  life: ReturnType<typeof lifeOf>;
+  signal: AbortSignal;
+  data: NotebookAnswer;
+  reload(): Promise<void>;
+  showTab(id: string): void;
+  showSource(id: string): void;
+}
+
+export function openBook(brain: Brain, notebook: NotebookLink) {
+  const { ctx, routes } = brain;
+  const closing = new AbortController();
+  const life = lifeOf(closing.signal);
+  const begin = life.newest();
+  let view: LoadedView<NotebookAnswer> | undefined;
+  let shown = '';
+  let loading = 0;
+  let stopPoll: (() => void) | undefined;
+
+  const book: Book = {
+    ...notebook,
+    life,
+    signal: closing.signal,
+    data: { sources: [], notes: [], overview: undefined },
+    reload: async () => (closing.signal.aborted ? undefined : view?.reload()),
+    showTab() {},
+    showSource() {},
+  };
+
+  /** `show` is called with each answer that brings something new, and gives what stands there. */
+  function start(show: () => Child) {
+    let node: Child;
+    view = loadedView(ctx, {
+      key: `nb:${notebook.id}`,
+      load: read,
+      failed: t('notebook_failed'),
+      paint(answer: NotebookAnswer) {
+        const signature = JSON.stringify(answer);
+        if (closing.signal.aborted || signature === shown) return node;
+        shown = signature;
+        book.data = answer;
+        node = show();
+        keepUp();
+        return node;
+      },
+    });
+    return view.node;
+  }
+
+  async function read() {
+    loading++;
+    begin(); // a poll under way is older than this
+    try {
+      return await routes.readNotebook(notebook.id);
+    } finally {
+      loading--;
+    }
+  }
+
+  /** While the platform is at work on something. */
+  function keepUp() {
+    const { sources, overview } = book.data;
+    const isBusy = sources.some(isWorkedOn) || !!overview?.isGenerating;
+    if (isBusy) stopPoll ??= life.every(POLL_MS, poll, { whileHidden: true });
+    else if (stopPoll) {
+      stopPoll();
+      stopPoll = undefined;
+      // what is remembered is from before the work
+      ctx.forget(`nb:${notebook.id}`);
+    }
+  }
+
+  async function poll() {
+    if (loading) return;
+    const isWanted = begin();
+    const answer = await routes.readNotebook(notebook.id).catch(() => undefined); // the next turn may do better
+    if (answer && isWanted()) view?.repaint(answer);
+  }
+
+  // running the answer ends the notebook earlier
+  const close = ctx.onLeave(() => closing.abort());
+  return { book, start, close };
+}

@@ -1,0 +1,129 @@
+// The sources as a list to search, beside the one that is read, or below it where the screen is narrow.
+import { panelSearch } from '../../../controls/panel-search.ts';
+import { searchable } from '../../../words/searchable.ts';
+import { joined } from '../../../words/figures.ts';
+import { fmtDate, h } from '../../host/index.ts';
+import { longList } from '../long-list.ts';
+import type { Source } from '../routes/index.ts';
+import { t } from '../words.ts';
+import { addSources } from './add-sources.ts';
+import { sizeText, sourceName, statusBadge } from './source-facts.ts';
+import { sourceDetail } from './source-detail.ts';
+import type { TabParts, TabView } from './tab-view.ts';
+
+/** What a row shows, so that nothing else draws it anew. */
+type Row = Pick<
+  Source,
+  'id' | 'display_name' | 'filename' | 'file_type' | 'size_bytes' | 'uploaded_at' | 'status'
+>;
+
+export function sourcesPanel({ brain, book }: TabParts): TabView {
+  const { ctx } = brain;
+  const list = h('.brain-source-list');
+  const empty = h('p.empty');
+  const beside = h('.brain-source-beside');
+  const adding = addSources(brain, book);
+  const showRows = longList<Row>(ctx, list, sourceRow);
+  let selected = '';
+  let detail: ReturnType<typeof sourceDetail> | undefined;
+  /** What is searched, made once for each answer and not at each letter. */
+  let haystack: { source: Source; text: string }[] = [];
+
+  const search = panelSearch({
+    name: () => t('search_sources'),
+    value: '',
+    onType: () => showList({ anew: true }),
+    clearFilters() {},
+  });
+
+  function sourceRow(source: Row) {
+    const row = h(
+      'button.list-row',
+      { type: 'button', onclick: () => select(source.id) },
+      h(
+        '.meta',
+        h('span.name', { dir: 'auto' }, sourceName(source)),
+        h(
+          'span.sub',
+          joined(
+            source.file_type,
+            sizeText(source.size_bytes),
+            fmtDate(source.uploaded_at, { dateStyle: 'medium' }),
+          ),
+        ),
+      ),
+      statusBadge(source),
+    );
+    mark(row, source.id);
+    return row;
+  }
+
+  function mark(row: HTMLElement, id: string) {
+    row.classList.toggle('active', id === selected);
+    row.ariaCurrent = id === selected ? 'true' : null;
+  }
+
+  function showList(how?: { anew: boolean }) {
+    const wanted = searchable(search.input.value.trim());
+    const found = haystack.filter(({ text }) => text.includes(wanted));
+    showRows(
+      found.map(({ source: { id, display_name, filename, file_type, size_bytes, uploaded_at, status } }) => ({
+        id,
+        display_name,
+        filename,
+        file_type,
+        size_bytes,
+        uploaded_at,
+        status,
+      })),
+      how,
+    );
+    empty.hidden = found.length > 0;
+    empty.textContent = t(haystack.length ? 'no_match' : 'no_sources');
+  }
+
+  function select(id: string) {
+    selected = id;
+    for (const row of list.children) mark(row as HTMLElement, (row as HTMLElement).dataset.id ?? '');
+    detail = undefined;
+    showBeside();
+    if (id) beside.scrollIntoView({ block: 'nearest' });
+  }
+
+  function showBeside() {
+    const source = book.data.sources.find(({ id }) => id === selected);
+    if (!source) {
+      const hadFocus = beside.contains(document.activeElement);
+      detail = undefined;
+      if (beside.firstChild !== adding.node) beside.replaceChildren(adding.node);
+      if (hadFocus) search.input.focus({ preventScroll: true });
+      return;
+    }
+    if (detail) return detail.update(source);
+    detail = sourceDetail(brain, book, source, () => select(''));
+    beside.replaceChildren(detail.node);
+  }
+
+  function update() {
+    const { sources } = book.data;
+    haystack = sources.map((source) => ({
+      source,
+      text: searchable(`${sourceName(source)}\n${source.summary}`),
+    }));
+    search.node.hidden = !sources.length;
+    showList();
+    showBeside();
+  }
+
+  update();
+  return {
+    node: h('.brain-sources', h('.ns-stack', search.node, list, empty), beside),
+    update,
+    enter: adding.enter,
+    select,
+    place() {
+      const source = book.data.sources.find(({ id }) => id === selected);
+      return source ? sourceName(source) : '';
+    },
+  };
+}

@@ -1,0 +1,98 @@
+// Where the owner asks the notebook.
+import { button } from '../../../shared/element.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { h } from '../../host/index.ts';
+import { isReady } from '../notebook/source-facts.ts';
+import type { TabParts, TabView } from '../notebook/tab-view.ts';
+import { t } from '../words.ts';
+import { EFFORTS, LENGTHS, type Said } from './conversation.ts';
+import { saidMessage } from './said-message.ts';
+import { chooseSources } from './source-picker.ts';
+
+export function chatPanel({ brain, book, talk }: TabParts): TabView {
+  const { state, options } = talk;
+  const log = h('.brain-log', { role: 'log' });
+  const messages = new Map<Said, ReturnType<typeof saidMessage>>();
+  const needsSources = h('p.empty', t('chat_needs_sources'));
+  const scope = button('', '', () => chooseSources(brain, book, talk));
+
+  function select(name: 'answer_length' | 'search_effort', values: readonly string[]) {
+    const choice = h(
+      'select',
+      { value: options[name] },
+      values.map((value) => h('option', { value }, t(`${name}_${value}` as Parameters<typeof t>[0]))),
+    );
+    choice.onchange = () => void (options[name] = choice.value);
+    return h('label.brain-option', h('span.ns-faint', t(name)), choice);
+  }
+
+  const box = h('textarea', {
+    rows: 2,
+    dir: 'auto',
+    placeholder: t('ask_placeholder'),
+    ariaLabel: t('ask_placeholder'),
+  });
+  box.onkeydown = (event) => {
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+    event.preventDefault();
+    ask();
+  };
+
+  function ask() {
+    const question = box.value.trim();
+    if (!question) return;
+    box.value = '';
+    void talk.ask(question);
+  }
+
+  function update() {
+    const ready = book.data.sources.filter(isReady);
+    const { sources } = state;
+    scope.textContent = sources
+      ? t('scope_some', { n: sources.length, total: ready.length })
+      : t('scope_all', { n: ready.length });
+    needsSources.hidden = ready.length > 0;
+  }
+
+  function showSaid() {
+    update();
+    for (const known of messages.keys()) if (!state.said.includes(known)) messages.delete(known);
+    const before = log.childElementCount;
+    for (const said of state.said) {
+      const message = messages.get(said) ?? saidMessage(brain, book, said);
+      messages.set(said, message);
+      message.update();
+    }
+    const nodes = state.said.map((said) => messages.get(said)!.node);
+    if (nodes.length !== before || nodes.some((node, at) => node !== log.children[at]))
+      log.replaceChildren(...nodes);
+    form.scrollIntoView({ block: 'end' });
+  }
+
+  function onsubmit(event: Event) {
+    event.preventDefault();
+    ask();
+  }
+
+  const form = h('form.brain-ask', { onsubmit }, box, h('button.primary', { type: 'submit' }, t('ask')));
+  const tools = h(
+    '.ns-row',
+    scope,
+    select('answer_length', LENGTHS),
+    select('search_effort', EFFORTS),
+    button('ghost', t('new_chat'), () => {
+      talk.beginNew();
+      box.focus();
+    }),
+  );
+  talk.onChange(() => log.isConnected && showSaid());
+  update();
+  return {
+    node: h('.ns-stack.brain-chat', tools, log, needsSources, form),
+    update,
+    enter() {
+      showSaid();
+      box.focus({ preventScroll: true });
+    },
+  };
+}

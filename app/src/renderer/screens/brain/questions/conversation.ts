@@ -1,0 +1,150 @@
+// What was said in the open chat of a notebook, and the way of a question to its answer.
+import { cut } from '../../../../shared/cut.ts';
+import type { Brain } from '../brain.ts';
+import type { Book } from '../notebook/book.ts';
+import { isReady } from '../notebook/source-facts.ts';
+import type { Answer, Chat, Reference } from '../routes/index.ts';
+import { t } from '../words.ts';
+
+const FIRST_POLL_MS = 1200;
+const POLL_MS = 2500;
+const MOST_POLLS = 720;
+
+export interface Said {
+  isQuestion: boolean;
+  state: 'done' | 'pending' | 'failed';
+  /** While it is pending how far it is, and why when it failed. */
+  text: string;
+  references: Reference[];
+}
+
+export const LENGTHS = ['brief', 'standard', 'detailed', 'long'] as const;
+export const EFFORTS = ['quick', 'balanced', 'deep', 'exhaustive'] as const;
+
+/** They hold for every notebook, until the screen is left. */
+const chosenOptions = new WeakMap<Brain, { answer_length: string; search_effort: string }>();
+
+export type Conversation = ReturnType<typeof conversation>;
+
+export function conversation(brain: Brain, book: Book) {
+  const { ctx, routes } = brain;
+  const options = chosenOptions.get(brain) ?? { answer_length: 'standard', search_effort: 'balanced' };
+  chosenOptions.set(brain, options);
+  const listeners = new Set<() => void>();
+  const tell = () => listeners.forEach((hear) => hear());
+
+  const state = {
+    said: [] as Said[],
+    /** The id of the open chat; empty before its first question. */
+    chat: '',
+    chats: [] as Chat[],
+    /** The sources that a question uses; all that are ready when undefined. */
+    sources: undefined as string[] | undefined,
+  };
+
+  async function loadChats() {
+    const chats = await routes.listChats(book.id);
+    if (book.signal.aborted) return;
+    state.chats = chats;
+    tell();
+  }
+
+  const begin = book.life.newest();
+
+  async function openChat(id: string) {
+    const isWanted = begin();
+    const messages = await routes.readChat(book.id, id);
+    if (!isWanted()) return;
+    state.chat = id;
+    state.said = messages.map(({ role, content, references }) => ({
+      isQuestion: role === 'user',
+      state: 'done',
+      text: content,
+      references,
+    }));
+    tell();
+  }
+
+  function beginNew() {
+    begin(); // a chat that is being opened isn't wanted any more
+    state.chat = '';
+    state.said = [];
+    tell();
+  }
+
+  async function ask(query: string) {
+    begin();
+    const history = historyOf(state.said);
+    const answer: Said = { isQuestion: false, state: 'pending', text: '', references: [] };
+    const said = state.said;
+    said.push({ isQuestion: true, state: 'done', text: query, references: [] }, answer);
+    tell();
+    const isShown = () => state.said === said && !book.signal.aborted;
+    const source_ids = state.sources ?? book.data.sources.filter(isReady).map(({ id }) => id);
+    try {
+      const chat = state.chat || (await routes.beginChat(book.id, cut(query, 80)));
+      if (isShown()) state.chat ||= chat;
+      const sent = { chat_session_id: chat, ...options, conversation_history: history };
+      const first = await routes.ask(book.id, { query, chat_session_id: chat, source_ids, options: sent });
+      const { text, references, chat: named } = first.job ? await later(first.job, answer) : first;
+      Object.assign(answer, { state: 'done', text, references });
+      if (isShown() && named) state.chat = named;
+    } catch (failure) {
+      Object.assign(answer, { state: 'failed', text: ctx.errorText(failure, t('answer_failed')) });
+    }
+    tell();
+    void loadChats().catch(() => {}); // the list keeps what it has
+  }
+
+  /** Follows the job of a thorough search to its end. */
+  async function later(job: string, answer: Said): Promise<Answer> {
+    let pause = FIRST_POLL_MS;
+    for (let poll = 0; poll < MOST_POLLS; poll++) {
+      await new Promise<void>((done) => book.life.later(pause, done));
+      const { status, result, error, progress } = await routes.readJob(book.id, job);
+      if (status === 'completed') return result;
+      if (status === 'failed') throw new Error(error || t('answer_failed'));
+      const percent = progress.percent === undefined ? '' : `${Math.round(progress.percent)}%`;
+      answer.text = [progress.message, percent].filter(Boolean).join(' · ');
+      tell();
+      pause = POLL_MS;
+    }
+    throw new Error(t('answer_never_came'));
+  }
+
+  async function start() {
+    await loadChats();
+    const [newest] = state.chats;
+    if (newest && !state.said.length && !state.chat) await openChat(newest.id);
+  }
+  void start().catch(() => {}); // questions can be asked all the same
+
+  return {
+    state,
+    options,
+    ask,
+    beginNew,
+    openChat,
+    changed: tell,
+    /** The listener ends with the notebook. */
+    onChange: (hear: () => void) => void listeners.add(hear),
+  };
+}
+
+const MOST_MESSAGES = 16;
+const LONGEST_MESSAGE = 1800;
+const LONGEST_HISTORY = 12_000;
+
+/** The newest of what was said, as much as a question may carry with it. */
+export function historyOf(said: readonly Said[]) {
+  const history: { role: string; content: string }[] = [];
+  let length = 0;
+  const whole = said.filter(({ state, text }) => state === 'done' && text).slice(-MOST_MESSAGES);
+  for (const { isQuestion, text } of whole.toReversed()) {
+    const content = cut(text, LONGEST_MESSAGE);
+    length += content.length;
+    if (length > LONGEST_HISTORY) break;
+    history.unshift({ role: isQuestion ? 'user' : 'assistant', content });
+  }
+  return history;
+}

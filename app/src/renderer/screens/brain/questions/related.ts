@@ -1,0 +1,37 @@
+// Which sources speak of the same things: those that share at least two longer words.
+
+const MOST_SOURCES = 18;
+const FEWEST_SHARED = 2;
+
+export interface Speaking {
+  id: string;
+  name: string;
+  about: string;
+}
+
+export interface Relations<Source> {
+  sources: Source[];
+  /** Places in `sources`, with the count of shared words. */
+  lines: { from: number; to: number; shared: number }[];
+}
+
+const wordsOf = ({ name, about }: Speaking) =>
+  new Set(
+    `${name} ${about}`
+      .toLowerCase()
+      .split(/[^\p{L}\p{N}]+/u)
+      .filter((word) => word.length > 3),
+  );
+
+export function relationsOf<Source extends Speaking>(all: Source[]): Relations<Source> {
+  const sources = all.slice(0, MOST_SOURCES);
+  const words = sources.map(wordsOf);
+  const lines = words.flatMap((own, from) =>
+    words.slice(from + 1).map((others, at) => ({
+      from,
+      to: from + 1 + at,
+      shared: [...own].filter((word) => others.has(word)).length,
+    })),
+  );
+  return { sources, lines: lines.filter(({ shared }) => shared >= FEWEST_SHARED) };
+}

@@ -1,0 +1,72 @@
+// The sources in a circle, joined where they speak of the same things.
+import { shape } from '../../../shared/svg-shape.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { cut } from '../../../../shared/cut.ts';
+import { fill, h } from '../../host/index.ts';
+import { isReady, sourceName } from '../notebook/source-facts.ts';
+import type { TabParts, TabView } from '../notebook/tab-view.ts';
+import { t } from '../words.ts';
+import { relationsOf, type Speaking } from './related.ts';
+
+const WIDTH = 760;
+const HEIGHT = 460;
+const RADIUS = HEIGHT / 2 - 60;
+
+const placeOf = (at: number, count: number) => {
+  const angle = (2 * Math.PI * at) / count - Math.PI / 2;
+  return { x: WIDTH / 2 + RADIUS * Math.cos(angle), y: HEIGHT / 2 + RADIUS * Math.sin(angle) };
+};
+
+export function sourceMap({ book }: TabParts): TabView {
+  const node = h('.ns-stack');
+  const ifDifferent = whenDifferent();
+
+  function draw(speaking: Speaking[]) {
+    if (speaking.length < 2) return void fill(node, h('p.empty', t('graph_needs_two')));
+    const { sources, lines } = relationsOf(speaking);
+    const places = sources.map((_, at) => placeOf(at, sources.length));
+    const picture = shape('svg', { viewBox: `0 0 ${WIDTH} ${HEIGHT}`, class: 'brain-map' });
+    for (const { from, to, shared } of lines) {
+      const [one, other] = [places[from]!, places[to]!];
+      picture.append(
+        shape('line', {
+          x1: String(one.x),
+          y1: String(one.y),
+          x2: String(other.x),
+          y2: String(other.y),
+          'stroke-width': String(Math.min(4, 0.6 + shared / 3)),
+        }),
+      );
+    }
+    for (const [at, { id, name }] of sources.entries()) picture.append(spot(id, name, places[at]!));
+    const hint = t(lines.length === 1 ? 'graph_hint_one' : 'graph_hint', { n: lines.length });
+    fill(node, h('p.ns-faint', hint), picture);
+  }
+
+  function spot(id: string, name: string, { x, y }: { x: number; y: number }) {
+    const open = () => book.showSource(id);
+    const group = shape('g', { role: 'button', tabindex: '0', 'aria-label': name });
+    const label = shape('text', { x: String(x), y: String(y + 24), 'text-anchor': 'middle' });
+    label.textContent = cut(name, 28);
+    group.append(shape('circle', { cx: String(x), cy: String(y), r: '9' }), label);
+    group.addEventListener('click', open);
+    group.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' && event.key !== ' ') return;
+      event.preventDefault();
+      open();
+    });
+    return group;
+  }
+
+  function update() {
+    const speaking = book.data.sources.filter(isReady).map((source) => ({
+      id: source.id,
+      name: sourceName(source),
+      about: `${source.summary} ${source.isFaqText ? source.faq : ''}`,
+    }));
+    ifDifferent(speaking, () => draw(speaking));
+  }
+
+  update();
+  return { node, update };
+}

@@ -1,0 +1,31 @@
+import type { Brain } from '../brain.ts';
+import type { Book } from '../notebook/book.ts';
+import { t } from '../words.ts';
+import { recorderPanel } from './recorder.ts';
+
+/** Asks whether a recording that runs may be thrown away. */
+export const mayDiscard = ({ ctx }: Brain) =>
+  ctx.confirm(t('confirm_leave_recording'), { ok: t('leave'), cancel: t('keep_recording'), danger: true });
+
+/** Records into the open notebook. A sheet that is closed over a running recording asks, and comes back if that goes on. */
+export function openRecorderSheet(brain: Brain, book: Book) {
+  const { ctx, box } = brain;
+  let close = () => {};
+  const recorder = recorderPanel(brain, { id: book.id, title: book.title }, () => {
+    close();
+    return book.reload();
+  });
+
+  async function show() {
+    const sheet = ctx.sheet({ over: box, title: t('record_meeting'), body: recorder.node });
+    close = sheet.close;
+    await sheet.closed;
+    if (ctx.signal.aborted) return;
+    if (!recorder.isBusy()) return recorder.letGo();
+    const isLeft = await mayDiscard(brain);
+    if (ctx.signal.aborted) return;
+    if (!isLeft) return show();
+    recorder.discard();
+  }
+  void show();
+}

@@ -1,0 +1,215 @@
+// Records a meeting with this computer's microphone and puts it into a notebook.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button } from '../../../shared/element.ts';
+import { fill, fmtDate, h } from '../../host/index.ts';
+import type { Brain, NotebookLink } from '../brain.ts';
+import { progressRow } from '../intake/batch.ts';
+import { t } from '../words.ts';
+import {
+  clockText,
+  keepRecording,
+  recordedFile,
+  saveRecording,
+  waitingRecording,
+  whenTranscribed,
+  type Recording,
+} from './recording.ts';
+import { canRecord, soundRecorder } from './sound-recorder.ts';
+
+const METER_MS = 200;
+
+export type Recorder = ReturnType<typeof recorderPanel>;
+
+/** With `into` it records for that notebook alone, and `onSaved` hears that it is there. */
+export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () => unknown) {
+  const { ctx, routes, library } = brain;
+  const sound = soundRecorder({ onState: showState, onEnd: () => void finish() });
+  let recording: Recording | undefined;
+  let stopMeter = () => {};
+
+  const title = h('input', { dir: 'auto', maxLength: 120, placeholder: t('meeting_title') });
+  const target = h(
+    'select',
+    { onchange: () => void showTargets() },
+    h('option', { value: 'new' }, t('rec_new_notebook')),
+    h('option', { value: 'existing' }, t('rec_existing_notebook')),
+  );
+  const notebooks = h('select', { ariaLabel: t('notebook'), hidden: true });
+  const clock = h('span.brain-clock', { role: 'timer' }, '00:00');
+  const level = h('progress.brain-level', { max: 1, value: 0, ariaLabel: t('rec_level') });
+  const line = h('p.ns-faint', { role: 'status' }, t('rec_ready'));
+  const controls = h('.ns-row');
+  const result = h('.ns-stack');
+
+  async function showTargets() {
+    notebooks.hidden = target.value !== 'existing';
+    if (notebooks.hidden || notebooks.options.length) return;
+    const all = library.held.notebooks.length
+      ? library.held.notebooks
+      : await routes.readNotebooks().catch(() => []); // then it gets a notebook of its own
+    fill(
+      notebooks,
+      all.map(({ id, title }) => h('option', { value: id }, title || id)),
+    );
+  }
+
+  const control = (look: string, icon: string, text: string, act: () => unknown) => {
+    const made = busyButton(look, '', act);
+    made.append(iconEl(icon, 14), text);
+    return made;
+  };
+
+  function showState() {
+    const state = sound.state();
+    const hadFocus = controls.contains(document.activeElement);
+    const stop = () => control('danger', 'stop', t('rec_stop'), sound.stop);
+    fill(
+      controls,
+      state === 'inactive' && control('primary', 'mic', t(recording ? 'rec_again' : 'rec_start'), start),
+      state === 'recording' && [control('', 'pause', t('rec_pause'), sound.pause), stop()],
+      state === 'paused' && [control('', 'play', t('rec_resume'), sound.resume), stop()],
+    );
+    if (hadFocus) controls.querySelector('button')?.focus({ preventScroll: true });
+    line.textContent = t(
+      state === 'recording'
+        ? 'rec_recording'
+        : state === 'paused'
+          ? 'rec_paused'
+          : recording
+            ? 'rec_stopped'
+            : 'rec_ready',
+    );
+    if (state === 'inactive') stopMeter();
+    showMeter();
+  }
+
+  function showMeter() {
+    const time = clockText(sound.elapsed());
+    if (clock.textContent !== time) clock.textContent = time;
+    // speech at a desk is far below what a microphone can bear
+    level.value = sound.state() === 'recording' ? Math.min(1, sound.level() * 5) : 0;
+  }
+
+  const defaultTitle = () =>
+    t('meeting_default_title', {
+      when: fmtDate(new Date().toISOString(), { dateStyle: 'medium', timeStyle: 'short' }),
+    });
+
+  async function start() {
+    const isLeft = waitingRecording(ctx);
+    if (isLeft && !(await ctx.confirm(t('confirm_discard_recording'), { ok: t('discard'), danger: true })))
+      return;
+    try {
+      const taken = await sound.start(() => !ctx.signal.aborted);
+      if (!taken) return;
+      recording = { sound: taken, ms: 0, title: defaultTitle(), notebook: into, isInHand: true };
+      keepRecording(ctx, recording);
+      brain.offerRecording();
+      fill(result);
+      showState();
+      stopMeter();
+      stopMeter = ctx.every(METER_MS, showMeter, { whileHidden: true });
+    } catch {
+      line.textContent = t('rec_no_mic');
+    }
+  }
+
+  /** What the owner has entered by now. */
+  function describe(own: Recording) {
+    own.ms = sound.elapsed();
+    own.title = title.value.trim() || own.title;
+    const chosen = notebooks.selectedOptions[0];
+    if (!own.notebook && target.value === 'existing' && chosen)
+      own.notebook = { id: chosen.value, title: chosen.text };
+  }
+
+  async function finish() {
+    const own = recording;
+    if (!own || ctx.signal.aborted) return;
+    describe(own);
+    if (own.sound.pieces.length) return save(own);
+    forget();
+    line.textContent = t('rec_empty');
+  }
+
+  function forget() {
+    recording = undefined;
+    keepRecording(ctx);
+    showState();
+  }
+
+  /** Also for one that waited from an earlier visit. */
+  async function save(own: Recording) {
+    recording = own;
+    own.isInHand = true;
+    const file = recordedFile(own);
+    const row = progressRow(file.name);
+    fill(
+      result,
+      h(
+        '.ns-row',
+        h('audio.ns-grow', { controls: true, src: ctx.objectUrl(file), ariaLabel: file.name }),
+        h('span.ns-faint', clockText(own.ms)),
+      ),
+      row.node,
+    );
+    try {
+      const { notebook, source } = await saveRecording(brain, own, row);
+      await whenTranscribed(brain, notebook.id, source, row);
+      void library.reload();
+      if (onSaved) return void onSaved();
+      result.append(
+        h(
+          '.ns-row',
+          button('primary', t('open_notebook'), () => brain.openNotebook(notebook)),
+        ),
+      );
+    } catch (failure) {
+      row.fail(ctx.errorText(failure, t('upload_failed')));
+      row.node.append(busyButton('', t('try_again'), () => save(own)));
+      own.isInHand = node.isConnected;
+      brain.offerRecording();
+    }
+  }
+
+  // the microphone never outlives the screen, but what it heard does
+  ctx.onLeave(() => {
+    const own = recording;
+    if (!own || waitingRecording(ctx) !== own) return;
+    if (sound.state() !== 'inactive') describe(own);
+    sound.discard();
+    own.isInHand = false;
+    ctx.toast(t('recording_kept'));
+  });
+
+  const form = h(
+    '.ns-card.ns-stack',
+    h('label.field', h('span', t('meeting_title')), title),
+    into
+      ? h('p.muted', t('rec_into', { name: into.title || t('untitled') }))
+      : h('label.field', h('span', t('rec_target')), target),
+    !into && notebooks,
+    h('.ns-row', clock, level),
+    line,
+    controls,
+    result,
+  );
+  const node = canRecord() ? form : h('p.empty', t('rec_unsupported'));
+  showState();
+  return {
+    node,
+    isBusy: () => sound.state() !== 'inactive',
+    /** Nothing of it is kept. */
+    discard() {
+      sound.discard();
+      forget();
+    },
+    save,
+    /** Its panel is closed. What couldn't be sent is offered elsewhere. */
+    letGo() {
+      if (recording && result.querySelector('[role=alert]')) recording.isInHand = false;
+      brain.offerRecording();
+    },
+  };
+}

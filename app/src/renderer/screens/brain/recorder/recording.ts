@@ -1,0 +1,81 @@
+// A recording on its way into a notebook. It waits in memory until it has arrived, also while the screen is closed.
+import type { ScreenContext } from '../../host/index.ts';
+import type { Brain, NotebookLink } from '../brain.ts';
+import type { ProgressRow } from '../intake/batch.ts';
+import { asFileName } from '../intake/file-rules.ts';
+import { uploadFile } from '../intake/upload.ts';
+import { t } from '../words.ts';
+import type { Sound } from './sound-recorder.ts';
+
+const KEY = 'recording';
+const POLL_MS = 4000;
+const MOST_POLLS = 180;
+
+export interface Recording {
+  sound: Sound;
+  /** How long it is; the file itself doesn't say. */
+  ms: number;
+  title: string;
+  /** Where it goes. Without one a notebook of its own is made, once. */
+  notebook: NotebookLink | undefined;
+  /** An upload was tried, and may have arrived unnoticed. */
+  wasTried?: boolean;
+  /** A recorder is at work on it. Without one it is offered to the owner. */
+  isInHand: boolean;
+}
+
+export const waitingRecording = (ctx: ScreenContext) => ctx.kept<Recording>(KEY);
+export const keepRecording = (ctx: ScreenContext, recording?: Recording) => ctx.keep(KEY, recording);
+
+const endings: Record<string, string> = {
+  'audio/webm': 'webm',
+  'audio/mp4': 'm4a',
+  'audio/mpeg': 'mp3',
+  'audio/ogg': 'ogg',
+};
+
+export function recordedFile({ sound, title }: Pick<Recording, 'sound' | 'title'>) {
+  const type = sound.type.split(';', 1)[0]!;
+  return new File(sound.pieces, `${asFileName(title)}.${endings[type] ?? 'webm'}`, { type });
+}
+
+export const clockText = (ms: number) =>
+  [Math.floor(ms / 60_000), Math.floor(ms / 1000) % 60]
+    .map((part) => String(part).padStart(2, '0'))
+    .join(':');
+
+/** Goes on from the step that failed. Answers the notebook that holds it. */
+export async function saveRecording({ ctx, routes }: Brain, recording: Recording, row: ProgressRow) {
+  const title = asFileName(recording.title);
+  row.set(0, t('uploading'));
+  recording.notebook ??= { id: await routes.createNotebook(title), title };
+  const { notebook } = recording;
+  const checkDuplicate = recording.wasTried ?? false;
+  recording.wasTried = true;
+  const { source } = await uploadFile(ctx, routes, {
+    notebook: notebook.id,
+    file: recordedFile(recording),
+    checkDuplicate,
+    onProgress: (share) => row.set(share * 0.7),
+  });
+  if (waitingRecording(ctx) === recording) keepRecording(ctx);
+  return { notebook, source };
+}
+
+/** Until the platform has made a text of it, or gives up. */
+export async function whenTranscribed(
+  { ctx, routes }: Brain,
+  notebook: string,
+  source: string,
+  row: ProgressRow,
+) {
+  row.set(0.75, t('transcribing'));
+  for (let poll = 0; poll < MOST_POLLS; poll++) {
+    const sources = await routes.readSources(notebook).catch(() => []); // the next turn may do better
+    const own = source ? sources.find(({ id }) => id === source) : sources.at(-1);
+    if (own?.status === 'ready') return row.set(1, t('ready'));
+    if (own?.status === 'failed') return row.fail(own.error || t('doc_failed'));
+    await new Promise<void>((done) => ctx.later(POLL_MS, done));
+  }
+  row.set(1, t('still_processing'));
+}

@@ -1,0 +1,47 @@
+// How every call of this screen names the brain that it is about.
+import { appInfo } from '../../../shared/app-info.ts';
+import type { FormFields, Method, ScreenUploadFile } from '../../../../shared/records/screen.ts';
+import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
+
+export type BrainCalls = ReturnType<typeof brainCalls>;
+
+export function brainCalls(ctx: ScreenContext) {
+  let asked: Promise<string> | undefined;
+
+  /** Asked once; after a failure the next call asks again. */
+  function scope() {
+    const own = (asked ??= readScope(ctx));
+    own.catch(() => asked === own && (asked = undefined));
+    return own;
+  }
+
+  const headers = async () => ({ 'X-App-Id': await scope() });
+
+  async function api(method: Method, path: string, body?: unknown) {
+    return ctx.api(method, path, body, await headers());
+  }
+
+  return {
+    scope,
+    api,
+    get: (path: string) => api('GET', path),
+    async upload(path: string, files: ScreenUploadFile[], fields?: FormFields) {
+      return ctx.upload(path, files, fields, await headers());
+    },
+    /** For the few routes that know no brains. */
+    plain: ctx.api,
+  };
+}
+
+async function readScope(ctx: ScreenContext) {
+  const [answer, { shared_brain_identities }] = await Promise.all([ctx.get('/api/auth/me'), appInfo()]);
+  return scopeOf(answer, shared_brain_identities);
+}
+
+/** The answer is the user's record, or holds it. */
+export function scopeOf(answer: unknown, sharing: string[]): string {
+  const user = asRecord(asRecord(answer).user ?? answer);
+  const plain = (address: unknown) => asText(address).trim().toLowerCase();
+  if (plain(user.email) && sharing.map(plain).includes(plain(user.email))) return 'global_brain';
+  return user.id ? `user_brain:${asText(user.id)}` : '';
+}

@@ -1,0 +1,30 @@
+// All that this screen asks of the platform, and the records it makes of the answers.
+import type { ScreenContext } from '../../host/index.ts';
+import { brainCalls } from './calls.ts';
+import { governanceRoutes } from './governance.ts';
+import { libraryRoutes } from './library.ts';
+import { meetingRoutes } from './meetings.ts';
+import { notebookRoutes } from './notebook.ts';
+import { outsideRoutes } from './outside.ts';
+import { questionRoutes } from './questions.ts';
+
+export type * from './governance.ts';
+export type * from './library.ts';
+export type * from './meetings.ts';
+export type * from './notebook.ts';
+export type * from './outside.ts';
+export type * from './questions.ts';
+
+export type BrainRoutes = ReturnType<typeof brainRoutes>;
+
+export function brainRoutes(ctx: ScreenContext) {
+  const calls = brainCalls(ctx);
+  return {
+    ...libraryRoutes(calls),
+    ...notebookRoutes(calls),
+    ...questionRoutes(calls),
+    ...governanceRoutes(calls),
+    ...meetingRoutes(calls),
+    ...outsideRoutes(calls),
+  };
+}

@@ -1,0 +1,110 @@
+// Notebooks, the folders they are in, and the bin.
+import { route } from '../../../../shared/platform-path.ts';
+import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import type { BrainCalls } from './calls.ts';
+
+export interface Notebook {
+  id: string;
+  title: string;
+  description: string;
+  /** Empty at the top. */
+  folder_id: string;
+  created_at: string;
+}
+
+export interface Folder {
+  id: string;
+  name: string;
+  /** Empty at the top. */
+  parent_id: string;
+}
+
+export interface BinEntry {
+  batch_id: string;
+  isFolder: boolean;
+  name: string;
+  notebook_count: number;
+  folder_count: number;
+}
+
+export interface Bin {
+  enabled: boolean;
+  items: BinEntry[];
+}
+
+export interface LibraryAnswer {
+  notebooks: Notebook[];
+  folders: Folder[];
+  bin: Bin;
+}
+
+const noBin: Bin = { enabled: false, items: [] };
+
+export function libraryRoutes({ api, get }: BrainCalls) {
+  const readBin = async () => readBinAnswer(await get('/api/kb/trash'));
+
+  async function readNotebooks(): Promise<Notebook[]> {
+    return listIn(await get('/api/kb/notebooks'), 'notebooks')
+      .map(asRecord)
+      .map((one) => ({
+        id: asText(one.id),
+        title: asText(one.title),
+        description: asText(one.description),
+        folder_id: asText(one.folder_id),
+        created_at: asText(one.created_at),
+      }));
+  }
+
+  async function readFolders(): Promise<Folder[]> {
+    return listIn(await get('/api/kb/notebook-folders'), 'folders')
+      .map(asRecord)
+      .map((one) => ({ id: asText(one.id), name: asText(one.name), parent_id: asText(one.parent_id) }));
+  }
+
+  return {
+    readBin,
+    readNotebooks,
+    /** A platform without a bin still has a library. */
+    async readLibrary(): Promise<LibraryAnswer> {
+      const [notebooks, folders, bin] = await Promise.all([
+        readNotebooks(),
+        readFolders(),
+        readBin().catch(() => noBin),
+      ]);
+      return { notebooks, folders, bin };
+    },
+    /** Answers the new notebook's id. An empty folder is the top. */
+    async createNotebook(title: string, folder = ''): Promise<string> {
+      return asText(
+        asRecord(await api('POST', '/api/kb/notebooks', { title, folder_id: folder || null })).id,
+      );
+    },
+    renameNotebook: (id: string, title: string) => api('PUT', route`/api/kb/notebooks/${id}`, { title }),
+    moveNotebook: (id: string, folder: string) =>
+      api('PUT', route`/api/kb/notebooks/${id}/folder`, { folder_id: folder || null }),
+    deleteNotebook: (id: string) => api('DELETE', route`/api/kb/notebooks/${id}`),
+    createFolder: (name: string, parent: string) =>
+      api('POST', '/api/kb/notebook-folders', { name, parent_id: parent || null }),
+    renameFolder: (id: string, name: string) => api('PUT', route`/api/kb/notebook-folders/${id}`, { name }),
+    moveFolder: (id: string, parent: string) =>
+      api('PUT', route`/api/kb/notebook-folders/${id}`, { parent_id: parent || null }),
+    deleteFolder: (id: string) => api('DELETE', route`/api/kb/notebook-folders/${id}`),
+    restore: (batch: string) => api('POST', route`/api/kb/trash/${batch}/restore`),
+    purge: (batch: string) => api('DELETE', route`/api/kb/trash/${batch}`),
+  };
+}
+
+function readBinAnswer(answer: unknown): Bin {
+  return {
+    enabled: !!asRecord(answer).enabled,
+    items: listIn(answer, 'items')
+      .map(asRecord)
+      .map((one) => ({
+        batch_id: asText(one.batch_id),
+        isFolder: one.kind === 'folder',
+        name: asText(one.name),
+        notebook_count: asNumber(one.notebook_count),
+        folder_count: asNumber(one.folder_count),
+      })),
+  };
+}

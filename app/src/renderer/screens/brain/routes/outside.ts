@@ -1,0 +1,130 @@
+// What comes from elsewhere: files of the owner's Google Drive, and what other systems send to an address.
+import { route } from '../../../../shared/platform-path.ts';
+import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import type { BrainCalls } from './calls.ts';
+
+export interface DriveStatus {
+  isAvailable: boolean;
+  connected: boolean;
+  needs_reconnect: boolean;
+  max_import_files: number;
+}
+
+export interface DriveItem {
+  id: string;
+  name: string;
+  is_folder: boolean;
+  can_import: boolean;
+  size: number;
+  modified: string;
+}
+
+export interface DrivePage {
+  files: DriveItem[];
+  /** Empty on the last page. */
+  next: string;
+}
+
+export interface DriveListing {
+  folder: string;
+  search?: string;
+  page?: string;
+  size: number;
+}
+
+export interface DriveImport {
+  status: string;
+  completed_count: number;
+  total_count: number;
+  failed_count: number;
+  items: { id: string; name: string; status: string }[];
+}
+
+export interface InboundWebhook {
+  id: string;
+  name: string;
+  /** Whoever knows it can send. */
+  token: string;
+  enabled: boolean;
+  createsNotebook: boolean;
+  /** Of the notebook that there is, or will be. */
+  notebook: string;
+  call_count: number;
+}
+
+export interface NewWebhook {
+  name: string;
+  target_mode: 'notebook' | 'create';
+  notebook_id: string | null;
+  new_notebook_title: string | null;
+}
+
+export function outsideRoutes({ api, get }: BrainCalls) {
+  return {
+    async readDriveStatus(): Promise<DriveStatus> {
+      const answer = asRecord(await get('/api/connections/google-drive/status'));
+      return {
+        isAvailable: !!answer.enabled && !!answer.configured,
+        connected: !!answer.connected,
+        needs_reconnect: !!answer.needs_reconnect,
+        max_import_files: asNumber(answer.max_import_files) || 100,
+      };
+    },
+    async listDrive({ folder, search = '', page = '', size }: DriveListing): Promise<DrivePage> {
+      const answer = await get(
+        route`/api/connections/google-drive/files?q=${search}&folder_id=${folder}&page_token=${page}&page_size=${size}`,
+      );
+      const files = listIn(answer, 'files')
+        .map(asRecord)
+        .map((one) => ({
+          id: asText(one.id),
+          name: asText(one.name),
+          is_folder: !!one.is_folder,
+          can_import: one.can_import !== false,
+          size: asNumber(one.size),
+          modified: asText(one.modified),
+        }));
+      return { files, next: asText(asRecord(answer).nextPageToken) };
+    },
+    /** Answers the batch's id; empty when the platform gave none. */
+    async importFiles(notebook_id: string, file_ids: string[]): Promise<string> {
+      const answer = await api('POST', '/api/connections/google-drive/import', { notebook_id, file_ids });
+      return asText(asRecord(asRecord(answer).batch).id);
+    },
+    async readImport(batch: string): Promise<DriveImport> {
+      const answer = asRecord(await get(route`/api/connections/google-drive/imports/${batch}`));
+      return {
+        status: asText(answer.status),
+        completed_count: asNumber(answer.completed_count),
+        total_count: asNumber(answer.total_count),
+        failed_count: asNumber(answer.failed_count),
+        items: listIn(answer, 'items')
+          .map(asRecord)
+          .map((one, at) => ({
+            id: asText(one.source_id) || String(at),
+            name: asText(one.source_name) || asText(one.source_id),
+            status: asText(one.status),
+          })),
+      };
+    },
+
+    listWebhooks: async (): Promise<InboundWebhook[]> =>
+      listIn(await get('/api/kb/webhooks'), 'webhooks')
+        .map(asRecord)
+        .map((one) => {
+          const createsNotebook = one.target_mode === 'create';
+          return {
+            id: asText(one.id),
+            name: asText(one.name),
+            token: asText(one.token),
+            enabled: !!one.enabled,
+            createsNotebook,
+            notebook: asText(createsNotebook ? one.new_notebook_title : one.notebook_title),
+            call_count: asNumber(one.call_count),
+          };
+        }),
+    createWebhook: (webhook: NewWebhook) => api('POST', '/api/kb/webhooks', webhook),
+    switchWebhook: (id: string, enabled: boolean) => api('PATCH', route`/api/kb/webhooks/${id}`, { enabled }),
+    deleteWebhook: (id: string) => api('DELETE', route`/api/kb/webhooks/${id}`),
+  };
+}

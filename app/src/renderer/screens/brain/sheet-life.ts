@@ -1,0 +1,9 @@
+import type { OpenDialog } from '../../controls/open-dialog.ts';
+import { lifeOf } from '../host/index.ts';
+
+/** Timers that end when the sheet closes, however that comes. */
+export function sheetLife({ closed }: OpenDialog) {
+  const closing = new AbortController();
+  void closed.then(() => closing.abort());
+  return { ...lifeOf(closing.signal), signal: closing.signal };
+}

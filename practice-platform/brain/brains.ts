@@ -1,0 +1,19 @@
+// The brains by their scopes, such as "user_brain:owner-dana", which each call names.
+import { readyBrain } from './ready-brain.ts';
+import type { Brain } from './records.ts';
+
+export type Brains = ReturnType<typeof openBrains>;
+
+/** For `shared(openBrains)`. */
+export function openBrains() {
+  const brains = new Map<string, Brain>();
+  return {
+    brainOf(scope: string): Brain {
+      const nothing: Brain = { notebooks: [], folders: [], bin: [], access: [], webhooks: [] };
+      const brain = brains.get(scope) ?? (scope === 'user_brain:owner-dana' ? readyBrain() : nothing);
+      brains.set(scope, brain);
+      return brain;
+    },
+    all: () => [...brains.values()],
+  };
+}

@@ -1,0 +1,72 @@
+// Phone numbers and e-mail addresses in a text, and what is written in their place.
+
+export interface Policy {
+  enabled: boolean;
+  mode: string;
+  instructions: string;
+  keep_original: boolean;
+  min_confidence: number;
+}
+
+export interface Finding {
+  id: string;
+  category: string;
+  snippet: string;
+  replacement: string;
+  confidence: number;
+  occurrences: number;
+  reason: string;
+  applicable: boolean;
+  verbatim_ok: boolean;
+}
+
+const kinds = [
+  {
+    category: 'Email address',
+    pattern: /[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g,
+    replacement: '[email address]',
+    confidence: 0.976,
+    reason: 'Identifies a person',
+  },
+  {
+    category: 'Phone number',
+    pattern: /\+?\d[\d-]*(?:[ \n][\d-]+)*\d/g,
+    replacement: '[phone number]',
+    confidence: 0.913,
+    reason: 'A direct line to a person',
+  },
+];
+
+/** A price or a year is no phone number. */
+const isLongEnough = (snippet: string) => snippet.includes('@') || /^\D*(\d\D*){7,15}$/.test(snippet);
+
+/** With instructions, only the kinds that they speak of. */
+export function findingsIn(text: string, mode: unknown, instructions: unknown): Finding[] {
+  const wanted = String(instructions ?? '').toLowerCase();
+  return kinds
+    .filter(
+      ({ category }) => mode !== 'instructions' || wanted.includes(category.split(' ')[0]!.toLowerCase()),
+    )
+    .flatMap(({ category, pattern, ...rest }) => {
+      const found = (text.match(pattern) ?? []).filter(isLongEnough);
+      return [...new Set(found)].map((snippet) => ({
+        ...rest,
+        id: `${category}:${snippet}`,
+        category,
+        snippet,
+        occurrences: text.split(snippet).length - 1,
+        // over the end of a line the place can't be told for sure
+        applicable: !snippet.includes('\n'),
+        verbatim_ok: false,
+      }));
+    });
+}
+
+export const masked = (text: string, findings: Finding[]) =>
+  findings.reduce((rest, { snippet, replacement }) => rest.replaceAll(snippet, replacement), text);
+
+export const maskByPolicy = (text: string, { mode, instructions, min_confidence }: Policy) =>
+  masked(
+    text,
+    findingsIn(text, mode, instructions).filter((one) => one.applicable && one.confidence >= min_confidence),
+  );
