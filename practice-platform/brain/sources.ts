@@ -28,7 +28,7 @@ function sourceRecord(source: Source) {
     size_bytes: source.size,
     uploaded_at: source.uploadedAt,
     error_msg: status === 'failed' ? source.failure : undefined,
-    text_source: sound ? 'transcript' : 'file',
+    text_source: sound ? 'transcript' : '',
     ...(isReady && {
       summary: summaryOf(source.text),
       faq: questionsAbout(source.text),

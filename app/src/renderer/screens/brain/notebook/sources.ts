@@ -2,7 +2,7 @@
 import { panelSearch } from '../../../controls/panel-search.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { joined } from '../../../words/figures.ts';
-import { fmtDate, h } from '../../host/index.ts';
+import { fill, fmtDate, h } from '../../host/index.ts';
 import { longList } from '../long-list.ts';
 import type { Source } from '../routes/index.ts';
 import { t } from '../words.ts';
@@ -24,6 +24,7 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
   const beside = h('.brain-source-beside');
   const adding = addSources(brain, book);
   const showRows = longList<Row>(ctx, list, sourceRow);
+  const choosing = h('.ns-stack');
   let selected = '';
   let detail: ReturnType<typeof sourceDetail> | undefined;
   /** What is searched, made once for each answer and not at each letter. */
@@ -87,7 +88,8 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
     for (const row of list.children) mark(row as HTMLElement, (row as HTMLElement).dataset.id ?? '');
     detail = undefined;
     showBeside();
-    if (id) beside.scrollIntoView({ block: 'nearest' });
+    const isBelow = beside.offsetTop > choosing.offsetTop;
+    if (id && isBelow) beside.scrollIntoView();
   }
 
   function showBeside() {
@@ -117,7 +119,7 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
 
   update();
   return {
-    node: h('.brain-sources', h('.ns-stack', search.node, list, empty), beside),
+    node: h('.brain-sources', fill(choosing, search.node, list, empty), beside),
     update,
     enter: adding.enter,
     select,
