@@ -188,5 +188,9 @@ export const areas = {
     paths: ['/api/agents/whatsapp', '/api/agents/whatsapp-routed-map', '/api/agents/{agent}/whatsapp'],
     load: () => import('./whatsapp/area.ts'),
   },
+  workroom: {
+    paths: ['/api/workroom', '/api/tandrel', '/api/agents/agent-tandrel', '/api/uploads/workroom'],
+    load: () => import('./workroom/area.ts'),
+  },
   workspace: { paths: ['/api/auth/workspace'], load: () => import('./workspace/area.ts') },
 } satisfies Record<string, AreaRow<Ground>>;

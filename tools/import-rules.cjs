@@ -110,22 +110,22 @@ const rules = [
   {
     name: 'the host of the screens knows no kit, no screen and not the registry',
     from: { path: `${screens}/host/` },
-    to: { path: `${screens}/(?!host/|names[.]ts)` },
+    to: { path: `${screens}/(?!host/|(names|site-pages)[.]ts)` },
   },
   {
     name: 'a kit knows only itself and the host',
     from: { path: `${screens}/kits/([^/]+)/` },
-    to: { path: `${screens}/(?!host/|names[.]ts)`, pathNot: `${screens}/kits/$1/` },
+    to: { path: `${screens}/(?!host/|(names|site-pages)[.]ts)`, pathNot: `${screens}/kits/$1/` },
   },
   {
     name: 'a screen imports no other: what two need is a folder of kits/',
     from: { path: `${screens}/(?!host/|kits/)([^/]+)/` },
-    to: { path: `${screens}/(?!host/|kits/|names[.]ts)`, pathNot: `${screens}/$1/` },
+    to: { path: `${screens}/(?!host/|kits/|(names|site-pages)[.]ts)`, pathNot: `${screens}/$1/` },
   },
   {
     name: 'the window reaches a screen only through its row in the registry',
     from: { path: `${app}/renderer/main-window/` },
-    to: { path: `${screens}/(?!host/|registry[.]ts|names[.]ts)` },
+    to: { path: `${screens}/(?!host/|registry[.]ts|(names|site-pages)[.]ts)` },
   },
   {
     name: 'only the web screens know React',
@@ -150,7 +150,7 @@ const rules = [
   {
     name: 'a web screen knows only the host of the other screens',
     from: { path: `${webScreens}/` },
-    to: { path: `${screens}/(?!host/|names[.]ts)` },
+    to: { path: `${screens}/(?!host/|(names|site-pages)[.]ts)` },
   },
   {
     name: 'the practice platform knows only the shared tables of the app',

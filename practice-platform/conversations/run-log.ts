@@ -59,6 +59,11 @@ export function openRunLog(runId: string) {
         .filter(({ event_type }) => withSpeech || event_type !== 'assistant_stream_delta');
       return told.slice(-limit).reverse();
     },
+    /** The next ones after the event `afterId`, also newest first. */
+    next(afterId: string, limit: number) {
+      const first = events.findLastIndex((event) => event.id === afterId) + 1;
+      return events.slice(first, first + limit).reverse();
+    },
     isAllRead: () => furthestRead === events.length,
 
     /** What happened after the event `afterId`, then what happens, until the run pauses or ends or the time is over. */

@@ -6,6 +6,7 @@ import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import type { Call } from '../server/routes.ts';
 import { buildJobs } from './build-jobs.ts';
+import { openBuilds } from './builds.ts';
 import { fileRoutes } from './files.ts';
 import { liveStyles, readyStyles } from './styles.ts';
 import { versionRoutes } from './versions.ts';
@@ -18,7 +19,7 @@ export function open({ accounts, shared }: Ground) {
   const openApp = (call: Call) => ownApp(accounts, apps, call, call.headers['x-app-id']?.toString());
   const contentsOf = (call: Call) => contents.of(openApp(call));
 
-  const jobs = buildJobs(accounts, apps, contents, openApp);
+  const jobs = buildJobs(accounts, apps, contents, shared(openBuilds), openApp);
   const versions = versionRoutes(contentsOf);
 
   const controls = {

@@ -19,6 +19,8 @@ export interface DialogContent {
   back?: string;
   /** For a sheet: it covers only this box, such as a screen's, and the rest of the window stays in use. */
   over?: HTMLElement;
+  /** Asked before its cross or Escape closes it: what was typed in it may not be saved. */
+  mayClose?(): boolean | Promise<boolean>;
   /** Closes it. */
   signal?: AbortSignal;
 }
@@ -40,12 +42,16 @@ export function openDialog({
   signal,
   back,
   over,
+  mayClose,
   ...look
 }: DialogContent): OpenDialog {
   const node = makeDialog({ title: '' }, `ns-dialog ${look.class ?? ''}`);
   const heading = fill(node.firstElementChild as HTMLElement, title);
   const close = () => node.close();
-  const cross = iconButton('close', () => t('close'), close);
+  const leave = async () => {
+    if (!mayClose || (await mayClose())) close();
+  };
+  const cross = iconButton('close', () => t('close'), leave);
   cross.classList.add('modal-close');
 
   const parts = [h('.ns-dialog-body', body), actions ? h('.modal-actions', actions) : null];
@@ -54,7 +60,13 @@ export function openDialog({
     onSubmit?.();
   }
   node.append(onSubmit ? h('form', { noValidate: true, onsubmit }, parts) : h('div', parts));
-  if (back) node.prepend(backButton(back, close));
+  if (mayClose)
+    node.addEventListener('keydown', (event) => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      event.preventDefault(); // the browser would close it at once
+      void leave();
+    });
+  if (back) node.prepend(backButton(back, leave));
   else node.append(cross);
   return { node, heading, close, closed: showDialog(node, signal, over && (() => showOver(over, node))) };
 }

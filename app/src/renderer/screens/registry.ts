@@ -39,7 +39,11 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
   core: { title: 'core_title', button: 'btn-core', load: () => import('./core/index.ts') },
   /** A page of its own, which the main process lays over the pane. */
   team: { title: 'team_live_title', button: 'btn-team-live' },
-  workroom: { title: 'workroom_title', button: 'btn-workroom' },
+  workroom: {
+    title: 'workroom_title',
+    button: 'btn-workroom',
+    load: () => import('./workroom/index.ts'),
+  },
   plan: { title: 'plan_manage', button: 'btn-plan', load: () => import('./plan/index.ts') },
   upgrade: { title: 'plan_upgrade', button: 'btn-plan-upgrade', load: () => import('./upgrade/index.ts') },
   keys: {

@@ -6,6 +6,9 @@ export const ANSWERS_PREFIX = 'ns:';
 /** Before the keys of what the making screens open next. They name things of one account. */
 export const MAKING_PREFIX = 'ck:';
 
+/** Among them, what is kept under the account's own id and so outlives a sign-out. */
+export const OWNED_PREFIX = 'ck:workroom:';
+
 /** Of what the Core and the calls with a voice model come back to. */
 export const CORE_PREFIXES = ['core.conversation:', 'core.mission:', 'core-work', 'qv_voice_build:'];
 
@@ -17,9 +20,10 @@ export function storedChoice(key: string): string | null {
   }
 }
 
-export function forgetChoices(prefix: string) {
+export function forgetChoices(prefix: string, { but = '' } = {}) {
+  const isForgotten = (key: string) => key.startsWith(prefix) && !(but && key.startsWith(but));
   try {
-    for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key);
+    for (const key of Object.keys(localStorage)) if (isForgotten(key)) localStorage.removeItem(key);
   } catch {
     // a refused storage holds no choices
   }

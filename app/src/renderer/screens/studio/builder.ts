@@ -4,10 +4,17 @@ import { route } from '../../../shared/platform-path.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { asRecord, fill, h } from '../host/index.ts';
-import { button, errorNote, errorText, tabs, toast, type MakingContext } from '../kits/making/index.ts';
+import {
+  APP_KEY,
+  button,
+  errorNote,
+  errorText,
+  tabs,
+  toast,
+  type MakingContext,
+} from '../kits/making/index.ts';
 import { appViews, type AppViews, type TabKey } from './app-views.ts';
 import type { Mode } from './composer.ts';
-import { APP_KEY } from './conversation.ts';
 import { newAppId, readStyle, type Style } from './open-app.ts';
 import { listApps, type ListedApp } from './routes.ts';
 import { plainLabel, T, W } from './words.ts';

@@ -2,7 +2,7 @@
 import { loadingNote } from '../../controls/load-notes.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { fill, h, readFailure } from '../host/index.ts';
-import { button, errorText, toast, type MakingContext } from '../kits/making/index.ts';
+import { APP_KEY, button, errorText, toast, type MakingContext } from '../kits/making/index.ts';
 import { followBuild, newJob, type BuildJob, type BuildOutcome } from './build-job.ts';
 import { composer, type Mode } from './composer.ts';
 import { liveCard } from './live-card.ts';
@@ -10,9 +10,6 @@ import type { OpenApp, Style, TabView } from './open-app.ts';
 import { appRoutes, type BuildMessage } from './routes.ts';
 import { threadView } from './thread.ts';
 import { plainLabel, T, W } from './words.ts';
-
-/** Which app the next opening of the builder shows. */
-export const APP_KEY = 'ck:studio:app';
 
 interface Around {
   mode: Mode;

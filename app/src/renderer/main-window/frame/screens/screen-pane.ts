@@ -18,6 +18,7 @@ import {
   CORE_PREFIXES,
   forgetChoices,
   MAKING_PREFIX,
+  OWNED_PREFIX,
 } from '../../../shared/stored-choices.ts';
 import { t } from '../../../words/lookup.ts';
 import { businesses } from '../../ground/businesses/index.ts';
@@ -82,8 +83,8 @@ export function startScreenPane() {
   onAccountEnd(() => {
     if (open) unmount(open); // or an answer on its way would be stored again
     forgetChoices(ANSWERS_PREFIX);
-    forgetChoices(MAKING_PREFIX);
-    CORE_PREFIXES.forEach(forgetChoices);
+    forgetChoices(MAKING_PREFIX, { but: OWNED_PREFIX });
+    CORE_PREFIXES.forEach((prefix) => forgetChoices(prefix));
   });
 }
 

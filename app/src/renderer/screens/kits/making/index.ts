@@ -2,6 +2,7 @@
 // belongs to one opening of a screen, calls and dialogs among it, is in its context.
 import './making.css';
 
+export { APP_KEY, openInAppBuilder } from './app-to-open.ts';
 export { toast } from '../../../controls/toast.ts';
 export { errorText, fill, type Child } from '../../host/index.ts';
 export { screen, type MakingContext, type MakingScreen } from './context.ts';

@@ -1,0 +1,10 @@
+// The app builder opens the app that was open last, or that another screen has named for it.
+import { storeChoice } from '../../../shared/stored-choices.ts';
+import type { MakingContext } from './context.ts';
+
+export const APP_KEY = 'ck:studio:app';
+
+export function openInAppBuilder(ctx: MakingContext, appId: string) {
+  storeChoice(APP_KEY, appId);
+  return ctx.handoff('studio', undefined);
+}

@@ -1,0 +1,31 @@
+// Pages of the platform's website that a screen of ours shows, as agents link to them, in the order in which they are
+// offered. Apart from the registry, so that screens can read it.
+import type { WordKey } from '../words/lookup.ts';
+import type { ScreenName } from './names.ts';
+
+export interface SitePage {
+  /** It and all that lies below it. */
+  path: string;
+  screen: ScreenName;
+  title: WordKey;
+}
+
+export const sitePages: SitePage[] = [
+  { path: '/connections', screen: 'channels', title: 'page_channels' },
+  { path: '/agents', screen: 'team', title: 'team_live_title' },
+  { path: '/my-apps', screen: 'studio', title: 'studio_title' },
+  { path: '/audiences', screen: 'outreach', title: 'outreach_title' },
+  { path: '/content', screen: 'social', title: 'social_title' },
+  { path: '/brain', screen: 'brain', title: 'brain_title' },
+  { path: '/contracts', screen: 'contracts', title: 'contracts_title' },
+  { path: '/creative-generator', screen: 'graphics', title: 'graphics_title' },
+  { path: '/video-studio', screen: 'video', title: 'video_title' },
+  { path: '/credit-usage', screen: 'plan', title: 'plan_manage' },
+  { path: '/avatars', screen: 'avatars', title: 'avatars_title' },
+  { path: '/voice-studio', screen: 'voice', title: 'voice_studio_title' },
+];
+
+export const liesAt = (start: string, path: string) => path === start || path.startsWith(`${start}/`);
+
+/** `path` without its query. */
+export const sitePageAt = (path: string) => sitePages.find((page) => liesAt(page.path, path));

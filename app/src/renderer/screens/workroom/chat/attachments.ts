@@ -1,0 +1,89 @@
+// Files that go with the next message. The platform reads each as soon as it is attached.
+import { fill, h } from '../../host/index.ts';
+import { button, errorText } from '../../kits/making/index.ts';
+import type { Room } from '../room.ts';
+import type { Attachment } from '../routes.ts';
+import { T } from '../words.ts';
+
+const MOST = 8;
+
+/** `caption` is what the owner has written so far. */
+export function attachments(
+  { ctx, routes }: Room,
+  { caption, onChange }: { caption(): string; onChange(): void },
+) {
+  let files: Attachment[] = [];
+  let isUploading = false;
+  const pills = h('.ns-row');
+  const trouble = h('p.ck-error', { role: 'alert' });
+  const node = h('.wr-attachments', { hidden: true }, pills, trouble);
+
+  function paint(why = '') {
+    fill(trouble, why);
+    fill(
+      pills,
+      files.map((file) =>
+        h(
+          'span.ns-badge.wr-pill',
+          h('bdi', file.filename),
+          button('', () => remove(file), {
+            icon: 'close',
+            title: `${T('cr_wr_remove')} ${file.filename}`,
+            small: true,
+          }),
+        ),
+      ),
+    );
+    node.hidden = !files.length && !why;
+    onChange();
+  }
+
+  function remove(file: Attachment) {
+    files = files.filter((one) => one !== file);
+    paint();
+  }
+
+  const namesOf = (list: File[]) => list.map(({ name }) => name).join(', ');
+
+  async function add(list: File[]) {
+    if (!list.length) return;
+    if (isUploading) return paint(T('cr_wr_files_busy', { names: namesOf(list) }));
+    const room = MOST - files.length;
+    let why = list.length > room ? T('cr_wr_files_left', { names: namesOf(list.slice(room)) }) : '';
+    isUploading = true;
+    paint(why);
+    for (const file of list.slice(0, room)) {
+      if (!file.size) {
+        why = T('cr_wr_file_empty', { name: file.name });
+        break;
+      }
+      try {
+        files = [...files, await routes.attach(file, caption())];
+      } catch (failure) {
+        why = errorText(failure, T('cr_wr_load_failed'));
+        break;
+      }
+    }
+    isUploading = false;
+    if (ctx.alive) paint(why);
+  }
+
+  return {
+    node,
+    add,
+    isUploading: () => isUploading,
+    hasFiles: () => files.length > 0,
+    say: paint,
+    /** As they stand in a message, and the pictures that go beside its text. */
+    parts: () => ({
+      texts: files.map(
+        ({ kind, filename, text }) => `[Attached ${kind || 'file'}: ${filename || 'file'}]\n${text}`,
+      ),
+      imageRefs: files.flatMap(({ kind, imageRef }) => (kind === 'image' && imageRef ? [imageRef] : [])),
+    }),
+    clear() {
+      files = [];
+      paint();
+    },
+  };
+}

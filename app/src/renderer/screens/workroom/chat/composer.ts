@@ -1,0 +1,131 @@
+// Where the owner writes to the builder. What is typed stays with its conversation until it was sent.
+import { isComposing } from '../../../shared/keys.ts';
+import { h, takeFilesIn } from '../../host/index.ts';
+import { button, pickFiles, toast } from '../../kits/making/index.ts';
+import type { Conversation } from '../conversation/conversation.ts';
+import { say } from '../parts.ts';
+import type { Room } from '../room.ts';
+import type { Ways } from '../ways.ts';
+import { T, W } from '../words.ts';
+import { attachments } from './attachments.ts';
+import { toolsMenu } from './tools-menu.ts';
+
+const LONGEST = 30_000;
+
+interface Around {
+  ways: Ways;
+  /** The route of what stands beside the conversation. */
+  product(): string;
+  offerUndo(undo: () => void): void;
+  onSend(): void;
+}
+
+export function composer(room: Room, { ways, product, offerUndo, onSend }: Around) {
+  const { ctx, drafts } = room;
+  let conversation: Conversation | undefined;
+  let isStopping = false;
+
+  const box = h('textarea', {
+    rows: 2,
+    dir: 'auto',
+    placeholder: T('cr_wr_placeholder'),
+    ariaLabel: T('cr_wr_placeholder'),
+  });
+  const files = attachments(room, { caption: () => box.value, onChange: paint });
+  const hint = h('span.ns-faint.ns-grow', { role: 'status' });
+  const attach = button('', async () => files.add(await pickFiles('', true)), {
+    kind: 'plain',
+    icon: 'clip',
+    title: T('cr_wr_attach'),
+  });
+  const keep = button('', () => ways.openLibrary('templates'), {
+    kind: 'plain',
+    icon: 'list',
+    title: T('cr_wr_save_draft'),
+  });
+  const stop = button(W('agentProgress.stop'), askToStop, { kind: 'danger', icon: 'stop' });
+  const go = button(T('cr_st_send'), submit, { kind: 'primary', icon: 'send' });
+  const node = h(
+    '.wr-composer',
+    files.node,
+    box,
+    h('.ns-row', toolsMenu(room, ways), attach, keep, hint, stop, go),
+  );
+  takeFilesIn(node, files.add);
+
+  box.oninput = () => {
+    keepDraft();
+    paint();
+  };
+  box.onkeydown = (event) => {
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+    event.preventDefault();
+    submit();
+  };
+
+  const keepDraft = () => drafts.write(conversation?.state.id ?? '', box.value);
+
+  function paint() {
+    const isLoading = !conversation || conversation.state.isLoading;
+    const isEmpty = !box.value.trim();
+    const isUploading = files.isUploading();
+    go.disabled = isLoading || isUploading || (isEmpty && !files.hasFiles());
+    keep.disabled = isEmpty;
+    stop.hidden = !conversation?.isWorking();
+    say(hint, isUploading ? T('cr_wr_processing') : isStopping ? W('agentProgress.stopping') : '');
+    hint.hidden = false; // it holds its place
+  }
+
+  function write(text: string) {
+    box.value = text;
+    keepDraft();
+    paint();
+  }
+
+  function submit() {
+    if (go.disabled || !conversation) return;
+    const { texts, imageRefs } = files.parts();
+    const text = [box.value.trim(), ...texts].filter(Boolean).join('\n\n');
+    if (text.length > LONGEST) return files.say(T('cr_wr_too_long'));
+    conversation.send({ text, imageRefs, product });
+    files.clear();
+    write('');
+    box.focus(); // the button is off now
+    onSend();
+  }
+
+  async function askToStop() {
+    const asked = conversation;
+    const isSure = await ctx.confirmDo(
+      W('agentProgress.stop'),
+      T('cr_wr_stop_confirm'),
+      W('agentProgress.stop'),
+    );
+    if (!isSure || !asked || asked !== conversation) return;
+    isStopping = true;
+    paint();
+    const outcome = await asked.stop();
+    isStopping = false;
+    paint();
+    if (outcome === 'failed') toast(W('agentProgress.stopFailed'), 'error');
+    else toast(W(outcome === 'partly' ? 'agentProgress.stoppedPartly' : 'agentProgress.stopped'), 'ok');
+  }
+
+  return {
+    node,
+    paint,
+    text: () => box.value,
+    show(next: Conversation) {
+      conversation = next;
+      isStopping = false;
+      box.value = drafts.read(next.state.id);
+      paint();
+    },
+    compose(text: string) {
+      const previous = box.value;
+      write(text);
+      box.focus();
+      if (previous.trim() && previous !== text) offerUndo(() => write(previous));
+    },
+  };
+}

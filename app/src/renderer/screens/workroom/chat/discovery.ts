@@ -1,0 +1,52 @@
+// The empty room: what can be asked for here, and where else work is done.
+import { choiceButtons } from '../../../controls/choice-buttons.ts';
+import { fill, h } from '../../host/index.ts';
+import { button } from '../../kits/making/index.ts';
+import { sitePages } from '../../site-pages.ts';
+import type { Room } from '../room.ts';
+import type { Ways } from '../ways.ts';
+import { T } from '../words.ts';
+import { capabilityGrid, groups, offeredTo, type Group } from './capabilities.ts';
+
+const GROUP_WORDS = {
+  '': 'cr_wr_all',
+  build: 'cr_wr_group_build',
+  market: 'cr_wr_group_market',
+  operate: 'cr_wr_group_operate',
+} as const;
+
+/** Those that can be opened, in their order. */
+export const offeredPages = ({ ctx }: Room, most: number) =>
+  sitePages.slice(0, most).filter(({ screen }) => ctx.host.window.hasScreen(screen));
+
+export function discovery(room: Room, ways: Pick<Ways, 'compose'>) {
+  const offered = offeredTo(room.capabilities);
+  const grid = h('div');
+  const choice = choiceButtons<Group>(
+    { class: 'segmented', name: () => T('cr_wr_ask') },
+    [...groups],
+    (group) => button(T(GROUP_WORDS[group]), () => show(group), { kind: 'plain' }),
+  );
+
+  function show(group: Group) {
+    choice.mark(group);
+    const shown = offered.filter((one) => !group || one.group === group);
+    fill(grid, capabilityGrid(shown, ways.compose));
+  }
+  show('');
+
+  return h(
+    '.wr-discovery',
+    h('h2', T('cr_wr_title')),
+    h('p.muted', T('cr_wr_intro')),
+    !!offered.length && choice.node,
+    grid,
+    h(
+      '.ns-row',
+      offeredPages(room, 6).map(({ screen, title }) =>
+        button(T(title), () => room.ctx.handoff(screen, undefined), { small: true, kind: 'plain' }),
+      ),
+    ),
+    h('p.ns-faint', T('cr_wr_guidance')),
+  );
+}

@@ -1,0 +1,47 @@
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { mdView } from '../../../shared/md/md.ts';
+import { h } from '../../host/index.ts';
+import { button } from '../../kits/making/index.ts';
+import type { Message } from '../conversation/messages.ts';
+import { say } from '../parts.ts';
+import { T } from '../words.ts';
+
+/** A message with the key that its row is known by. */
+export interface Said {
+  id: string;
+  message: Message;
+}
+
+/** Built once. Only what can change of a message is written again: how it fares on its way, and what the platform made of it. */
+export function messageRow({ message: first }: Said, sendAgain: (message: Message) => void): LiveRow<Said> {
+  const isOwn = first.role === 'user';
+  let message = first;
+  const own = h('p.ck-lines', { dir: 'auto' });
+  const answer = mdView();
+  const state = h('span.ns-faint');
+  const why = h('span.ck-error', { role: 'alert' });
+  const again = button(T('request_retry'), () => sendAgain(message), { small: true });
+  const foot = h('.ns-row.wr-message-foot', state, why, again);
+  const row = h('li.wr-message', { class: isOwn && 'own', tabIndex: -1 }, isOwn ? own : answer.node, foot);
+
+  function draw() {
+    const isFailed = message.state === 'failed';
+    if (isOwn) say(own, message.text);
+    else answer.show(message.text);
+    row.dataset.message = message.id;
+    row.classList.toggle('failed', isFailed);
+    say(state, message.state === 'sending' ? T('cr_wr_sending') : '');
+    say(why, isFailed ? message.trouble || T(isOwn ? 'cr_wr_message_failed' : 'cr_wr_exec_failed') : '');
+    again.hidden = !isFailed || !isOwn;
+    foot.hidden = !isFailed && state.hidden;
+  }
+  draw();
+  return {
+    row,
+    update({ message: next }) {
+      if (next === message) return;
+      message = next;
+      draw();
+    },
+  };
+}

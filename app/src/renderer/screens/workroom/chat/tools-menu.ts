@@ -1,0 +1,82 @@
+// What can be asked for and opened, found by a few letters, beside the message box.
+import { isComposing } from '../../../shared/keys.ts';
+import { fill, h } from '../../host/index.ts';
+import { button } from '../../kits/making/index.ts';
+import { finder } from '../parts.ts';
+import type { Room } from '../room.ts';
+import type { Ways } from '../ways.ts';
+import { T } from '../words.ts';
+import { capabilityGrid, offeredTo } from './capabilities.ts';
+import { offeredPages } from './discovery.ts';
+
+export function toolsMenu(room: Room, ways: Pick<Ways, 'compose' | 'openLibrary'>) {
+  const query = h('input', {
+    type: 'search',
+    dir: 'auto',
+    placeholder: T('cr_wr_search'),
+    ariaLabel: T('cr_wr_search'),
+  });
+  const list = h('.wr-tools-list');
+  const menu = h(
+    '.wr-tools',
+    { popover: 'auto', ariaLabel: T('cr_wr_tools'), role: 'dialog' },
+    query,
+    list,
+    button(T('cr_wr_library'), openLibrary, { kind: 'plain', icon: 'list', small: true }),
+  );
+  const toggle = button('', undefined, { kind: 'plain', icon: 'plus', title: T('cr_wr_tools') });
+  toggle.popoverTargetElement = menu;
+  toggle.ariaHasPopup = 'dialog';
+
+  const pages = () => offeredPages(room, 10).filter(({ title }) => finder(query.value)(T(title)));
+  const capabilities = () =>
+    offeredTo(room.capabilities).filter(({ label, line, request }) =>
+      finder(query.value)([T(label), T(line), T(request)].join(' ')),
+    );
+
+  function paint() {
+    const [screens, asks] = [pages(), capabilities()];
+    fill(
+      list,
+      !!screens.length && [
+        h('h3.ns-faint', T('cr_wr_open_screen')),
+        h(
+          '.ns-row',
+          screens.map(({ screen, title }) =>
+            button(T(title), () => room.ctx.handoff(screen, undefined), { small: true, kind: 'plain' }),
+          ),
+        ),
+      ],
+      !!asks.length && [h('h3.ns-faint', T('cr_wr_ask')), capabilityGrid(asks, ask)],
+      !screens.length && !asks.length && h('p.empty', T('cr_wr_no_matches')),
+    );
+  }
+
+  function ask(request: string) {
+    menu.hidePopover();
+    ways.compose(request);
+  }
+
+  function openLibrary() {
+    menu.hidePopover();
+    ways.openLibrary('messages');
+  }
+
+  query.oninput = paint;
+  query.onkeydown = (event) => {
+    if (event.key !== 'Enter' || isComposing(event)) return;
+    event.preventDefault();
+    const [page] = pages();
+    const [capability] = capabilities();
+    if (page) void room.ctx.handoff(page.screen, undefined);
+    else if (capability) ask(T(capability.request));
+  };
+  menu.addEventListener('beforetoggle', ({ newState }) => {
+    if (newState !== 'open') return;
+    query.value = '';
+    paint();
+  });
+  menu.addEventListener('toggle', ({ newState }) => newState === 'open' && query.focus());
+
+  return h('.wr-tools-anchor', toggle, menu);
+}

@@ -1,0 +1,189 @@
+// The conversation as the owner reads it: what was said, what needs the owner, and what the agent is doing now.
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
+import { mdView } from '../../../shared/md/md.ts';
+import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { h } from '../../host/index.ts';
+import { button, icon } from '../../kits/making/index.ts';
+import type { Conversation } from '../conversation/conversation.ts';
+import type { Message } from '../conversation/messages.ts';
+import type { Reply } from '../conversation/core.ts';
+import { asksOwner } from '../model/status.ts';
+import { isBuild, isTurn, shownCards, turnPhrase, type WorkCard } from '../model/work-cards.ts';
+import { say } from '../parts.ts';
+import type { Room } from '../room.ts';
+import type { Ways } from '../ways.ts';
+import { T } from '../words.ts';
+import { cardRow } from './card-row.ts';
+import { messageRow, type Said } from './message-row.ts';
+
+const NEAR_END = 72;
+const SETTLED = ['completed', 'approved', 'rejected', 'cancelled'];
+const TROUBLED = ['failed', 'error', 'blocked', 'completed_with_errors', 'attention'];
+
+/** It has a place among the messages until the owner has seen to it. */
+const isLive = (card: WorkCard) => {
+  const status = card.status.toLowerCase();
+  return (
+    asksOwner(status) ||
+    card.invitesToVideo ||
+    TROUBLED.includes(status) ||
+    isBuild(card) ||
+    (!card.terminal && !SETTLED.includes(status))
+  );
+};
+
+/** `product`: the route of what stands beside the conversation, for a message that is sent again. */
+export function transcript(
+  room: Room,
+  conversation: Conversation,
+  ways: Ways,
+  { discovery, product }: { discovery: HTMLElement; product(): string },
+) {
+  const { state } = conversation;
+  const waiting = loadingNote();
+  const why = h('p.empty', { role: 'alert' });
+  const trouble = h(
+    '.fail-note',
+    why,
+    busyButton('ghost', () => T('request_retry'), conversation.retry),
+  );
+  // what stands there at first isn't news
+  const log = h('ol.wr-messages', { role: 'log', ariaLabel: T('cr_wr_lib_messages'), 'aria-live': 'off' });
+  const messages = rowsById<Said>(log, (said) =>
+    messageRow(said, (message) => conversation.sendAgain(message, product)),
+  );
+  const cardList = h('ul.wr-cards');
+  const around = { room, conversation, showResult: ways.showResult, isShort: true };
+  const shortCard = cardRow(around);
+  const cards = rowsById<WorkCard>(cardList, (card) => (isTurn(card) ? failedTurn(card) : shortCard(card)));
+  const finishedWords = h('span');
+  const finished = button(finishedWords, ways.showActivity, { kind: 'ghost', icon: 'check' });
+  const replyList = h('.wr-replies');
+  const replies = rowsById<Reply>(replyList, replyRow);
+  const phrase = h('span');
+  const typing = h('.wr-typing', h('span.spinner'), phrase);
+  const content = h('.wr-column', waiting, trouble, log, discovery, cardList, finished, replyList, typing);
+  const scroller = h(
+    '.wr-scroller',
+    { tabIndex: 0, role: 'region', ariaLabel: T('workroom_title') },
+    content,
+  );
+  const latest = button(T('cr_wr_latest'), toEnd, { kind: 'plain', icon: 'chevron', small: true });
+  latest.classList.add('wr-latest');
+  const node = h('.wr-transcript', scroller, latest);
+
+  let sticks = true;
+  let shownMessages: Message[] | undefined;
+  let shownCardList: WorkCard[] | undefined;
+
+  scroller.onscroll = () => {
+    sticks = scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop < NEAR_END;
+    latest.hidden = sticks || !state.messages.length;
+  };
+
+  function toEnd() {
+    sticks = true;
+    scroller.scrollTop = scroller.scrollHeight;
+    latest.hidden = true;
+  }
+
+  /** Nothing moves away under a press, or from what the owner has selected. */
+  function isInHand() {
+    const selection = getSelection();
+    const isSelected = !!selection && !selection.isCollapsed && scroller.contains(selection.anchorNode);
+    return isSelected || scroller.matches(':active') || !!scroller.querySelector('.wr-card:hover button');
+  }
+
+  function failedTurn(first: WorkCard): LiveRow<WorkCard> {
+    const reason = h('span.ck-error', { role: 'alert', dir: 'auto' });
+    const again = button(T('request_retry'), askAgain, { small: true });
+    function update(card: WorkCard) {
+      say(reason, card.detail || T('cr_wr_could_not'));
+      again.hidden = !canAskAgain(card);
+    }
+    function askAgain() {
+      const last = state.messages.findLast(({ role }) => role === 'user');
+      if (last) conversation.send({ text: last.text, imageRefs: last.sent?.imageRefs, product });
+    }
+    update(first);
+    return { row: h('li.wr-card.ns-row', reason, again), update };
+  }
+
+  /** Only while that turn answers the owner's last message: a later one may have gone well. */
+  function canAskAgain({ runId }: WorkCard) {
+    const last = state.messages.findLast(({ role }) => role === 'user');
+    const newestTurn = state.cards.findLast((card) => isTurn(card) && card.runId);
+    return !!last && !state.pending && !conversation.isWorking() && newestTurn?.runId === runId;
+  }
+
+  function paint() {
+    waiting.hidden = !state.isLoading;
+    say(why, state.trouble);
+    trouble.hidden = !state.trouble;
+    if (shownMessages !== state.messages) {
+      const said = state.messages.filter(({ text }) => text.trim());
+      messages.show(said.map((message) => ({ id: message.key, message })));
+      shownMessages = state.messages;
+    }
+    discovery.hidden = !!state.messages.length || state.isLoading || !!state.trouble;
+
+    const shown = shownCards(state.cards);
+    const live = shown.filter(isLive);
+    cards.show(live);
+    cardList.hidden = !live.length;
+    if (shownCardList !== state.cards) {
+      const count = shown.length - live.length;
+      say(finishedWords, T(count === 1 ? 'cr_wr_finished_one' : 'cr_wr_finished_many', { count }));
+      finished.hidden = !count;
+      shownCardList = state.cards;
+    }
+
+    const persisted = new Set(
+      state.messages.filter(({ role }) => role === 'assistant').map(({ runId }) => runId),
+    );
+    const growing = [...state.replies.values()].filter(
+      ({ runId, text, isGrowing }) => !persisted.has(runId) && (text || isGrowing),
+    );
+    replies.show(growing);
+    paintTyping(!growing.length);
+    if (sticks && !isInHand()) scroller.scrollTop = scroller.scrollHeight;
+    latest.hidden = sticks || !state.messages.length;
+    if (!state.isLoading) requestAnimationFrame(() => (log.ariaLive = 'polite'));
+  }
+
+  function paintTyping(isQuiet = !typing.hidden) {
+    typing.hidden = !isQuiet || !(state.pending || conversation.isWorking());
+    const doing = turnPhrase(state.cards, state.busySince ? Date.now() - state.busySince : 0);
+    say(phrase, doing && `${doing}…`);
+  }
+
+  return {
+    node,
+    paint,
+    /** What it says changes with the time, too. */
+    paintTyping,
+    toEnd,
+    /** Leads to a message, if it stands there. */
+    goTo(id: string) {
+      const row = [...log.children].find((one) => (one as HTMLElement).dataset.message === id);
+      if (!(row instanceof HTMLElement)) return;
+      sticks = false;
+      row.scrollIntoView({ block: 'center' });
+      row.focus({ preventScroll: true });
+    },
+  };
+}
+
+function replyRow(first: Reply): LiveRow<Reply> {
+  const answer = mdView();
+  const row = h('.wr-message', answer.node, h('span.wr-caret', { ariaHidden: 'true' }, icon('dot', 10)));
+  let shown = '';
+  function update({ text, isGrowing }: Reply) {
+    if (text !== shown) answer.show(text, { growing: isGrowing });
+    shown = text;
+    row.classList.toggle('growing', isGrowing);
+  }
+  update(first);
+  return { row, update };
+}

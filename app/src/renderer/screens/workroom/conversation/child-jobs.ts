@@ -1,0 +1,68 @@
+// The jobs that the agent has started, each read until it ends.
+import { asText } from '../../host/index.ts';
+import { jobEvent, type ChildJob } from '../model/child-job.ts';
+import type { WorkCard } from '../model/work-cards.ts';
+import { T } from '../words.ts';
+import type { Core } from './core.ts';
+import { isRefused } from './runs.ts';
+
+const READ_MS = 1800;
+const LONGEST_PAUSE_MS = 30_000;
+/** From the third failure in a row on, the card says that its job doesn't answer. */
+const TOLD_FAILURES = 3;
+
+export function childJobs(core: Core) {
+  const polled = new Set<string>();
+
+  /** Starts a poll for every card whose job needs one. */
+  function follow() {
+    for (const card of core.state.cards) {
+      const { kind, childJobId, terminal, isUnwatched } = card;
+      if (kind !== 'workflow' || !childJobId || terminal || isUnwatched || polled.has(childJobId)) continue;
+      polled.add(childJobId);
+      void poll(card).finally(() => polled.delete(childJobId));
+    }
+  }
+
+  async function poll(card: WorkCard) {
+    for (let failures = 0; ;) {
+      try {
+        const job = await core.wanted(core.room.routes.job(card.childJobId));
+        if (!job.isFound) throw new Error('The job was not found');
+        failures = 0;
+        core.takeEvents([toldJob(job, card)]);
+        if (core.state.cards.some(({ id, pollError }) => id === card.id && pollError))
+          core.changeCard(card.id, { pollError: '' });
+        core.changed();
+        if (job.terminal) return;
+      } catch (failure) {
+        const unavailable = T('cr_wr_gen_unavailable');
+        if (isRefused(failure)) {
+          core.changeCard(card.id, { status: 'attention', detail: unavailable, isUnwatched: true });
+          return;
+        }
+        if (++failures >= TOLD_FAILURES) core.changeCard(card.id, { pollError: unavailable });
+      }
+      await core.pause(Math.min(LONGEST_PAUSE_MS, READ_MS * 2 ** Math.max(0, failures - 1)));
+    }
+  }
+
+  return { follow };
+}
+
+/** What a reading changes on the card of its job. */
+export const toldJob = (job: ChildJob, card?: WorkCard) =>
+  jobEvent(job, {
+    title: card?.title || asText(job.fields.title) || T('cr_wr_gen_title'),
+    detail: lineOf(job),
+    runId: card?.runId,
+    conversationId: card?.conversationId,
+    capabilityId: card?.capabilityId,
+  });
+
+function lineOf({ status, phase }: ChildJob) {
+  if (status === 'completed') return '';
+  if (status === 'completed_with_errors') return T('cr_wr_gen_issues');
+  if (status === 'failed') return T('cr_wr_gen_failed');
+  return phase || T('w:agentProgress.status.running');
+}

@@ -1,0 +1,166 @@
+// One opened conversation: what it holds, and all that follows it. Opening another one makes another of these, so that no
+// late answer reaches the wrong one.
+import { listeners } from '../../../shared/listeners.ts';
+import { errorText, lifeOf, readFailure } from '../../host/index.ts';
+import { told } from '../model/event-words.ts';
+import { readEvent, type RoomEvent } from '../model/room-event.ts';
+import { withEvents } from '../model/work-cards.ts';
+import { putFirst, type Room } from '../room.ts';
+import type { Opening, Summary } from '../routes.ts';
+import { T } from '../words.ts';
+import { approvals } from './approvals.ts';
+import { childJobs, toldJob } from './child-jobs.ts';
+import type { Core, ConversationState } from './core.ts';
+import { mergeMessages } from './messages.ts';
+import { followNews } from './news.ts';
+import { outbox } from './outbox.ts';
+import { runFollower } from './runs.ts';
+import { isTeamAtWork } from './workspace.ts';
+
+const READ_SOON_MS = 250;
+const TEAM_READ_MS = 8000;
+
+export type Conversation = ReturnType<typeof openConversation>;
+
+/** `onGone`: the platform knows no such conversation any more. */
+export function openConversation(room: Room, id: string, { onGone }: { onGone(): void }) {
+  const leaving = new AbortController();
+  const signal = AbortSignal.any([room.ctx.signal, leaving.signal]);
+  const life = lifeOf(signal);
+  const changes = listeners();
+  const applied = new Set<string>();
+  const state: ConversationState = {
+    id,
+    messages: [],
+    cards: [],
+    replies: new Map(),
+    isLoading: true,
+    trouble: '',
+    pending: 0,
+    busySince: 0,
+  };
+
+  const core: Core = {
+    room,
+    state,
+    life,
+    signal,
+    wanted: (answer) =>
+      new Promise((resolve, reject) => {
+        answer.then(
+          (value) => signal.aborted || resolve(value),
+          (failure: unknown) => signal.aborted || reject(failure as Error),
+        );
+      }),
+    pause: (ms) => new Promise((resolve) => void life.later(ms, () => resolve())),
+    changed: () => signal.aborted || changes.tell(),
+    takeEvents,
+    changeCard(of, change) {
+      state.cards = state.cards.map((card) => (card.id === of ? { ...card, ...change } : card));
+      core.changed();
+    },
+    takeMessages: (messages) => void (state.messages = mergeMessages(state.messages, messages)),
+    read,
+    readSoon,
+    named,
+  };
+  const runs = runFollower(core);
+  const jobs = childJobs(core);
+  const sending = outbox(core, runs);
+  const deciding = approvals(core, runs);
+  let news: (() => void) | undefined;
+
+  function takeEvents(events: RoomEvent[]) {
+    const fresh = events.filter((event) => !event.id || !applied.has(event.id));
+    for (const event of fresh) if (event.id) applied.add(event.id);
+    if (!fresh.length) return;
+    state.cards = withEvents(
+      state.cards,
+      fresh.map((event) => (event.type.startsWith('child_job_') ? event : told(event))),
+    );
+    jobs.follow();
+  }
+
+  function named(summary: Summary | undefined) {
+    if (summary) putFirst(room, summary);
+    const { id: next = state.id } = summary ?? {};
+    if (next && next !== state.id) {
+      if (!state.id) room.drafts.move(next);
+      state.id = next;
+      room.drafts.keepLast(next);
+    }
+    if (state.id) news ??= followNews(core, runs);
+  }
+
+  let begun = 0;
+  let newest = 0;
+  async function read() {
+    const own = ++begun;
+    let opening: Opening;
+    try {
+      opening = await core.wanted(room.routes.open(state.id));
+    } catch (failure) {
+      state.isLoading = false;
+      if (readFailure(failure).status === 404 && !state.messages.length && state.id) onGone();
+      state.trouble = errorText(failure, T('cr_wr_load_failed'));
+      core.changed();
+      return false;
+    }
+    if (own < newest) return true; // a later read has been answered already
+    newest = own;
+    state.isLoading = false;
+    state.trouble = '';
+    room.agentId = opening.agentId || room.agentId;
+    if (opening.conversations) room.history = opening.conversations;
+    state.workspace = opening.workspace ?? state.workspace;
+    core.takeMessages(opening.messages);
+    takeEvents([
+      ...opening.events.map((event) => readEvent(event)),
+      ...opening.jobs.map((job) => toldJob(job)),
+    ]);
+    if (state.cards.some(({ pollError }) => pollError))
+      state.cards = state.cards.map((card) => ({ ...card, pollError: '' }));
+    named(opening.conversation);
+    for (const run of opening.activeRuns) runs.followAgain(run);
+    core.changed();
+    return true;
+  }
+
+  let isReadDue = false;
+  function readSoon() {
+    if (isReadDue) return;
+    isReadDue = true;
+    life.later(READ_SOON_MS, () => {
+      isReadDue = false;
+      void read();
+    });
+  }
+
+  life.every(TEAM_READ_MS, () => isTeamAtWork(state.workspace) && state.id && read());
+  room.drafts.keepLast(id);
+  void read();
+
+  return {
+    state: state as Readonly<ConversationState>,
+    /** Ends with the conversation. */
+    signal,
+    onChange: changes.add,
+    /** After a failure, at the owner's wish. */
+    retry() {
+      state.trouble = '';
+      state.isLoading = !state.messages.length;
+      core.changed();
+      return read();
+    },
+    send: sending.send,
+    sendAgain: sending.sendAgain,
+    decide: deciding.decide,
+    decisionOn: deciding.decisionOn,
+    isWorking: runs.isWorking,
+    stop: runs.stopAll,
+    leave() {
+      sending.giveBack();
+      leaving.abort();
+    },
+  };
+}

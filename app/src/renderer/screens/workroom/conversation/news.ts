@@ -1,0 +1,57 @@
+// The account's stream of events. It only says when the conversation has changed; what has changed is then read.
+import { readEvent } from '../model/room-event.ts';
+import type { Core } from './core.ts';
+import { isRefused, type RunFollower } from './runs.ts';
+
+const NEWS = new Set([
+  'assistant_message_persisted',
+  'run_started',
+  'run_completed',
+  'run_failed',
+  'run_cancelled',
+  'run_pending',
+  'delegation_blocked',
+  'delegation_error',
+  'delegation_completed',
+  'delegation_waiting_for_input',
+  'delegation_waiting_for_approval',
+  'approval_requested',
+  'execution_plan',
+]);
+
+const REOPEN_MS = 3000;
+
+/** Answers the way to stop it; it ends with the conversation anyway. */
+export function followNews(core: Core, runs: RunFollower): () => void {
+  let after = '';
+  let stop = () => {};
+  let isStopped = false;
+
+  function hear(name: string, data: unknown) {
+    if (typeof data !== 'object' || !data || core.signal.aborted) return;
+    const event = readEvent(data, name === 'message' ? '' : name);
+    after = event.ownId || after;
+    if (event.conversationId && event.conversationId !== core.state.id) return;
+    runs.heardOf(event);
+    if (NEWS.has(event.type)) core.readSoon();
+  }
+
+  async function follow() {
+    while (!isStopped) {
+      const stream = core.room.routes.news(after, hear);
+      stop = core.life.onLeave(stream.stop);
+      try {
+        await core.wanted(stream.done);
+      } catch (failure) {
+        if (isRefused(failure)) return;
+        core.readSoon();
+      }
+      await core.pause(REOPEN_MS);
+    }
+  }
+  void follow();
+  return () => {
+    isStopped = true;
+    stop();
+  };
+}

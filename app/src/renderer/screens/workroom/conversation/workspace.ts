@@ -1,0 +1,59 @@
+// The plan of a conversation, and the work that its agent has handed to others.
+import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import { text, type Fields } from '../model/fields.ts';
+
+export interface Workspace {
+  plan?: { title: string; done: number; total: number; steps: { title: string; status: string }[] };
+  assignments: Assignment[];
+  artifacts: { url: string; title: string }[];
+  /** Parts of the work that can't be reached now, as the platform names them. */
+  unavailable: unknown[];
+  /** As the platform gave them, for a report. */
+  raw: Fields;
+}
+
+export interface Assignment {
+  id: string;
+  goal: string;
+  status: string;
+}
+
+const ENDED = ['completed', 'stopped', 'needs_attention', 'input_required'];
+
+/** Somebody of the team is still at work. */
+export const isTeamAtWork = (workspace: Workspace | undefined) =>
+  !!workspace &&
+  (!!workspace.unavailable.length || workspace.assignments.some(({ status }) => !ENDED.includes(status)));
+
+export function readWorkspace(answer: unknown): Workspace {
+  const raw = asRecord(answer);
+  const plan = asRecord(raw.plan);
+  const steps = listIn(plan, 'steps').map((step) => {
+    const { title, status } = asRecord(step);
+    return { title: text(title), status: text(status) };
+  });
+  return {
+    plan: raw.plan
+      ? {
+          title: text(plan.title),
+          done: asNumber(plan.done),
+          total: plan.total === undefined ? steps.length : asNumber(plan.total),
+          steps,
+        }
+      : undefined,
+    assignments: listIn(raw, 'assignments').map((entry, at) => {
+      const { goal, delegate, status, delegation_id } = asRecord(entry);
+      return {
+        id: text(delegation_id) || `assignment-${at}`,
+        goal: asText(goal).trim() || text(delegate),
+        status: text(status),
+      };
+    }),
+    artifacts: listIn(raw, 'artifacts').map((entry) => {
+      const { url, title } = asRecord(entry);
+      return { url: text(url), title: text(title) };
+    }),
+    unavailable: listIn(raw, 'unavailable'),
+    raw,
+  };
+}

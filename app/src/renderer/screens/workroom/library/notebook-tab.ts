@@ -1,0 +1,155 @@
+import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { fill, h } from '../../host/index.ts';
+import { button, field, input, select, textarea } from '../../kits/making/index.ts';
+import { T, W } from '../words.ts';
+import { LONGEST_TEXT, MOST_TASKS, type Task } from './record.ts';
+import type { LibraryWindow, TabView } from './tab.ts';
+
+/** Notes and tasks of the conversation, and the brief of the project that it belongs to. Nothing is kept before "Save". */
+export function notebookTab({ room, conversation, say, setChanged, useText }: LibraryWindow): TabView {
+  const { ctx, library } = room;
+  const { id } = conversation.state;
+  const { conversations, notebooks, briefs } = library.current;
+  let tasks: Task[] = structuredClone(notebooks.get(id)?.tasks ?? []);
+  /** The project whose brief the box holds. */
+  let loaded = conversations.get(id)?.folder ?? '';
+
+  const project = input({ value: loaded, maxLength: 80, oninput: changed });
+  const brief = textarea({ value: briefs.get(loaded) ?? '', maxLength: LONGEST_TEXT, oninput: changed });
+  const notes = textarea({
+    value: notebooks.get(id)?.notes ?? '',
+    maxLength: LONGEST_TEXT,
+    oninput: changed,
+  });
+  const chooser = select([], '', { onchange: choose, ariaLabel: T('cr_wr_nb_choose') });
+  const save = button(W('common.save'), write, { kind: 'primary' });
+  const insert = (box: HTMLTextAreaElement) =>
+    button(T('cr_wr_nb_insert'), () => box.value.trim() && useText(box.value), {
+      kind: 'plain',
+      small: true,
+    });
+
+  const list = h('ul.wr-rows', { tabIndex: -1 });
+  const rows = rowsById<Task>(list, taskRow, list);
+  const next = input({ maxLength: 300, ariaLabel: T('cr_wr_nb_add') });
+  next.onkeydown = (event) => {
+    if (event.key !== 'Enter' || isComposing(event)) return;
+    event.preventDefault();
+    addTask();
+  };
+
+  function changed() {
+    setChanged(true);
+    say(T('cr_wr_nb_unsaved'));
+    paintSave();
+  }
+
+  const paintSave = () => void (save.disabled = !!brief.value.trim() && !project.value.trim());
+
+  function offerProjects() {
+    fill(
+      chooser,
+      h('option', { value: '' }, T('cr_wr_nb_choose')),
+      ...[...library.current.briefs.keys()].map((name) => h('option', { value: name }, name)),
+    );
+  }
+
+  async function choose() {
+    const name = chooser.value;
+    chooser.value = '';
+    const stored = library.current.briefs;
+    const isOther = !!brief.value.trim() && brief.value !== (stored.get(project.value.trim()) ?? '');
+    if (
+      isOther &&
+      !(await ctx.confirmDo(T('cr_wr_nb_title'), T('cr_wr_nb_replace_typed'), T('cr_wr_continue')))
+    )
+      return;
+    project.value = loaded = name;
+    brief.value = stored.get(name) ?? '';
+    changed();
+  }
+
+  function taskRow(task: Task): LiveRow<Task> {
+    const box = h('input', { type: 'checkbox', checked: task.done });
+    box.onchange = () => {
+      tasks = tasks.map((one) => (one.id === task.id ? { ...one, done: box.checked } : one));
+      changed();
+    };
+    const remove = button('', () => removeTask(task), {
+      icon: 'close',
+      small: true,
+      title: `${W('common.delete')}: ${task.text}`,
+    });
+    return {
+      row: h('li.ns-row', h('label.ns-row.ns-grow', box, h('span', { dir: 'auto' }, task.text)), remove),
+    };
+  }
+
+  function removeTask({ id: of }: Task) {
+    tasks = tasks.filter((one) => one.id !== of);
+    rows.show(tasks);
+    changed();
+  }
+
+  function addTask() {
+    const text = next.value.trim();
+    if (!text || tasks.length >= MOST_TASKS) return;
+    tasks = [...tasks, { id: crypto.randomUUID(), text, done: false }];
+    next.value = '';
+    rows.show(tasks);
+    changed();
+  }
+
+  async function write() {
+    const name = project.value.trim();
+    const there = library.current.briefs.get(name);
+    // only a brief that the owner has seen in the box is replaced without a word
+    const isUnseen = !!name && name !== loaded && !!there && there !== brief.value;
+    if (
+      isUnseen &&
+      !(await ctx.confirmDo(
+        T('cr_wr_nb_title'),
+        T('cr_wr_nb_replace_brief', { name }),
+        T('cr_wr_nb_replace'),
+      ))
+    )
+      return;
+    const isSaved = library.update((held) => {
+      if (id) {
+        const filing = held.conversations.get(id) ?? { folder: '', pinned: false, archived: false };
+        held.conversations.set(id, { ...filing, folder: name });
+        held.notebooks.set(id, { notes: notes.value, tasks });
+      }
+      if (name) held.briefs.set(name, brief.value);
+    });
+    say(T('cr_wr_saved'));
+    if (!isSaved) return;
+    loaded = name;
+    setChanged(false);
+    offerProjects();
+  }
+
+  rows.show(tasks);
+  offerProjects();
+  paintSave();
+  return {
+    node: h(
+      '.ns-stack',
+      h('p.muted', T('cr_wr_nb_hint')),
+      h('.ns-row', h('.ns-grow', field(T('cr_wr_nb_project'), project)), chooser),
+      field(T('cr_wr_nb_brief'), brief),
+      h('.ns-row', insert(brief)),
+      id
+        ? [
+            field(T('cr_wr_nb_notes'), notes),
+            h('.ns-row', insert(notes)),
+            h('h3', T('cr_wr_nb_tasks')),
+            list,
+            h('.ns-row', h('.ns-grow', next), button(T('cr_wr_nb_add'), addTask, { kind: 'plain' })),
+          ]
+        : h('p.muted', T('cr_wr_nb_missing')),
+      h('.ns-row', save),
+    ),
+  };
+}

@@ -1,0 +1,259 @@
+import { fill, h, repaint } from '../../host/index.ts';
+import { button, download, field, input, pickFiles, textarea } from '../../kits/making/index.ts';
+import { finder } from '../parts.ts';
+import { T, W } from '../words.ts';
+import { LONGEST_TEXT, MOST_REQUESTS, type SavedRequest } from './record.ts';
+import {
+  addPack,
+  filledIn,
+  LARGEST_PACK,
+  LONGEST_TITLE,
+  packText,
+  readPack,
+  variablesOf,
+  type Packed,
+} from './saved-requests.ts';
+import type { LibraryWindow, TabView } from './tab.ts';
+
+const BEGINNING = 120;
+
+export function requestsTab(window: LibraryWindow): TabView {
+  const { room, say, setChanged, useText, mayLeave } = window;
+  const { library } = room;
+  const { ctx } = room;
+  const all = () => library.current.templates;
+  const isFull = () => all().length >= MOST_REQUESTS;
+  let query = '';
+  let editing = '';
+
+  const name = input({ maxLength: LONGEST_TITLE, oninput: typed });
+  const text = textarea({ rows: 3, maxLength: LONGEST_TEXT, oninput: typed });
+  text.value = window.keepsBoxText ? window.boxText().slice(0, LONGEST_TEXT) : '';
+  const save = button(T('cr_wr_lib_save_request'), saveRequest, { kind: 'primary' });
+  const formName = h('summary');
+  const form = h(
+    'details.wr-fold',
+    { open: !!text.value },
+    formName,
+    h(
+      '.ns-stack',
+      field(T('cr_wr_lib_name'), name),
+      field(T('cr_wr_lib_request'), text, T('cr_wr_lib_variables')),
+      h('.ns-row', save),
+    ),
+  );
+  const list = h('ul.wr-rows', { tabIndex: -1 });
+  const none = h('p.ns-faint', { role: 'status' });
+  const filling = h('div');
+
+  function typed() {
+    setChanged(true);
+    paintForm();
+  }
+
+  function paintForm() {
+    fill(formName, T(editing ? 'cr_wr_lib_edit_request' : 'cr_wr_lib_new_request'));
+    save.disabled = !name.value.trim() || !text.value.trim() || (!editing && isFull());
+  }
+
+  function saveRequest() {
+    const request = { title: name.value.trim(), text: text.value.trim() };
+    if (!request.title || !request.text) return;
+    const isSaved = library.update(({ templates }) => {
+      const held = templates.find(({ id }) => id === editing);
+      if (held) return void Object.assign(held, request);
+      // one that was removed meanwhile is a new one
+      if (templates.length >= MOST_REQUESTS) return false;
+      templates.push({ id: crypto.randomUUID(), ...request });
+    });
+    say(T('cr_wr_saved'));
+    if (!isSaved) return;
+    setChanged(false);
+    edit();
+    paint();
+  }
+
+  function edit(request?: SavedRequest) {
+    editing = request?.id ?? '';
+    name.value = request?.title ?? '';
+    text.value = request?.text ?? '';
+    form.open = !!request;
+    paintForm();
+  }
+
+  function change(act: (templates: SavedRequest[]) => unknown) {
+    library.update(({ templates }) => act(templates));
+    say('');
+    paint();
+  }
+
+  function paint() {
+    const isFound = finder(query);
+    const found = all().filter((one) => isFound(`${one.title} ${one.text}`));
+    fill(none, !found.length && T(all().length ? 'cr_wr_no_matches' : 'cr_wr_lib_no_requests'));
+    repaint(list, () => found.map(row));
+    paintForm();
+    packs.paint();
+  }
+
+  function row(request: SavedRequest) {
+    const small = { small: true } as const;
+    return h(
+      'li.ns-stack',
+      h('b', { dir: 'auto' }, request.title),
+      h(
+        'details',
+        h(
+          'summary',
+          { dir: 'auto' },
+          request.text.slice(0, BEGINNING) + (request.text.length > BEGINNING ? '…' : ''),
+        ),
+        h('p.ck-lines', { dir: 'auto' }, request.text),
+      ),
+      h(
+        '.ns-row',
+        button(T('cr_wr_lib_insert'), () => showFilling(request), { ...small, kind: 'plain' }),
+        button(T('cr_wr_lib_edit'), () => startEditing(request), small),
+        button(T('cr_wr_lib_duplicate'), () => duplicate(request), { ...small, disabled: isFull() }),
+        button(W('common.remove'), () => remove(request), { ...small, kind: 'danger' }),
+      ),
+    );
+  }
+
+  async function startEditing(request: SavedRequest) {
+    if (!(await mayLeave())) return;
+    setChanged(false);
+    edit(request);
+    name.focus();
+  }
+
+  function duplicate({ title, text: copied }: SavedRequest) {
+    const suffix = ` (${T('cr_wr_lib_copy_suffix')})`;
+    const room = Math.min(90, LONGEST_TITLE - suffix.length);
+    change((templates) => {
+      if (templates.length >= MOST_REQUESTS) return false;
+      return templates.push({ id: crypto.randomUUID(), title: title.slice(0, room) + suffix, text: copied });
+    });
+  }
+
+  async function remove({ id }: SavedRequest) {
+    const isSure = await ctx.confirmDo(
+      T('cr_wr_lib_templates'),
+      T('cr_wr_lib_delete_request'),
+      W('common.delete'),
+    );
+    if (!isSure) return;
+    change((templates) => {
+      const at = templates.findIndex((one) => one.id === id);
+      if (at >= 0) templates.splice(at, 1);
+    });
+  }
+
+  function showFilling(request: SavedRequest) {
+    const names = variablesOf(request.text);
+    if (!names.length) return useText(request.text);
+    const values = new Map<string, string>();
+    const boxes = names.map((variable) => {
+      const box = input();
+      box.oninput = () => values.set(variable, box.value);
+      return field(variable, box);
+    });
+    function insert() {
+      if (names.some((variable) => !values.get(variable)?.trim())) return say(T('cr_wr_lib_missing'));
+      return useText(filledIn(request.text, values));
+    }
+    fill(
+      filling,
+      h(
+        'section.ns-card.ns-stack',
+        h('h3', { dir: 'auto' }, `${T('cr_wr_lib_values')}: ${request.title}`),
+        boxes,
+        h('.ns-row', button(T('cr_wr_lib_insert'), insert, { kind: 'primary' })),
+      ),
+    );
+    filling.querySelector('input')?.focus();
+  }
+
+  const packs = packSection(window, paint);
+  return {
+    node: h('.ns-stack', form, filling, none, list, packs.node),
+    search(wanted) {
+      query = wanted;
+      paint();
+    },
+  };
+}
+
+/** Requests come from other computers and owners as a file. It is looked at before anything of it is kept. */
+function packSection({ room: { library } }: LibraryWindow, onAdded: () => void) {
+  let pack: Packed[] | undefined;
+  const line = h('p', { role: 'status' });
+  const held = h('div');
+  const save = button(T('cr_wr_pk_export'), savePack, { kind: 'plain', small: true });
+  const node = h(
+    'details.wr-fold',
+    h('summary', T('cr_wr_pk_title')),
+    h(
+      '.ns-stack',
+      h('p.ns-faint', T('cr_wr_pk_hint')),
+      h('.ns-row', save, button(T('cr_wr_pk_import'), open, { kind: 'plain', small: true })),
+      held,
+      line,
+    ),
+  );
+
+  function tell(text: string, isTrouble = false) {
+    fill(line, text);
+    line.className = isTrouble ? 'ck-error' : '';
+    node.open ||= !!text;
+  }
+
+  async function savePack() {
+    const file = new Blob([packText(library.current.templates)], { type: 'application/json' });
+    const isSaved = await download(file, 'zevovozo-requests.json');
+    if (isSaved && file.size > LARGEST_PACK) tell(T('cr_wr_pk_too_large'), true);
+  }
+
+  async function open() {
+    const file = await pickFiles('application/json,.json');
+    if (!file) return;
+    pack = file.size > LARGEST_PACK ? undefined : readPack(await file.text());
+    tell(pack ? '' : T('cr_wr_pk_invalid'), true);
+    paint();
+  }
+
+  function add(requests: Packed[]) {
+    const isAdded = library.update(({ templates }) => addPack(templates, requests));
+    if (isAdded) pack = undefined;
+    tell(T(isAdded ? 'cr_wr_pk_added' : 'cr_wr_pk_no_space'), !isAdded);
+    onAdded();
+  }
+
+  function drop() {
+    pack = undefined;
+    tell('');
+    paint();
+  }
+
+  function paint() {
+    save.disabled = !library.current.templates.length;
+    const requests = pack;
+    fill(
+      held,
+      requests && [
+        h('h3', `${T('cr_wr_pk_review')} (${requests.length})`),
+        requests.map(({ title, text }) =>
+          h('details', h('summary', { dir: 'auto' }, title), h('p.ck-lines', { dir: 'auto' }, text)),
+        ),
+        h(
+          '.ns-row',
+          button(T('cr_wr_pk_confirm'), () => add(requests), { kind: 'primary' }),
+          button(W('common.cancel'), drop, { kind: 'plain' }),
+        ),
+      ],
+    );
+    node.open ||= !!requests;
+  }
+
+  return { node, paint };
+}

@@ -1,0 +1,36 @@
+// What a tab of the library is made with, and what it gives.
+import type { Conversation } from '../conversation/conversation.ts';
+import type { Result } from '../model/result.ts';
+import type { Room } from '../room.ts';
+import type { Ways } from '../ways.ts';
+
+/** What the room around the window is asked for. */
+export interface AroundLibrary {
+  boxText(): string;
+  results(): Result[];
+  /** Leads to a message in the conversation. */
+  goTo(messageId: string): void;
+}
+
+/** What a tab is made with. */
+export interface LibraryWindow extends AroundLibrary {
+  room: Room;
+  conversation: Conversation;
+  ways: Ways;
+  /** It was opened on this tab, for what stands in the message box. */
+  keepsBoxText: boolean;
+  /** In the status line, until something else is to be said. */
+  say(text: string): void;
+  /** Something typed isn't saved: whoever leaves is asked. */
+  setChanged(isChanged: boolean): void;
+  mayLeave(): Promise<boolean>;
+  /** Puts a text into the message box and closes. */
+  useText(text: string): Promise<void>;
+  close(): void;
+}
+
+export interface TabView {
+  node: HTMLElement;
+  /** Draws what fits. A tab without it has no search. */
+  search?(query: string): void;
+}

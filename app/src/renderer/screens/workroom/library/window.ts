@@ -1,0 +1,106 @@
+// The owner's library: conversations in order, messages worth keeping, requests to use again, notes and reports.
+import { openDialog } from '../../../controls/open-dialog.ts';
+import { fill, h } from '../../host/index.ts';
+import { tabs } from '../../kits/making/index.ts';
+import type { Conversation } from '../conversation/conversation.ts';
+import { say } from '../parts.ts';
+import type { Room } from '../room.ts';
+import type { LibraryTab, Ways } from '../ways.ts';
+import { T, type RoomWord } from '../words.ts';
+import { conversationsTab } from './conversations-tab.ts';
+import { executionTab } from './execution-tab.ts';
+import { messagesTab } from './messages-tab.ts';
+import { notebookTab } from './notebook-tab.ts';
+import { reportTab } from './report-tab.ts';
+import { requestsTab } from './requests-tab.ts';
+import { resultsTab } from './results-tab.ts';
+import type { AroundLibrary, LibraryWindow, TabView } from './tab.ts';
+
+const TABS = {
+  conversations: ['cr_wr_lib_conversations', conversationsTab],
+  messages: ['cr_wr_lib_messages', messagesTab],
+  templates: ['cr_wr_lib_templates', requestsTab],
+  results: ['cr_wr_lib_results', resultsTab],
+  report: ['cr_wr_lib_report', reportTab],
+  notebook: ['cr_wr_nb_title', notebookTab],
+  activity: ['cr_wr_ex_title', executionTab],
+} satisfies Record<LibraryTab, [RoomWord, (window: LibraryWindow) => TabView]>;
+
+export function libraryWindow(
+  room: Room,
+  conversation: Conversation,
+  ways: Ways,
+  initial: LibraryTab,
+  around: AroundLibrary,
+) {
+  const { ctx, library } = room;
+  let isChanged = false;
+  let shown: LibraryTab | undefined;
+  let view: TabView | undefined;
+
+  const search = h('input', {
+    type: 'search',
+    dir: 'auto',
+    placeholder: T('cr_wr_search'),
+    ariaLabel: T('cr_wr_search'),
+  });
+  search.oninput = () => view?.search?.(search.value);
+  const body = h('.wr-library-body');
+  const status = h('span', { role: 'status' });
+
+  async function mayLeave() {
+    return (
+      !isChanged || (await ctx.confirmDo(T('cr_wr_lib_title'), T('cr_wr_lib_discard'), T('cr_wr_continue')))
+    );
+  }
+
+  const own: LibraryWindow = {
+    ...around,
+    room,
+    conversation,
+    ways,
+    keepsBoxText: initial === 'templates',
+    say: (text) => say(status, library.hasFailed ? T('cr_wr_lib_save_failed') : text),
+    setChanged: (changed) => void (isChanged = changed),
+    mayLeave,
+    async useText(text) {
+      if (!(await mayLeave())) return;
+      close();
+      ways.compose(text);
+    },
+    close: () => close(),
+  };
+
+  async function choose(tab: LibraryTab) {
+    if (tab === shown) return;
+    if (!(await mayLeave())) return bar.select(shown ?? initial, true);
+    show(tab);
+  }
+
+  function show(tab: LibraryTab) {
+    shown = tab;
+    isChanged = false;
+    search.value = '';
+    own.say(library.isSetAside ? T('cr_wr_lib_damaged') : '');
+    view = TABS[tab][1]({ ...own, keepsBoxText: own.keepsBoxText });
+    own.keepsBoxText = false; // only at the first opening
+    search.hidden = !view.search;
+    view.search?.('');
+    fill(body, view.node);
+  }
+
+  const bar = tabs<LibraryTab>(
+    Object.entries(TABS).map(([key, [word]]) => ({ key: key as LibraryTab, label: T(word) })),
+    choose,
+    initial,
+  );
+  show(initial);
+  const { close } = openDialog({
+    title: T('cr_wr_lib_title'),
+    class: 'wide wr-library',
+    body: h('.ns-stack', bar.node, search, body),
+    actions: [h('span.ns-faint.ns-grow', T('cr_wr_lib_local')), status],
+    mayClose: mayLeave,
+    signal: conversation.signal,
+  });
+}

@@ -1,0 +1,220 @@
+// What the builder has made, as something to open: a picture, a clip, an app, a page of the platform, any other link.
+import { sitePageAt, liesAt, type SitePage } from '../../site-pages.ts';
+import { T } from '../words.ts';
+import { artifactLink, artifactTitle } from './artifact.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
+import { buildState, buildView, jobDetail, type BuildView, type WorkCard } from './work-cards.ts';
+
+export type ResultKind = 'image' | 'video' | 'audio' | 'pdf' | 'link' | 'product' | 'campaign_draft';
+
+export interface Result {
+  /** Its absolute address, by which it is known in the room. */
+  url: string;
+  title: string;
+  kind: ResultKind;
+  /** Where it is edited. */
+  editorUrl: string;
+  /** Path and query on the platform; empty for any other address. */
+  path: string;
+  editorPath: string;
+  /** The page of the platform that it belongs to, where a screen of ours may show it. */
+  page?: SitePage;
+  appId?: string;
+  draftId?: string;
+  /** Under which its review is kept: the address without what only tracks or scrolls. */
+  key: string;
+}
+
+const MEDIA: [RegExp, ResultKind][] = [
+  [/\.(png|jpe?g|webp|gif)$/i, 'image'],
+  [/\.(mp4|webm)$/i, 'video'],
+  [/\.(mp3|wav|ogg|m4a)$/i, 'audio'],
+  [/\.pdf$/i, 'pdf'],
+];
+
+const PRODUCTS =
+  '/contracts /agents /connections /avatars /audiences /creative-generator /video-studio /voice-studio /my-apps /brain /content /credit-usage /flows /agent-screens'.split(
+    ' ',
+  );
+
+const APP = /^\/apps\/([\w-]+)\/(editor|preview)(\/.*)?$/;
+const STUDIO_APP = /^\/studio\/(app_[\w-]+)\/?$/;
+
+/** Those that make another result of an address. */
+const KEY_NAMES = [
+  'draft',
+  'workspace',
+  'document',
+  'contract',
+  'template',
+  'agent',
+  'conv',
+  'conversation',
+  'id',
+];
+
+/** `origin` is the platform's. Nothing for what is no plain web address. */
+export function resultAt(origin: string, given: string, title = ''): Result | undefined {
+  if (!given || /[\0-\x1f\\]/.test(given) || given.startsWith('//') || !URL.canParse(given, origin))
+    return undefined;
+  let at = new URL(given, origin);
+  if (!/^https?:$/.test(at.protocol) || at.username || at.password) return undefined;
+  const isOwn = at.origin === origin;
+  const { pathname } = at;
+  const pathOf = ({ origin: of, pathname: path, search }: URL) => (of === origin ? path + search : '');
+  let kind: ResultKind = MEDIA.find(([ending]) => ending.test(pathname))?.[1] ?? 'link';
+  let editor = at;
+  let appId: string | undefined;
+  let draftId: string | undefined;
+
+  if (isOwn) {
+    if (PRODUCTS.some((start) => liesAt(start, pathname))) kind = 'product';
+    const draft = at.searchParams.get('draft') ?? '';
+    if (pathname === '/audiences/campaigns' && /^acd_[\da-f]{32}$/.test(draft)) {
+      kind = 'campaign_draft';
+      draftId = draft;
+    }
+    const [, ofApp, place, rest = ''] = APP.exec(pathname) ?? [];
+    appId = ofApp ?? STUDIO_APP.exec(pathname)?.[1];
+    if (appId) {
+      kind = 'product';
+      at = new URL(`/apps/${appId}/preview${place === 'preview' ? rest : ''}`, origin);
+      editor = new URL(`/apps/${appId}/editor`, origin);
+    }
+  }
+  return {
+    url: at.href,
+    title,
+    kind,
+    editorUrl: editor.href,
+    path: pathOf(at),
+    editorPath: pathOf(editor),
+    page: isOwn ? sitePageAt(at.pathname) : undefined,
+    appId,
+    draftId,
+    key: keyOf(at),
+  };
+}
+
+function keyOf({ origin, pathname, searchParams }: URL) {
+  const kept = KEY_NAMES.flatMap((name) => {
+    const value = searchParams.get(name) ?? '';
+    return /^[\w-]{1,160}$/.test(value) ? [`${name}=${value}`] : [];
+  });
+  return origin + pathname + (kept.length ? `?${kept.join('&')}` : '');
+}
+
+export const isPreview = ({ url }: Result) => /\/apps\/[^/]+\/preview(\/|$)/.test(new URL(url).pathname);
+
+const KIND_WORDS = {
+  image: 'cr_wr_kind_image',
+  video: 'cr_wr_kind_video',
+  audio: 'cr_wr_kind_audio',
+  product: 'cr_wr_kind_product',
+  campaign_draft: 'cr_wr_kind_campaign',
+  link: 'cr_wr_kind_link',
+} as const;
+
+export const kindWord = (kind: ResultKind) => (kind === 'pdf' ? 'PDF' : T(KIND_WORDS[kind]));
+
+export function nameOf(result: Result, otherwise = ''): string {
+  if (result.page) return T(result.page.title);
+  if (isPreview(result)) return T('cr_wr_app_preview');
+  if (!['link', 'product'].includes(result.kind)) return kindWord(result.kind);
+  return otherwise || result.title;
+}
+
+/** A card and what came of it. */
+export interface Made {
+  card: WorkCard;
+  result?: Result;
+}
+
+export type ResultReader = ReturnType<typeof resultReader>;
+
+/** `origin` is the platform's. */
+export function resultReader(origin: string) {
+  /** A card never changes: another one takes its place. */
+  const known = new WeakMap<WorkCard, Made>();
+  return {
+    at: (address: string, title: string) => resultAt(origin, address, title),
+    of(card: WorkCard): Made {
+      const link = artifactLink(card.artifact) || card.deepLink;
+      const title = artifactTitle(card.artifact) || card.title;
+      const made = known.get(card) ?? { card, result: resultAt(origin, link, title) };
+      known.set(card, made);
+      return made;
+    },
+  };
+}
+
+export interface ListedResult {
+  result: Result;
+  /** Of the card that made it, if one did. */
+  card?: WorkCard;
+}
+
+/** Of each address the first. `cards` are those that the room shows, `further` what the conversation holds besides. */
+export function listResults(cards: Made[], further: Result[]): ListedResult[] {
+  const all = new Map<string, ListedResult>();
+  for (const { card, result } of cards) {
+    if (!result || all.has(result.url)) continue;
+    const title = artifactTitle(card.artifact) || buildView(card)?.tab || nameOf(result, card.title);
+    all.set(result.url, { card, result: { ...result, title } });
+  }
+  for (const result of further) if (!all.has(result.url)) all.set(result.url, { result });
+  return [...all.values()];
+}
+
+/** The latest last; those of one time in their order. */
+const jobsFor = ({ url }: Result, made: Made[]) =>
+  made
+    .filter(({ card, result }) => card.childJobId && result?.url === url)
+    .map(({ card }) => card)
+    .sort((one, other) => serverMs(one.updatedAt) - serverMs(other.updatedAt));
+
+/** The last build of an app that is whole: another one is another thing to review. */
+export const revisionOf = (result: Result, made: Made[]) =>
+  (isPreview(result) && jobsFor(result, made).findLast(({ status }) => status === 'completed')?.childJobId) ||
+  '';
+
+export interface Build {
+  state: BuildView['state'];
+  progress: number;
+  detail: string;
+  capabilityId: string;
+  status: string;
+}
+
+/** The latest one. */
+export function buildOf(result: Result, made: Made[]): Build | undefined {
+  const card = result.kind === 'product' ? jobsFor(result, made).at(-1) : undefined;
+  if (!card) return undefined;
+  const { capabilityId, status } = card;
+  return {
+    state: buildState(card),
+    progress: card.progress ?? 0,
+    detail: jobDetail(card),
+    capabilityId,
+    status,
+  };
+}
+
+export interface Receipt {
+  runId: string;
+  jobId: string;
+  status: string;
+  updatedAt: string;
+}
+
+/** The runs and jobs that made it. */
+export function receiptsOf({ key }: Result, made: Made[]): Receipt[] {
+  const all = new Map<string, Receipt>();
+  for (const { card, result } of made) {
+    const { runId, childJobId: jobId, status, updatedAt } = card;
+    const id = JSON.stringify([runId, jobId, status]);
+    if (result?.key !== key || !(runId || jobId) || all.has(id)) continue;
+    all.set(id, { runId, jobId, status: status || 'unknown', updatedAt });
+  }
+  return [...all.values()];
+}

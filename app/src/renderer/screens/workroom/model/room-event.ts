@@ -1,0 +1,107 @@
+// One reading for all that the platform tells of the builder's work: the streams of runs, what a conversation is opened
+// with, and the states of jobs.
+import { asRecord } from '../../host/index.ts';
+import { safeArtifact, safeLink, type Artifact } from './artifact.ts';
+import { firstText, reader, text, token, type Fields } from './fields.ts';
+import { asksOwner, endsRun, hasEnded, progressOf, resolves, statusOf, type Status } from './status.ts';
+
+export interface RoomEvent {
+  /** As the platform gave it; a stream goes on after it. */
+  ownId: string;
+  /** That, or one made of what the event tells, so that the same event is known again. */
+  id: string;
+  type: string;
+  status: Status;
+  /** The platform's own. */
+  title: string;
+  message: string;
+  runId: string;
+  conversationId: string;
+  capabilityId: string;
+  childJobId: string;
+  approvalId: string;
+  delegationId: string;
+  progress?: number;
+  artifact?: Artifact;
+  deepLink: string;
+  /** As the platform wrote it. */
+  occurredAt: string;
+  terminal: boolean;
+  /** The owner can write again while the run waits for its team. */
+  releasesTurn: boolean;
+  metadata: Fields;
+  raw: Fields;
+}
+
+const SPEECH = new Set([
+  'assistant_stream_start',
+  'assistant_stream_delta',
+  'assistant_stream_end',
+  'assistant_delta',
+  'assistant_token',
+]);
+/** A piece of a reply, rather than a step of the work. */
+export const isSpeech = ({ type }: RoomEvent) => SPEECH.has(type);
+
+/** `name` is that of the stream's event, for a record that names no type. */
+export function readEvent(given: unknown, name = ''): RoomEvent {
+  const raw: Fields = typeof given === 'object' && given ? (given as Fields) : { message: text(given) };
+  const read = reader(raw);
+  const { metadata } = read;
+  const givenType = firstText(raw.event_type, raw.eventType, raw.type, name);
+  const type = token(givenType) || 'agent_event';
+  const status = statusOf(read.given('status') ?? metadata.phase, type, metadata);
+  const ownId = firstText(raw.id, raw.event_id, raw.eventId);
+  const runId = read.text('run_id');
+  const childJobId = read.text('child_job_id', 'job_id', 'generation_job_id');
+  const approvalId = read.text('approval_id');
+  const occurredAt = read.text('created_at', 'occurred_at', 'updated_at', 'timestamp');
+  const messages = [raw.message, raw.text, raw.detail, metadata.message];
+  return {
+    ownId,
+    id: ownId || [runId, childJobId, approvalId, type, occurredAt].filter(Boolean).join(':'),
+    type,
+    status,
+    title: read.text('title'),
+    // a piece of speech keeps its blanks
+    message: SPEECH.has(type)
+      ? ((messages.find((one) => typeof one === 'string') as string | undefined) ?? '')
+      : firstText(...messages),
+    runId,
+    conversationId: read.text('conversation_id'),
+    capabilityId: read.text('capability_id', 'product_capability'),
+    childJobId,
+    approvalId,
+    delegationId: read.text('delegation_id'),
+    progress: progressOf(read.given('progress')),
+    artifact: safeArtifact(read.given('artifact', 'output'), read.text('artifact_url', 'output_url')),
+    deepLink: safeLink(read.text('deep_link', 'route')),
+    occurredAt,
+    terminal: raw.terminal === true || endsRun(type) || (!!(childJobId || approvalId) && hasEnded(status)),
+    releasesTurn:
+      givenType === 'run_pending' || (givenType === 'run_state' && asRecord(metadata).turn_released === true),
+    metadata,
+    raw,
+  };
+}
+
+/** What is known of a run that is followed. With any of the three there is nothing more to wait for. */
+export interface RunState {
+  ended?: RoomEvent;
+  /** What it asks of the owner. */
+  asked?: RoomEvent;
+  released?: RoomEvent;
+}
+
+export const isSettled = ({ ended, asked, released }: RunState) => !!(ended ?? asked ?? released);
+
+export function advance(state: RunState, event: RoomEvent): RunState {
+  if (endsRun(event.type)) return { ended: event };
+  if (state.ended) return state;
+  if (event.releasesTurn) return { ...state, released: event };
+  const isAnswer =
+    resolves(event.type) &&
+    (!state.asked?.approvalId || !event.approvalId || state.asked.approvalId === event.approvalId);
+  const asked = asksOwner(event.status) ? event : isAnswer ? undefined : state.asked;
+  return { ...state, asked };
+}

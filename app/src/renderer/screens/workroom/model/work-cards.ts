@@ -1,0 +1,268 @@
+// The builder's work as cards: one for each approval, job, handoff, result or run, which every further event changes.
+import { asText } from '../../host/index.ts';
+import { T, type RoomWord } from '../words.ts';
+import type { Artifact } from './artifact.ts';
+import { toolWord, type ToldEvent } from './event-words.ts';
+import { firstText, text } from './fields.ts';
+import { approves, asksApproval, asksOwner, hasEnded, rejects } from './status.ts';
+
+export interface WorkCard {
+  /** "approval:", "job:", "delegation:", "artifact:", "run:" or "event:" and an id. */
+  id: string;
+  kind: 'approval' | 'workflow' | 'delegation' | 'artifact' | 'run';
+  /** That of the last event, or what the platform answered to a decision, such as "approved". */
+  status: string;
+  title: string;
+  subject: string;
+  detail: string;
+  progress?: number;
+  runId: string;
+  conversationId: string;
+  capabilityId: string;
+  childJobId: string;
+  childJobType: string;
+  approvalId: string;
+  /** The owner has answered it, here or elsewhere. */
+  isDecided: boolean;
+  artifact?: Artifact;
+  deepLink: string;
+  terminal: boolean;
+  updatedAt: string;
+  lastEventId: string;
+  lastEventType: string;
+  steps: Step[];
+  invitesToVideo: boolean;
+  /** Why the owner's decision didn't arrive. */
+  decisionError: string;
+  /** Its job doesn't answer for now. */
+  pollError: string;
+  /** Its job may not be read any more. */
+  isUnwatched?: boolean;
+}
+
+export interface Step {
+  id: string;
+  title: string;
+  detail: string;
+  at: string;
+  type: string;
+  tool: string;
+}
+
+const KEPT_STEPS = 8;
+
+/** Nothing for an event that names neither work nor itself. */
+export function cardOf(event: ToldEvent): WorkCard | undefined {
+  const { type, metadata, approvalId, childJobId, delegationId, runId, artifact } = event;
+  const isApproval = !!approvalId || type.startsWith('approval_');
+  const artifactId = firstText(
+    ...(typeof artifact === 'object' ? [artifact.id, artifact.artifact_id] : []),
+    metadata.artifact_id,
+    event.id,
+  );
+  const names: [string, string | false | undefined][] = [
+    ['approval', approvalId],
+    ['job', childJobId],
+    ['delegation', delegationId],
+    ['artifact', artifact && artifactId],
+    ['run', runId],
+    ['event', event.id],
+  ];
+  const [name, id] = names.find(([, given]) => given) ?? [];
+  if (!id) return undefined;
+
+  const invitesToVideo = metadata.video_invite_required === true;
+  let status: string = event.status;
+  if (invitesToVideo) status = 'attention';
+  if (isApproval && approves(type)) status = 'completed';
+  if (isApproval && rejects(type)) status = 'rejected';
+  if (artifact && type === 'tool_completed') status = 'completed';
+
+  const isStep = event.title && !['working_heartbeat', 'run_state'].includes(type);
+  const step: Step = {
+    id: event.id,
+    title: event.title,
+    detail: event.message,
+    at: event.occurredAt,
+    type,
+    tool: asText(metadata.tool),
+  };
+  return {
+    id: `${name}:${id}`,
+    kind: isApproval
+      ? 'approval'
+      : childJobId
+        ? 'workflow'
+        : delegationId
+          ? 'delegation'
+          : artifact
+            ? 'artifact'
+            : 'run',
+    status,
+    title: event.title,
+    subject: event.subject ?? '',
+    detail: event.message,
+    progress: event.progress,
+    runId,
+    conversationId: event.conversationId,
+    capabilityId: event.capabilityId,
+    childJobId,
+    childJobType: firstText(metadata.child_job_type, metadata.product_job_kind),
+    approvalId,
+    isDecided: isApproval && (approves(type) || rejects(type)),
+    artifact,
+    deepLink: event.deepLink,
+    terminal: event.terminal || hasEnded(status),
+    updatedAt: event.occurredAt,
+    lastEventId: event.id,
+    lastEventType: type,
+    steps: isStep ? [step] : [],
+    invitesToVideo,
+    decisionError: '',
+    pollError: '',
+  };
+}
+
+export function mergeCard(held: WorkCard, next: WorkCard): WorkCard {
+  if (next.lastEventType === 'working_heartbeat')
+    return { ...held, updatedAt: next.updatedAt || held.updatedAt };
+  const staysEnded = held.terminal && !next.terminal && !asksOwner(next.status);
+  const isSnapshot = next.lastEventType === 'run_state' && ['running', 'queued'].includes(next.status);
+  const newer = (one: string, other: string) => (isSnapshot ? other || one : one || other);
+  const hasLastWord = next.childJobId && next.terminal && next.lastEventType === 'child_job_completed';
+  return {
+    ...held,
+    ...next,
+    ...(staysEnded && { status: held.status, terminal: true }),
+    title: newer(next.title, held.title),
+    detail: hasLastWord ? next.detail : newer(next.detail, held.detail),
+    subject: next.subject || held.subject,
+    childJobType: next.childJobType || held.childJobType,
+    artifact: next.artifact ?? held.artifact,
+    deepLink: next.deepLink || held.deepLink,
+    updatedAt: next.updatedAt || held.updatedAt,
+    progress: next.progress ?? held.progress,
+    invitesToVideo: held.invitesToVideo || next.invitesToVideo,
+    isDecided: held.isDecided || next.isDecided,
+    decisionError: held.decisionError,
+    pollError: held.pollError,
+    steps: [
+      ...held.steps,
+      ...next.steps.filter(({ id }) => !id || !held.steps.some((step) => step.id === id)),
+    ].slice(-KEPT_STEPS),
+  };
+}
+
+/** In the order in which work was first heard of. A decided approval isn't asked again. */
+export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
+  const all = new Map(cards.map((card) => [card.id, card]));
+  for (const event of events) {
+    const next = cardOf(event);
+    const held = next && all.get(next.id);
+    if (!next || (held?.isDecided && asksApproval(event.type))) continue;
+    all.set(next.id, held ? mergeCard(held, next) : next);
+  }
+  const asked = new Set(
+    [...all.values()].flatMap(({ kind, approvalId, runId }) =>
+      kind === 'approval' && approvalId ? [runId] : [],
+    ),
+  );
+  // the approval's own card stands for the run that waits for it
+  return [...all.values()].filter(
+    ({ kind, status, runId }) => !(kind === 'run' && status === 'awaiting_approval' && asked.has(runId)),
+  );
+}
+
+/** How far the conversation's own turn is, which the chat tells in other ways. */
+export const isTurn = (card: WorkCard) =>
+  card.kind === 'run' &&
+  !card.approvalId &&
+  !card.childJobId &&
+  !card.artifact &&
+  !card.deepLink &&
+  !card.invitesToVideo;
+
+export const shownCards = (cards: WorkCard[]) =>
+  cards.filter((card) => !isTurn(card) || ['failed', 'error', 'blocked'].includes(card.status.toLowerCase()));
+
+const TROUBLED = ['awaiting_approval', 'awaiting_input', 'attention', 'failed', 'blocked'];
+export const wantsAttention = ({ status }: WorkCard) => TROUBLED.includes(status);
+
+export const canDecide = ({ approvalId, status }: WorkCard) => !!approvalId && status === 'awaiting_approval';
+
+export type BuildKind = 'website' | 'landing' | 'app';
+
+export interface BuildView {
+  /** "troubled": it ended, but not as a success. */
+  state: 'running' | 'done' | 'failed' | 'troubled';
+  kind: BuildKind;
+  title: string;
+  detail: string;
+  /** What its result is called. */
+  tab: string;
+}
+
+const BUILDS = ['app', 'website', 'landing', 'design-first'];
+
+export const isBuild = ({ childJobId, childJobType, capabilityId }: WorkCard) =>
+  !!childJobId && (childJobType === 'generation' || BUILDS.includes(capabilityId));
+
+export const buildKind = (capabilityId: string): BuildKind =>
+  capabilityId === 'website' || capabilityId === 'landing' ? capabilityId : 'app';
+
+export function buildState({ status, terminal }: WorkCard): BuildView['state'] {
+  const state = status.toLowerCase();
+  if (['failed', 'error', 'blocked', 'cancelled', 'canceled', 'rejected'].includes(state)) return 'failed';
+  if (['attention', 'completed_with_errors'].includes(state)) return 'troubled';
+  return terminal || state === 'completed' ? 'done' : 'running';
+}
+
+/** What the job itself said last. */
+export const jobDetail = ({ lastEventType, detail }: WorkCard) =>
+  ['child_job_progress', 'child_job_completed'].includes(lastEventType) ? detail : '';
+
+export function buildView(card: WorkCard): BuildView | undefined {
+  if (!isBuild(card)) return undefined;
+  const [state, kind] = [buildState(card), buildKind(card.capabilityId)];
+  const titles: Record<typeof state, RoomWord> = {
+    running: `cr_wr_build_${kind}`,
+    done: `cr_wr_ready_${kind}`,
+    failed: 'cr_wr_build_failed',
+    troubled: `cr_wr_tab_${kind}`,
+  };
+  return {
+    state,
+    kind,
+    title: T(titles[state]),
+    detail: state === 'done' ? '' : jobDetail(card),
+    tab: T(`cr_wr_tab_${kind}`),
+  };
+}
+
+const USING_TOOLS = [
+  'tool_started',
+  'tools_started',
+  'tool_completed',
+  'tools_completed',
+  'subagent_activity',
+];
+const WRITING = [
+  'finalizing_answer',
+  'final_answer_from_tool_results',
+  'delegation_synthesis_started',
+  'agent_flow_synthesis_started',
+];
+const LONG_WAIT = 15_000;
+
+/** What the agent is doing while the owner waits for its answer; perhaps empty. */
+export function turnPhrase(cards: WorkCard[], waitedMs: number): string {
+  const latest = cards
+    .filter((card) => isTurn(card) && !card.terminal)
+    .flatMap(({ steps }) => steps)
+    .reduce<Step | undefined>((last, step) => (last && step.at < last.at ? last : step), undefined);
+  const tool = text(latest?.tool);
+  if (latest && tool && USING_TOOLS.includes(latest.type))
+    return tool.startsWith('agents.platform_') ? T('cr_wr_doing_platform') : toolWord(tool);
+  if (latest && WRITING.includes(latest.type)) return T('cr_wr_doing_writing');
+  return waitedMs >= LONG_WAIT ? T('cr_wr_doing_long') : '';
+}

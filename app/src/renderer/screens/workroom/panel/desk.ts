@@ -1,0 +1,301 @@
+// Everything that came of the conversation, to find, mark, compare and review.
+import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { fill, h } from '../../host/index.ts';
+import { button, select } from '../../kits/making/index.ts';
+import type { Conversation } from '../conversation/conversation.ts';
+import { hasRoomFor, readReview, reviewState, type Review } from '../library/record.ts';
+import { kindWord, revisionOf, type Result } from '../model/result.ts';
+import { finder, say } from '../parts.ts';
+import { saveReviews } from '../review/report.ts';
+import { reviewView } from '../review/review-view.ts';
+import { REVIEW_WORDS } from '../review/review-words.ts';
+import type { Room } from '../room.ts';
+import type { Ways } from '../ways.ts';
+import { T } from '../words.ts';
+import { mediaView } from './media-view.ts';
+
+/** What is looked for; it outlives a change of conversation. */
+export interface DeskFilter {
+  query: string;
+  kind: string;
+  collection: string;
+  favorite: boolean;
+}
+
+export const noFilter = (): DeskFilter => ({ query: '', kind: '', collection: '', favorite: false });
+
+interface Entry {
+  id: string;
+  result: Result;
+  review: Review;
+  revision: string;
+}
+
+const TONES = { unreviewed: '', changes: 'warn', reviewed: 'ok' };
+
+const titleOf = ({ review, result }: Entry) => review.title || result.title || kindWord(result.kind);
+
+/** `all` gives every result, those in tabs first. */
+export function desk(
+  room: Room,
+  conversation: Conversation,
+  ways: Ways,
+  filter: DeskFilter,
+  all: () => Result[],
+) {
+  const { ctx, library } = room;
+  const selected = new Set<string>();
+  let entries: Entry[] = [];
+  let inFront: { id: string; node: HTMLElement; leave(): void } | undefined;
+
+  const search = h('input', {
+    type: 'search',
+    dir: 'auto',
+    value: filter.query,
+    placeholder: T('cr_wr_dl_search'),
+    ariaLabel: T('cr_wr_dl_search'),
+  });
+  search.oninput = () => {
+    filter.query = search.value;
+    applyFilter();
+  };
+  const count = h('span.ns-badge');
+  const kinds = picker('kind', T('cr_wr_dl_kind'));
+  const collections = picker('collection', T('cr_wr_dl_collection'));
+  const favorites = button(T('cr_wr_dl_favorites'), toggleFavorites, {
+    kind: 'plain',
+    icon: 'star',
+    small: true,
+  });
+  favorites.ariaPressed = String(filter.favorite);
+
+  const selection = h('span.ns-grow');
+  const compare = button(T('cr_wr_dl_compare'), openComparison, {
+    kind: 'plain',
+    small: true,
+    title: T('cr_wr_dl_compare_hint'),
+  });
+  const clear = button(T('cr_wr_dl_clear'), clearSelection, { small: true });
+  const save = button(T('cr_wr_dl_export'), () => saveReviews(room, conversation, selectedResults()), {
+    small: true,
+  });
+  const selectionRow = h('.ns-row', selection, compare, clear, save);
+
+  const list = h('ul.wr-desk');
+  const shownRows = new Map<string, HTMLElement>();
+  const rows = rowsById<Entry>(list, entryRow);
+  const none = h(
+    '.wr-none',
+    h('p.empty', T('cr_wr_dl_empty')),
+    button(T('cr_wr_dl_reset'), reset, { kind: 'plain' }),
+  );
+  const trouble = h('p.ck-error', { role: 'alert' });
+  const empty = h('p.empty', T('cr_wr_empty_panel'));
+  const content = h(
+    '.wr-panel-page',
+    h('.ns-row', h('h3', T('cr_wr_dl_title')), count),
+    search,
+    h('.ns-row', kinds.node, collections.node, favorites),
+    selectionRow,
+    none,
+    list,
+    trouble,
+  );
+  const node = h('div', empty, content);
+
+  function picker(of: 'kind' | 'collection', name: string) {
+    const control = select([], '', { ariaLabel: name });
+    control.onchange = () => {
+      filter[of] = control.value;
+      applyFilter();
+    };
+    let offered = '';
+    return {
+      node: control,
+      offer(values: string[], wordFor: (value: string) => string) {
+        const found = [...new Set(values)];
+        if (offered === JSON.stringify(found)) return;
+        offered = JSON.stringify(found);
+        const everything = h('option', { value: '' }, `${name}: ${T('cr_wr_all')}`);
+        fill(control, everything, ...found.map((value) => h('option', { value }, wordFor(value))));
+        if (!found.includes(filter[of])) filter[of] = '';
+        control.value = filter[of];
+      },
+    };
+  }
+
+  function toggleFavorites() {
+    filter.favorite = !filter.favorite;
+    favorites.ariaPressed = String(filter.favorite);
+    applyFilter();
+  }
+
+  function reset() {
+    Object.assign(filter, noFilter());
+    search.value = kinds.node.value = collections.node.value = '';
+    favorites.ariaPressed = 'false';
+    applyFilter();
+    search.focus();
+  }
+
+  function applyFilter() {
+    const isFound = finder(filter.query);
+    let found = 0;
+    for (const { id, result, review } of entries) {
+      const isShown =
+        (!filter.kind || filter.kind === result.kind) &&
+        (!filter.collection || filter.collection === review.collection) &&
+        (!filter.favorite || review.favorite) &&
+        isFound([result.title, review.title, review.collection, review.notes].join(' '));
+      const row = shownRows.get(id);
+      if (row) row.hidden = !isShown;
+      if (isShown) found++;
+    }
+    fill(count, found || '0');
+    none.hidden = !!found;
+  }
+
+  const selectedResults = () => entries.filter(({ id }) => selected.has(id)).map(({ result }) => result);
+  const pictures = () => selectedResults().filter(({ kind }) => kind === 'image');
+
+  function paintSelection() {
+    const chosen = selectedResults();
+    selectionRow.hidden = !chosen.length;
+    say(selection, `${chosen.length} ${T('cr_wr_dl_selected')}`);
+    compare.disabled = chosen.length !== 2 || pictures().length !== 2;
+  }
+
+  function clearSelection() {
+    selected.clear();
+    for (const box of list.querySelectorAll<HTMLInputElement>('input[type=checkbox]')) box.checked = false;
+    paintSelection();
+    search.focus();
+  }
+
+  function entryRow(first: Entry): LiveRow<Entry> {
+    let entry = first;
+    const box = h('input', { type: 'checkbox', checked: selected.has(entry.id) });
+    box.onchange = () => {
+      if (box.checked) selected.add(entry.id);
+      else selected.delete(entry.id);
+      paintSelection();
+    };
+    const kind = h('span.ns-faint');
+    const title = h('b', { dir: 'auto' });
+    const collection = h('span.ns-faint', { dir: 'auto' });
+    const pill = h('span.ns-badge');
+    const star = button('', () => toggleFavorite(entry), { icon: 'star', small: true });
+    const row = h(
+      'li.wr-card',
+      h('.wr-card-head', box, h('.wr-card-words', title, kind, collection), pill, star),
+      h(
+        '.ns-row',
+        button(T('cr_wr_open'), () => ways.showResult(entry.result), { kind: 'plain', small: true }),
+        button(T('cr_wr_dl_review'), () => openReview(entry), { small: true }),
+      ),
+    );
+    shownRows.set(entry.id, row);
+    function update(next: Entry) {
+      entry = next;
+      const { review, revision, result } = next;
+      const state = reviewState(review, revision);
+      say(kind, kindWord(result.kind));
+      say(title, titleOf(next));
+      box.ariaLabel = titleOf(next);
+      say(collection, review.collection);
+      say(pill, T(REVIEW_WORDS[state]));
+      pill.className = `ns-badge ${TONES[state]}`;
+      star.ariaPressed = String(review.favorite);
+      star.dataset.tip = T(review.favorite ? 'cr_wr_dl_unfavorite' : 'cr_wr_dl_mark_favorite');
+      star.ariaLabel = `${star.dataset.tip}: ${titleOf(next)}`;
+    }
+    update(first);
+    return { row, update };
+  }
+
+  function toggleFavorite({ result, review }: Entry) {
+    library.update(({ reviews }) => {
+      if (!hasRoomFor(reviews, result.key)) return false;
+      reviews.set(result.key, { ...readReview(reviews.get(result.key)), favorite: !review.favorite });
+    });
+  }
+
+  /** Takes the place of the list until it is left. */
+  function putInFront(view: NonNullable<typeof inFront>) {
+    inFront?.leave();
+    inFront = view;
+    fill(node, view.node);
+    view.node.querySelector<HTMLElement>('button')?.focus();
+  }
+
+  function backToList() {
+    const from = inFront?.id ?? '';
+    inFront?.leave();
+    inFront = undefined;
+    fill(node, empty, content);
+    paint();
+    (shownRows.get(from)?.querySelector<HTMLElement>('.ns-row button:last-child') ?? search).focus();
+  }
+
+  function openReview({ id, result }: Entry) {
+    putInFront({ id, ...reviewView(room, conversation, ways, result, backToList) });
+  }
+
+  function openComparison() {
+    const both = pictures();
+    if (both.length !== 2) return;
+    const views = both.map((result) => ({ result, view: mediaView(ctx, result, ways) }));
+    const byId = new Map(entries.map((entry) => [entry.id, entry]));
+    putInFront({
+      id: '',
+      node: h(
+        '.wr-panel-page',
+        h(
+          '.ns-row',
+          h('h3.ns-grow', T('cr_wr_dl_compare')),
+          button(T('cr_wr_dl_close_compare'), backToList, { kind: 'plain' }),
+        ),
+        h('p.ns-faint', T('cr_wr_dl_read_only')),
+        h(
+          '.wr-compared',
+          views.map(({ result, view }) => {
+            const entry = byId.get(result.url);
+            return h('section', h('h4', { dir: 'auto' }, entry ? titleOf(entry) : result.title), view.node);
+          }),
+        ),
+      ),
+      leave: () => views.forEach(({ view }) => view.leave()),
+    });
+  }
+
+  function paint() {
+    const made = conversation.state.cards.map(room.results.of);
+    const { reviews } = library.current;
+    entries = all().map((result) => ({
+      id: result.url,
+      result,
+      review: reviews.get(result.key) ?? readReview(),
+      revision: revisionOf(result, made),
+    }));
+    if (inFront) return;
+    empty.hidden = !!entries.length;
+    content.hidden = !entries.length;
+    kinds.offer(
+      entries.map(({ result }) => result.kind),
+      (kind) => kindWord(kind as Result['kind']),
+    );
+    collections.offer(entries.map(({ review }) => review.collection).filter(Boolean), (name) => name);
+    rows.show(entries);
+    applyFilter();
+    paintSelection();
+    say(trouble, library.hasFailed ? T('cr_wr_save_failed') : '');
+  }
+
+  return {
+    node,
+    paint,
+    /** Something stands there that a new result must not push away. */
+    isBusy: () => !!inFront,
+    leave: () => inFront?.leave(),
+  };
+}

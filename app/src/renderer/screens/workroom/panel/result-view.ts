@@ -1,0 +1,132 @@
+// What the tab of a result shows: the thing itself where it can stand here, else where it opens.
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { fill, h } from '../../host/index.ts';
+import { button, icon, openInAppBuilder } from '../../kits/making/index.ts';
+import type { Conversation } from '../conversation/conversation.ts';
+import { statusWord } from '../model/event-words.ts';
+import { buildOf, kindWord, revisionOf, type Build, type Result } from '../model/result.ts';
+import { buildKind } from '../model/work-cards.ts';
+import type { Room } from '../room.ts';
+import { openOutside, screenFor, type Ways } from '../ways.ts';
+import { T } from '../words.ts';
+import { mediaView } from './media-view.ts';
+
+export interface ResultView {
+  node: HTMLElement;
+  /** The work has moved on. */
+  paint?(): void;
+  leave?(): void;
+}
+
+export function resultView(room: Room, conversation: Conversation, ways: Ways, result: Result): ResultView {
+  const { ctx } = room;
+  if (['image', 'video', 'audio'].includes(result.kind)) return mediaView(ctx, result, ways);
+  if (['product', 'campaign_draft'].includes(result.kind)) return productView(room, conversation, result);
+  const open = button(T('cr_wr_open'), () => openOutside(ctx, result), { kind: 'primary', icon: 'external' });
+  return {
+    node: h('.wr-panel-page.wr-product', h('p', T('cr_wr_external')), h('bdi.ns-faint', result.url), open),
+  };
+}
+
+/** An app, or a page of the platform: how far its build has come, and then the ways into it. */
+function productView({ ctx, results, routes }: Room, { state }: Conversation, result: Result): ResultView {
+  const node = h('.wr-panel-page.wr-product');
+  const onChange = whenDifferent();
+  const made = () => state.cards.map(results.of);
+  const isWanted = ctx.newest();
+  let phase: Build['state'] | undefined;
+  let pages: number | undefined;
+  /** Whether the app could be opened before the build that runs. */
+  let hadPages: boolean | undefined;
+  /** Unknown while its first build is watched, and then the one that came of it. */
+  let seenRevision: string | undefined = revisionOf(result, made());
+
+  async function countPages() {
+    if (!result.appId) return;
+    const isLatest = isWanted();
+    const count = await routes.countPages(result.appId).catch(() => pages); // what was known still holds
+    if (!isLatest()) return;
+    pages = count;
+    if (phase === 'running') hadPages ??= count === undefined ? undefined : count > 0;
+    draw();
+  }
+
+  function paint() {
+    const build = buildOf(result, made());
+    if (build?.state !== phase) {
+      phase = build?.state;
+      if (phase !== 'running') hadPages = undefined;
+      if (phase) void countPages();
+    }
+    draw();
+  }
+
+  function draw() {
+    const all = made();
+    const build = buildOf(result, all);
+    const revision = revisionOf(result, all);
+    const isEmpty = build?.state === 'failed' && pages === 0;
+    const isFirstBuild = build?.state === 'running' && !hadPages;
+    if (isFirstBuild) seenRevision = undefined;
+    else seenRevision ??= revision;
+    onChange([build, revision, seenRevision, isEmpty, isFirstBuild], () => {
+      if (build && (isEmpty || isFirstBuild)) fill(node, isEmpty ? failedCard(build) : sketch(build));
+      else fill(node, productCard(build, revision));
+    });
+  }
+
+  function productCard(build: Build | undefined, revision: string) {
+    const isNewer = !!revision && revision !== seenRevision;
+    const page = screenFor(ctx, result);
+    const own = result.kind === 'campaign_draft' ? T('cr_wr_open') : T('cr_st_preview_window');
+    return [
+      h('.wr-mark', icon(result.kind === 'campaign_draft' ? 'mail' : 'grid', 28)),
+      h('h3', { dir: 'auto' }, result.title || kindWord(result.kind)),
+      h('p.muted', { role: 'status' }, lineOf(build, isNewer)),
+      h('bdi.ns-faint', { dir: 'ltr' }, result.path || result.url),
+      h(
+        '.ns-row',
+        button(page ? `${T('cr_wr_open')}: ${T(page.title)}` : own, () => openOutside(ctx, result), {
+          kind: 'primary',
+          icon: 'external',
+        }),
+        result.appId &&
+          ctx.host.window.hasScreen('studio') &&
+          button(T('studio_title'), () => openInAppBuilder(ctx, result.appId ?? ''), { kind: 'plain' }),
+        isNewer && button(T('cr_wr_refresh_preview'), () => acknowledge(revision), { kind: 'plain' }),
+      ),
+    ];
+  }
+
+  function acknowledge(revision: string) {
+    seenRevision = revision;
+    draw();
+  }
+
+  paint();
+  return { node, paint, leave: () => void isWanted() };
+}
+
+function lineOf(build: Build | undefined, isNewer: boolean) {
+  if (build?.state === 'running') return `${T('cr_wr_updating')}${build.detail ? ` · ${build.detail}` : '…'}`;
+  if (build?.state === 'troubled' || build?.state === 'failed')
+    return [statusWord(build.status), build.detail].filter(Boolean).join(' · ');
+  return isNewer ? T('cr_wr_preview_updated') : '';
+}
+
+const failedCard = ({ detail }: Build) => [
+  h('h3', T('cr_wr_build_failed')),
+  detail && h('p', { dir: 'auto' }, detail),
+  h('p.ns-faint', T('cr_wr_build_failed_note')),
+];
+
+function sketch({ capabilityId, detail, progress }: Build) {
+  const isKnown = progress > 0 && progress < 100;
+  return [
+    h('.wr-sketch', { ariaHidden: 'true' }, h('i'), h('i'), h('i'), h('i')),
+    h('h3', T(`cr_wr_build_${buildKind(capabilityId)}`)),
+    h('p', { dir: 'auto', role: 'status' }, detail || T('cr_wr_build_starting')),
+    h('progress', { ariaLabel: T('cr_wr_task_progress'), max: 100, value: isKnown ? progress : undefined }),
+    h('p.ns-faint', T('cr_wr_build_note')),
+  ];
+}

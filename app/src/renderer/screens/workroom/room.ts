@@ -1,0 +1,24 @@
+// What the whole room has in common, whichever conversation is open.
+import type { MakingContext } from '../kits/making/index.ts';
+import type { drafts } from './conversation/drafts.ts';
+import type { LibraryStore } from './library/store.ts';
+import type { ResultReader } from './model/result.ts';
+import type { Access, RoomRoutes, Summary } from './routes.ts';
+
+export interface Room extends Access {
+  ctx: MakingContext;
+  routes: RoomRoutes;
+  results: ResultReader;
+  library: LibraryStore;
+  drafts: ReturnType<typeof drafts>;
+  /** Every conversation of the account, the open one first. */
+  history: Summary[];
+  /** The builder's, once a conversation was read. */
+  agentId: string;
+}
+
+export function putFirst(room: Room, summary: Summary) {
+  const known = room.history.find(({ id }) => id === summary.id);
+  const title = summary.title || known?.title || '';
+  room.history = [{ ...summary, title }, ...room.history.filter((one) => one !== known)];
+}
