@@ -55,6 +55,8 @@ export function openErrands() {
     refuse: (place: Errand['place'], what?: string) => end('refuse', place, what),
     /** From now on every errand is finished after this time. */
     endThemselves: (ms: number | undefined) => void (usualEnd = ms),
+    /** Nothing while somebody ends them, as a journey does. */
+    endThemselvesAfter: () => usualEnd,
     end: () => void (hasEnded = true),
     routes: {
       'POST /control/finish-errand': onPress(({ id = '', given }) => take(id)?.finish(given || undefined)),

@@ -15,8 +15,8 @@ export const sentences = [
   'Come by before noon.',
 ];
 
-const source = (name: string, graph: string) => ['-f', 'lavfi', '-i', `${name}=${graph}`];
-const h264 = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '22', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
+export const source = (name: string, graph: string) => ['-f', 'lavfi', '-i', `${name}=${graph}`];
+export const h264 = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '22', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
 const oven = 's=1280x720:r=30:c0=0xf2c078:c1=0x8c4a1f:c2=0xfbe8c9:n=3:speed=0.03';
 
 /** Each answers the encoder's arguments before the output's name. */
@@ -58,8 +58,13 @@ export const filmPath = (name: FilmName) => join(folder, name);
 const making = new Map<string, Promise<string>>();
 
 export function film(name: FilmName): Promise<string> {
+  return madeFilm(name, films[name]);
+}
+
+/** Any other file of the encoder, made once from what `args` answers. */
+export function madeFilm(name: string, args: () => Promise<string[]>): Promise<string> {
   return makeOnce(name, async (output) => {
-    await encode([...(await films[name]()), output]);
+    await encode([...(await args()), output]);
   });
 }
 

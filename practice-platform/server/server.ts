@@ -228,6 +228,7 @@ async function readBody(bytes: Buffer, type = ''): Promise<unknown> {
     const upload = new Response(new Uint8Array(bytes), { headers: { 'content-type': type } });
     return Object.fromEntries(await upload.formData());
   }
+  if (type === 'application/octet-stream') return undefined; // a piece of a film is no text to remember
   const raw = bytes.toString();
   if (!raw) return undefined;
   if (type.startsWith('application/x-www-form-urlencoded'))

@@ -1,0 +1,273 @@
+// What the social hub of one business holds, and what follows from it: who has an item now, and how its rounds went.
+import { randomUUID } from 'node:crypto';
+import { timeNow } from '../server/routes.ts';
+
+export type Kind = 'video' | 'image' | 'carousel' | 'text';
+export type Stage =
+  'idea' | 'production' | 'review' | 'approved' | 'scheduled' | 'published' | 'measured' | 'archived';
+
+export interface Version {
+  id: string;
+  number: number;
+  state: 'ready' | 'failed' | 'uploading' | 'processing';
+  created_at: string;
+  media_type: string;
+  media_url: string;
+  poster_url: string;
+  duration_s: number | null;
+  width: number | null;
+  height: number | null;
+  source: 'ui' | 'mcp';
+  note: string;
+  filename: string;
+  error: string;
+}
+
+export interface Comment {
+  id: string;
+  version_id: string;
+  version_number: number;
+  t_seconds: number | null;
+  body: string;
+  author: 'owner' | 'claude';
+  reply: string;
+  status: 'open' | 'addressed' | 'resolved';
+  addressed_version_number: number | null;
+  created_at: string;
+}
+
+export interface Copy {
+  platform: string;
+  hook: string;
+  caption: string;
+  cta: string;
+  hashtags: string[];
+  link: string;
+  updated_at: string;
+}
+
+/** One post of an item on one network: on the calendar, and after it went out with its numbers. */
+export interface Post {
+  id: string;
+  item_id: string;
+  platform: string;
+  format: 'post' | 'story' | 'reel';
+  scheduled_at: string;
+  status: 'planned' | 'publishing' | 'published' | 'failed' | 'cancelled';
+  error: string;
+  post_url: string;
+  /** How long after the post its numbers were read. */
+  window: '' | '1h' | '24h' | '7d';
+  metrics: Record<string, number>;
+}
+
+export interface Item {
+  id: string;
+  title: string;
+  kind: Kind;
+  stage: Stage;
+  business_id: string;
+  platforms: string[];
+  brief: string;
+  messages: string[];
+  tags: string[];
+  rating: number;
+  style_id: string;
+  approved_version_id: string;
+  slides: string[];
+  versions: Version[];
+  comments: Comment[];
+  copy: Copy[];
+  created_at: string;
+  updated_at: string;
+}
+
+export interface Rule {
+  id: string;
+  body: string;
+  status: 'proposed' | 'active' | 'retired';
+  polarity: 'do' | 'avoid';
+  topic: string;
+  origin: string;
+  strength: number;
+  contradictions: number;
+  scope: 'account' | 'business' | 'channel' | 'style';
+  business_id: string;
+  platform: string;
+  style_id: string;
+  updated_at: string;
+  evidence: Evidence[];
+}
+
+export interface Evidence {
+  effect: string;
+  source_type: string;
+  created_at: string;
+  item_id?: string;
+  item_title?: string;
+  version_number?: number;
+  t_seconds?: number | null;
+  excerpt?: string;
+}
+
+export interface Style {
+  id: string;
+  name: string;
+  description: string;
+  business_id: string;
+}
+
+export interface Message {
+  id: string;
+  business_id: string;
+  role: 'owner' | 'assistant' | 'producer' | 'system';
+  body: string;
+  state: 'done' | 'pending' | 'answering' | 'failed';
+  kind?: string;
+  facts?: Record<string, unknown>;
+  item_id: string | null;
+  attachments: { file_id: string; name: string }[];
+  actions: Record<string, unknown>[];
+  created_at: string;
+  updated_at: string;
+}
+
+export interface Hub {
+  businesses: { id: string; name: string }[];
+  items: Item[];
+  posts: Post[];
+  rules: Rule[];
+  styles: Style[];
+  messages: Message[];
+  accounts: Record<string, string>[];
+  settings: { timezone: string; autopublish: boolean };
+}
+
+export const emptyHub = (): Hub => ({
+  businesses: [{ id: 'default', name: '' }],
+  items: [],
+  posts: [],
+  rules: [],
+  styles: [],
+  messages: [],
+  accounts: [],
+  settings: { timezone: 'UTC', autopublish: false },
+});
+
+export function newItem(given: Partial<Item> & { title: string }): Item {
+  const now = timeNow();
+  return {
+    id: `item-${randomUUID()}`,
+    kind: 'video',
+    stage: 'idea',
+    business_id: 'default',
+    platforms: [],
+    brief: '',
+    messages: [],
+    tags: [],
+    rating: 0,
+    style_id: '',
+    approved_version_id: '',
+    slides: [],
+    versions: [],
+    comments: [],
+    copy: [],
+    created_at: now,
+    updated_at: now,
+    ...given,
+  };
+}
+
+export const newRule = (given: Partial<Rule> & { body: string }): Rule => ({
+  id: `rule-${randomUUID()}`,
+  status: 'active',
+  polarity: 'do',
+  topic: 'other',
+  origin: 'owner',
+  strength: 1,
+  contradictions: 0,
+  scope: given.style_id ? 'style' : given.platform ? 'channel' : given.business_id ? 'business' : 'account',
+  business_id: '',
+  platform: '',
+  style_id: '',
+  updated_at: timeNow(),
+  evidence: [{ effect: 'created', source_type: given.origin ?? 'owner', created_at: timeNow() }],
+  ...given,
+});
+
+export const readyVersions = ({ versions }: Item) => versions.filter(({ state }) => state === 'ready');
+export const currentVersion = (item: Item) => readyVersions(item).at(-1);
+
+const countOf = ({ comments }: Item, wanted: Comment['status']) =>
+  comments.filter(({ status }) => status === wanted).length;
+
+export function holderOf(item: Item): string {
+  const { stage } = item;
+  if (stage === 'idea' || stage === 'archived') return stage;
+  if (stage === 'published' || stage === 'measured') return 'done';
+  if (stage === 'approved' || stage === 'scheduled') return 'ready';
+  return stage === 'production' || countOf(item, 'open') ? 'producer' : 'owner';
+}
+
+/** As lists and the review show it. */
+export function itemRecord(item: Item) {
+  const { versions, comments, copy, ...fields } = item;
+  const current = currentVersion(item);
+  return {
+    ...fields,
+    holder: holderOf(item),
+    open_comments: countOf(item, 'open'),
+    addressed_comments: countOf(item, 'addressed'),
+    version_count: versions.length,
+    current_version_id: current?.id ?? '',
+    current_version: current
+      ? { number: current.number, poster_url: current.poster_url, duration_s: current.duration_s }
+      : null,
+  };
+}
+
+export const roundsOf = (item: Item) =>
+  item.versions.map(({ id, number, source, created_at, note }) => {
+    const own = item.comments.filter(({ version_id }) => version_id === id);
+    return {
+      number,
+      version_id: id,
+      source,
+      created_at,
+      note,
+      fixed_here: item.comments.filter((one) => one.addressed_version_number === number).length,
+      comments: own.filter(({ author }) => author === 'owner').length,
+      open: own.filter(({ status }) => status === 'open').length,
+      approved: item.approved_version_id === id,
+    };
+  });
+
+/** What a new version changes by itself: a carousel takes it as its last slide, and the item waits for the owner. */
+export function addVersion(item: Item, given: Partial<Version> & Pick<Version, 'media_type' | 'media_url'>) {
+  const version: Version = {
+    id: `version-${randomUUID()}`,
+    number: Math.max(0, ...item.versions.map(({ number }) => number)) + 1,
+    state: 'ready',
+    created_at: timeNow(),
+    poster_url: '',
+    duration_s: null,
+    width: null,
+    height: null,
+    source: 'ui',
+    note: '',
+    filename: '',
+    error: '',
+    ...given,
+  };
+  item.versions.push(version);
+  if (version.state === 'ready') takeIn(item, version);
+  return version;
+}
+
+export function takeIn(item: Item, version: Version) {
+  if (item.kind === 'carousel' && item.slides.length) item.slides.push(version.id);
+  if (['idea', 'production', 'approved'].includes(item.stage)) item.stage = 'review';
+  touch(item);
+}
+
+export const touch = (thing: { updated_at: string }) => void (thing.updated_at = timeNow());
