@@ -16,7 +16,18 @@ export const sentences = [
 ];
 
 export const source = (name: string, graph: string) => ['-f', 'lavfi', '-i', `${name}=${graph}`];
-export const h264 = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '22', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
+export const h264 = [
+  '-c:v',
+  'libx264',
+  '-preset',
+  'veryfast',
+  '-crf',
+  '22',
+  '-pix_fmt',
+  'yuv420p',
+  '-c:a',
+  'aac',
+];
 const oven = 's=1280x720:r=30:c0=0xf2c078:c1=0x8c4a1f:c2=0xfbe8c9:n=3:speed=0.03';
 
 /** Each answers the encoder's arguments before the output's name. */

@@ -50,15 +50,28 @@ function paint(seed: number, isWide: boolean) {
 
 /** The picture of the same number for 20 seconds. Without an encoder it is a short clip that shows no clock. */
 export async function clockClip(seed: number): Promise<string | Buffer> {
-  const clock =
-    "drawtext=text='%{pts\\:hms}':fontsize=40:fontcolor=white:borderw=3:x=(w-text_w)/2:y=56";
+  const clock = "drawtext=text='%{pts\\:hms}':fontsize=40:fontcolor=white:borderw=3:x=(w-text_w)/2:y=56";
   const args = async () => {
     const still = join(tmpdir(), `practice-clip-${process.pid}-${seed}.png`);
     await writeFile(still, breadPicture(seed));
     return [
       ...['-loop', '1', '-framerate', '12', '-i', still],
       ...source('sine', `f=${200 + 20 * seed}:r=48000`),
-      ...['-vf', clock, '-af', 'volume=0.05', '-t', '20', '-g', '12', ...h264, '-preset', 'ultrafast', '-movflags', '+faststart'],
+      ...[
+        '-vf',
+        clock,
+        '-af',
+        'volume=0.05',
+        '-t',
+        '20',
+        '-g',
+        '12',
+        ...h264,
+        '-preset',
+        'ultrafast',
+        '-movflags',
+        '+faststart',
+      ],
     ];
   };
   return madeFilm(`clock-${seed}.mp4`, args).catch(() => sampleClip());

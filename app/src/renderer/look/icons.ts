@@ -136,12 +136,16 @@ export const names = Object.keys(drawings);
 /** Markup of our own, safe to write into the page. An unknown name gives the chevron. */
 export function iconSvg(name: string, size = 18): string {
   const known = (Object.hasOwn(drawings, name) ? name : 'chevron') as IconName;
-  const style = filled.has(known)
+  return framed(drawings[known], size, filled.has(known));
+}
+
+function framed(drawing: string, size: number, isFilled = false) {
+  const style = isFilled
     ? 'fill="currentColor" stroke="currentColor" stroke-width="0"'
     : 'fill="none" stroke="currentColor" stroke-width="1.6"';
   return (
     `<svg viewBox="0 0 24 24" width="${size}" height="${size}" ${style} stroke-linecap="round" ` +
-    `stroke-linejoin="round" aria-hidden="true" focusable="false">${drawings[known]}</svg>`
+    `stroke-linejoin="round" aria-hidden="true" focusable="false">${drawing}</svg>`
   );
 }
 
@@ -157,6 +161,14 @@ export function iconEl(name: string, size = 18): HTMLElement {
     drawnIcons.set(`${name} ${size}`, icon);
   }
   return icon.cloneNode(true) as HTMLElement;
+}
+
+/** An icon of the same package that only a screen needs, and that comes with it. */
+export function drawnIcon(svg: string, size = 18): HTMLElement {
+  const icon = document.createElement('span');
+  icon.className = 'icon';
+  icon.innerHTML = framed(inner(svg), size);
+  return icon;
 }
 
 /** Draws what the markup names with `data-icon`, at the size of `data-icon-size`. */

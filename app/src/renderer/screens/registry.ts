@@ -65,12 +65,19 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     chatWith: ['support', 'sales'],
     paths: { home: '/voice-agents', routes: ['/voice-agents'] },
   },
-  social: { title: 'social_title', button: 'btn-social', chatWith: ['marketing'], makesMarketing: true },
   brain: {
     title: 'brain_title',
     button: 'btn-brain',
     chatWith: [],
     load: () => import('./brain/index.ts'),
+  },
+  social: {
+    title: 'social_title',
+    button: 'btn-social',
+    chatWith: ['marketing'],
+    makesMarketing: true,
+    outlives: ['PUT /api/content/uploads/{upload}'],
+    load: () => import('./social/index.ts'),
   },
   graphics: { title: 'graphics_title', button: 'btn-graphics', chatWith: ['marketing'] },
   design: {

@@ -12,6 +12,7 @@ export { badge, emptyNote, skeletons } from './marks.ts';
 export { openAddress } from './open-address.ts';
 export { asList, asNumber, asRecord, asText, listIn } from './readers.ts';
 export { drawsPath, type ScreenPaths } from './paths.ts';
+export { partOf } from './part.ts';
 export { repaint } from './repaint.ts';
 export type { GhostHandle, MountedScreen, ScreenWindow } from './screen.ts';
 export { wordTable } from '../../words/word-table.ts';

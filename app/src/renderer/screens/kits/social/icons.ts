@@ -1,0 +1,27 @@
+// Line icons that only the social screens need. They come with the first of these screens.
+import bookmark from 'lucide-static/icons/bookmark.svg';
+import calendar from 'lucide-static/icons/calendar.svg';
+import heart from 'lucide-static/icons/heart.svg';
+import music from 'lucide-static/icons/music.svg';
+import thumbsUp from 'lucide-static/icons/thumbs-up.svg';
+import upload from 'lucide-static/icons/upload.svg';
+import { drawnIcon, iconEl } from '../../../look/icons.ts';
+
+const own = { bookmark, calendar, heart, music, thumbsUp, upload };
+
+/** Also any of the window's. */
+export const icon = (name: string, size = 16): HTMLElement =>
+  Object.hasOwn(own, name) ? drawnIcon(own[name as keyof typeof own], size) : iconEl(name, size);
+
+/** The one chevron points right; this one points to where the line begins. */
+export function backChevron(size = 16) {
+  const made = iconEl('chevron', size);
+  made.classList.add('to-start');
+  return made;
+}
+
+export function forwardChevron(size = 16) {
+  const made = iconEl('chevron', size);
+  made.classList.add('to-end');
+  return made;
+}

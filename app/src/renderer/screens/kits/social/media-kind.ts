@@ -1,0 +1,12 @@
+const VIDEO = ['mp4', 'mov', 'm4v', 'webm', 'avi', 'mkv'];
+const IMAGE = ['jpg', 'jpeg', 'png', 'webp', 'gif', 'heic', 'heif'];
+
+export type MediaKind = 'video' | 'image' | 'other';
+
+/** After the last dot, in lower case; the whole name when it has none. */
+export const endingOf = (name: string) => name.slice(name.lastIndexOf('.') + 1).toLowerCase();
+
+export function mediaKind({ name, type }: Pick<File, 'name' | 'type'>): MediaKind {
+  if (type.startsWith('video/') || VIDEO.includes(endingOf(name))) return 'video';
+  return type.startsWith('image/') || IMAGE.includes(endingOf(name)) ? 'image' : 'other';
+}

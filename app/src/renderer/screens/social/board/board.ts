@@ -1,0 +1,70 @@
+// The content by stage, a card for each item.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { button } from '../../../shared/element.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { emptyNote, fill, h } from '../../host/index.ts';
+import { t as windowWord } from '../../../words/lookup.ts';
+import type { Hub, HubView } from '../hub.ts';
+import type { Item } from '../records.ts';
+import { named, t } from '../words.ts';
+import { BOARD_STAGES, byRating, columnOf } from './card-facts.ts';
+import { itemCard } from './card.ts';
+import { firstUpload } from './first-upload.ts';
+
+export function boardView(hub: Hub): HubView {
+  const upload = firstUpload(hub);
+  const columns = BOARD_STAGES.map((stage) => {
+    const count = h('span.hub-count');
+    const cards = h('.hub-cards');
+    const none = h('p.hub-none', t('emptyColumn'));
+    const heading = h('h2', named('stages', stage), ' ', count);
+    const { show } = rowsById<Item>(cards, (item) => itemCard(hub, item), heading);
+    heading.tabIndex = -1;
+    return { stage, node: h('section.hub-column', heading, none, cards), count, none, show };
+  });
+  const board = h(
+    '.hub-board',
+    columns.map(({ node }) => node),
+  );
+  const node = h('div');
+  let standing: 'loading' | 'error' | 'empty' | 'nothing' | 'board' | undefined;
+
+  function stateNow() {
+    const { list, items } = hub.state;
+    if (list !== 'ready') return list === 'loading' ? 'loading' : 'error';
+    const { businesses, platform, words } = hub.filter;
+    if (items.length) return 'board';
+    return businesses.length || platform || words ? 'nothing' : 'empty';
+  }
+
+  function noteFor(state: Exclude<typeof standing, 'board' | undefined>) {
+    if (state === 'loading') return loadingNote();
+    if (state === 'error')
+      return h(
+        '.fail-note',
+        h('p.empty', { role: 'alert' }, hub.state.trouble || t('loadError')),
+        busyButton('ghost', windowWord('request_retry'), hub.loadItems),
+      );
+    if (state === 'nothing') return h('.empty', h('strong', t('nothingFound')));
+    const idea = button('', t('newIdea'), () => hub.openSheet('idea', undefined));
+    return emptyNote(t('emptyTitle'), t('emptyBody'), h('.ns-row', idea, upload.button), upload.status);
+  }
+
+  function update() {
+    const state = stateNow();
+    if (state !== standing) fill(node, state === 'board' ? board : noteFor(state));
+    standing = state;
+    if (state !== 'board') return;
+    const items = hub.state.byRating ? byRating(hub.state.items) : hub.state.items;
+    for (const { stage, count, none, show } of columns) {
+      const own = items.filter((item) => columnOf(item) === stage);
+      show(own);
+      count.textContent = String(own.length);
+      none.hidden = own.length > 0;
+    }
+  }
+
+  update();
+  return { node, update };
+}

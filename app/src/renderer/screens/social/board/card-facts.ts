@@ -1,0 +1,31 @@
+// Where an item stands, for the board.
+import type { Item } from '../records.ts';
+import { t } from '../words.ts';
+
+export const BOARD_STAGES = ['idea', 'production', 'review', 'approved', 'scheduled', 'published'] as const;
+export type BoardStage = (typeof BOARD_STAGES)[number];
+
+/** The column of an item. An archived one has none. */
+export const columnOf = ({ stage }: Pick<Item, 'stage'>): BoardStage | undefined =>
+  stage === 'measured' ? 'published' : BOARD_STAGES.find((one) => one === stage);
+
+interface Standing {
+  text: string;
+  tone: 'rating' | 'warn' | 'accent' | '';
+}
+
+/** The first of these that fits. */
+export function standingOf(item: Item): Standing | undefined {
+  const { stage, rating, openComments, addressedComments, cover, versionCount } = item;
+  if (stage === 'idea') return rating ? { text: '★'.repeat(rating), tone: 'rating' } : undefined;
+  if (openComments === 1) return { text: t('oneOpenComment'), tone: 'warn' };
+  if (openComments > 1) return { text: t('openComments', { n: openComments }), tone: 'warn' };
+  if (addressedComments > 0) return { text: t('toCheck', { n: addressedComments }), tone: 'accent' };
+  if (stage === 'production' && !cover) return { text: t('inProduction'), tone: '' };
+  if (stage === 'review' && versionCount === 1) return { text: t('newVersion'), tone: 'accent' };
+  return undefined;
+}
+
+/** The best rated first, and among equals the one changed last. */
+export const byRating = (items: readonly Item[]) =>
+  items.toSorted((one, other) => other.rating - one.rating || (one.updated < other.updated ? 1 : -1));

@@ -1,0 +1,57 @@
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { badge, fill, h } from '../../host/index.ts';
+import { businessDot, formatTime, icon, networkTile } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import type { Item } from '../records.ts';
+import { named, t } from '../words.ts';
+import { standingOf } from './card-facts.ts';
+
+const MOST_NETWORKS = 5;
+
+/** The whole card is a button, which opens the item's review. It is drawn again only when it would look different. */
+export function itemCard(hub: Hub, { id }: Item): LiveRow<Item> {
+  const row = h('button.hub-card', { type: 'button', onclick: () => hub.openItem(id) });
+  const when = whenDifferent();
+  const update = (item: Item) =>
+    when([item, hub.businessOf(item.business)], () => fill(row, cover(hub, item), lines(hub, item)));
+  return { row, update };
+}
+
+function cover({ ctx }: Hub, { cover, kind }: Item) {
+  if (!cover) return null;
+  const length = cover.seconds > 0 && formatTime(Math.floor(cover.seconds)).replace(/\.0$/, '');
+  return h(
+    'span.hub-cover',
+    cover.poster
+      ? h('img', { src: ctx.media(cover.poster), alt: '', loading: 'lazy' })
+      : icon(kind === 'video' ? 'play' : 'image', 20),
+    length && h('span.hub-length', { dir: 'ltr' }, length),
+    h('span.hub-version', t('version', { n: cover.number })),
+  );
+}
+
+function lines(hub: Hub, item: Item) {
+  const { label, color } = hub.businessOf(item.business);
+  const standing = standingOf(item);
+  const holder = named('holder', item.holder, '');
+  return h(
+    'span.hub-card-lines',
+    h('span.hub-card-title', { dir: 'auto' }, item.title),
+    h('span.hub-card-business', businessDot(color), h('bdi', label)),
+    h(
+      'span.hub-card-foot',
+      item.platforms.slice(0, MOST_NETWORKS).map((network) => networkTile(network, { size: 16 })),
+      standing?.tone === 'rating' && starsOf(item.rating),
+      standing && standing.tone !== 'rating' && badge(standing.text, standing.tone || ''),
+    ),
+    holder && h('span.ns-faint', holder),
+  );
+}
+
+const starsOf = (rating: number) =>
+  h(
+    'span.hub-stars',
+    { role: 'img', ariaLabel: t('details.ratingValue', { n: rating }) },
+    '★'.repeat(rating),
+  );

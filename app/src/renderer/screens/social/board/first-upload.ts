@@ -1,0 +1,43 @@
+// From the empty board straight to a review: a file becomes a new item with its first version.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { cut } from '../../../../shared/cut.ts';
+import { h } from '../../host/index.ts';
+import { failureText, icon, mediaKind, uploadVersion } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import { t } from '../words.ts';
+
+const ACCEPT = 'video/mp4,video/quicktime,video/webm,.m4v,image/jpeg,image/png,image/webp';
+
+export function firstUpload(hub: Hub) {
+  const { ctx, calls } = hub;
+  const status = h('p.hub-busy', { role: 'status' });
+  const button = busyButton('', '', choose);
+  button.append(icon('upload'), t('upload'));
+
+  async function choose() {
+    const [file] = await ctx.chooseFiles({ accept: ACCEPT });
+    if (file) await upload(file);
+  }
+
+  async function upload(file: File) {
+    const kind = mediaKind(file);
+    if (kind === 'other') return ctx.toast(t('media.hintVideo'), 'error');
+    const title = cut(file.name.replace(/\.[^.]*$/, ''), 200) || t('newIdea');
+    status.textContent = t('uploadingNew', { n: file.name });
+    try {
+      const item = await calls.addItem({
+        ...{ title, kind, business_id: hub.pickedBusiness(), platforms: [], stage: 'idea' },
+      });
+      await uploadVersion(ctx, item.id, file);
+      if (ctx.signal.aborted) return ctx.toast(t('review.uploadDone', { n: file.name }), 'ok');
+      hub.openItem(item.id);
+    } catch (failure) {
+      ctx.toast(failureText(failure, t('review.uploadFailed')), 'error');
+    } finally {
+      status.textContent = '';
+      void hub.reloadLists(); // also after a failure: the item may be there
+    }
+  }
+
+  return { button, status };
+}

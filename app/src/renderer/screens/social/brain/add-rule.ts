@@ -1,0 +1,118 @@
+// A rule written by hand.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { labelled } from '../../../controls/fields.ts';
+import { fill, h } from '../../host/index.ts';
+import { networkIds, networkLabel } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import type { Style } from '../records.ts';
+import { named, t } from '../words.ts';
+import { actionFailure } from './action-failure.ts';
+import { RULE_LENGTH } from './rules-list.ts';
+
+const TOPICS = [
+  ...['captions', 'visuals', 'story', 'speaker', 'pacing', 'ending', 'voice', 'music', 'copy', 'publishing'],
+  'other',
+];
+
+type Choices = [value: string, label: string][];
+
+export function addRule(hub: Hub, business: string, saved: () => unknown) {
+  let styles: readonly Style[] = [];
+  const options = (choices: Choices) => choices.map(([value, label]) => h('option', { value }, label));
+  const select = (choices: Choices, value = '') =>
+    h('select', { value, onchange: changed }, options(choices));
+
+  const body = h('textarea', {
+    rows: 2,
+    dir: 'auto',
+    maxLength: RULE_LENGTH,
+    placeholder: t('brain.addPlaceholder'),
+    ariaLabel: t('brain.addTitle'),
+    oninput: changed,
+  });
+  const businesses = select(
+    [
+      ['', t('brain.everyBusiness')],
+      ...hub.state.businesses.map(({ id, label }): [string, string] => [id, label]),
+    ],
+    business,
+  );
+  const channel = select([
+    ['', t('brain.everyChannel')],
+    ...networkIds.map((id): [string, string] => [id, networkLabel(id)]),
+  ]);
+  const style = select([]);
+  const topic = select(
+    TOPICS.map((id) => [id, named('brain.topics', id)]),
+    'other',
+  );
+  const polarity = select(['do', 'avoid'].map((id) => [id, named('brain.polarity', id)]));
+  const note = h('span', { role: 'status' });
+  const add = busyButton('primary', t('brain.add'), save);
+
+  function changed() {
+    note.textContent = '';
+    paint();
+  }
+  function paint() {
+    add.disabled = !body.value.trim();
+    style.disabled = !businesses.value;
+  }
+  function offerStyles(chosen = '') {
+    const own = styles.filter((one) => one.business === businesses.value);
+    fill(
+      style,
+      options([['', t('brain.everyStyle')], ...own.map(({ id, name }): [string, string] => [id, name])]),
+    );
+    style.value = own.some(({ id }) => id === chosen) ? chosen : '';
+  }
+  businesses.addEventListener('change', () => offerStyles());
+
+  async function save() {
+    try {
+      await hub.calls.addRule({
+        body: body.value.trim(),
+        business_id: businesses.value,
+        platform: channel.value,
+        style_id: style.value,
+        topic: topic.value,
+        polarity: polarity.value,
+      });
+    } catch (failure) {
+      note.className = 'failure';
+      note.textContent = actionFailure(failure);
+      return;
+    }
+    body.value = channel.value = style.value = '';
+    [topic.value, polarity.value] = ['other', 'do'];
+    note.className = 'muted';
+    note.textContent = t('brain.saved');
+    paint();
+    await saved();
+  }
+
+  const node = h(
+    'section.ns-card.ns-stack',
+    h('h2', t('brain.addTitle')),
+    body,
+    h(
+      '.hub-pair',
+      labelled(t('brain.business'), businesses),
+      labelled(t('brain.channel'), channel),
+      labelled(t('brain.style'), style),
+      labelled(t('brain.topic'), topic),
+      labelled(t('brain.kind'), polarity),
+    ),
+    h('.ns-row', add, note),
+  );
+  paint();
+  return {
+    node,
+    /** What is being written stays. */
+    update(next: readonly Style[]) {
+      styles = next;
+      offerStyles(style.value);
+      paint();
+    },
+  };
+}

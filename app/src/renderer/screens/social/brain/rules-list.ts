@@ -1,0 +1,192 @@
+// Rules by where they hold, each with what the owner can do about it. An open edit or history stays while they are read again.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { iconButton } from '../../../controls/icon-button.ts';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { button } from '../../../shared/element.ts';
+import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { badge, fill, h, repaint, type ScreenContext } from '../../host/index.ts';
+import type { Hub } from '../hub.ts';
+import { keptFields } from '../item-fields/kept-fields.ts';
+import type { Rule, Style } from '../records.ts';
+import { named, t } from '../words.ts';
+import { evidenceList } from './evidence.ts';
+import { groupRules, type RuleGroup } from './rule-groups.ts';
+import { actionFailure } from './action-failure.ts';
+
+export const RULE_LENGTH = 600;
+
+interface RulesOptions {
+  /** After a change of a rule. */
+  saved(): unknown;
+  openItem(id: string): unknown;
+}
+
+export function rulesList(ctx: ScreenContext, hub: Hub, options: RulesOptions) {
+  /** A rule keeps its row when it moves to another group. */
+  const rows = new Map<string, LiveRow<Rule>>();
+  const node = h('.rule-groups');
+  const groups = rowsById<RuleGroup>(node, () => {
+    const heading = h('h3', { dir: 'auto', tabIndex: -1 });
+    const list = h('ul.panel-rows');
+    const own = rowsById<Rule>(list, rowOf, heading);
+    return {
+      row: h('section', heading, list),
+      update({ label, rules }) {
+        if (heading.textContent !== label) heading.textContent = label;
+        own.show(rules);
+      },
+    };
+  });
+  function rowOf(rule: Rule) {
+    const row = rows.get(rule.id) ?? ruleRow(ctx, hub, rule.id, options);
+    rows.set(rule.id, row);
+    return row;
+  }
+
+  return {
+    node,
+    show(rules: readonly Rule[], styles: readonly Style[]) {
+      const styleName = (id: string) => styles.find((style) => style.id === id)?.name ?? '';
+      const all = groupRules(rules, { businessOf: hub.businessOf, styleName });
+      groups.show(all);
+      const ids = new Set(rules.map(({ id }) => id));
+      for (const id of rows.keys()) if (!ids.has(id)) rows.delete(id);
+    },
+  };
+}
+
+function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: RulesOptions): LiveRow<Rule> {
+  const { calls } = hub;
+  let rule: Rule | undefined;
+  let isEditing = false;
+  let historyOf = '';
+  const beginHistory = ctx.newest();
+
+  const mark = h('span.rule-mark');
+  const body = h('p.rule-body', { dir: 'auto' });
+  const box = h('textarea', { rows: 2, dir: 'auto', maxLength: RULE_LENGTH, ariaLabel: t('brain.edit') });
+  const field = keptFields({ body: box });
+  const editor = h(
+    '.ns-stack',
+    { hidden: true },
+    box,
+    h(
+      '.ns-row',
+      busyButton('primary', t('brain.save'), saveBody),
+      button('ghost', t('brain.cancel'), endEdit),
+    ),
+  );
+  const facts = h('.ns-row.ns-faint');
+  const refused = h('p.failure', { role: 'alert' });
+  const acts = h('.panel-row-actions');
+  const history = h('div', { hidden: true });
+  const text = h('.set-text', body, editor, facts, refused, history);
+  const row = h('li.panel-row.rule', { tabIndex: -1 }, mark, text, acts);
+  const whenOther = whenDifferent();
+
+  async function change(what: { status?: 'active' | 'retired'; body?: string }): Promise<boolean> {
+    refused.textContent = '';
+    try {
+      await calls.changeRule(id, what);
+    } catch (failure) {
+      refused.textContent = actionFailure(failure);
+      return false;
+    }
+    await saved();
+    return true;
+  }
+
+  function edit() {
+    isEditing = true;
+    field.show({ body: rule?.body ?? '' }, { fresh: true });
+    draw();
+    box.focus();
+  }
+  function endEdit() {
+    isEditing = false;
+    draw();
+    row.focus();
+  }
+  async function saveBody() {
+    const words = box.value.trim();
+    if (words && (await change({ body: words }))) endEdit();
+  }
+
+  function toggleHistory() {
+    history.hidden = !history.hidden;
+    historyOf = '';
+    if (!history.hidden) fill(history, loadingNote());
+    draw();
+  }
+  async function loadHistory(updated: string) {
+    if (history.hidden || historyOf === updated) return;
+    historyOf = updated;
+    const isWanted = beginHistory();
+    const all = await calls.evidence(id).catch(() => []);
+    if (isWanted() && !history.hidden) fill(history, evidenceList(all, openItem));
+  }
+
+  function draw() {
+    if (!rule) return;
+    const { polarity, topic, origin, strength, contradictions, status } = rule;
+    const isDo = polarity !== 'avoid';
+    row.dataset.status = status;
+    mark.className = `rule-mark ${isDo ? 'do' : 'avoid'}`;
+    fill(mark, iconEl(isDo ? 'check' : 'close', 14));
+    mark.role = 'img';
+    mark.ariaLabel = named('brain.polarity', polarity);
+    body.textContent = rule.body;
+    body.hidden = isEditing;
+    editor.hidden = !isEditing;
+    if (isEditing) field.show({ body: rule.body });
+    fill(
+      facts,
+      h('span', named('brain.topics', topic)),
+      h('span', named('brain.origin', origin)),
+      h('span', t('brain.strength', { n: strength })),
+      contradictions > 0 && badge(t('brain.contradictions', { n: contradictions }), 'warn'),
+      status !== 'active' && badge(named('brain.status', status), status === 'proposed' ? 'accent' : ''),
+    );
+    acts.hidden = isEditing;
+    repaint(
+      acts,
+      () => [
+        status === 'proposed' && busyButton('primary', t('brain.accept'), () => change({ status: 'active' })),
+        status === 'retired'
+          ? iconButton(
+              'rewind',
+              () => t('brain.restore'),
+              () => change({ status: 'active' }),
+            )
+          : iconButton(
+              'archive',
+              () => t('brain.retire'),
+              () => change({ status: 'retired' }),
+            ),
+        iconButton('edit', () => t('brain.edit'), edit),
+        historyButton(),
+      ],
+      row,
+    );
+    void loadHistory(rule.updated);
+  }
+  function historyButton() {
+    const made = iconButton(
+      'clock',
+      () => t(history.hidden ? 'brain.history' : 'brain.hideHistory'),
+      toggleHistory,
+    );
+    made.ariaPressed = String(!history.hidden);
+    return made;
+  }
+
+  return {
+    row,
+    update(next) {
+      rule = next;
+      whenOther(next, draw);
+    },
+  };
+}

@@ -1,0 +1,137 @@
+// The video styles of the businesses. One can be edited at a time.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { iconButton } from '../../../controls/icon-button.ts';
+import { button } from '../../../shared/element.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { fill, h } from '../../host/index.ts';
+import { businessDot } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import { businessSelect } from '../item-fields/pickers.ts';
+import type { Style } from '../records.ts';
+import { t } from '../words.ts';
+import { actionFailure } from './action-failure.ts';
+
+const nameField = (value = '') =>
+  h('input', {
+    ...{ type: 'text', dir: 'auto', maxLength: 80, value },
+    ...{ placeholder: t('brain.styleName'), ariaLabel: t('brain.styleName') },
+  });
+const aboutField = (value = '') =>
+  h('textarea', {
+    ...{ rows: 2, dir: 'auto', maxLength: 2000, value },
+    ...{ placeholder: t('brain.styleDescription'), ariaLabel: t('brain.styleDescription') },
+  });
+
+export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
+  const refused = h('p.failure', { role: 'alert' });
+  const none = h('p.muted', t('brain.noStyles'));
+  const list = h('ul.panel-rows');
+  let closeEdit: (() => void) | undefined;
+
+  async function send(change: () => Promise<unknown>): Promise<boolean> {
+    refused.textContent = '';
+    try {
+      await change();
+    } catch (failure) {
+      refused.textContent = actionFailure(failure);
+      return false;
+    }
+    await saved();
+    return true;
+  }
+
+  const rows = rowsById<Style>(list, (first) => {
+    const text = h('.set-text');
+    const acts = h(
+      '.panel-row-actions',
+      iconButton('edit', () => t('brain.edit'), edit),
+    );
+    const row = h('li.panel-row', { tabIndex: -1 }, text, acts);
+    const when = whenDifferent();
+    let style = first;
+    let isEditing = false;
+
+    function draw() {
+      const { label, color } = hub.businessOf(style.business);
+      const facts = [businessDot(color), h('bdi', label), h('span', t('brain.items', { n: style.items }))];
+      acts.hidden = false;
+      fill(
+        text,
+        h('.panel-row-title', { dir: 'auto' }, style.name),
+        h('.panel-row-line.ns-row', facts),
+        style.description && h('p.muted', { dir: 'auto' }, style.description),
+      );
+    }
+    function close() {
+      isEditing = false;
+      closeEdit = undefined;
+      draw();
+      row.focus();
+    }
+    function edit() {
+      closeEdit?.();
+      closeEdit = close;
+      isEditing = true;
+      acts.hidden = true;
+      const [name, about] = [nameField(style.name), aboutField(style.description)];
+      const before = style;
+      async function save() {
+        const change = {
+          ...(name.value !== before.name && { name: name.value }),
+          ...(about.value !== before.description && { description: about.value }),
+        };
+        if (await send(() => hub.calls.changeStyle(style.id, change))) close();
+      }
+      const acting = h(
+        '.ns-row',
+        busyButton('primary', t('brain.save'), save),
+        button('ghost', t('brain.cancel'), close),
+      );
+      fill(text, h('.ns-stack', name, about, acting));
+      name.focus();
+    }
+    return {
+      row,
+      update(next) {
+        style = next;
+        if (!isEditing) when([next, hub.businessOf(next.business)], draw);
+      },
+    };
+  });
+
+  const chosen = businessSelect(hub.state.businesses, business || 'default');
+  const name = nameField();
+  const about = aboutField();
+  const add = busyButton('', t('brain.addStyle'), async () => {
+    const style = {
+      name: name.value,
+      description: about.value,
+      business_id: chosen.select.value || 'default',
+    };
+    if (!(await send(() => hub.calls.addStyle(style)))) return;
+    name.value = about.value = '';
+    add.disabled = true;
+  });
+  add.disabled = true;
+  name.oninput = () => void (add.disabled = !name.value.trim());
+
+  return {
+    node: h(
+      'section.ns-card.ns-stack',
+      h('h2', t('brain.styles')),
+      h('p.ns-faint', t('brain.stylesHint')),
+      none,
+      list,
+      refused,
+      chosen.node,
+      name,
+      about,
+      h('div', add),
+    ),
+    update(styles: readonly Style[]) {
+      rows.show(styles);
+      none.hidden = styles.length > 0;
+    },
+  };
+}

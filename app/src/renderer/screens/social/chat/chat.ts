@@ -1,0 +1,177 @@
+// The conversation with the content agent, of one business or about one item.
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { iconButton } from '../../../controls/icon-button.ts';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { errorText, fill, h, takeFilesIn, type ScreenContext } from '../../host/index.ts';
+import { failureText } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import { actionFailure } from '../brain/action-failure.ts';
+import type { ChatMessage } from '../records.ts';
+import { t } from '../words.ts';
+import { ACCEPT, attachments } from './attachments.ts';
+import { messageRow } from './message-row.ts';
+import { countRecorded, latestUpdate, mergeMessages, pollDelay, systemText } from './messages.ts';
+
+interface ChatOptions {
+  business: string;
+  /** Only what was said about it. */
+  item?: string;
+  openItem(id: string): unknown;
+  /** The agent has recorded something, or a proposal was answered. */
+  changed(): unknown;
+}
+
+export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) {
+  const { item = '', openItem, changed } = options;
+  let business = options.business;
+  let messages: ChatMessage[] = [];
+  /** Up to where the platform has told everything. */
+  let after = '';
+  /** Nothing before the history is there, which has changed nothing now. */
+  let recorded: number | undefined;
+  let stopPoll = () => {};
+  const begin = ctx.newest();
+  let isCurrent = begin();
+
+  const state = h('div', loadingNote());
+  const list = h('ol.hub-messages', { role: 'log', ariaLive: 'polite' });
+  const scroller = h('.hub-conversation', { tabIndex: -1 }, state, list);
+  const trouble = h('p.failure', { role: 'alert' });
+  const say = (words: string) => void (trouble.textContent = words);
+  const files = attachments(ctx, hub, say, paintSend);
+
+  const box = h('textarea', {
+    rows: item ? 2 : 3,
+    dir: 'auto',
+    maxLength: 4000,
+    placeholder: t('chat.placeholder'),
+    ariaLabel: t('chat.placeholder'),
+    oninput: paintSend,
+    onkeydown(event: KeyboardEvent) {
+      if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+      event.preventDefault();
+      if (!send.disabled) send.click();
+    },
+  });
+  const send = h(
+    'button.primary',
+    { type: 'button', ariaLabel: t('chat.send'), onclick: () => void whileBusy(send, submit) },
+    iconEl('send', 16),
+  );
+  const attach = iconButton('clip', () => t('attach.add'), choose, 16);
+  const node = h(
+    '.hub-chat',
+    { class: item && 'compact' },
+    scroller,
+    files.node,
+    h('.hub-composer', attach, box, send),
+    trouble,
+    h('.hub-drop', { ariaHidden: 'true' }, t('attach.drop')),
+  );
+  takeFilesIn(node, files.add);
+
+  const rows = rowsById<ChatMessage>(
+    list,
+    (message) => messageRow(hub, message, { openItem, answer }),
+    scroller,
+  );
+
+  async function choose() {
+    files.add(await ctx.chooseFiles({ accept: ACCEPT, multiple: true }));
+  }
+  function paintSend() {
+    const isEmpty = !box.value.trim() && !files.ready().length;
+    send.disabled = isEmpty || files.isUploading();
+  }
+
+  /** Anew for a business; what is being written stays. */
+  function start(next: string) {
+    business = next;
+    messages = [];
+    after = '';
+    recorded = undefined;
+    isCurrent = begin();
+    rows.show([]);
+    fill(state, loadingNote());
+    void load();
+  }
+
+  async function load() {
+    const isWanted = isCurrent;
+    stopPoll();
+    try {
+      const received = await hub.calls.messages(business, item, after);
+      if (!isWanted()) return;
+      const latest = latestUpdate(received); // never of a message just sent: others may have come before it
+      if (latest > after) after = latest;
+      if (recorded === undefined) recorded = countRecorded(received);
+      show(mergeMessages(messages, received));
+    } catch (failure) {
+      if (!isWanted()) return;
+      const why = errorText(failure, t('loadError'));
+      if (recorded === undefined) fill(state, h('p.empty', { role: 'alert' }, why));
+      else say(why);
+      arm();
+    }
+  }
+
+  function arm() {
+    stopPoll();
+    stopPoll = ctx.later(pollDelay(messages), () => (document.hidden ? arm() : load()));
+  }
+
+  function show(next: ChatMessage[]) {
+    const hasMore = next.length !== messages.length;
+    messages = next;
+    const shown = messages.filter((message) => message.role !== 'system' || systemText(message));
+    rows.show(shown);
+    fill(state, !shown.length && h('p.empty', t('chat.intro')));
+    if (hasMore) scroller.scrollTop = scroller.scrollHeight;
+    const count = countRecorded(messages);
+    if (recorded !== undefined && count > recorded) void changed();
+    recorded = recorded === undefined ? undefined : count;
+    arm();
+  }
+
+  async function submit() {
+    const body = box.value;
+    const isWanted = isCurrent;
+    say('');
+    try {
+      const message = await hub.calls.say(business, item, body.trim(), files.ready());
+      if (ctx.signal.aborted) return;
+      if (box.value === body) box.value = '';
+      files.clear();
+      if (isWanted()) show(mergeMessages(messages, [message]));
+    } catch (failure) {
+      say(failureText(failure, t('genericError')));
+    }
+    paintSend();
+  }
+
+  async function answer({ id }: ChatMessage, at: number, accept: boolean) {
+    const isWanted = isCurrent;
+    say('');
+    try {
+      const message = await hub.calls.answerProposal(id, at, accept);
+      if (isWanted()) show(mergeMessages(messages, [message]));
+      void changed();
+    } catch (failure) {
+      say(actionFailure(failure));
+    }
+  }
+
+  paintSend();
+  void load();
+  return {
+    node,
+    start,
+    business: () => business,
+    refresh: load,
+    /** Times follow the hub's zone. */
+    update: () => rows.updateShown(messages),
+  };
+}

@@ -1,0 +1,81 @@
+// The social hub: content from an idea to an approved version, and what became of it.
+import './social.css';
+import { oldNote } from '../../controls/old-note.ts';
+import { whenDifferent } from '../../shared/when-different.ts';
+import { fill, h, partOf, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { filterBar } from './filters.ts';
+import { openHub, type HubView, type Place } from './hub.ts';
+import { reviewView } from './review/review.ts';
+import { sheets } from './sheets.ts';
+import { topBar } from './top-bar.ts';
+import { views } from './views.ts';
+import { named, t } from './words.ts';
+
+export { words } from './words.ts';
+
+export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
+  let place: Place = {};
+  let shown: { key: string; view: HubView & { openTab?(tab: string): void }; leave(): void } | undefined;
+
+  const hub = openHub(ctx, {
+    go(next) {
+      place = next;
+      root.scrollTo(0, 0);
+      paint();
+      if (next.tab) shown?.view.openTab?.(next.tab);
+    },
+    openSheet: (name, argument) => void sheets[name](hub, argument),
+    over: root,
+  });
+  const top = topBar(hub);
+  const filters = filterBar(hub);
+  const trouble = h('div');
+  const whenTroubled = whenDifferent();
+  const body = h('.hub-body');
+  root.append(h('.hub', { role: 'region', ariaLabel: t('title') }, top.node, filters.node, trouble, body));
+
+  const viewName = () => place.view ?? 'board';
+
+  /** It changes exactly when another view must be built. */
+  function keyOf(): string {
+    if (hub.state.list === 'denied') return 'denied';
+    if (place.item) return `item ${place.item}`;
+    const { narrowedBy, takesChanges } = views[viewName()];
+    const { businesses, platform, words } = hub.filter;
+    const facts = { businesses, platform, words, rating: '' };
+    return JSON.stringify([viewName(), takesChanges ? [] : narrowedBy.map((name) => facts[name])]);
+  }
+
+  function open(part: ScreenContext): HubView {
+    if (hub.state.list === 'denied') return { node: h('p.empty', { role: 'alert' }, t('denied')) };
+    if (place.item) return reviewView(part, hub, place.item, place.tab);
+    return views[viewName()].open(part, hub);
+  }
+
+  function paint() {
+    const key = keyOf();
+    const isView = !place.item && key !== 'denied';
+    top.show(isView ? viewName() : undefined);
+    filters.show(isView ? views[viewName()].narrowedBy : []);
+    const { list, trouble: failure } = hub.state;
+    const why = isView && list === 'ready' && failure;
+    whenTroubled(why, () => fill(trouble, why && oldNote(why, hub.loadItems)));
+    if (shown?.key === key) return shown.view.update?.();
+    shown?.leave();
+    const part = partOf(ctx);
+    shown = { key, view: open(part.ctx), leave: part.leave };
+    fill(body, shown.view.node);
+  }
+
+  hub.onChange(paint);
+  paint();
+  void hub.start();
+
+  return {
+    refresh: () => Promise.all([hub.start(), shown?.view.refresh?.()]),
+    placeOf() {
+      const item = hub.state.items.find(({ id }) => id === place.item);
+      return `${t('title')}: ${item?.title ?? named('views', viewName(), '')}`;
+    },
+  };
+}

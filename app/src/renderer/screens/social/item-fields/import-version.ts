@@ -1,0 +1,44 @@
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { failureLine, labelled } from '../../../controls/fields.ts';
+import { button } from '../../../shared/element.ts';
+import { h } from '../../host/index.ts';
+import { failureText } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import type { UploadOutcome } from '../records.ts';
+import { t } from '../words.ts';
+
+/** The next version of an item from a link, which the platform fetches. */
+export function importVersion(hub: Hub, item: string, onDone: (outcome: UploadOutcome) => unknown) {
+  const link: HTMLInputElement = h('input', {
+    type: 'url',
+    dir: 'ltr',
+    maxLength: 2000,
+    autofocus: true,
+    placeholder: 'https://… /api/uploads/…',
+    oninput: () => (add.disabled = !link.value.trim()),
+  });
+  const note = h('input', { type: 'text', dir: 'auto', maxLength: 1000 });
+  const refused = failureLine();
+  const add = h('button.primary', { type: 'submit', disabled: true }, t('review.importSubmit'));
+
+  async function send() {
+    refused.textContent = '';
+    try {
+      const outcome = await hub.calls.importVersion(item, link.value.trim(), note.value.trim());
+      sheet.close();
+      void onDone(outcome);
+    } catch (failure) {
+      refused.textContent = failureText(failure, t('genericError'));
+    }
+  }
+
+  const linkField = labelled(t('review.importUrl'), link);
+  linkField.append(h('span.ns-faint', t('review.importHint')));
+  const sheet = hub.ctx.sheet({
+    title: t('review.importTitle'),
+    over: hub.over,
+    body: h('.ns-stack', linkField, labelled(t('review.importNote'), note), refused),
+    actions: [button('', t('header.cancel'), () => sheet.close()), add],
+    onSubmit: () => link.value.trim() && whileBusy(add, send),
+  });
+}

@@ -1,0 +1,128 @@
+// What went out, with its numbers and how it did against the rest.
+import { choiceButtons } from '../../../controls/choice-buttons.ts';
+import { iconButton } from '../../../controls/icon-button.ts';
+import { button } from '../../../shared/element.ts';
+import { badge, h, loadedView, openAddress, type ScreenContext } from '../../host/index.ts';
+import { businessDot, icon, networkLabel, networkTile } from '../../kits/social/index.ts';
+import type { Hub, HubView } from '../hub.ts';
+import { numberText } from '../number-text.ts';
+import { postTime } from '../post-time.ts';
+import type { LibraryEntry } from '../records.ts';
+import { named, t } from '../words.ts';
+
+const PERIODS = ['30', '90', '0'] as const;
+const COLUMNS = ['content', 'published', 'views', 'likes', 'comments', 'saves', 'shares', 'verdict'];
+const tones = { worked: 'ok', did_not: 'bad' } as const;
+
+export function libraryView(ctx: ScreenContext, hub: Hub): HubView {
+  let days: (typeof PERIODS)[number] = '90';
+  const periods = choiceButtons(
+    { class: 'segmented', name: () => t('library.cols.published') },
+    PERIODS,
+    (one) =>
+      button('', named('library.period', one), () => {
+        if (one === days) return;
+        days = one;
+        periods.mark(days);
+        void view.reload();
+      }),
+  );
+  periods.mark(days);
+
+  const view = loadedView(ctx, {
+    load: () => hub.calls.library(hub.filter, Number(days)),
+    paint: (entries) => (entries.length ? table(hub, entries) : h('p.empty', t('library.empty'))),
+    failed: t('genericError'),
+  });
+  let paintedIn = hub.zone();
+  return {
+    node: h('.ns-stack', h('div', periods.node), view.node, h('p.ns-faint', t('library.note'))),
+    refresh: view.reload,
+    update() {
+      if (hub.zone() === paintedIn) return;
+      paintedIn = hub.zone();
+      view.repaint();
+    },
+  };
+}
+
+const heading = (column: string) => named('library.cols', column);
+
+/** In a narrow box each row is a card, whose cells say their own headings. */
+const table = (hub: Hub, entries: readonly LibraryEntry[]) =>
+  h(
+    'table.hub-table',
+    h(
+      'thead',
+      h(
+        'tr',
+        COLUMNS.map((column) => h('th', { scope: 'col' }, heading(column))),
+      ),
+    ),
+    h(
+      'tbody',
+      entries.map((entry) => tableRow(hub, entry)),
+    ),
+  );
+
+function tableRow(hub: Hub, entry: LibraryEntry) {
+  const { label, color } = hub.businessOf(entry.business);
+  const { ctx } = hub;
+  const number = (column: 'views' | 'likes' | 'comments' | 'saves' | 'shares') =>
+    h('td.hub-number', { dataset: { heading: heading(column) } }, numberText(entry[column]));
+  const open = iconButton(
+    'external',
+    () => t('library.open'),
+    () => openAddress(entry.address),
+  );
+  open.ariaDescription = entry.title;
+  return h(
+    'tr',
+    h(
+      'td.hub-what',
+      h(
+        '.hub-row',
+        h(
+          'span.hub-thumb',
+          entry.poster
+            ? h('img', { src: ctx.media(entry.poster), alt: '', loading: 'lazy' })
+            : icon('image', 18),
+          networkTile(entry.platform, { size: 16 }),
+        ),
+        h(
+          '.hub-lines',
+          h(
+            'button.hub-link',
+            { type: 'button', dir: 'auto', onclick: () => hub.openItem(entry.item) },
+            entry.title,
+          ),
+          h('span.ns-faint', businessDot(color), ' ', h('bdi', label), ` · ${networkLabel(entry.platform)}`),
+        ),
+      ),
+    ),
+    h(
+      'td',
+      { dataset: { heading: heading('published') } },
+      h(
+        '.hub-lines',
+        h('span.hub-when', postTime(entry.published, hub.zone()), entry.address && open),
+        entry.window &&
+          h('span.ns-faint', t('library.measured', { w: named('library.windows', entry.window) })),
+      ),
+    ),
+    number('views'),
+    number('likes'),
+    number('comments'),
+    number('saves'),
+    number('shares'),
+    h(
+      'td',
+      { dataset: { heading: heading('verdict') } },
+      h(
+        '.hub-lines',
+        badge(named('library.verdict', entry.verdict), tones[entry.verdict as keyof typeof tones] ?? ''),
+        entry.vsMedian && h('span.ns-faint', t('library.vsMedian', { x: entry.vsMedian })),
+      ),
+    ),
+  );
+}

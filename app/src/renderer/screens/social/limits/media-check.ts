@@ -1,0 +1,106 @@
+// Holds a file against what the networks of its item take.
+import { networkLabel } from '../../kits/social/index.ts';
+import { named, t, type HubWord } from '../words.ts';
+import { FORMATS, limitsOf, type Catalog, type FileLimits, type NetworkLimits } from './catalog.ts';
+import type { MediaFacts } from './media-facts.ts';
+
+export interface Problem {
+  /** "block": it won't go out unchanged; "warn": it won't look right. */
+  severity: 'block' | 'warn';
+  text: string;
+  /** Empty when it is about the file itself. */
+  network: string;
+}
+
+const frames: [name: string, ratio: number][] = [
+  ['9:16', 9 / 16],
+  ['4:5', 0.8],
+  ['1:1', 1],
+  ['16:9', 16 / 9],
+  ['1.91:1', 1.91],
+  ['3:4', 0.75],
+];
+
+function frameName(width: number, height: number) {
+  const known = frames.find(([, ratio]) => Math.abs(ratio - width / height) <= 0.02);
+  return known?.[0] ?? `${width}×${height}`;
+}
+
+/** Decimal units, as files are sold. */
+export function formatBytes(bytes: number): string {
+  const size = Number(bytes) || 0;
+  if (size >= 1e9) return `${Math.round(size / 1e8) / 10} GB`;
+  return size >= 1e6 ? `${Math.round(size / 1e6)} MB` : `${Math.max(1, Math.round(size / 1e3))} KB`;
+}
+
+export function formatLength(seconds: number): string {
+  const whole = Math.round(Math.max(0, Number(seconds) || 0));
+  const two = (value: number) => String(value).padStart(2, '0');
+  const [hours, minutes] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60];
+  return hours ? `${hours}:${two(minutes)}:${two(whole % 60)}` : `${minutes}:${two(whole % 60)}`;
+}
+
+function hintFor({ ending, media }: MediaFacts): HubWord {
+  if (/^hei[cf]$/.test(ending)) return 'media.hintHeic';
+  if (ending === 'gif') return 'media.hintGif';
+  return media === 'video' ? 'media.hintVideo' : 'media.hintImage';
+}
+
+const asJpg = (ending: string) => (ending === 'jpeg' ? 'jpg' : ending);
+
+function problemsFor(facts: MediaFacts, limits: FileLimits, p: string): Omit<Problem, 'network'>[] {
+  const { ending, size, seconds, width, height, media } = facts;
+  const { endings, maxBytes, maxSeconds, minSeconds, ratios } = limits;
+  const found: Omit<Problem, 'network'>[] = [];
+  const block = (text: string) => found.push({ severity: 'block', text });
+
+  if (endings.length && !endings.map(asJpg).includes(asJpg(ending)))
+    block(t('media.badType', { p, ext: ending.toUpperCase(), hint: t(hintFor(facts)) }));
+  if (maxBytes && size > maxBytes)
+    block(t('media.tooBig', { p, max: formatBytes(maxBytes), size: formatBytes(size) }));
+  if (media === 'video' && seconds !== undefined) {
+    const len = formatLength(seconds);
+    if (maxSeconds && seconds > maxSeconds + 0.5)
+      block(t('media.tooLong', { p, max: formatLength(maxSeconds), len }));
+    if (minSeconds && seconds < minSeconds - 0.05)
+      block(t('media.tooShort', { p, min: formatLength(minSeconds), len }));
+  }
+  if (width && height && ratios) {
+    const ratio = width / height;
+    if (ratio < ratios[0] - 0.01 || ratio > ratios[1] + 0.01)
+      found.push({ severity: 'warn', text: t('media.ratio', { p, r: frameName(width, height) }) });
+  }
+  return found;
+}
+
+/** A network passes when one of its formats takes the file; else the first format says why not. */
+function networkProblems(facts: MediaFacts, network: NetworkLimits, kind: string) {
+  const { formats, files, id } = network;
+  const fits = (kinds: string[] | undefined) =>
+    kinds && (!kinds.length || kinds.includes(facts.media) || (kind === 'carousel' && kinds.includes(kind)));
+  const limits = FORMATS.flatMap((format) => (fits(formats[format]) && files[format]?.[facts.media]) || []);
+  const label = networkLabel(id) === id ? network.label || id : networkLabel(id);
+  const found = limits.map((one) => problemsFor(facts, one, label));
+  return found.every((problems) => problems.length) ? (found[0] ?? []) : [];
+}
+
+export function mediaProblems(
+  facts: MediaFacts,
+  catalog: Catalog | undefined,
+  { platforms, kind }: { platforms: readonly string[]; kind: string },
+): Problem[] {
+  if (kind === 'text') return [{ severity: 'block', text: t('media.textNoFile'), network: '' }];
+  const problems: Problem[] = [];
+  const isOther =
+    (kind === 'video' && facts.media === 'image') || (kind === 'image' && facts.media === 'video');
+  if (isOther) {
+    const text = t('media.wrongKind', { k: named('kinds', kind), f: named('kinds', facts.media) });
+    problems.push({ severity: 'warn', text, network: '' });
+  }
+  for (const network of platforms) {
+    const entry = limitsOf(catalog, network);
+    if (entry && facts.media !== 'other')
+      problems.push(...networkProblems(facts, entry, kind).map((problem) => ({ ...problem, network })));
+  }
+  return problems;
+}

@@ -1,0 +1,140 @@
+// The slides of a carousel in posting order, moved by dragging and by buttons.
+import { dragAs, takeDrops } from '../../../controls/dragging.ts';
+import { nameControl } from '../../../shared/localized-nodes.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { h } from '../../host/index.ts';
+import { backChevron, failureText, forwardChevron } from '../../kits/social/index.ts';
+import type { Version } from '../records.ts';
+import type { Review } from '../review/model.ts';
+import { t } from '../words.ts';
+import { moved, slideIds } from './slide-order.ts';
+
+const SLIDE = 'application/x-qv-slide';
+const ACCEPT = 'image/jpeg,image/png,image/webp,video/mp4,video/quicktime';
+
+export function carouselStrip(review: Review, addFiles: (files: File[]) => unknown) {
+  const { ctx, hub } = review;
+  /** What the owner has asked for, until the item has it. */
+  let wanted: string[] | undefined;
+  let isSaving = false;
+  let most = 0;
+  let isBusy = false;
+
+  const count = h('span.ns-faint');
+  const addButton = h('button', { type: 'button', onclick: choose }, iconEl('image', 15), t('slides.add'));
+  const none = h('p.muted', t('slides.empty'));
+  const list = h('ol.hub-slides');
+  const note = h('p.ns-faint', { role: 'status' });
+  const refused = h('p.failure', { role: 'alert' });
+  const head = h('.ns-row', h('h3', t('slides.title')), count, addButton);
+  const node = h('section.review-slides', { ariaLabel: t('slides.title') }, head, none, list, refused, note);
+  const rows = rowsById<Version>(list, slideRow, addButton);
+
+  const order = () => wanted ?? slideIds(review.state.detail!.item.slides, review.derived().ready);
+
+  async function choose() {
+    await addFiles(await ctx.chooseFiles({ accept: ACCEPT, multiple: true }));
+  }
+
+  function step(id: string, by: number) {
+    const from = order().indexOf(id);
+    const to = from + by;
+    if (to >= 0 && to < order().length) void save(moved(order(), from, to));
+  }
+
+  /** One save at a time; the latest order that was asked for goes last. */
+  async function save(next: string[]) {
+    wanted = next;
+    note.textContent = refused.textContent = '';
+    draw();
+    if (isSaving) return;
+    isSaving = true;
+    try {
+      for (let sent: string[] | undefined; wanted && sent !== wanted;) {
+        sent = wanted;
+        await hub.calls.saveSlides(review.id, sent);
+      }
+      note.textContent = t('slides.saved');
+      await review.saved();
+    } catch (failure) {
+      refused.textContent = failureText(failure, t('genericError'));
+    } finally {
+      isSaving = false;
+      wanted = undefined;
+      if (!ctx.signal.aborted) draw();
+    }
+  }
+
+  function slideRow({ id }: Version) {
+    const picture = h('img', { alt: '', loading: 'lazy', draggable: false });
+    const place = h('span.hub-slide-place');
+    const show = h(
+      'button.hub-slide',
+      { type: 'button', onclick: () => review.showVersion(id) },
+      picture,
+      place,
+    );
+    const act = (icon: HTMLElement, name: () => string, work: () => unknown) =>
+      nameControl(h('button.ghost.tiny-btn', { type: 'button', onclick: work }, icon), name);
+    const earlier = act(
+      backChevron(14),
+      () => t('slides.earlier'),
+      () => step(id, -1),
+    );
+    const later = act(
+      forwardChevron(14),
+      () => t('slides.later'),
+      () => step(id, 1),
+    );
+    const remove = act(
+      iconEl('close', 14),
+      () => t('slides.remove'),
+      () => save(order().filter((one) => one !== id)),
+    );
+    const row = h('li', show, h('.hub-slide-acts', earlier, remove, later));
+    dragAs(row, SLIDE, id);
+    takeDrops(row, SLIDE, (dragged) => {
+      const [from, to] = [order().indexOf(dragged), order().indexOf(id)];
+      if (from >= 0 && from !== to) void save(moved(order(), from, to));
+    });
+    const when = whenDifferent();
+    return {
+      row,
+      update({ poster, media }: Version) {
+        const [at, all] = [order().indexOf(id), order().length];
+        const isShown = review.derived().version?.id === id;
+        when([poster, media, at, all, isShown], () => {
+          const address = ctx.media(poster || media);
+          if (picture.src !== address) picture.src = address;
+          place.textContent = String(at + 1);
+          show.ariaLabel = t('slides.slide', { n: at + 1 });
+          show.ariaPressed = String(isShown);
+          earlier.disabled = at === 0;
+          later.disabled = at === all - 1;
+          remove.disabled = all === 1; // an empty order would mean all of them
+        });
+      },
+    };
+  }
+
+  function draw() {
+    if (review.state.detail?.item.kind !== 'carousel') return;
+    const { ready } = review.derived();
+    const slides = order().flatMap((id) => ready.find((version) => version.id === id) ?? []);
+    rows.show(slides);
+    count.textContent = t('slides.count', { n: slides.length, max: most });
+    addButton.disabled = isBusy || slides.length >= most;
+    none.hidden = slides.length > 0;
+  }
+
+  return {
+    node,
+    update(isUploading: boolean, max: number) {
+      isBusy = isUploading;
+      most = max;
+      draw();
+    },
+  };
+}

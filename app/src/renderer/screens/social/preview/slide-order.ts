@@ -1,0 +1,13 @@
+/** The saved order without what is gone. An item that was never put in order has all its versions. */
+export function slideIds(saved: readonly string[], versions: readonly { id: string }[]): string[] {
+  const known = versions.map(({ id }) => id);
+  return saved.length ? saved.filter((id) => known.includes(id)) : known;
+}
+
+/** With one slide taken from its place and put in at another. */
+export function moved(order: readonly string[], from: number, to: number): string[] {
+  const next = [...order];
+  const [slide] = next.splice(from, 1);
+  if (slide !== undefined) next.splice(to, 0, slide);
+  return next;
+}

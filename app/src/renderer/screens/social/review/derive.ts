@@ -1,0 +1,67 @@
+// What the review shows, worked out anew from what the platform told and what the owner chose.
+import type { ItemDetail, ReviewComment, Version } from '../records.ts';
+import { formatTime } from '../../kits/social/index.ts';
+import { t } from '../words.ts';
+
+export type CommentFilter = 'open' | 'all';
+
+/** Those of a version: its own and those of earlier ones, in the order of their seconds; the whole version comes first. */
+export function relevantComments(
+  comments: readonly ReviewComment[],
+  version: Version | undefined,
+  filter: CommentFilter,
+): ReviewComment[] {
+  if (!version) return [];
+  return comments
+    .filter(({ version: on, versionNumber, status }) => {
+      const isHere = on === version.id || (versionNumber > 0 && versionNumber < version.number);
+      return isHere && (filter === 'all' || status !== 'resolved');
+    })
+    .sort((one, other) => (one.seconds ?? -1) - (other.seconds ?? -1));
+}
+
+export interface Chosen {
+  version: string;
+  comment: string;
+  filter: CommentFilter;
+}
+
+export type Derived = ReturnType<typeof derive>;
+
+export function derive({ item, versions, comments, copy }: ItemDetail, chosen: Chosen) {
+  const ready = versions.filter(({ state, number }) => state === 'ready' && number > 0);
+  const version = ready.find(({ id }) => id === chosen.version) ?? ready.at(-1);
+  const lastReady = ready.at(-1)?.created ?? '';
+  const shown = relevantComments(comments, version, chosen.filter);
+  const isApprovedHere = item.stage === 'approved' && !!version && item.approvedVersion === version.id;
+  const textIsApproved =
+    item.kind === 'text' && ['approved', 'scheduled', 'published', 'measured'].includes(item.stage);
+  return {
+    ready,
+    version,
+    /** One that the platform couldn't read, as long as no good one came after it. */
+    failed: versions.findLast(({ state, created }) => state === 'failed' && created > lastReady),
+    isPending: versions.some(({ state }) => state === 'uploading' || state === 'processing'),
+    comments: shown,
+    selected: shown.find(({ id }) => id === chosen.comment),
+    openCount: relevantComments(comments, version, 'open').filter(({ status }) => status === 'open').length,
+    isApprovedHere,
+    textIsApproved,
+    defaultCopy: copy.find(({ platform }) => platform === 'default') ?? copy[0],
+  };
+}
+
+/** What the owner pastes into Claude: every open comment, on any version. */
+export function claudeRequest({ item, comments }: ItemDetail, version: Version): string {
+  const list = comments
+    .filter(({ status }) => status === 'open')
+    .sort(
+      (one, other) => one.versionNumber - other.versionNumber || (one.seconds ?? -1) - (other.seconds ?? -1),
+    )
+    .map(({ seconds, versionNumber, body }) => {
+      const at = seconds === null ? t('review.wholeVersion') : formatTime(seconds);
+      return `${at} (${t('version', { n: versionNumber })}): ${body}`;
+    })
+    .join('\n');
+  return t('review.claudePrompt', { title: item.title, n: version.number, id: item.id, list });
+}

@@ -1,0 +1,117 @@
+// One item under review: what the platform last told of it, and what the owner looks at.
+import { errorText, type ScreenContext } from '../../host/index.ts';
+import { failureText } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import type { ItemDetail, ReviewComment, Style } from '../records.ts';
+import { t } from '../words.ts';
+import { derive, type Chosen } from './derive.ts';
+
+const POLL_MS = 15_000;
+
+export type TabName = 'comments' | 'posts' | 'preview' | 'rounds' | 'brain' | 'chat' | 'copy' | 'details';
+
+export type Review = ReturnType<typeof openReview>;
+
+export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () => void) {
+  const { calls } = hub;
+  const isWanted = ctx.newest()();
+  const chosen: Chosen = { version: '', comment: '', filter: 'open' };
+  /** The newest version that the owner has seen or been offered. */
+  let lastSeen = '';
+  let stylesOf = '';
+  const state = {
+    detail: undefined as ItemDetail | undefined,
+    trouble: '',
+    /** One that came while another was on show. */
+    arrived: undefined as { id: string; number: number } | undefined,
+    styles: [] as Style[],
+  };
+
+  async function load(): Promise<ItemDetail | undefined> {
+    try {
+      const detail = await calls.item(id);
+      if (!isWanted()) return undefined;
+      state.detail = detail;
+      state.trouble = '';
+      lookForNewVersion(detail);
+      void loadStyles(detail.item.business);
+      draw();
+      return detail;
+    } catch (failure) {
+      if (!isWanted()) return undefined;
+      state.trouble = errorText(failure, t('genericError'));
+      if (!state.detail) draw(); // later the next poll tries again
+      return undefined;
+    }
+  }
+
+  /** The version on show stays: the owner may be watching it. */
+  function lookForNewVersion(detail: ItemDetail) {
+    const { ready } = derive(detail, chosen);
+    const current = detail.item.currentVersion;
+    chosen.version ||= ready.at(-1)?.id ?? '';
+    if (lastSeen && current && current !== lastSeen && current !== chosen.version)
+      state.arrived = ready.find((version) => version.id === current);
+    lastSeen = current || lastSeen;
+  }
+
+  async function loadStyles(business: string) {
+    if (stylesOf === business) return;
+    stylesOf = business;
+    const styles = await calls.styles(business).catch(() => []);
+    if (!isWanted() || stylesOf !== business) return;
+    state.styles = styles;
+    draw();
+  }
+
+  /** After a change of the item. */
+  async function saved() {
+    await load();
+    void hub.reloadLists();
+  }
+
+  /** A change that says in a toast why it failed, and answers whether it went well. */
+  async function change(act: () => Promise<unknown>): Promise<boolean> {
+    try {
+      await act();
+    } catch (failure) {
+      hub.ctx.toast(failureText(failure, t('genericError')), 'error');
+      return false;
+    }
+    await saved();
+    return true;
+  }
+
+  ctx.every(POLL_MS, load);
+
+  return {
+    ctx,
+    hub,
+    id,
+    state,
+    chosen,
+    load,
+    saved,
+    change,
+    draw,
+    /** Only once the detail is there. */
+    derived: () => derive(state.detail!, chosen),
+    showVersion(version: string) {
+      Object.assign(chosen, { version, comment: '' });
+      state.arrived = undefined;
+      draw();
+    },
+    /** The owner's own new version is shown at once, unless the one on show is to stay. */
+    takeIn(version: string, { stays = false } = {}) {
+      lastSeen = version;
+      if (state.arrived?.id === version) state.arrived = undefined;
+      if (!stays) Object.assign(chosen, { version, comment: '' });
+      draw();
+    },
+    select(comment: ReviewComment['id']) {
+      chosen.comment = comment;
+      draw();
+    },
+    openItem: (item: string) => item !== id && hub.openItem(item),
+  };
+}

@@ -1,0 +1,71 @@
+// One video on the stage: its position for every frame, seeks, and an end that frees its connection.
+
+interface Heard {
+  /** For every frame while it plays, and after each seek. */
+  moved(): void;
+  /** It plays or stops, knows its length, or can't be played. */
+  changed(): void;
+}
+
+export type Player = ReturnType<typeof playVideo>;
+
+export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
+  let frame = 0;
+  let isBroken = false;
+
+  function follow() {
+    moved();
+    frame = requestAnimationFrame(follow);
+  }
+  function stopFollowing() {
+    cancelAnimationFrame(frame);
+    frame = 0;
+  }
+  const toggle = () => void (video.paused ? video.play().catch(() => {}) : video.pause()); // `onerror` says why
+
+  video.onclick = toggle;
+  video.onplay = () => {
+    stopFollowing();
+    follow();
+    changed();
+  };
+  video.onpause = () => {
+    stopFollowing();
+    moved();
+    changed();
+  };
+  video.ontimeupdate = () => frame || moved();
+  video.onloadedmetadata = changed;
+  video.onerror = () => {
+    isBroken = true;
+    changed();
+  };
+
+  return {
+    video,
+    toggle,
+    pause: () => video.pause(),
+    isPlaying: () => !video.paused,
+    isBroken: () => isBroken,
+    time: () => video.currentTime,
+    length: () => (Number.isFinite(video.duration) ? video.duration : 0),
+    seek(seconds: number) {
+      video.pause();
+      const last = (Number.isFinite(video.duration) ? video.duration : seconds) - 0.05;
+      video.currentTime = Math.max(0, Math.min(seconds, last));
+      moved();
+    },
+    /** A video that is only paused and removed keeps its connection. */
+    end() {
+      stopFollowing();
+      video.onerror = video.onpause = null;
+      release(video);
+    },
+  };
+}
+
+export function release(video: HTMLVideoElement) {
+  video.pause();
+  video.removeAttribute('src');
+  video.load();
+}

@@ -1,0 +1,119 @@
+// The item's own fields.
+import { busyButton } from '../../../../controls/busy-button.ts';
+import { labelled } from '../../../../controls/fields.ts';
+import { h } from '../../../host/index.ts';
+import { failureText } from '../../../kits/social/index.ts';
+import { businessSelect, linesOf, listOf, platformPicker, ratingPicker } from '../../item-fields/pickers.ts';
+import { named, t } from '../../words.ts';
+import { keptFields } from '../../item-fields/kept-fields.ts';
+import type { OpenTab } from './tab.ts';
+
+/** Those that the owner sets by hand. The others follow from what happens. */
+export const EDITABLE_STAGES = ['idea', 'production', 'review', 'archived'];
+
+export const detailsTab: OpenTab = (_, review) => {
+  const { hub } = review;
+  const itemNow = () => review.state.detail!.item;
+  const first = itemNow();
+  const typed = () => void (note.textContent = '');
+  const business = businessSelect(hub.state.businesses, first.business);
+  business.select.addEventListener('change', typed);
+  const inputs = {
+    title: h('input', { type: 'text', dir: 'auto', maxLength: 200, required: true, oninput: typed }),
+    brief: h('textarea', { dir: 'auto', rows: 5, maxLength: 8000, oninput: typed }),
+    messages: h('textarea', {
+      dir: 'auto',
+      rows: 3,
+      placeholder: t('details.messagesHint'),
+      oninput: typed,
+    }),
+    tags: h('input', { type: 'text', dir: 'auto', placeholder: t('details.tagsHint'), oninput: typed }),
+    business: business.select,
+    stage: h('select', { onchange: typed }),
+  };
+  const fields = keptFields(inputs);
+  const platforms = platformPicker(first.platforms, typed);
+  const rating = ratingPicker(first.rating, typed);
+  let [toldPlatforms, toldRating, toldStage] = [platforms.value().join(), first.rating, ''];
+  const note = h('span', { role: 'status' });
+  const save = busyButton('primary', t('details.save'), send);
+
+  function say(words: string, isFailure = false) {
+    note.className = isFailure ? 'failure' : 'muted';
+    note.textContent = words;
+  }
+
+  async function send() {
+    const sent = fields.values();
+    const { title, brief, messages, tags, business: business_id, stage } = sent;
+    if (!title.trim()) {
+      inputs.title.focus();
+      return say(t('details.titleMissing'), true);
+    }
+    const item = itemNow();
+    const change = {
+      ...{ title: title.trim(), brief, business_id, kind: item.kind },
+      messages: linesOf(messages),
+      tags: listOf(tags),
+      platforms: platforms.value(),
+      rating: rating.value(),
+      ...(stage !== item.stage && EDITABLE_STAGES.includes(stage) && { stage }),
+    };
+    try {
+      await hub.calls.changeItem(review.id, change);
+    } catch (failure) {
+      return say(failureText(failure, t('genericError')), true);
+    }
+    fields.saved(sent);
+    [toldPlatforms, toldRating] = [change.platforms.join(), change.rating];
+    say(t('details.saved'));
+    await review.saved();
+  }
+
+  /** A stage that isn't the owner's to set stands first, and can't be chosen again. */
+  function showStages(stage: string) {
+    if (stage === toldStage) return;
+    const chosen = inputs.stage.value;
+    const isOwners = EDITABLE_STAGES.includes(stage);
+    const options = [...(isOwners ? [] : [stage]), ...EDITABLE_STAGES];
+    inputs.stage.replaceChildren(
+      ...options.map((id) =>
+        h('option', { value: id, disabled: id === stage && !isOwners }, named('stageOne', id)),
+      ),
+    );
+    inputs.stage.value = toldStage && chosen !== toldStage ? chosen : stage;
+    toldStage = stage;
+  }
+
+  function update() {
+    const item = itemNow();
+    showStages(item.stage);
+    fields.show({
+      title: item.title,
+      brief: item.brief,
+      messages: item.messages.join('\n'),
+      tags: item.tags.join(', '),
+      business: item.business,
+      stage: item.stage,
+    });
+    if (platforms.value().join() === toldPlatforms) {
+      platforms.set(item.platforms);
+      toldPlatforms = platforms.value().join();
+    }
+    if (rating.value() === toldRating) rating.set((toldRating = item.rating));
+  }
+
+  update();
+  const node = h(
+    '.ns-stack',
+    labelled(t('details.title'), inputs.title),
+    labelled(t('details.brief'), inputs.brief),
+    labelled(t('details.messages'), inputs.messages),
+    h('.hub-pair', business.node, labelled(t('details.stage'), inputs.stage)),
+    platforms.node,
+    rating.node,
+    labelled(t('details.tags'), inputs.tags),
+    h('.ns-row', save, note),
+  );
+  return { node, update };
+};

@@ -1,0 +1,43 @@
+// When and where the item goes out.
+import { rowsById } from '../../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../../shared/when-different.ts';
+import { badge, fill, h } from '../../../host/index.ts';
+import { networkLabel, networkTile } from '../../../kits/social/index.ts';
+import { postTime } from '../../post-time.ts';
+import type { Post } from '../../records.ts';
+import { postErrorText } from '../../rules/post-text.ts';
+import { named, t } from '../../words.ts';
+import type { OpenTab } from './tab.ts';
+
+const tones = { published: 'ok', failed: 'bad', publishing: 'accent' } as const;
+
+export const postsTab: OpenTab = (_, { state, hub }) => {
+  const none = h('p.muted', t('review_slots.none'));
+  const list = h('ul.panel-rows');
+  const rows = rowsById<Post>(list, () => {
+    const row = h('li.hub-post');
+    const when = whenDifferent();
+    return { row, update: (post) => when([post, hub.zone()], () => fill(row, describe(post, hub.zone()))) };
+  });
+
+  function update() {
+    const { posts } = state.detail!;
+    rows.show(posts);
+    none.hidden = posts.length > 0;
+  }
+  update();
+  return { node: h('div', none, list), update };
+};
+
+function describe({ platform, format, at, status, error }: Post, zone: string) {
+  return [
+    networkTile(platform, { size: 24 }),
+    h(
+      'span.meta',
+      h('span.name', networkLabel(platform), format !== 'post' && format && ` · ${named('formats', format)}`),
+      h('span.sub', postTime(at, zone)),
+      error && h('span.failure', postErrorText(error)),
+    ),
+    badge(named('post.status', status), tones[status as keyof typeof tones] ?? ''),
+  ];
+}

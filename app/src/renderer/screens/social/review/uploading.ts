@@ -1,0 +1,140 @@
+// The owner's own next version: a file is held against the networks' limits, then sent; or it comes from a link.
+import { button } from '../../../shared/element.ts';
+import { h } from '../../host/index.ts';
+import { failureText, networkTile, uploadVersion } from '../../kits/social/index.ts';
+import { loadLimits, type Catalog } from '../limits/catalog.ts';
+import { mediaProblems, type Problem } from '../limits/media-check.ts';
+import { readMediaFacts } from '../limits/media-facts.ts';
+import type { UploadOutcome } from '../records.ts';
+import { readOutcome } from '../records.ts';
+import { t } from '../words.ts';
+import type { Review } from './model.ts';
+
+const ACCEPT = {
+  video: 'video/mp4,video/quicktime,video/webm,.m4v,image/jpeg,image/png,image/webp',
+  image: 'image/jpeg,image/png,image/webp',
+  carousel: 'image/jpeg,image/png,image/webp,video/mp4,video/quicktime',
+  text: '',
+};
+
+type FoundProblem = Problem & { file: string };
+
+export type Uploading = ReturnType<typeof uploading>;
+
+export function uploading(review: Review, paint: () => void) {
+  const { ctx, hub } = review;
+  const state = {
+    catalog: undefined as Catalog | undefined,
+    /** The share that has arrived; "checking" while the platform reads the file. */
+    progress: undefined as number | 'checking' | undefined,
+    batch: undefined as { n: number; m: number } | undefined,
+  };
+  void loadLimits(hub.calls.limits).then((catalog) => {
+    state.catalog = catalog;
+    if (!ctx.signal.aborted) review.draw();
+  });
+
+  const itemNow = () => review.state.detail?.item;
+
+  async function choose() {
+    const item = itemNow();
+    if (!item || item.kind === 'text') return;
+    const files = await ctx.chooseFiles({
+      accept: ACCEPT[item.kind],
+      multiple: item.kind === 'carousel',
+    });
+    await check(files);
+  }
+
+  /** Anything that a network wouldn't take is told before a byte is sent. */
+  async function check(chosen: readonly File[]) {
+    const item = itemNow();
+    const files = item?.kind === 'carousel' ? chosen : chosen.slice(0, 1);
+    if (!item || !files.length || state.progress !== undefined) return;
+    const facts = await Promise.all(files.map(readMediaFacts));
+    const problems = facts.flatMap((one) =>
+      mediaProblems(one, state.catalog, item).map((problem) => ({
+        ...problem,
+        file: files.length > 1 ? one.name : '',
+      })),
+    );
+    if (ctx.signal.aborted) return;
+    if (problems.length) askAnyway(files, problems, item.kind !== 'text');
+    else await sendAll(files);
+  }
+
+  function askAnyway(files: readonly File[], problems: FoundProblem[], canUpload: boolean) {
+    const act = (look: string, text: string, work: () => unknown) =>
+      button(look, text, () => {
+        sheet.close();
+        void work();
+      });
+    const sheet = ctx.sheet({
+      title: t('media.checkTitle'),
+      over: hub.over,
+      body: h('ul.hub-problems', problems.map(problemRow)),
+      actions: [
+        act('', t('media.another'), choose),
+        canUpload && act('primary', t('media.uploadAnyway'), () => sendAll(files)),
+      ],
+    });
+  }
+
+  async function sendAll(files: readonly File[]) {
+    for (const [at, file] of files.entries()) {
+      if (ctx.signal.aborted) break; // what is under way goes on, the rest doesn't begin
+      if (files.length > 1) state.batch = { n: at + 1, m: files.length };
+      await send(file, files.length > 1);
+    }
+    state.batch = undefined;
+    paint();
+  }
+
+  async function send(file: File, stays: boolean) {
+    const show = (progress: typeof state.progress) => {
+      state.progress = progress;
+      paint();
+    };
+    show(0);
+    try {
+      const answer = await uploadVersion(hub.ctx, review.id, file, { onProgress: show });
+      if (ctx.signal.aborted) {
+        hub.ctx.toast(t('review.uploadDone', { n: file.name }), 'ok');
+        void hub.reloadLists();
+        return;
+      }
+      show('checking');
+      await take(readOutcome(answer), file.name, stays);
+    } catch (failure) {
+      hub.ctx.toast(failureText(failure, t('review.uploadFailed')), 'error');
+    } finally {
+      show(undefined);
+    }
+  }
+
+  /** What became of the file, once the item is read again. */
+  async function take({ version, state: how }: UploadOutcome, name: string, stays = false) {
+    const detail = await review.load();
+    void hub.reloadLists();
+    const isReady = detail?.versions.some(({ id, state }) => id === version.id && state === 'ready');
+    if (isReady) review.takeIn(version.id, { stays });
+    else if (version.state === 'failed')
+      hub.ctx.toast(t('review.versionFailed', { n: name, e: version.error }), 'error');
+    else if (how === 'uploading') hub.ctx.toast(t('review.importDownloading'));
+  }
+
+  return {
+    state,
+    choose,
+    check,
+    imported: (outcome: UploadOutcome) => take(outcome, outcome.filename),
+  };
+}
+
+const problemRow = ({ network, file, text, severity }: FoundProblem) =>
+  h(
+    'li',
+    { class: severity },
+    network ? networkTile(network) : h('span'),
+    h('span', file && [h('bdi', file), ' · '], text),
+  );

@@ -1,0 +1,46 @@
+// The days that a calendar shows, in the zone of the owner's posts.
+import { dayKey, partsInZone, zonedToDate, type WallClock } from '../../../../shared/zoned-time.ts';
+
+const DAY = 86_400_000;
+
+export interface Day extends WallClock {
+  key: string;
+  /** When it begins in the zone. */
+  start: Date;
+}
+
+export type WeekStart = 0 | 1;
+
+/** With a week start the list begins with the week that holds the anchor's day. */
+export function dayList(anchor: Date | number, zone: string, count: number, weekStart?: WeekStart): Day[] {
+  const { y, m, d, weekday } = partsInZone(anchor, zone);
+  const back = weekStart === undefined ? 0 : (weekday - weekStart + 7) % 7;
+  // whole days from noon stay on their own dates when the clocks change
+  const noon = zonedToDate(y, m, d, 12, 0, zone).getTime();
+  return Array.from({ length: count }, (_, at) => {
+    const clock = partsInZone(noon + (at - back) * DAY, zone);
+    return { ...clock, key: dayKey(clock), start: zonedToDate(clock.y, clock.m, clock.d, 0, 0, zone) };
+  });
+}
+
+export const weekDays = (anchor: Date | number, zone: string, weekStart: WeekStart = 0) =>
+  dayList(anchor, zone, 7, weekStart);
+
+/** Four to six whole weeks that cover the anchor's month. */
+export function monthGrid(anchor: Date | number, zone: string, weekStart: WeekStart = 0) {
+  const { y, m } = partsInZone(anchor, zone);
+  const cells = dayList(zonedToDate(y, m, 1, 12, 0, zone), zone, 42, weekStart).map((day) => ({
+    ...day,
+    inMonth: day.m === m,
+  }));
+  while (cells.length > 28 && cells.slice(-7).every(({ inMonth }) => !inMonth)) cells.length -= 7;
+  return cells;
+}
+
+/** The same day of another month at noon, or that month's last day. */
+export function shiftMonth(anchor: Date | number, zone: string, months: number): Date {
+  const { y, m, d } = partsInZone(anchor, zone);
+  const lastDay = new Date(Date.UTC(y, m + months, 0)).getUTCDate();
+  const first = new Date(Date.UTC(y, m - 1 + months, 1));
+  return zonedToDate(first.getUTCFullYear(), first.getUTCMonth() + 1, Math.min(d, lastDay), 12, 0, zone);
+}

@@ -1,0 +1,35 @@
+// A series puts many items on the calendar, one every few days.
+
+const STAGES = ['idea', 'production', 'review', 'approved', 'scheduled'];
+export const SERIES_MAX = 200;
+
+const twoDigits = (value: number) => String(value).padStart(2, '0');
+
+/** On this computer's own calendar. */
+export const isoDate = (date: Date) =>
+  `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+
+export const defaultStartDate = (now = new Date()) =>
+  isoDate(new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1, 12));
+
+/** So many dates from the first one on. None when that is no date. */
+export function seriesDates(first: string, count: number, everyDays = 1): string[] {
+  const [found, y, m, d] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(first) ?? [];
+  if (!found || !(count > 0)) return [];
+  const step = Math.max(1, Math.floor(everyDays) || 1);
+  return Array.from({ length: count }, (_, at) =>
+    isoDate(new Date(Number(y), Number(m) - 1, Number(d) + at * step, 12)),
+  );
+}
+
+/** Those that can be planned: "Episode 9" before "Episode 10". */
+export const seriesCandidates = <Item extends { stage: string; title: string }>(items: readonly Item[]) => {
+  const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+  return items
+    .filter(({ stage }) => STAGES.includes(stage))
+    .sort((one, other) => compare(one.title, other.title));
+};
+
+/** In the candidates' order, whatever order they were picked in. */
+export const orderedPick = (candidates: readonly { id: string }[], picked: readonly string[]) =>
+  candidates.map(({ id }) => id).filter((id) => picked.includes(id));

@@ -1,0 +1,31 @@
+// The views of the hub, in the order of their tabs.
+import type { ScreenContext } from '../host/index.ts';
+import { boardView } from './board/board.ts';
+import { brainView } from './brain/brain.ts';
+import { chatView } from './chat/chat-view.ts';
+import type { Hub, HubView, ViewName } from './hub.ts';
+import { insightsView } from './insights/insights.ts';
+import { libraryView } from './library/library.ts';
+
+export type Narrowing = 'businesses' | 'platform' | 'words' | 'rating';
+
+interface ViewRow {
+  /** What the owner can narrow or sort it by; the bar shows only these. */
+  narrowedBy: readonly Narrowing[];
+  /** It takes a change of these by its `update`. Any other view is built anew. */
+  takesChanges?: true;
+  /** All that it starts through `ctx` ends with it. */
+  open(ctx: ScreenContext, hub: Hub): HubView;
+}
+
+export const views: Record<ViewName, ViewRow> = {
+  board: {
+    narrowedBy: ['businesses', 'platform', 'words', 'rating'],
+    takesChanges: true,
+    open: (_, hub) => boardView(hub),
+  },
+  library: { narrowedBy: ['businesses', 'platform', 'words'], open: libraryView },
+  insights: { narrowedBy: ['businesses', 'platform'], open: insightsView },
+  brain: { narrowedBy: ['businesses'], open: brainView },
+  chat: { narrowedBy: [], open: chatView },
+};
