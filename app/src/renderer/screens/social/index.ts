@@ -29,7 +29,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   });
   const top = topBar(hub);
   const filters = filterBar(hub);
-  const trouble = h('div');
+  const trouble = h('.hub-trouble');
   const whenTroubled = whenDifferent();
   const body = h('.hub-body');
   root.append(h('.hub', { role: 'region', ariaLabel: t('title') }, top.node, filters.node, trouble, body));

@@ -2,7 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
-import { rowsById } from '../../../shared/rows-by-id.ts';
+import { keptRows } from '../kept-rows.ts';
 import { emptyNote, fill, h } from '../../host/index.ts';
 import { t as windowWord } from '../../../words/lookup.ts';
 import type { Hub, HubView } from '../hub.ts';
@@ -19,7 +19,7 @@ export function boardView(hub: Hub): HubView {
     const cards = h('.hub-cards');
     const none = h('p.hub-none', t('emptyColumn'));
     const heading = h('h2', named('stages', stage), ' ', count);
-    const { show } = rowsById<Item>(cards, (item) => itemCard(hub, item), heading);
+    const { show } = keptRows<Item>(cards, (item) => itemCard(hub, item), heading);
     heading.tabIndex = -1;
     return { stage, node: h('section.hub-column', heading, none, cards), count, none, show };
   });

@@ -46,7 +46,10 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     TOPICS.map((id) => [id, named('brain.topics', id)]),
     'other',
   );
-  const polarity = select(['do', 'avoid'].map((id) => [id, named('brain.polarity', id)]));
+  const polarity = select(
+    ['do', 'avoid'].map((id) => [id, named('brain.polarity', id)]),
+    'do',
+  );
   const note = h('span', { role: 'status' });
   const add = busyButton('primary', t('brain.add'), save);
 

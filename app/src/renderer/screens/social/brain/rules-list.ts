@@ -4,7 +4,8 @@ import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
-import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
+import { keptRows } from '../kept-rows.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, fill, h, repaint, type ScreenContext } from '../../host/index.ts';
 import type { Hub } from '../hub.ts';
@@ -27,10 +28,10 @@ export function rulesList(ctx: ScreenContext, hub: Hub, options: RulesOptions) {
   /** A rule keeps its row when it moves to another group. */
   const rows = new Map<string, LiveRow<Rule>>();
   const node = h('.rule-groups');
-  const groups = rowsById<RuleGroup>(node, () => {
+  const groups = keptRows<RuleGroup>(node, () => {
     const heading = h('h3', { dir: 'auto', tabIndex: -1 });
     const list = h('ul.panel-rows');
-    const own = rowsById<Rule>(list, rowOf, heading);
+    const own = keptRows<Rule>(list, rowOf, heading);
     return {
       row: h('section', heading, list),
       update({ label, rules }) {

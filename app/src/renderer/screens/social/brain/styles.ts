@@ -2,7 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
-import { rowsById } from '../../../shared/rows-by-id.ts';
+import { keptRows } from '../kept-rows.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h } from '../../host/index.ts';
 import { businessDot } from '../../kits/social/index.ts';
@@ -41,7 +41,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
     return true;
   }
 
-  const rows = rowsById<Style>(list, (first) => {
+  const rows = keptRows<Style>(list, (first) => {
     const text = h('.set-text');
     const acts = h(
       '.panel-row-actions',

@@ -4,7 +4,7 @@ import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { rowsById } from '../../../shared/rows-by-id.ts';
+import { keptRows } from '../kept-rows.ts';
 import { errorText, fill, h, takeFilesIn, type ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -73,7 +73,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   );
   takeFilesIn(node, files.add);
 
-  const rows = rowsById<ChatMessage>(
+  const rows = keptRows<ChatMessage>(
     list,
     (message) => messageRow(hub, message, { openItem, answer }),
     scroller,

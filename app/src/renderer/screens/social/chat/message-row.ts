@@ -31,12 +31,7 @@ const toItem = (item: string, { openItem }: MessageWays) =>
   item && button('ghost tiny-btn', t('brain.openItem'), () => openItem(item));
 
 function fact(message: ChatMessage, ways: MessageWays): Child {
-  return [
-    iconEl('video', 14),
-    h('span', systemText(message)),
-    toItem(message.item, ways),
-    h('span.ns-faint', ownTime(message.created)),
-  ];
+  return [systemText(message), ' · ', h('span', ownTime(message.created)), ' ', toItem(message.item, ways)];
 }
 
 function spoken(hub: Hub, message: ChatMessage, ways: MessageWays): Child {

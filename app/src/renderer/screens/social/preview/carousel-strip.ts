@@ -1,7 +1,7 @@
 // The slides of a carousel in posting order, moved by dragging and by buttons.
 import { dragAs, takeDrops } from '../../../controls/dragging.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
-import { rowsById } from '../../../shared/rows-by-id.ts';
+import { keptRows } from '../kept-rows.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { h } from '../../host/index.ts';
@@ -30,7 +30,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
   const refused = h('p.failure', { role: 'alert' });
   const head = h('.ns-row', h('h3', t('slides.title')), count, addButton);
   const node = h('section.review-slides', { ariaLabel: t('slides.title') }, head, none, list, refused, note);
-  const rows = rowsById<Version>(list, slideRow, addButton);
+  const rows = keptRows<Version>(list, slideRow, addButton);
 
   const order = () => wanted ?? slideIds(review.state.detail!.item.slides, review.derived().ready);
 

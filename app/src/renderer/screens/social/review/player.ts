@@ -1,7 +1,7 @@
 // The version under review: the picture or the video with its comments on the timeline, and the box for a new comment.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { rowsById } from '../../../shared/rows-by-id.ts';
+import { keptRows } from '../kept-rows.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, takeFilesIn } from '../../host/index.ts';
 import { formatTime, icon } from '../../kits/social/index.ts';
@@ -53,7 +53,7 @@ export function reviewPlayer(review: Review) {
     onfocus: freeze,
     oninput: drawComposer,
   });
-  const add = h('button.primary', { type: 'submit' }, t('review.add'));
+  const add = h('button', { type: 'submit' }, t('review.add'));
   const composer = h('form.review-composer', { onsubmit: submit }, chip, box, add);
   const uploadButton = h(
     'button',
@@ -72,7 +72,7 @@ export function reviewPlayer(review: Review) {
   const node = h('.review-player', stage, progress, label, failed, strip.node, transport, composer, ways);
 
   const whenOtherMedia = whenDifferent();
-  const marks = rowsById<ReviewComment>(markers, ({ id }) => {
+  const marks = keptRows<ReviewComment>(markers, ({ id }) => {
     const row = h('button.review-marker', { type: 'button', onclick: () => pickId(id) });
     const whenOther = whenDifferent();
     return {

@@ -75,6 +75,8 @@ export function reviewView(
   };
 }
 
+const tabName = (id: TabName) => named('review.tabs', id, t('review_slots.title'));
+
 function reviewLayout(review: Review, firstTab: TabName) {
   const { ctx, state } = review;
   const bar = reviewBar(review);
@@ -89,10 +91,7 @@ function reviewLayout(review: Review, firstTab: TabName) {
   const strip = tabBar(
     (Object.keys(tabs) as TabName[]).map((id) => ({
       id,
-      label: [
-        named('review.tabs', id, t('review_slots.title')),
-        id in counts && counts[id as keyof typeof counts],
-      ],
+      label: h('span', tabName(id), id in counts && counts[id as keyof typeof counts]),
     })),
     ({ id }) => showTab(id),
   );

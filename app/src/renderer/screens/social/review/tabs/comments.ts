@@ -1,7 +1,8 @@
 // The comments of the version on show, each with its way to its second.
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { choiceButtons } from '../../../../controls/choice-buttons.ts';
-import { rowsById, type LiveRow } from '../../../../shared/rows-by-id.ts';
+import type { LiveRow } from '../../../../shared/rows-by-id.ts';
+import { keptRows } from '../../kept-rows.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { badge, fill, h, repaint } from '../../../host/index.ts';
 import { formatTime } from '../../../kits/social/index.ts';
@@ -32,7 +33,7 @@ export const commentsTab: OpenTab = (_, review, { pick }) => {
   );
   const none = h('p.muted', t('review.noComments'));
   const list = h('ul.review-comments');
-  const rows = rowsById(list, commentRow, filters.node);
+  const rows = keptRows(list, commentRow, filters.node);
   const footer = h('p.ns-faint', t('review.footer'));
 
   function commentRow({ id }: ReviewComment): LiveRow<ReviewComment> {

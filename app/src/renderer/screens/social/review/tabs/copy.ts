@@ -33,7 +33,7 @@ export const copyTab: OpenTab = (_, review) => {
   const fields = keptFields(inputs);
   const length = h('span', { dir: 'ltr' });
   const note = h('span', { role: 'status' });
-  const save = busyButton('primary', t('copy.save'), send);
+  const save = busyButton('', t('copy.save'), send);
   const whenOthers = whenDifferent();
 
   function typed() {

@@ -36,7 +36,7 @@ export const detailsTab: OpenTab = (_, review) => {
   const rating = ratingPicker(first.rating, typed);
   let [toldPlatforms, toldRating, toldStage] = [platforms.value().join(), first.rating, ''];
   const note = h('span', { role: 'status' });
-  const save = busyButton('primary', t('details.save'), send);
+  const save = busyButton('', t('details.save'), send);
 
   function say(words: string, isFailure = false) {
     note.className = isFailure ? 'failure' : 'muted';

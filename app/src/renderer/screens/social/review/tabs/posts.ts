@@ -1,5 +1,5 @@
 // When and where the item goes out.
-import { rowsById } from '../../../../shared/rows-by-id.ts';
+import { keptRows } from '../../kept-rows.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { badge, fill, h } from '../../../host/index.ts';
 import { networkLabel, networkTile } from '../../../kits/social/index.ts';
@@ -14,7 +14,7 @@ const tones = { published: 'ok', failed: 'bad', publishing: 'accent' } as const;
 export const postsTab: OpenTab = (_, { state, hub }) => {
   const none = h('p.muted', t('review_slots.none'));
   const list = h('ul.panel-rows');
-  const rows = rowsById<Post>(list, () => {
+  const rows = keptRows<Post>(list, () => {
     const row = h('li.hub-post');
     const when = whenDifferent();
     return { row, update: (post) => when([post, hub.zone()], () => fill(row, describe(post, hub.zone()))) };

@@ -1,6 +1,6 @@
 // How the item came to where it is: a round for each version, the latest first.
 import { button } from '../../../../shared/element.ts';
-import { rowsById } from '../../../../shared/rows-by-id.ts';
+import { keptRows } from '../../kept-rows.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { joined } from '../../../../words/figures.ts';
 import { badge, fill, h } from '../../../host/index.ts';
@@ -13,7 +13,7 @@ export const roundsTab: OpenTab = (_, review) => {
   const holder = h('p');
   const none = h('p.muted', t('rounds.none'));
   const list = h('ol.panel-rows');
-  const rows = rowsById<Round>(list, ({ id }) => {
+  const rows = keptRows<Round>(list, ({ id }) => {
     const facts = h('.set-text');
     const watch = button('ghost tiny-btn', t('rounds.show'), () => review.showVersion(id));
     const when = whenDifferent();
