@@ -1,10 +1,11 @@
 // The conversation with the content agent, of one business or about one item.
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { keptRows } from '../kept-rows.ts';
+import { t as windowWord } from '../../../words/lookup.ts';
 import { errorText, fill, h, takeFilesIn, type ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -37,8 +38,13 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   let isCurrent = begin();
 
   const state = h('div', loadingNote());
-  const list = h('ol.hub-messages', { role: 'log', ariaLive: 'polite' });
-  const scroller = h('.hub-conversation', { tabIndex: -1 }, state, list);
+  const list = h('ol.hub-messages');
+  const scroller = h(
+    '.hub-conversation',
+    { tabIndex: 0, role: 'log', ariaLabel: t('chat.title') },
+    state,
+    list,
+  );
   const trouble = h('p.failure', { role: 'alert' });
   const say = (words: string) => void (trouble.textContent = words);
   const files = attachments(ctx, hub, say, paintSend);
@@ -112,7 +118,8 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     } catch (failure) {
       if (!isWanted()) return;
       const why = errorText(failure, t('loadError'));
-      if (recorded === undefined) fill(state, h('p.empty', { role: 'alert' }, why));
+      const retry = () => busyButton('ghost', windowWord('request_retry'), load);
+      if (recorded === undefined) fill(state, h('.fail-note', h('p.empty', { role: 'alert' }, why), retry()));
       else say(why);
       arm();
     }

@@ -201,6 +201,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
       const first = network === 'instagram' ? 'heart' : 'thumbsUp';
       const row = acts([first, 'message', network === 'instagram' ? 'send' : 'share']);
       phone.className = 'hub-phone feed';
+      delete phone.dataset.theme;
       return fill(
         phone,
         h('.hub-phone-head', h('b', networkLabel(network))),
@@ -213,6 +214,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     const video = media instanceof HTMLVideoElement ? media : undefined;
     const follow = look.follow();
     phone.className = 'hub-phone full';
+    phone.dataset.theme = 'dark'; // words over a film are light in any window
     return fill(
       phone,
       h(
