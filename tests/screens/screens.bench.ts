@@ -3,13 +3,17 @@ import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
 import { median, type Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
-import { answerAllCalls, builtScreens, leaveScreen } from '../support/screens.ts';
+import { answerAllCalls, builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   const figures: Figure[] = [];
   try {
+    // the files that all screens share are in the browser's cache from the installation's first screen on
+    await app.mainView();
+    await openScreen(app, 'help');
+    await leaveScreen(app);
     for (const name of builtScreens()) {
       await reloadPage(app); // so that each pays for the host too, as the first screen of a day does
       await app.page.locator('#plan-card').waitFor();

@@ -326,8 +326,13 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     talk,
     h('div.core-side', stage, peek.node),
   );
-  root.append(screen);
-  const light = openLight();
+  fold(storedChoice(PANEL_KEY) === 'closed');
+  thread.setMode('loading');
+  thread.paint();
+  root.append(screen); // what is painted before this is measured only once
+  let light: ReturnType<typeof openLight>;
+  // a graphics context takes longer than everything else here, so the screen stands before it
+  const whenStanding = requestIdleCallback(() => (light = openLight()), { timeout: 500 });
 
   /** Without it the styled sphere stands in the middle. */
   function openLight() {
@@ -385,13 +390,11 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   sizes.observe(stage);
   ctx.onLeave(() => {
     sizes.disconnect();
+    cancelIdleCallback(whenStanding);
     light?.destroy();
     ctx.window.previewPane.detach();
   });
 
-  fold(storedChoice(PANEL_KEY) === 'closed');
-  thread.setMode('loading');
-  thread.paint();
   void mode.load();
   mission.comeBack();
   void manager.found.then((found) => {
