@@ -224,7 +224,7 @@ export function openConversations(
 
   function summary(conversation: Conversation) {
     const { id, title, pinned = false, archived = false, unread = false, group = '' } = conversation;
-    const { channel = 'agent_chat', outcome = '', created_at, updated_at } = conversation;
+    const { channel = 'agent_chat', outcome = '', created_at, updated_at, messages } = conversation;
     const status = liveRuns.get(conversation)?.run.status();
     const waits = status ? status === 'pending' : needs.waitsIn(id);
     const live_state = waits ? 'waiting' : status ? 'working' : outcome;
@@ -242,6 +242,8 @@ export function openConversations(
       metadata: { source: channel === 'agent_chat' ? 'agent_chat_async' : channel },
       created_at,
       updated_at,
+      last_user_message_at: messages.findLast(({ role }) => role === 'user')?.created_at,
+      messages_count: messages.length,
     };
   }
 

@@ -1,6 +1,7 @@
 // What the agents of the school do again by themselves: a task of each kind, and one of the platform's own.
 import type { AgentTask } from '../../app/src/shared/records/panel.ts';
-import type { Staff } from '../businesses/collection.ts';
+import type { Business } from '../businesses/businesses.ts';
+import { staff as staffOf, type Staff } from '../businesses/collection.ts';
 import { timeIn } from '../server/routes.ts';
 import { nextRun, type Schedule } from './next-run.ts';
 
@@ -8,6 +9,9 @@ export type ScheduledTask = AgentTask & {
   instructions?: string;
   schedule?: Schedule;
   metadata?: Record<string, unknown>;
+  activity_state?: string;
+  attention_reason?: string;
+  updated_at?: string;
 };
 
 const timezone = 'Europe/Berlin';
@@ -50,5 +54,23 @@ export function schoolTasks(staff: Staff): ScheduledTask[] {
       { type: 'interval', interval_minutes: 15 },
       { metadata: { source: 'agent_heartbeat' } },
     ),
+  ];
+}
+
+/** Requests of the owner that stopped, and work that waits for credits. */
+export function stoppedWork({ agents }: Business): ScheduledTask[] {
+  const stopped = (at: number, title: string, attention_reason: string) =>
+    agents.slice(at, at + 1).map((agent) => ({
+      id: `task-stopped-${agent.id}`,
+      ...staffOf(agent),
+      title,
+      status: 'blocked',
+      activity_state: 'needs_attention',
+      attention_reason,
+      updated_at: timeIn(-3),
+    }));
+  return [
+    ...stopped(22, 'Chat run: Check the contract with the studio', 'error'),
+    ...stopped(23, 'Chat run: Copy the sign-ups into the new sheet', 'agent_credits_used_up'),
   ];
 }

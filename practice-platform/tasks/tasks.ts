@@ -8,15 +8,15 @@ import type { Ground } from '../ground.ts';
 import { html, page } from '../server/page.ts';
 import { Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';
 import { nextRun } from './next-run.ts';
-import { schoolTasks, type ScheduledTask } from './school-tasks.ts';
+import { schoolTasks, stoppedWork, type ScheduledTask } from './school-tasks.ts';
 
 export function taskRoutes({ businesses, accounts, conversations, shared }: Ground): Routes {
   const tasks = collection<ScheduledTask>(businesses, {
     what: 'Task',
     listed: 'tasks',
     fresh: (task) => ({ ...task, next_run_at: task.schedule && nextRun(task.schedule) }),
-    atStart: (first, second, { id }) => [
-      ...(id === school.id ? schoolTasks(second) : []),
+    atStart: (first, second, business) => [
+      ...(business.id === school.id ? [...schoolTasks(second), ...stoppedWork(business)] : []),
       {
         id: 'task-summary',
         ...first,

@@ -1,6 +1,6 @@
 // The numbers that owners have given for WhatsApp.
 
 /** By owner. */
-export type Phones = Map<string, { phone: string; verified: boolean }>;
+export type Phones = Map<string, { phone: string; verified: boolean; proven?: number }>;
 
 export const phonesAtStart = (): Phones => new Map();

@@ -1,13 +1,13 @@
 /** Which platform we talk to. It gets the owner's session, so every address that is saved or used is checked here. */
 import { loadConfig } from '../settings/settings-record.ts';
+import { BUILT_IN_PLATFORM } from '../shared/platform-site.ts';
 
-const BUILT_IN = 'https://platform.zevovozo.example';
 const BUILT_IN_APP_DOMAIN = 'apps.zevovozo.example';
 const PLATFORM_ARGUMENT = '--platform=';
 
 /** The platform of this launch when the owner's settings name none. */
 export function defaultPlatform(): string {
-  return platformAddress(namedPlatform() || BUILT_IN);
+  return platformAddress(namedPlatform() || BUILT_IN_PLATFORM);
 }
 
 /** Under which the owner's published apps have their subdomains. */

@@ -22,9 +22,12 @@ import { agentOfItem, desktopCanvas } from './feed/desktop-hook.ts';
 import { buildFeed, forgetFeed, wallFeed } from './feed/feed-column.ts';
 import { bindLifecycle } from './lifecycle.ts';
 import { layoutWanted } from './live-model/board.ts';
+import { connLoad } from './live-model/agent-connections.ts';
 import { listRead, startPolling } from './live-model/polling.ts';
 import { agentKey, managerAgent, S } from './live-model/store.ts';
 import { loadTeam } from './load.ts';
+import { grpToggle } from './group-send/choice.ts';
+import { buildGroupSend } from './group-send/index.ts';
 import { buildMap } from './map/index.ts';
 import { dropPulses } from './map/particles.ts';
 import { focusSubtree } from './map/view.ts';
@@ -40,6 +43,8 @@ import { bindWall } from './team-view/by-hand.ts';
 import { buildTeamView, LISTED_BELOW, resizeTeamView } from './team-view/index.ts';
 import { flashWall } from './team-view/flash.ts';
 import { wallFitWindow, wallMoved, wallPainted, wallPercent } from './team-view/team-view.ts';
+import { offerWaiting, waitingReady } from './waiting/index.ts';
+import { headerPhone, offerWhatsApp, waLoadPhone } from './whatsapp/index.ts';
 import { RTL, LANG } from './words/language.ts';
 import { loadWords, t } from './words/words.ts';
 import { actsWarm } from './writing/common-actions.ts';
@@ -66,9 +71,14 @@ async function boot() {
   const isNarrow = () => innerWidth < LISTED_BELOW;
   const map = buildMap({ open: openAgent, moved: positionCmd, isNarrow });
   offerView('map', map);
-  buildHeader({ replay: () => void demo?.then(({ demoReplay }) => demoReplay(frameScene, dropPulses)) });
+  offerWhatsApp();
+  buildHeader({
+    phone: headerPhone(),
+    replay: () => void demo?.then(({ demoReplay }) => demoReplay(frameScene, dropPulses)),
+  });
   offerNewAgents();
   if (canConverse()) toolbarActs.push(managerButton());
+  offerWaiting();
   buildToolbar({ openPalette: palOpen });
   buildZoom();
   buildFeed((item) => {
@@ -98,6 +108,9 @@ async function boot() {
     layoutWanted.tell();
     startPolling();
     actsWarm();
+    waitingReady();
+    void connLoad();
+    void waLoadPhone();
     if (managerAgent() && !convLocal()) Live.manager().catch(() => {}); // its knowledge of the team
     void demo?.then(({ demoStart }) => setTimeout(() => demoStart(frameScene), 1100));
   });
@@ -115,7 +128,10 @@ async function hasToken() {
 function bindViews() {
   bindWall({
     moved: userMoved,
-    open: (id, how) => openAgent(id, how),
+    open(id, how) {
+      if (!DEMO && choosesMore(how.event)) grpToggle(id);
+      else openAgent(id, how);
+    },
   });
   layoutWanted.add(() => {
     currentView()?.layout();
@@ -133,6 +149,12 @@ function bindViews() {
   viewChanged.add(tellPercent);
 }
 
+/** A click with a key held, or Shift and Space, adds an agent to a choice or takes it out. */
+const choosesMore = (event: Event) =>
+  event instanceof KeyboardEvent
+    ? event.shiftKey && event.key === ' '
+    : event instanceof MouseEvent && (event.ctrlKey || event.metaKey || event.shiftKey);
+
 function bindWriting() {
   buildCmd({
     anchorOf: (id) => currentView()?.anchorOf(id),
@@ -146,6 +168,7 @@ function bindWriting() {
   $('scrim').onclick = () => void closeTopLayer();
   takeDroppedFiles($('wallMain'), openCmd);
   buildCardMenu();
+  buildGroupSend();
   viewLeaving.add(() => leaveLayers('linking', 'menu', 'command-box'));
   wallMoved.add(positionCmd);
   $('wallMain').addEventListener('scroll', positionCmd, { passive: true });

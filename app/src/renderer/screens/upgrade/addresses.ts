@@ -1,4 +1,4 @@
 /** Shown as text, where a plan isn't enough. */
-export const SUPPORT_MAILBOX = 'support@zevovozo.example';
+export { SUPPORT_MAILBOX } from '../../../shared/platform-site.ts';
 
 export const WHATSAPP_PRICING = 'https://business.whatsapp.com/products/platform-pricing';

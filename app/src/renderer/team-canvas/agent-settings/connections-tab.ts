@@ -4,11 +4,15 @@ import { CONN, connectionsRead } from '../live-model/agent-connections.ts';
 import type { Agent } from '../live-model/records.ts';
 import { ico } from '../page/icons.ts';
 import { enc, str } from '../page/text.ts';
+import { waButton } from '../whatsapp/index.ts';
 import { t } from '../words/words.ts';
 import { AGS, recordRead } from './settings-state.ts';
 
 export function connectionsTab({ id }: Agent): HTMLElement {
   const tab = h('.ag-connections');
+  const whatsApp = waButton(() => id);
+  // its dialog takes the place of this one
+  whatsApp.addEventListener('click', AGS.close, { capture: true });
   function draw() {
     const mail = str(AGS.full?.email_address);
     const known = CONN.by.get(id) ?? [];
@@ -16,6 +20,7 @@ export function connectionsTab({ id }: Agent): HTMLElement {
     fill(
       tab,
       mail && row(t('cn_mail'), h('span', { dir: 'ltr' }, mail)),
+      row(t('cn_wa'), t('cn_waHint'), whatsApp),
       h('h3', t('cn_services')),
       known.length
         ? known.map(({ label, provider }) => row(label || provider, label && provider))

@@ -1,4 +1,6 @@
 // Right click, the menu key and Shift+F10 on the cards of the team view.
+import { IS_MAC } from '../chrome/toolbar.ts';
+import { grpToggle } from '../group-send/choice.ts';
 import { DEMO } from '../page/environment.ts';
 import { wall } from '../team-view/wall-state.ts';
 import { RTL } from '../words/language.ts';
@@ -15,6 +17,8 @@ export function buildCardMenu() {
     if (DEMO || (!id && target.closest('button, a, input, textarea, select, #toolbar'))) return;
     event.preventDefault();
     if (lkJustUsed()) lkStop();
+    else if (id && IS_MAC && event.ctrlKey)
+      grpToggle(id); // there it is how one chooses more
     else cmOpen(id, event.clientX, event.clientY);
   });
   main.addEventListener('keydown', (event) => {

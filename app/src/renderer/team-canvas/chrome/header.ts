@@ -12,7 +12,7 @@ import { t } from '../words/words.ts';
 
 const themeBtn = h('button.ghost.tiny-btn', { type: 'button', onclick: switchTheme });
 
-export function buildHeader({ replay }: { replay(): void }) {
+export function buildHeader({ replay, phone }: { replay(): void; phone: HTMLElement }) {
   document.title = t('docTitle');
   $<HTMLLinkElement>('fav').href = LOGO;
   const label = h('span.lt', t('live'));
@@ -42,6 +42,7 @@ export function buildHeader({ replay }: { replay(): void }) {
       ),
     h('.totals', { id: 'totals' }),
     h('span.spacer'),
+    phone,
     themeBtn,
     !desktop &&
       h(

@@ -21,7 +21,7 @@ const chips = new Map<Filter, { button: HTMLButtonElement; count: HTMLElement }>
 /** Buttons that stand before the views, in this order. */
 export const toolbarActs: HTMLElement[] = [];
 
-const IS_MAC = /Mac|iPhone|iPad/.test(navigator.platform);
+export const IS_MAC = /Mac|iPhone|iPad/.test(navigator.platform);
 export const hasShortcutKey = ({ ctrlKey, metaKey }: KeyboardEvent) =>
   IS_MAC ? metaKey && !ctrlKey : ctrlKey && !metaKey;
 

@@ -9,10 +9,13 @@ import externalLink from 'lucide-static/icons/external-link.svg';
 import fileText from 'lucide-static/icons/file-text.svg';
 import maximize from 'lucide-static/icons/maximize.svg';
 import image from 'lucide-static/icons/image.svg';
+import inbox from 'lucide-static/icons/inbox.svg';
 import link from 'lucide-static/icons/link.svg';
+import mic from 'lucide-static/icons/mic.svg';
 import minus from 'lucide-static/icons/minus.svg';
 import moon from 'lucide-static/icons/moon.svg';
 import network from 'lucide-static/icons/network.svg';
+import phone from 'lucide-static/icons/phone.svg';
 import paperclip from 'lucide-static/icons/paperclip.svg';
 import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
@@ -76,6 +79,9 @@ const others = {
   image,
   play,
   link,
+  inbox,
+  mic,
+  phone,
   gear: settings,
   people: users,
   chat: messageCircle,

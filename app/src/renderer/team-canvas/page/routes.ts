@@ -55,5 +55,16 @@ export const Live = {
     api(`${agentPath(id)}/runs/${enc(run)}/events?${after ? `after_id=${enc(after)}&` : ''}limit=100`),
   messages: (id: string, conversation: string) =>
     api(`${agentPath(id)}/conversations/${enc(conversation)}/messages?limit=20`),
+  approvals: (limit: number, agentId = '') =>
+    api(
+      `/api/agents/approvals?status=pending&limit=${limit}${agentId && `&agent_id=${enc(agentId)}`}&lang=${enc(LANG)}`,
+      { timeout: 30_000 },
+    ),
+  decide: (approval: string, approve: boolean) =>
+    post(
+      `/api/agents/approvals/${enc(approval)}/${approve ? 'approve' : 'reject'}`,
+      { execute: approve, note: '' },
+      180_000,
+    ),
   conversations: (id: string) => api(`${agentPath(id)}/conversations?limit=20`),
 };

@@ -16,6 +16,8 @@ import { TW, type WallCard } from './wall-state.ts';
 
 /** Further marks that other features put on a card, as classes. */
 export const cardMarks: ((agent: Agent) => string)[] = [];
+/** What other features let the owner do on a card; they show while it is pointed at or has the focus. */
+export const cardActs: ((agentId: string) => HTMLElement)[] = [];
 /** Further states of the answer chip, for an agent whose commands ask for none. */
 export const answerStates: ((agentId: string) => AnswerState)[] = [];
 
@@ -41,6 +43,7 @@ export function wallCard(id: string): WallCard {
     chip,
     mg,
     h('span.wc-id', rl, nm, tk),
+    cardActs.map((act) => act(id)),
   );
   const el = h(
     '.wc',

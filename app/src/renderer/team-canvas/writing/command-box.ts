@@ -14,6 +14,7 @@ import { convLocal, DEMO } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
 import { clamp, shortName } from '../page/text.ts';
 import { RTL } from '../words/language.ts';
+import { waButton } from '../whatsapp/index.ts';
 import { t } from '../words/words.ts';
 import { offSwitch } from './agent-status.ts';
 import { boxPlace, type Anchor } from './box-place.ts';
@@ -23,6 +24,7 @@ import type { ReadyAction } from './outgoing.ts';
 import { canConverse, convOpen, selectAgent } from './conversation.ts';
 import { draftActs, draftBack, saveDraft } from './drafts.ts';
 import { convSubmit } from './submit.ts';
+import { voxCancel } from './voice-message.ts';
 import { makeWritingBox, type WritingBox } from './writing-box.ts';
 
 const CB = {
@@ -57,6 +59,7 @@ const problem = h('.cb-err', { role: 'alert', hidden: true });
 const closeButton = h('button.ghost.tiny-btn', { type: 'button', onclick: () => closeCmd() });
 
 const settings = settingsButton(() => CB.agentId);
+const whatsApp = waButton(() => CB.agentId);
 const connections = h('p.cb-conn', { hidden: true });
 
 export const isCmdOpen = () => CB.open;
@@ -103,7 +106,7 @@ export function buildCmd(around: Surroundings) {
     h('footer', h('small', t('hint')), box.tools, send),
     problem,
     acts,
-    continues,
+    h('.cb-foot', continues, whatsApp),
     DEMO && h('p.muted', t('demoNote')),
   );
   ta.oninput = autoGrow;
@@ -149,6 +152,7 @@ export function openCmd(agentId: string, { keyboard = false } = {}) {
   const agent = S.byId.get(agentId);
   if (!agent) return;
   leaveLayers('linking', 'menu');
+  if (CB.agentId !== agentId) voxCancel(box);
   if (CB.open) saveDraft(CB.agentId, ta.value, box.act);
   Object.assign(CB, {
     open: true,
@@ -204,6 +208,7 @@ export function closeCmd(sent = false) {
   const el = $('cmd');
   const hadFocus = el.contains(document.activeElement) || document.activeElement === document.body;
   if (!sent) saveDraft(agentId, ta.value, box.act);
+  voxCancel(box);
   Object.assign(CB, { open: false, agentId: '' });
   el.hidden = true;
   $('scrim').hidden = true;

@@ -4,6 +4,7 @@ import { ingest, schedAgents, source } from '../live-model/polling.ts';
 import type { Mission } from '../live-model/mission-records.ts';
 import { fieldsOf } from '../live-model/records.ts';
 import { managerAgent, S } from '../live-model/store.ts';
+import { unrRead } from '../live-model/unread.ts';
 import { onDataChanged } from '../missions/passive.ts';
 import { convLocal, desktop } from '../page/environment.ts';
 import { failureWords } from '../page/platform-access.ts';
@@ -38,6 +39,7 @@ export function convOpen(agentId: string, convId = '', options: OpenOptions = {}
   if (!S.byId.has(agentId)) return;
   if (!desktop) return panel?.(agentId, convId, options);
   selectAgent(agentId);
+  unrRead(convId);
   desktop.openAgent(agentId, convLocal() ? '' : convId);
 }
 

@@ -2,6 +2,7 @@
 import { S } from '../live-model/store.ts';
 import { answerOf } from '../card-parts/answer-chip.ts';
 import { agentBusy, agentFailed, agentWaits } from '../card-parts/status-line.ts';
+import { unrOf } from '../live-model/unread.ts';
 import { waitItems } from '../live-model/wait-items.ts';
 import { noLongerFresh } from '../new-agent/arrivals.ts';
 import { convLocal, desktop } from '../page/environment.ts';
@@ -19,6 +20,8 @@ export function openAgent(agentId: string, { keyboard, answer }: OpenAgentOption
   if (!S.byId.has(agentId)) return;
   const mission = S.lastMission.get(agentId);
   if (answer && mission && answerOf(agentId) && canConverse()) return showResult(mission);
+  const [unread] = unrOf(agentId);
+  if (unread && canConverse() && (answer || desktop)) return convOpen(agentId, unread.convId);
   if (desktop) return convOpen(agentId);
   noLongerFresh(agentId);
   const isFree = !agentBusy(agentId) && !agentWaits(agentId) && !agentFailed(agentId);

@@ -8,6 +8,7 @@ import { t } from '../words/words.ts';
 import { attIcon, type FileName } from './message-blocks.ts';
 import { attAdd, attDrop, attWaiting, fileRead, filesChanged, type FileRecord } from './message-files.ts';
 import type { ReadyAction } from './outgoing.ts';
+import { voxButton } from './voice-message.ts';
 
 interface Place {
   /** Files dropped on it go with its message. */
@@ -59,6 +60,7 @@ export function makeWritingBox(place: Place): WritingBox {
       box.focus();
     },
   };
+  box.tools.append(voxButton(box));
   boxes.push(box);
   function choose() {
     if (!box.who()) return;

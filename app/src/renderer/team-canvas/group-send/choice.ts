@@ -1,0 +1,26 @@
+// The agents that the owner has chosen for one task.
+import { listeners } from '../../shared/listeners.ts';
+import { paintAll } from '../live-model/board.ts';
+import { isOff, S } from '../live-model/store.ts';
+
+/** In the order they were chosen. */
+let chosen: string[] = [];
+
+export const choiceChanged = listeners();
+export const chosenIds = () => chosen;
+export const isChosen = (id: string) => chosen.includes(id);
+
+export function grpSet(ids: string[]) {
+  const takesWork = (id: string) => {
+    const agent = S.byId.get(id);
+    return agent !== undefined && !isOff(agent);
+  };
+  const next = [...new Set(ids)].filter(takesWork);
+  if (next.join() === chosen.join()) return;
+  chosen = next;
+  choiceChanged.tell();
+  paintAll();
+}
+
+export const grpToggle = (id: string) =>
+  grpSet(isChosen(id) ? chosen.filter((one) => one !== id) : [...chosen, id]);

@@ -1,0 +1,101 @@
+// One task for several agents, each in a conversation of its own.
+import { $ } from '../../shared/element.ts';
+import { fill, h } from '../../shared/h.ts';
+import { isComposing } from '../../shared/keys.ts';
+import { avatarEl } from '../card-parts/faces.ts';
+import { isLayerOpen, joinLayers, leaveLayers } from '../chrome/layers.ts';
+import { currentView } from '../chrome/views.ts';
+import { dataArrived } from '../live-model/board.ts';
+import { S } from '../live-model/store.ts';
+import { sendCommand } from '../missions/sending.ts';
+import { DEMO } from '../page/environment.ts';
+import { ico } from '../page/icons.ts';
+import { toast } from '../page/toasts.ts';
+import { departmentActs } from '../team-view/build.ts';
+import { cardMarks } from '../team-view/cards.ts';
+import { t } from '../words/words.ts';
+import { keepDraft } from '../writing/drafts.ts';
+import { choiceChanged, chosenIds, grpSet, isChosen } from './choice.ts';
+
+const MOST_FACES = 7;
+/** While one of these is open, Escape is theirs. */
+const BEFORE = ['viewer', 'palette', 'new-agent', 'whatsapp', 'command-box'] as const;
+
+const faces = h('span.stack');
+const about = h('span.lines');
+const ta = h('textarea', { rows: 1, dir: 'auto', enterkeyhint: 'send', maxLength: 4000 });
+const bar = h('.group-bar', { role: 'region', hidden: true });
+
+export function buildGroupSend() {
+  ta.placeholder = ta.ariaLabel = bar.ariaLabel = t('gp_ph');
+  const icon = (name: string, words: string, act: () => unknown, kind = 'ghost') =>
+    h(
+      `button.${kind}` as 'button',
+      { type: 'button', title: words, 'aria-label': words, onclick: act },
+      ico(name),
+    );
+  fill(
+    bar,
+    h('header', faces, about, icon('close', t('gp_clear'), grpClear)),
+    h('.group-line', ta, icon('send', t('send'), grpSend, 'primary')),
+  );
+  ta.onkeydown = (event) => {
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+    event.preventDefault();
+    void grpSend();
+  };
+  $('stage').append(bar);
+  choiceChanged.add(paint);
+  dataArrived.add(() => chosenIds().some((id) => !S.byId.has(id)) && grpSet(chosenIds()));
+  joinLayers('group', { isOpen: () => chosenIds().length > 0 && !BEFORE.some(isLayerOpen), close: grpClear });
+  cardMarks.push(({ id }) => (isChosen(id) ? 'chosen' : ''));
+  if (!DEMO) departmentActs.push(departmentButton);
+}
+
+function departmentButton(head: string | undefined, members: string[]) {
+  const words = t('gp_dept');
+  const choose = (event: Event) => {
+    event.stopPropagation();
+    grpSet(head === undefined ? members : [head, ...members]);
+  };
+  return h(
+    'button.ghost.tiny-btn',
+    { type: 'button', title: `${words}. ${t('gp_how')}`, 'aria-label': words, onclick: choose },
+    ico('send'),
+  );
+}
+
+function grpClear() {
+  const last = chosenIds().at(-1);
+  const hadFocus = bar.contains(document.activeElement);
+  grpSet([]);
+  if (last && hadFocus) currentView()?.focusCard(last);
+}
+
+function paint() {
+  const agents = chosenIds().map((id) => S.byId.get(id));
+  bar.hidden = !agents.length;
+  if (!agents.length) return;
+  leaveLayers('command-box');
+  fill(faces, agents.slice(0, MOST_FACES).map(avatarEl));
+  fill(about, h('b', t('gp_n', { n: agents.length })), h('small', t('gp_hint')));
+  ta.focus({ preventScroll: true });
+}
+
+async function grpSend() {
+  const text = ta.value.trim();
+  const ids = [...chosenIds()];
+  if (!text || !ids.length) return ta.focus({ preventScroll: true });
+  ta.value = '';
+  grpClear();
+  const sent = await Promise.all(ids.map((id) => sendCommand(id, text, false)));
+  const refused = ids.filter((_, at) => sent[at] !== true);
+  const all = ids.length;
+  const n = all - refused.length;
+  if (!refused.length) return toast(t('gp_sent', { n }));
+  const detail = sent.map((one) => (one === true ? '' : one.error)).find(Boolean);
+  toast(detail ? t('gp_someWhy', { n, all, detail }) : t('gp_some', { n, all }));
+  if (chosenIds().length || ta.value) return refused.forEach((id) => keepDraft(id, text));
+  grpSet(refused);
+  ta.value = text;
+}

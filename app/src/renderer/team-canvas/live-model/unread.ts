@@ -1,0 +1,129 @@
+// Answers that the owner hasn't read: of this page's own commands, and those that came while it was closed.
+import { serverMs } from '../../shared/platform-time.ts';
+import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { CONSOLE_SOURCES } from '../missions/conversation-lookup.ts';
+import { convLocal } from '../page/environment.ts';
+import { Live } from '../page/routes.ts';
+import { str } from '../page/text.ts';
+import { paintAll } from './board.ts';
+import { lastActivity } from './event-lines.ts';
+import { fieldsOf, listIn } from './records.ts';
+import { S } from './store.ts';
+
+export interface Unread {
+  agentId: string;
+  convId: string;
+  at: number;
+  title: string;
+}
+
+/** How far a conversation has been read: until when, and how many messages it had then. */
+interface ReadMark {
+  at: number;
+  n: number | null;
+}
+
+const SEEN_KEY = 'agentsLive.seen';
+const SINCE_KEY = 'agentsLive.seenSince';
+const KEPT = 30 * 24 * 3600_000;
+const CHECKED_EVERY = 120_000;
+const MOST_AT_ONCE = 3;
+
+export const UNR = {
+  list: new Map<string, Unread>(),
+  seen: new Map<string, ReadMark>(),
+  /** Nothing older than the first visit is unread. */
+  since: 0,
+  checked: new Map<string, number>(),
+  busy: false,
+  /** The conversation that the owner looks at on this page. */
+  shown: '',
+};
+
+export function unrInit(now = Date.now()) {
+  UNR.seen = new Map(storedMarks().filter(([, { at }]) => now - at < KEPT));
+  UNR.since = Number(storedChoice(SINCE_KEY)) || 0;
+  if (UNR.since) return;
+  UNR.since = now;
+  storeChoice(SINCE_KEY, String(now));
+}
+
+function storedMarks(): [string, ReadMark][] {
+  try {
+    const stored = fieldsOf(JSON.parse(storedChoice(SEEN_KEY) ?? '{}'));
+    return Object.entries(stored).flatMap(([id, mark]): [string, ReadMark][] => {
+      if (typeof mark === 'number') return [[id, { at: mark, n: null }]];
+      const { at, n } = fieldsOf(mark);
+      return typeof at === 'number' ? [[id, { at, n: typeof n === 'number' ? n : null }]] : [];
+    });
+  } catch {
+    return [];
+  }
+}
+
+/** `at` is the newest thing in it that the owner has seen; without one that is now. */
+export function unrRead(convId: string, at = Date.now(), n: number | null = null) {
+  if (!convId) return;
+  const unread = UNR.list.get(convId);
+  UNR.seen.set(convId, { at: Math.max(at, unread?.at ?? 0), n });
+  storeChoice(SEEN_KEY, JSON.stringify(Object.fromEntries(UNR.seen)));
+  if (!unread) return;
+  UNR.list.delete(convId);
+  paintAll();
+}
+
+export function unrAdd(unread: Unread, now = Date.now()) {
+  const { convId, at } = unread;
+  const isSeen = at <= (UNR.seen.get(convId)?.at ?? UNR.since) || now - at > KEPT;
+  if (!convId || convId === UNR.shown || isSeen || (UNR.list.get(convId)?.at ?? 0) >= at) return;
+  UNR.list.set(convId, unread);
+  paintAll();
+}
+
+/** Newest first. */
+export const unrOf = (agentId: string) =>
+  [...UNR.list.values()].filter((one) => one.agentId === agentId).sort((one, other) => other.at - one.at);
+
+/** Looks at a few agents who did something since their last look. */
+export async function unrCheck(now = Date.now()) {
+  if (UNR.busy || convLocal() || document.hidden) return;
+  UNR.busy = true;
+  const checkedAt = (id: string) => UNR.checked.get(id) ?? 0;
+  const due = S.vis
+    .map(({ id }) => id)
+    .filter((id) => {
+      const active = lastActivity(id);
+      return active > UNR.since && active > checkedAt(id) && now - checkedAt(id) > CHECKED_EVERY;
+    })
+    .sort((one, other) => checkedAt(one) - checkedAt(other))
+    .slice(0, MOST_AT_ONCE);
+  for (const agentId of due) {
+    UNR.checked.set(agentId, Date.now());
+    const answer = await Live.conversations(agentId).catch(() => undefined);
+    for (const row of listIn(answer, 'conversations')) take(agentId, row);
+  }
+  UNR.busy = false;
+}
+
+function take(agentId: string, row: Record<string, unknown>) {
+  const convId = str(row.id);
+  const isOwn =
+    row.is_owner_conversation === true && CONSOLE_SOURCES.includes(str(fieldsOf(row.metadata).source));
+  const at = serverMs(row.updated_at as string);
+  const isOwnersWord = at - serverMs(row.last_user_message_at as string) <= 3000;
+  const isFollowed = [...S.missions.values()].some(
+    (mission) => !mission.finished && mission.convId === convId,
+  );
+  if (!isOwn || !at || isOwnersWord || isFollowed) return;
+  const known = UNR.seen.get(convId)?.n;
+  const count = row.messages_count;
+  if (typeof known === 'number' && typeof count === 'number' && count <= known) return;
+  unrAdd({ agentId, convId, at, title: str(row.title) });
+}
+
+/** Agents that left take their answers along. */
+export function forgetUnreadOfGone() {
+  const gone = [...UNR.list.values()].filter(({ agentId }) => !S.byId.has(agentId));
+  for (const { convId } of gone) UNR.list.delete(convId);
+  if (gone.length) paintAll();
+}

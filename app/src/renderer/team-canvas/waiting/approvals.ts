@@ -1,0 +1,70 @@
+// Approvals: reading and deciding them, for every place of the page that shows them.
+import { listeners } from '../../shared/listeners.ts';
+import { schedOps } from '../live-model/polling.ts';
+import { fieldsOf, listIn, type Fields } from '../live-model/records.ts';
+import { failureWords } from '../page/platform-access.ts';
+import { Live } from '../page/routes.ts';
+import { str } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { t } from '../words/words.ts';
+
+export interface Approval {
+  id: string;
+  agentId: string;
+  /** The platform's sentence for the owner; may be empty. */
+  words: string;
+  /** The conversation that it was asked in; empty for none. */
+  convId: string;
+  /** It needs more than a yes: the platform's agents screen decides it. */
+  elsewhere: boolean;
+}
+
+const ELSEWHERE = [
+  'system.exact_contract_batch',
+  'zevovozo.entity_records.delete',
+  'zevovozo.entity_records.mutate',
+  'zevovozo.entity_policy.set',
+  'zevovozo.action_plan.run',
+];
+
+/** Decided on this page. A read that began earlier doesn't bring them back. */
+const decided = new Set<string>();
+const deciding = new Set<string>();
+
+/** A decision was taken, or has come back refused. */
+export const approvalsChanged = listeners<string>();
+
+export const isDeciding = ({ id }: Approval) => deciding.has(id);
+export const stillPending = ({ id }: Approval) => !decided.has(id);
+
+export const readApprovals = (answer: unknown): Approval[] =>
+  listIn(answer, 'approvals')
+    .map(readApproval)
+    .filter(({ id }) => id && !decided.has(id));
+
+function readApproval(row: Fields): Approval {
+  const tool = str(fieldsOf(row.action).tool) || str(row.tool);
+  return {
+    id: str(row.id) || str(row.approval_id),
+    agentId: str(row.agent_id),
+    words: str(row._human),
+    convId: str(fieldsOf(fieldsOf(row._context).conversation).id),
+    elsewhere: ELSEWHERE.includes(tool),
+  };
+}
+
+export async function decideApproval({ id }: Approval, approve: boolean) {
+  if (deciding.has(id) || decided.has(id)) return;
+  deciding.add(id);
+  approvalsChanged.tell(id);
+  try {
+    await Live.decide(id, approve);
+    decided.add(id);
+    schedOps(0);
+  } catch (failure) {
+    const detail = failureWords(failure, t('network'));
+    if (detail) toast(t('c_apFail', { detail }));
+  }
+  deciding.delete(id);
+  approvalsChanged.tell(id);
+}

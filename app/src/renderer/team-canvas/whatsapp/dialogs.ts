@@ -1,0 +1,110 @@
+// Proving the owner's number with a code, and the two ways out when it belongs to another account.
+import './whatsapp.css';
+import { fill, h } from '../../shared/h.ts';
+import { isComposing } from '../../shared/keys.ts';
+import { makeSheet } from '../chrome/sheet.ts';
+import { api, failureWords } from '../page/platform-access.ts';
+import { SUPPORT_MAILBOX } from '../page/settings.ts';
+import { t } from '../words/words.ts';
+import { phoneProven } from './phone-proven.ts';
+import { isSamePhone, type LinkAnswer } from './link-answer.ts';
+
+interface Verification {
+  done(): void;
+  /** In place of the usual explanation. */
+  note?: string;
+  /** The other account's number, which doesn't help. */
+  taken?: string;
+  /** A number that is to be proven as it is. */
+  fixed?: string;
+}
+
+const sheet = makeSheet('whatsapp', 'whatsapp');
+
+const digits = (phone: string) => phone.replace(/\D/g, '');
+
+export function waVerify({ done, note = t('waOnce'), taken = '', fixed = '' }: Verification) {
+  const named = (words: string) => ({ placeholder: words, 'aria-label': words, dir: 'ltr' });
+  const phone = h('input', { type: 'tel', autocomplete: 'tel', ...named(t('waNumber')) });
+  const code = h('input', {
+    inputMode: 'numeric',
+    autocomplete: 'one-time-code',
+    hidden: true,
+    ...named(t('waCode')),
+  });
+  if (fixed) Object.assign(phone, { value: `+${digits(fixed)}`, readOnly: true });
+  const problem = h('p.problem', { role: 'alert', hidden: true });
+  const act = h('button.primary', { type: 'button', onclick: next }, t('waSendCode'));
+  const say = (words: string) => {
+    problem.textContent = words;
+    problem.hidden = !words;
+  };
+
+  async function next() {
+    const isProving = !code.hidden;
+    const body = { phone: phone.value.trim(), ...(isProving && { code: code.value.trim() }) };
+    say('');
+    if (act.disabled || Object.values(body).includes('')) return;
+    if (!isProving && taken && isSamePhone(body.phone, taken)) return say(t('waSame'));
+    act.disabled = true;
+    try {
+      const path = `/api/agents/whatsapp/verify/${isProving ? 'check' : 'start'}`;
+      await api(path, { method: 'POST', body, timeout: 30_000 });
+    } catch (failure) {
+      act.disabled = false;
+      return say(failureWords(failure, t('network')));
+    }
+    if (isProving) {
+      sheet.close();
+      phoneProven.tell();
+      return done();
+    }
+    act.disabled = false;
+    phone.disabled = true;
+    code.hidden = false;
+    act.textContent = t('waConfirm');
+    code.focus();
+  }
+
+  for (const field of [phone, code]) {
+    field.onkeydown = (event) => {
+      if (event.key !== 'Enter' || isComposing(event)) return;
+      event.preventDefault();
+      void next();
+    };
+  }
+  show(t('waTitle'), [h('p', note), phone, code, problem], act);
+  phone.focus();
+}
+
+function show(title: string, body: HTMLElement[], ...acts: HTMLElement[]) {
+  sheet.el.ariaLabel = title;
+  fill(sheet.el, sheet.head(h('h2', title)), h('.sheet-body', body), h('footer.sheet-foot', acts));
+  sheet.open();
+}
+
+/** `again` repeats the request, and with true moves a line to this agent. */
+export function waOtherAccount(
+  { phone, canMove, moveNeedsCode }: Extract<LinkAnswer, { kind: 'other-account' }>,
+  again: (move?: boolean) => void,
+) {
+  const number = `\u2066+${digits(phone)}\u2069`;
+  const another = h(
+    `button.${canMove ? 'plain' : 'primary'}` as 'button',
+    {
+      type: 'button',
+      onclick: () => waVerify({ done: () => again(), note: t('waAnotherNote'), taken: phone }),
+    },
+    t('waAnother'),
+  );
+  const moveHere = () => {
+    if (moveNeedsCode) return waVerify({ done: () => again(true), note: t('waMoveNote'), fixed: phone });
+    sheet.close();
+    again(true);
+  };
+  const move = h('button.primary', { type: 'button', onclick: moveHere }, t('waMove'));
+  const body = [h('p', t('waOtherBody', { number, support: SUPPORT_MAILBOX }))];
+  if (canMove) body.push(h('p', t('waMoveBody')));
+  show(t('waOther'), body, another, ...(canMove ? [move] : []));
+  (canMove ? move : another).focus();
+}

@@ -1,0 +1,122 @@
+// Going on with an agent on the owner's own phone: the agent writes there first.
+import { h } from '../../shared/h.ts';
+import { late } from '../../shared/late.ts';
+import { S } from '../live-model/store.ts';
+import { convLocal } from '../page/environment.ts';
+import { ico } from '../page/icons.ts';
+import { api, failureWords, HttpError } from '../page/platform-access.ts';
+import { enc, shortName, str } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { fieldsOf } from '../live-model/records.ts';
+import { cardActs } from '../team-view/cards.ts';
+import { LANG } from '../words/language.ts';
+import { t } from '../words/words.ts';
+import { phoneProven } from './phone-proven.ts';
+import { readLink, type LinkAnswer } from './link-answer.ts';
+
+const dialogs = late(() => import('./dialogs.ts'));
+
+export function waButton(agentId: () => string) {
+  const words = h('span.lb', t('waBtn'));
+  const button = h(
+    'button.wa-btn',
+    { type: 'button', title: t('waBtn'), 'aria-label': t('waBtn') },
+    ico('phone'),
+    words,
+  );
+  const say = (word: 'waBtn' | 'waSending' | 'waSent') => {
+    button.disabled = word !== 'waBtn';
+    button.classList.toggle('sent', word === 'waSent');
+    words.textContent = button.title = button.ariaLabel = t(word);
+  };
+  button.onclick = (event) => {
+    event.stopPropagation(); // the card under it would open
+    void waContinue(agentId(), say);
+  };
+  return button;
+}
+
+type Say = (word: 'waBtn' | 'waSending' | 'waSent') => void;
+
+async function waContinue(agentId: string, say: Say, move = false) {
+  const agent = S.byId.get(agentId);
+  if (!agent) return;
+  if (convLocal()) return toast(t('waDemo'));
+  say('waSending');
+  let answer: LinkAnswer;
+  try {
+    const body = { conversation_id: S.conv.get(agentId) ?? '', lang: LANG, move_line: move };
+    const path = `/api/agents/${enc(agentId)}/whatsapp/link-owner`;
+    answer = readLink(await api(path, { method: 'POST', body, timeout: 45_000 }));
+  } catch (failure) {
+    say('waBtn');
+    const detail = failureWords(failure, '');
+    const isSignIn = failure instanceof HttpError && failure.status === 401;
+    if (!isSignIn) toast(detail ? t('sendFailed', { detail }) : t('network'));
+    return;
+  }
+  const name = shortName(agent.name);
+  if (answer.kind === 'delivered') {
+    say('waSent');
+    toast(t(answer.isTemplate ? 'waTemplate' : 'waWrote', { name }), '', undefined, 9000);
+    setTimeout(() => say('waBtn'), 6000);
+    return;
+  }
+  say('waBtn');
+  const again = (moves = false) => void waContinue(agentId, say, moves);
+  switch (answer.kind) {
+    case 'verify':
+      return verifyPhone(again);
+    case 'number':
+      return verifyPhone(again, t('waNoLine'));
+    case 'other-account': {
+      if (move) return toast(answer.message || t('waNone')); // it was asked already
+      const taken = answer;
+      return void dialogs.open(({ waOtherAccount }) => waOtherAccount(taken, again));
+    }
+    case 'public':
+      return toast(t('waPublic', { number: answer.number }));
+    case 'undelivered':
+      return toast(t('waUndelivered', { number: answer.number }));
+    case 'refused':
+      return toast(answer.message || t('waNone'));
+  }
+}
+
+const verifyPhone = (done: () => void, note?: string) =>
+  void dialogs.open(({ waVerify }) => waVerify({ done, note }));
+
+/** A round one on every card. */
+export function offerWhatsApp() {
+  cardActs.push((id) => {
+    const button = waButton(() => id);
+    button.classList.add('on-card');
+    button.tabIndex = -1;
+    return button;
+  });
+  phoneProven.add(waLoadPhone);
+}
+
+const phoneText = h('bdi', { dir: 'ltr' });
+const phoneButton = h(
+  'button.ghost.tiny-btn.wa-phone',
+  { type: 'button', hidden: true },
+  ico('phone'),
+  phoneText,
+);
+
+/** The owner's number, in the page's head. A click changes it. */
+export function headerPhone() {
+  phoneButton.title = phoneButton.ariaLabel = t('waPhoneChange');
+  phoneButton.onclick = () => verifyPhone(() => {});
+  return phoneButton;
+}
+
+export async function waLoadPhone() {
+  if (convLocal()) return;
+  const answer = await api('/api/agents/whatsapp/verify/status').catch(() => undefined);
+  const phone = str(fieldsOf(answer).phone).replace(/^\+/, '');
+  if (!answer) return;
+  phoneText.textContent = `+${phone}`;
+  phoneButton.hidden = !phone;
+}

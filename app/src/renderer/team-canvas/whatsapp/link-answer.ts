@@ -1,0 +1,34 @@
+// What came of asking the platform to let an agent write to the owner's phone.
+import { fieldsOf } from '../live-model/records.ts';
+import { str } from '../page/text.ts';
+
+export type LinkAnswer =
+  | { kind: 'verify' | 'number' }
+  | { kind: 'other-account'; phone: string; canMove: boolean; moveNeedsCode: boolean; message: string }
+  | { kind: 'delivered'; isTemplate: boolean }
+  | { kind: 'public' | 'undelivered'; number: string }
+  | { kind: 'refused'; message: string };
+
+export function readLink(data: unknown): LinkAnswer {
+  const answer = fieldsOf(data);
+  const message = str(answer.message);
+  if (answer.needs === 'verify' || answer.needs === 'number') return { kind: answer.needs };
+  if (answer.needs === 'other_account') {
+    return {
+      kind: 'other-account',
+      phone: str(answer.phone),
+      canMove: answer.can_move === true,
+      moveNeedsCode: answer.move_needs_code !== false,
+      message,
+    };
+  }
+  if (!answer.ok) return { kind: 'refused', message };
+  if (answer.delivered) return { kind: 'delivered', isTemplate: answer.via === 'template' };
+  return { kind: answer.linked === false ? 'public' : 'undelivered', number: str(answer.number) };
+}
+
+const digits = (phone: string) => phone.replace(/\D/g, '');
+
+/** Phones are compared by their last digits, since the start may be written in several ways. */
+export const isSamePhone = (typed: string, taken: string) =>
+  digits(typed).length >= 8 && digits(typed).slice(-8) === digits(taken).slice(-8);

@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest';
+import { sharedApp } from '../support/journey.ts';
+import { card, dispatch, openLiveTeam, openPalette, openSchool, toastsOf } from '../support/live-team.ts';
+
+async function openBoard() {
+  const app = await sharedApp();
+  await openSchool(app);
+  const canvas = await openLiveTeam(app);
+  await card(canvas, 'agent-school-4').waitFor();
+  const press = (name: string) => canvas.getByRole('button', { name, exact: true }).click();
+  return { ...app, canvas, press, toasts: toastsOf(canvas) };
+}
+
+test('what waits is counted and listed; a double click decides once, and a read answer stays read after a restart', async () => {
+  const { canvas, platform, press, page, text, qv2 } = await openBoard();
+  const agentId = 'agent-school-5';
+  platform.addWaiting({ type: 'approval', agentId, text: 'Raise the budget to 90 a day' });
+  const more = { action: { tool: 'zevovozo.action_plan.run' } };
+  platform.addWaiting({ type: 'approval', agentId, text: 'Run the spring plan', more });
+  await openPalette(canvas);
+  await dispatch(canvas, 'social', '#ask');
+  await dispatch(canvas, 'email', 'How is the newsletter?');
+  await canvas.keyboard.press('Escape');
+  const button = canvas.locator('.wait-btn');
+  const rows = canvas.locator('.wait-row');
+  await expect.poll(() => button.getAttribute('aria-label'), { timeout: 30_000 }).toMatch(/\(\d\)/);
+  await button.click();
+  const unread = rows.filter({ hasText: 'How is the newsletter?' });
+  await unread.waitFor({ timeout: 30_000 });
+  for (const words of [
+    'Waiting for your answer',
+    'Your request stopped',
+    'Credits ran out',
+    'Decide in the agents screen',
+  ])
+    await rows.filter({ hasText: words }).waitFor();
+
+  await rows.filter({ hasText: 'Raise the budget' }).getByRole('button', { name: 'Approve' }).dblclick();
+  await rows.filter({ hasText: 'Raise the budget' }).waitFor({ state: 'detached' });
+  expect(platform.requests('POST /api/agents/approvals/{id}/approve')).toHaveLength(1);
+  await rows.filter({ hasText: 'Check the contract' }).getByRole('button', { name: 'Not needed' }).click();
+  await press('Remove it?');
+  await rows.filter({ hasText: 'Check the contract' }).waitFor({ state: 'detached' });
+
+  await unread.getByRole('button', { name: 'View' }).click();
+  await text('#chat-title').toContain('Mira Stone');
+  await expect.poll(() => page.locator('#messages').innerText()).toContain('How is the newsletter?');
+  await qv2.embedReload();
+  await card(canvas, 'agent-school-4').waitFor();
+  await canvas.waitForTimeout(5000); // the first look for answers
+  await button.click();
+  await rows.first().waitFor();
+  expect(await unread.count()).toBe(0);
+}, 90_000);
+
+test('one task goes to a department and to agents chosen with Ctrl; whom it didn’t reach stays chosen with it', async () => {
+  const { canvas, platform, press, toasts } = await openBoard();
+  const sent = () => platform.requests('POST /api/agents/{agent}/chat/start');
+  await canvas
+    .locator('.w-dept', { hasText: 'Sales' })
+    .getByRole('button', { name: 'A task for the whole department' })
+    .click();
+  await canvas.getByText('3 agents selected').waitFor();
+  await card(canvas, 'agent-school-4').click({ modifiers: ['Control'] });
+  platform.answer('POST /api/agents/{agent}/chat/start', {
+    status: 402,
+    body: { detail: 'No credits' },
+    times: 1,
+  });
+  await canvas.locator('.group-bar textarea').fill('Write one line about your week');
+  await canvas.keyboard.press('Enter');
+  await expect.poll(toasts).toContain("Sent to 3 of 4 agents. Couldn't send: No credits");
+  await canvas.getByText('One agent selected').waitFor();
+  await canvas.keyboard.press('Enter');
+  await expect.poll(toasts).toContain('Sent to one agent');
+  const [, ...accepted] = sent();
+  expect(accepted.every(({ body }) => !Object(body).conversation_id)).toBe(true);
+  expect(sent()).toHaveLength(5);
+
+  for (const one of await canvas.locator('.wc').all()) await one.click({ modifiers: ['Control'] });
+  await canvas.locator('.group-bar textarea').fill('And now everybody');
+  await canvas.keyboard.press('Enter');
+  await expect.poll(toasts, { timeout: 30_000 }).toMatch(/Sent to \d+ agents/);
+  const reached = sent()
+    .slice(5)
+    .map(({ path }) => path);
+  expect(new Set(reached).size).toBe(reached.length);
+  expect(await canvas.locator('.net').innerText()).toBe('Live');
+  await press('Map');
+}, 60_000);
+
+test('the first "Continue on WhatsApp" proves the number and goes on; a taken number leads to both ways out', async () => {
+  const { canvas, press, toasts, platform } = await openBoard();
+  const start = async () => {
+    await card(canvas, 'agent-school-4').hover();
+    await card(canvas, 'agent-school-4').getByRole('button', { name: 'Continue on WhatsApp' }).click();
+  };
+  const prove = async (phone: string) => {
+    await canvas.getByLabel('Your WhatsApp number').fill(phone);
+    await canvas.keyboard.press('Enter');
+    await canvas.getByLabel('The code you received').fill('000000');
+    await press('Confirm');
+    await canvas.getByText('Incorrect code').waitFor();
+    await canvas.getByLabel('The code you received').fill('123456');
+    await press('Confirm');
+  };
+  await start();
+  await prove('+1 555 012 3499');
+  await canvas.getByText('This WhatsApp is linked to another account').waitFor();
+  await press('Connect another number');
+  await canvas.getByLabel('Your WhatsApp number').fill('0155 501 23499');
+  await press('Send code');
+  await canvas.getByText("That's the number linked to the other account.").waitFor();
+  await canvas.keyboard.press('Escape');
+  await start();
+  await press('Move a line here');
+  await expect.poll(toasts).toContain('Mira Stone just wrote to you on WhatsApp');
+  expect(platform.requests('POST /api/agents/{agent}/whatsapp/link-owner').at(-1)?.body).toMatchObject({
+    move_line: true,
+  });
+  await expect.poll(() => canvas.locator('.wa-phone').innerText()).toBe('+15550123499');
+});
