@@ -129,6 +129,8 @@ export function runFollower(parts: Parts, events: Events) {
     const seen = new Set<string>();
     const streams = new Map<string, string>();
     let lastAgent = '';
+    /** Who took which piece of work: its planning and its beginning tell of the same. */
+    const takenOn = new Set<string>();
     let pause: Pause | undefined;
 
     function take(happened: RunEvent[]) {
@@ -193,6 +195,10 @@ export function runFollower(parts: Parts, events: Events) {
     function showWork(event: RunEvent) {
       const { type, metadata, title, message } = event;
       const member = team.namedIn(event);
+      if (type === 'delegation_completed' && member) {
+        thread.add('done', t('done', { agent: member.name }));
+        return;
+      }
       const tellsOfTeam = /delegat|team|subagent|handoff/;
       const isOfTeam = tellsOfTeam.test(type) || tellsOfTeam.test(JSON.stringify(metadata).slice(0, 400));
       if (member && member.id !== lastAgent && isOfTeam) {
@@ -200,16 +206,15 @@ export function runFollower(parts: Parts, events: Events) {
         team.light(member);
         if (!plans.now()?.hasTeam) plans.change({ hasTeam: true });
         thread.setMode('delegating', member.name);
-        thread.add('agent', t('onIt', { agent: member.name }), { detail: readable(message).slice(0, 220) });
+        const detail = readable(message).slice(0, 220);
+        const piece = `${member.id} ${detail}`;
+        if (!takenOn.has(piece)) thread.add('agent', t('onIt', { agent: member.name }), { detail });
+        takenOn.add(piece);
         return;
       }
       if (type === 'delegation_planned') {
         events.handedOut();
         if (!plans.now()?.hasTeam) plans.change({ hasTeam: true });
-      }
-      if (type === 'delegation_completed' && member) {
-        thread.add('done', t('done', { agent: member.name }));
-        return;
       }
       if (type === 'approval_requested') {
         void approvals.load();
