@@ -73,8 +73,10 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events
       notice.hidden = true;
       return microphone;
     } catch (failure) {
-      fail(microphoneProblem(failure) === 'missing' ? 'micNone' : 'micDenied');
+      const key = microphoneProblem(failure) === 'missing' ? 'micNone' : 'micDenied';
+      fail(key);
       thread.setMode('error');
+      thread.setStep(t(key));
       return undefined;
     }
   }
@@ -100,12 +102,12 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events
         ready: () => thread.setMode('listening'),
         unavailable() {
           forget();
-          void startRecording();
+          void starting(startRecording);
         },
         closed(wasReady) {
           forget();
           if (wasReady) thread.setMode('idle');
-          else void startRecording();
+          else void starting(startRecording);
         },
         ended(reason) {
           forget();
@@ -160,6 +162,17 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events
     if (!['delegating', 'thinking'].includes(thread.mode())) thread.setMode('idle');
   }
 
+  /** Presses of the button meanwhile do nothing. */
+  async function starting(start: () => Promise<unknown>) {
+    isStarting = true;
+    try {
+      await start();
+    } finally {
+      isStarting = false;
+    }
+  }
+
+  /** Resolves once it runs. */
   async function startRecording() {
     const agent = manager();
     if (recording || !agent || ctx.signal.aborted) return;
@@ -172,7 +185,10 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events
     });
     events.recording(true);
     thread.setMode('listening');
-    const sound = await recording.sound;
+    void recording.sound.then((sound) => handOn(sound, agent));
+  }
+
+  async function handOn(sound: Blob | undefined, agent: Manager) {
     recording = undefined;
     level = 0;
     events.recording(false);
@@ -200,14 +216,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events
       forget();
       rest();
     } else if (recording) recording.stop();
-    else if (manager()) {
-      isStarting = true;
-      try {
-        if (!(await startLive())) await startRecording();
-      } finally {
-        isStarting = false;
-      }
-    }
+    else if (manager()) await starting(async () => (await startLive()) || startRecording());
   };
   ctx.onLeave(() => {
     live?.stop();
