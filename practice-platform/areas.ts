@@ -36,6 +36,7 @@ export const areas = {
     ],
     load: () => import('./brain/area.ts'),
   },
+  captures: { paths: ['/api/switching', '/switching'], load: () => import('./captures/area.ts') },
   composer: {
     paths: [
       '/api/agents/{agent}/model-choice',

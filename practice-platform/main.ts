@@ -1,6 +1,7 @@
 // The practice platform as a process of its own: `--port N`, else the port of `npm start`; `--folder` keeps conversations.
 import { parseArgs } from 'node:util';
 import { practicePort, startPracticePlatform } from './index.ts';
+import { oldAppPort, startOldApplication } from './old-app/application.ts';
 
 const { values } = parseArgs({
   options: { port: { type: 'string', default: String(practicePort) }, folder: { type: 'string' } },
@@ -11,6 +12,8 @@ platform.addSchool();
 platform.addOtherBusinesses();
 platform.addReadyWaiting();
 platform.errandsEndThemselves(4000);
+const oldApplication = await startOldApplication({ port: oldAppPort }).catch(() => undefined); // a second one's port is taken
+if (oldApplication) (await platform.area('captures')).watch(oldApplication);
 // Stopping ends the runs, so that what they have said so far is kept.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => void platform.stop().finally(() => process.exit()));

@@ -13,6 +13,7 @@ import {
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build as bundle } from 'esbuild';
+import { buildCapture } from './build-capture.mjs';
 import { buildPage } from './build-page.mjs';
 
 export const root = join(import.meta.dirname, '..');
@@ -20,7 +21,6 @@ export const localFolder = join(root, '.local');
 export const buildFolder = join(localFolder, 'build');
 
 const source = join(root, 'app', 'src');
-const switching = join(source, 'switching');
 const renderer = join(source, 'renderer');
 
 const common = {
@@ -48,7 +48,14 @@ const nodePrograms = {
 /** All that goes into a build. The import rules keep it from reaching further. */
 const ingredients = {
   folders: ['app', 'practice-platform', 'tests/support'],
-  files: ['package.json', 'package-lock.json', 'tsconfig.json', 'tools/build.mjs', 'tools/build-page.mjs'],
+  files: [
+    'package.json',
+    'package-lock.json',
+    'tsconfig.json',
+    'tools/build.mjs',
+    'tools/build-page.mjs',
+    'tools/build-capture.mjs',
+  ],
 };
 
 /** Does nothing when the last build was made of the very same files. */
@@ -151,12 +158,8 @@ async function buildAnew(buildFolder, { withTests }) {
     withTests && page('main-window', join(root, 'tests', 'support', 'driven-page.ts'), drivenPagesFolder),
     bundle({ ...script('bridge'), outdir: buildFolder }),
     bundle({ ...script('team-canvas-bridge'), outdir: buildFolder }),
-    bundle({
-      ...common,
-      entryPoints: { 'capture-barrier': join(switching, 'barrier.ts') },
-      format: 'iife',
-      outdir: buildFolder,
-    }),
+    bundle({ ...script('capture-bar-bridge'), outdir: buildFolder }),
+    buildCapture(join(source, 'switching'), buildFolder, common),
     bundle({ ...script('theme'), outdir: pagesFolder }),
     bundle({ ...script('capture-worklet'), outdir: pagesFolder }),
     bundle({ ...script('canvas-theme'), outdir: join(pagesFolder, 'team-canvas') }),
@@ -205,6 +208,7 @@ const processesOfTheirOwn = {
 const scripts = {
   bridge: 'bridge/bridge.ts',
   'team-canvas-bridge': 'team-canvas-bridge/bridge.ts',
+  'capture-bar-bridge': 'capture-bar/bridge.ts',
   theme: 'look/theme.ts',
   'capture-worklet': 'shared/capture-worklet.ts',
   'canvas-theme': 'team-canvas/page/theme-at-start.ts',

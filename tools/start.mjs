@@ -146,6 +146,12 @@ async function startPractice() {
   }
   console.log(`Practice platform: ${address}\nPractice account:  ${email}, password "${password}"`);
 
+  const { oldAppPort, practiceClerk } = await import('../practice-platform/old-app/application.ts');
+  const { name, password: word, code } = practiceClerk;
+  console.log(
+    `Old application:   http://127.0.0.1:${oldAppPort}, user "${name}", password "${word}", code ${code}`,
+  );
+
   if (options['signed-out']) rmSync(join(profile, 'session.bin'), { force: true });
   else signInProfile(profile, token);
   await addPracticePrograms();

@@ -54,6 +54,7 @@ import { relayActionEvents } from './windows/action-news.ts';
 import { approvalCorner } from './windows/approval-corner.ts';
 import { approvalHost } from './windows/approval-host.ts';
 import { onSheetEvent } from './windows/card-attention.ts';
+import { endCaptures, holdsCapture, isCapturing, pauseForSleep, prepareCaptures } from './windows/capture.ts';
 import { chooseInOwnWindow, registerChooser } from './windows/chooser.ts';
 import { toggleLauncher } from './windows/launcher.ts';
 import { followControlSessions } from './windows/control-banner.ts';
@@ -120,7 +121,9 @@ export async function start({
     console.error('The browser has ended, and every window with it.');
     app.exit(1);
   });
-  await appear(startsHidden(), pagesFolder ?? join(buildFolder, 'pages'), canvasPage);
+  const pages = pagesFolder ?? join(buildFolder, 'pages');
+  prepareCaptures({ buildFolder, pagesFolder: pages });
+  await appear(startsHidden(), pages, canvasPage);
   return true;
 }
 
@@ -176,6 +179,7 @@ function connectRooms() {
 
 /** What runs only while somebody is signed in, in the order in which it starts and stops. */
 function addSessionServices() {
+  addSessionService({ start() {}, stop: endCaptures });
   addSessionService(draftsService);
   addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
   addSessionService({ start: outsideSignIns.open, stop: outsideSignIns.clearAll });
@@ -191,7 +195,13 @@ function followDesktop() {
   const { app } = shell;
   app.on('second-launch', showMain);
   app.on('zoom-wish', stepTextSize);
-  app.on('before-quit', () => {
+  app.on('suspend', pauseForSleep);
+  app.on('before-quit', (event) => {
+    // its page goes while all that holds its writes back still stands
+    if (holdsCapture()) {
+      event.cancel();
+      void endCaptures().finally(() => app.quit());
+    }
     beginQuitting();
     cancelSignIn();
     void stopActionService();
@@ -229,7 +239,7 @@ async function appear(
           'wake-lock',
         ]),
     ],
-    ['updates', () => startUpdating(() => false)], // nothing is captured yet that a restart would ruin
+    ['updates', () => startUpdating(isCapturing)],
     ['main window', () => createWindow({ hidden })],
   ]);
   await endOfTurn(); // the window is asked for only then; the browser makes it while the rest starts

@@ -50,13 +50,14 @@ export const signInPages: Pages = {
     if (field(body, 'otp') !== practiceClerk.code) return { goTo: '/confirm' };
     return { goTo: '/', headers: { 'set-cookie': signIn() } };
   },
-  'open GET /partner/sign-in': ({ address }) =>
+  'open GET /partner/sign-in': () =>
     officePage(
       'Partner account',
       [],
       html`<p>Northwharf wants to know who you are.</p>
-        <p><a href="${address}/returned?code=from-partner&state=1">Continue as Dana</a></p>`,
+        <p><a href="/partner/continue">Continue as Dana</a></p>`,
     ),
+  'open GET /partner/continue': ({ address }) => ({ goTo: `${address}/returned?code=from-partner&state=1` }),
   'open GET /returned': ({ signIn }) => ({ goTo: '/', headers: { 'set-cookie': signIn() } }),
   'open GET /sign-out': ({ wrote }) => {
     wrote('a sign-out');

@@ -97,7 +97,9 @@ test('two-step sign-in takes the code of a photographed QR code, and keeps neith
   await press(app, 'Download');
   expect(await saveAs(app, file)).toBe('zevovozo-recovery-codes.txt');
   await expect
-    .poll(() => existsSync(file) && readFileSync(file, 'utf8'), { message: 'written once the chooser is closed' })
+    .poll(() => existsSync(file) && readFileSync(file, 'utf8'), {
+      message: 'written once the chooser is closed',
+    })
     .toBe(`Zevovozo recovery codes\n\n${codes.join('\n')}\n`);
   await press(app, 'Done');
   expect(await page.content()).not.toContain(codes[0]);

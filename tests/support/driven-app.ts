@@ -11,12 +11,14 @@ import type { Connection, Message } from '../../app/src/shell/browser/pipe.ts';
 import { shell } from '../../app/src/shell/index.ts';
 import { keyringPackage } from '../../app/src/shell/secrets.ts';
 import { chooseInOwnWindow } from '../../app/src/windows/chooser.ts';
+import { hurryCaptures } from '../../app/src/windows/capture.ts';
 import { toggleLauncher } from '../../app/src/windows/launcher.ts';
 import { callDriverBack } from './restarted-app.ts';
 import { prepareStartingOver } from './starting-over.ts';
 
 const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
 
+hurryCaptures({ settleQuietMs: 700, delayMs: 50 });
 const browser = await startApp({
   buildFolder: import.meta.dirname,
   pagesFolder: `${import.meta.dirname}/driven-pages`,

@@ -24,6 +24,7 @@ import { registerRunChannels } from './runs.ts';
 import { registerScreenChannels } from './screens.ts';
 import { registerSessionChannels } from './session.ts';
 import { registerSettingsChannels } from './settings.ts';
+import { registerSwitchingChannels } from './switching.ts';
 import { registerTaskAndMailChannels } from './tasks-and-mail.ts';
 import { registerTeamChannels } from './team.ts';
 import { registerUpdateChannels } from './updates.ts';
@@ -60,5 +61,6 @@ export function registerChannels(workPlaces: Parameters<typeof registerChatChann
   registerCrashLogChannels();
   registerUpdateChannels();
   registerWindowChannels();
+  registerSwitchingChannels();
   registerApprovalChannels();
 }

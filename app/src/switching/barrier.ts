@@ -1,5 +1,6 @@
 // Runs in the window's page of a capture, where each request of the captured application is judged before it leaves.
 import { isStaticResource, requestGuard, type SealRequest } from './core/seal-rules.ts';
+import type { RefusedRequest } from './refused-request.ts';
 import { methodOverride, sourceRequestDecision } from './request-policy.ts';
 
 export interface BarrierRule {
@@ -8,18 +9,6 @@ export interface BarrierRule {
   canary: string;
   /** A form of the page holds values that no request may carry away. */
   filling: boolean;
-}
-
-/** What is told of a refusal. */
-export interface RefusedRequest {
-  url: string;
-  method: string;
-  /** As the element names it: "xmlhttprequest", "main-frame", "ping", "websocket" and the like. */
-  type: string;
-  body: string;
-  headerNames: string[];
-  reason: string;
-  contract: boolean;
 }
 
 interface ElementRequest {

@@ -1,4 +1,5 @@
 // One CRM reads its records by POST. Its read calls are known to the letter; whatever differs from them is a write.
+import { parseUrl } from './parse-url.ts';
 
 /** Under the CRM's present and its former domain. Configuration: the real names are entered here. */
 const WEB_HOSTS = ['app.fireberry.example', 'app.former-fireberry.example'];
@@ -38,7 +39,7 @@ const isText = (value: unknown) => typeof value === 'string' && value.trim() !==
 
 /** The path, when nothing but the path tells this call from another to the same host. */
 function pathOn(hosts: string[], { url: address, resourceType = '' }: ReadByPost): string | undefined {
-  const url = URL.parse(address);
+  const url = parseUrl(address);
   if (!url || !/^(?:fetch|xhr|xmlhttprequest)$/i.test(resourceType)) return undefined;
   const isBare =
     !url.port && !url.username && !url.password && !/[?#]/.test(address) && !/:\d+\//.test(address);

@@ -1,5 +1,6 @@
 // Which labels and addresses change something: the one vocabulary of the capture, in English and Hebrew. The lists are
 // texts of patterns because functions inside the captured pages compile the very same ones.
+import { parseUrl } from './parse-url.ts';
 
 const wholeWords = (...words: string[]) => `\\b(?:${words.join('|')})\\b`;
 const anywhere = (...words: string[]) => `(?:${words.join('|')})`;
@@ -220,7 +221,7 @@ export const hasOtherScheme = (address: string) => matches([OTHER_SCHEME], addre
 /** Links are opened, not clicked under the seal, so what acts on a GET is refused here by its shape. */
 export function isUnsafeUrl(address: string): boolean {
   const text = address.trim();
-  const url = text ? URL.parse(text, 'https://relative.invalid/') : null;
+  const url = text ? parseUrl(text, 'https://relative.invalid/') : null;
   if (!url || url.username || url.password) return true;
   if ([...url.searchParams.keys()].some((key) => CREDENTIAL_KEYS.test(key))) return true;
   return matches(SAFETY.UNSAFE_URL_PATTERNS, text);

@@ -1,6 +1,7 @@
 // Whether a request of the captured application may leave: only what is a read by its method, path and parameters. When
 // these rules err, they refuse; a panel of the captured page then stays empty, and the owner's data stays as it is.
 import { isFireberryReadQuery, isFireberryViewRead } from './crm-reads.ts';
+import { parseUrl } from './parse-url.ts';
 import { hasOtherScheme, hasWriteWord, isActingUrl, isDownload, isUnsafeUrl, isWriteWord } from './safety.ts';
 import { isIdSegment } from './url-identity.ts';
 
@@ -41,7 +42,7 @@ function decoded(text: string): string {
 }
 
 function partsOf(address: string) {
-  const url = URL.parse(address, 'https://relative.invalid/');
+  const url = parseUrl(address, 'https://relative.invalid/');
   if (!url) return { path: address.split('?')[0] ?? '', query: '' };
   return { path: decoded(url.pathname), query: decoded(url.search) };
 }
@@ -111,7 +112,7 @@ const SUFFIXES: Record<string, RegExp> = {
 /** A typed file of a static folder, or one with a fingerprint in its name. */
 export function isStaticResource({ method = 'GET', url: address, resourceType = '' }: SealRequest): boolean {
   const suffix = SUFFIXES[resourceType.toLowerCase()];
-  const url = URL.parse(address);
+  const url = parseUrl(address);
   if (!suffix || !/^(?:GET|HEAD)$/i.test(method) || !url) return false;
   if (!/^https?:$/.test(url.protocol) || url.username || url.password) return false;
   const path = decoded(url.pathname);

@@ -1,4 +1,5 @@
 // When two addresses show the same screen, and when they show the same kind of screen. The platform reckons alike.
+import { parseUrl } from './parse-url.ts';
 
 export interface UrlIdentity {
   normalized: string;
@@ -41,7 +42,7 @@ const byText = (one: string, other: string) => (one < other ? -1 : one > other ?
 
 export function normalizeUrl(raw: string): UrlIdentity {
   const text = raw.trim();
-  const url = text ? URL.parse(text) : null;
+  const url = text ? parseUrl(text) : null;
   if (!url) return { normalized: text, template: text, pathTemplate: '', hashRoute: '', origin: '' };
 
   const fragment = url.hash.slice(1);
@@ -74,7 +75,7 @@ export function normalizeUrl(raw: string): UrlIdentity {
 }
 
 export function sameOrigin(address: string, origins: string[]): boolean {
-  const url = URL.parse(address);
+  const url = parseUrl(address);
   return url !== null && origins.includes(url.origin);
 }
 

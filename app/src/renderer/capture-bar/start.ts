@@ -1,0 +1,67 @@
+// The bar above an application that is being captured: how far the capture is, and the owner's few acts.
+import '../look/base.css';
+import '../controls/controls.css';
+import './capture-bar.css';
+import type { BarAction, ControlBarState, ScanControls } from '../../shared/records/capture.ts';
+import { $ } from '../shared/element.ts';
+import { t, words, type CaptureWord } from '../words/capture-words.ts';
+import { loadWords, lookupLanguage, setLang } from '../words/lookup.ts';
+
+const { scanControls } = globalThis as unknown as { scanControls: ScanControls };
+const primary = $<HTMLButtonElement>('bar-primary');
+const stop = $<HTMLButtonElement>('bar-stop');
+let next: BarAction = 'start';
+let latest: ControlBarState | undefined;
+
+primary.onclick = () => scanControls.action(next);
+stop.onclick = () => scanControls.action('stop');
+$('bar-back').onclick = () => scanControls.action('back');
+scanControls.onState((state) => void show(state));
+
+async function show(state: ControlBarState) {
+  latest = state;
+  if (state.lang !== lookupLanguage() || !primary.textContent) {
+    await Promise.all([loadWords(state.lang), words.load(state.lang)]);
+    if (latest !== state) return; // a newer one came while the words did
+    setLang(state.lang);
+  }
+  paint(state);
+}
+
+function write(id: string, text: string) {
+  const node = $(id);
+  if (node.textContent !== text) node.textContent = text; // else a screen reader says it again and again
+}
+
+function paint(state: ControlBarState) {
+  const { status, phase, captured, address, loading, pending, needsLogin, loadFailed, lost } = state;
+  const isRunning = status === 'running';
+  const isPaused = status === 'paused';
+  document.title = `${t('sw_title')} · Zevovozo`;
+  write('bar-name', t('sw_title'));
+  write('bar-address', address);
+  write('bar-back', t('sw_back_app'));
+  const doing = phase === 'settling' ? 'sw_settling' : 'sw_running';
+  write('bar-status', t(isRunning ? doing : isPaused ? 'sw_paused' : 'sw_login'));
+  const count = `${t('sw_screens')}: ${captured} · ${t('sw_hint_scan')}`;
+  write('bar-hint', isRunning || isPaused ? count : t('sw_hint_login'));
+
+  next = isRunning ? 'pause' : needsLogin ? 'login' : loadFailed ? 'reload' : 'start';
+  const labels: [when: boolean, key: CaptureWord][] = [
+    [pending, 'working'],
+    [loading && !isRunning, 'sw_loading'],
+    [isRunning, 'sw_pause'],
+    [needsLogin, 'sw_login_again'],
+    [loadFailed, 'request_retry'],
+    [isPaused, 'sw_start'],
+  ];
+  write('bar-primary', t(labels.find(([when]) => when)?.[1] ?? 'sw_begin'));
+  // a crawl is nearly always loading something, and can be paused all the same
+  primary.disabled = pending || lost || (loading && !isRunning);
+  stop.disabled = pending;
+  write('bar-stop', t(isRunning || isPaused ? 'sw_stop' : 'cancel'));
+
+  const error = lost ? 'sw_status_lost' : state.error;
+  $('bar-error').hidden = !error;
+  write('bar-error', error ? t(words.has(error) ? error : 'sw_error') : '');
+}

@@ -1,0 +1,113 @@
+// The bar above the captured application: what it shows, and what the owner asks for there.
+import { inTime } from '../foundation/in-time.ts';
+import { currentLang } from '../settings/main-words.ts';
+import { messageOf } from '../shared/error-mark.ts';
+import {
+  barActions,
+  barAddress,
+  barChannels,
+  type BarAction,
+  type CaptureStatus,
+  type ControlBarState,
+} from '../shared/records/capture.ts';
+import { shell, type Sender } from '../shell/index.ts';
+import type { SourceWindow } from './source-window.ts';
+
+const PAINT_MS = 750;
+
+const actionFailures: Record<string, string> = {
+  source_load_failed: 'sw_load_failed',
+  source_loading: 'sw_loading',
+  finish_source_login: 'sw_login_visible',
+  return_to_source_after_login: 'sw_return_source',
+  open_source_first: 'sw_source_login',
+  source_changed: 'sw_source_changed',
+  platform_is_not_source: 'sw_invalid_source',
+};
+
+const crawlFailures: Record<string, string> = {
+  source_blank: 'sw_load_failed',
+  source_login: 'sw_login_visible',
+  source_still_loading: 'sw_still_loading',
+  source_visual_unstable: 'sw_still_loading',
+  source_screenshot_unavailable: 'sw_error',
+  source_readiness_unavailable: 'sw_error',
+};
+const crawlFailure = (reason = '') =>
+  reason.startsWith('source_http_') ? 'sw_load_failed' : (crawlFailures[reason] ?? '');
+
+export interface ControlBarOptions {
+  getState(): Promise<CaptureStatus>;
+  onAction(action: Exclude<BarAction, 'reload'>): Promise<unknown>;
+}
+
+export type ControlBar = ReturnType<typeof makeControlBar>;
+
+/** One bar at a time is in use: a new one hears in its place. */
+let current: ControlBar | undefined;
+
+export function makeControlBar(source: SourceWindow, { getState, onAction }: ControlBarOptions) {
+  let isPainting = false;
+  let isPending = false;
+  let error = '';
+  const timer = setInterval(() => void paint(), PAINT_MS);
+  timer.unref();
+
+  async function paint() {
+    const { window } = source;
+    if (isPainting || !window || window.isDestroyed()) return;
+    isPainting = true;
+    try {
+      const status = await inTime(5000, getState()).catch(() => undefined);
+      if (source.window !== window) return;
+      const { address, isLoading } = source.view;
+      const { pause_reason, last_error } = status ?? {};
+      const crawlError = status?.status === 'paused' ? crawlFailure(last_error) : '';
+      const state: ControlBarState = {
+        status: status?.status ?? '',
+        phase: status?.phase ?? '',
+        captured: status?.captured ?? 0,
+        lang: currentLang(),
+        address: /^https?:/.test(address) ? new URL(address).origin : source.origin,
+        loading: isLoading,
+        pending: isPending,
+        needsLogin: pause_reason === 'login' && source.mode === 'scan',
+        error: error || (source.loadFailed ? 'sw_load_failed' : crawlError),
+        loadFailed: source.loadFailed,
+        lost: status === undefined,
+      };
+      window.page.send(barChannels.state, state);
+    } finally {
+      isPainting = false;
+    }
+  }
+
+  const bar = {
+    paint,
+    async act({ page, address }: Sender, wanted: unknown) {
+      const action = barActions.find((one) => one === wanted);
+      if (!action || isPending || page !== source.window?.page || address !== barAddress) return;
+      isPending = true;
+      error = '';
+      void paint();
+      try {
+        if (action === 'reload') source.view.reload();
+        else await onAction(action);
+      } catch (failure) {
+        error = actionFailures[messageOf(failure)] ?? 'sw_error';
+      } finally {
+        isPending = false;
+        void paint();
+      }
+    },
+    /** A new page, or the next act, makes what was said before untrue. */
+    forgetError: () => void (error = ''),
+    end() {
+      clearInterval(timer);
+      if (current === bar) current = undefined;
+    },
+  };
+  current = bar;
+  shell.channels.receive(barChannels.action, (sender, action) => void current?.act(sender, action));
+  return bar;
+}

@@ -1,0 +1,61 @@
+import { expect, test, vi } from 'vitest';
+import { createClient } from './client.ts';
+import { evidence, scrub } from './secrets.ts';
+
+function clientOf(...answers: Response[]) {
+  const authFetch = vi.fn(async (_url: string, _init: RequestInit) => answers.shift() ?? Response.json({}));
+  return { client: createClient({ apiBase: () => 'https://p.example', authFetch }), authFetch };
+}
+
+test('only what can’t be doubled is repeated, and only what may pass', async () => {
+  vi.useFakeTimers();
+  const busy = (status: number, after?: string) =>
+    new Response('{"detail":"busy"}', { status, headers: after ? { 'retry-after': after } : {} });
+  const outcome = async (
+    answers: Response[],
+    call: (client: ReturnType<typeof clientOf>['client']) => Promise<unknown>,
+  ) => {
+    const { client, authFetch } = clientOf(...answers);
+    const settled = call(client).then(
+      () => 'done',
+      (failure: Error) => failure.message,
+    );
+    await vi.advanceTimersByTimeAsync(5000);
+    return [await settled, authFetch.mock.calls.length];
+  };
+  expect(await outcome([busy(503, '2'), busy(500)], (it) => it.uploadScreen('1', {}, {}))).toEqual([
+    'done',
+    3,
+  ]);
+  expect(await outcome([busy(503, '60')], (it) => it.uploadScreen('1', {}, {}))).toEqual(['busy', 1]);
+  expect(await outcome([busy(409)], (it) => it.uploadScreen('1', {}, {}))).toEqual(['busy', 1]);
+  expect(await outcome([busy(502)], (it) => it.uploadNetwork('1', []))).toEqual(['busy', 1]);
+  expect(await outcome([busy(500)], (it) => it.createCapture('https://a.example'))).toEqual(['busy', 1]);
+  vi.useRealTimers();
+});
+
+test('no secret goes up, in whatever form it stands', () => {
+  const hidden = '[redacted]';
+  const given = {
+    Authorization: 'x',
+    accessToken: 'x',
+    authenticity_token: 'x',
+    title: 'Orders',
+    list: ['Bearer abc.d'],
+  };
+  expect(scrub(given)).toEqual({
+    ...given,
+    Authorization: hidden,
+    accessToken: hidden,
+    authenticity_token: hidden,
+    list: [`Bearer ${hidden}`],
+  });
+  expect(scrub('/x?code=abc&tab=1')).toBe(`/x?code=${hidden}&tab=1`);
+  expect(scrub('user=dana&authenticity_token=abc&x=1')).toBe(`user=dana&authenticity_token=${hidden}&x=1`);
+  expect(scrub('{"accessToken":"abc","a":1}')).toBe(`{"accessToken":"${hidden}","a":1}`);
+  const markup = '<script>var a</script><input name=a value="b"><meta name="csrf-token" content="abc">';
+  expect(evidence('html', markup)).toBe(
+    `<input name=a value="${hidden}"><meta name="csrf-token" content="${hidden}">`,
+  );
+  expect(scrub({ sample_html: '<input value=b>' })).toEqual({ sample_html: `<input value="${hidden}">` });
+});

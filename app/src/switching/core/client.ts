@@ -1,0 +1,134 @@
+// The crawler's own way to the platform. What repeating could double is never repeated.
+import { pause } from './crawl-record.ts';
+import type { CaptureHost, Fields } from './host.ts';
+import { evidence, scrub } from './secrets.ts';
+
+export interface PlatformFailure extends Error {
+  status?: number;
+  data?: Fields;
+  retryAfterMs?: number;
+}
+
+/** The files of a screen, by part name. Pictures are data addresses or bytes. */
+export type ScreenFiles = Record<string, unknown>;
+
+export interface ScreenAnswer {
+  screen?: { id?: string };
+  files?: Record<string, { bytes?: number }>;
+}
+
+export type CaptureClient = ReturnType<typeof createClient>;
+
+const MOST_ATTEMPTS = 3;
+const LONGEST_WAIT = 30_000;
+const PASSING = [408, 429, 500, 502, 503, 504];
+
+const PARTS: [part: string, file: string, type: string][] = [
+  ['html', 'page.html', 'text/html'],
+  ['dom', 'dom.json', 'application/json'],
+  ['viewport', 'viewport.jpg', 'image/jpeg'],
+  ['fullpage', 'fullpage.jpg', 'image/jpeg'],
+  ['view_', '', 'image/jpeg'],
+  ['styles', 'styles.css', 'text/css'],
+  ['a11y', 'a11y.json', 'application/json'],
+  ['text', 'text.txt', 'text/plain'],
+  ['state', 'state.json', 'application/json'],
+  ['scripts', 'inline-scripts.js', 'application/javascript'],
+];
+
+const bytesOf = (base64: string) => Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+
+function partOf(name: string, value: unknown, type: string): Blob {
+  if (ArrayBuffer.isView(value)) return new Blob([value as Uint8Array<ArrayBuffer>], { type });
+  if (typeof value !== 'string')
+    return new Blob([JSON.stringify(evidence(name, value))], { type: 'application/json' });
+  const data = /^data:([^;,]*)(?:;[^,]*)?;base64,/.exec(value);
+  if (!data) return new Blob([String(evidence(name, value))], { type });
+  return new Blob([bytesOf(value.slice(data[0].length))], { type: data[1] || 'application/octet-stream' });
+}
+
+function waitWished(headers: Headers): number | undefined {
+  const wish = headers.get('retry-after')?.trim();
+  if (!wish) return undefined;
+  if (/^\d+(?:\.\d+)?$/.test(wish)) return Number(wish) * 1000;
+  const until = Date.parse(wish);
+  return Number.isNaN(until) ? undefined : Math.max(0, until - Date.now());
+}
+
+export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
+  async function attempt(method: string, path: string, body: FormData | string | undefined): Promise<Fields> {
+    const headers: HeadersInit = typeof body === 'string' ? { 'Content-Type': 'application/json' } : {};
+    const answer = await host.authFetch(host.apiBase() + path, {
+      method,
+      headers,
+      body,
+      credentials: 'include',
+    });
+    const text = await answer.text();
+    let data: Fields = {};
+    try {
+      if (text) data = JSON.parse(text) as Fields;
+    } catch {
+      if (answer.ok) throw new Error('Invalid server response');
+    }
+    if (answer.ok) return data;
+    const reason = data['detail'] || data['error'];
+    const message = typeof reason === 'string' ? reason : `${method} ${path} -> ${answer.status}`;
+    const { status } = answer;
+    throw Object.assign(new Error(message), { status, data, retryAfterMs: waitWished(answer.headers) });
+  }
+
+  async function call<Answer = Fields>(
+    method: string,
+    path: string,
+    content?: FormData | object,
+  ): Promise<Answer> {
+    const isReplayable = method === 'GET' || method === 'PATCH' || /\/(?:screens|assets)$/.test(path);
+    const body = content instanceof FormData || !content ? content : JSON.stringify(scrub(content));
+    for (let repeats = 0; ; repeats++) {
+      try {
+        return (await attempt(method, path, body)) as Answer;
+      } catch (failure) {
+        const { name, status, retryAfterMs = 0 } = failure as PlatformFailure;
+        const mayPass = status === undefined || PASSING.includes(status);
+        const isLast = repeats + 1 === MOST_ATTEMPTS || retryAfterMs > LONGEST_WAIT;
+        if (!isReplayable || !mayPass || isLast || name === 'AbortError') throw failure;
+        await pause(Math.max(500 * 2 ** repeats, retryAfterMs));
+      }
+    }
+  }
+
+  const of = (id: string, below = '') => `/api/switching/captures/${encodeURIComponent(id)}${below}`;
+  return {
+    createCapture: (origin: string, label = '', settings: object = {}) =>
+      call<{ capture?: { id?: string } }>('POST', '/api/switching/captures', { origin, label, settings }),
+    getCapture: (id: string) => call('GET', of(id)),
+    listCaptures: () => call('GET', '/api/switching/captures'),
+    updateCapture: (id: string, patch: object) => call('PATCH', of(id), patch),
+    uploadScreen(id: string, meta: object, files: ScreenFiles) {
+      const form = new FormData();
+      form.append('meta', JSON.stringify(scrub(meta)));
+      for (const [part, file, type] of PARTS) {
+        const names =
+          part === 'view_' ? Object.keys(files).filter((name) => /^view_\d{3}$/.test(name)) : [part];
+        for (const name of names)
+          if (files[name]) form.append(name, partOf(name, files[name], type), file || `${name}.jpg`);
+      }
+      return call<ScreenAnswer>('POST', of(id, '/screens'), form);
+    },
+    uploadNetwork: (id: string, samples: object[]) =>
+      call<{ stored?: number }>('POST', of(id, '/network'), { samples }),
+    advise: (id: string, question: 'plan' | 'audit') => call('POST', of(id, '/advise'), { question }),
+    uploadAsset(id: string, url: string, kind: string, base64: string, contentType: string) {
+      const form = new FormData();
+      form.append('url', url);
+      form.append('kind', kind);
+      form.append(
+        'file',
+        new Blob([bytesOf(base64)], { type: contentType || 'application/octet-stream' }),
+        'asset',
+      );
+      return call('POST', of(id, '/assets'), form);
+    },
+  };
+}

@@ -1,0 +1,188 @@
+// The one record of a capture that is kept on disk, and who reads and writes it.
+import type { CaptureHost, Fields } from './host.ts';
+import type { CrawlSettings } from './settings.ts';
+
+export interface CrawlItem {
+  url: string;
+  depth: number;
+  /** The key of the screen on which it was found. */
+  parent: string;
+  via: Via | null;
+}
+
+export interface Via {
+  label: string;
+  kind: string;
+  selector?: string;
+  effect?: string;
+}
+
+export interface ActivityLine {
+  at: number;
+  kind: string;
+  text: string;
+  detail: string;
+  n?: number;
+}
+
+export interface ReadinessReport {
+  checked_at: number;
+  elapsed_ms: number;
+  quiet_ms: number;
+  dom: { loading: boolean; blank: boolean; document_complete: boolean; busy_reasons: Record<string, number> };
+  pending_count: number;
+  transport: 'cdp' | 'page-hook';
+  pending: object[];
+}
+
+export interface ScreenBudget {
+  pagerClicks: number;
+  scrollSteps: number;
+  fills: number;
+}
+
+export interface RunEntry {
+  at: number;
+  resumed: boolean;
+  queue: number;
+  screens: number;
+}
+
+const COUNTERS = [
+  ...['screens', 'probes', 'overlays', 'network', 'assets', 'bytes', 'errors', 'skipped', 'clicksSkipped'],
+  'writesBlocked',
+] as const;
+type LaterCounter =
+  | 'sealVerified'
+  | 'sealFailures'
+  | 'networkUnconfirmed'
+  | 'documentLoadsRecovered'
+  | 'networkLoadsRecovered'
+  | 'sourceHttpErrors'
+  | 'blockedLoadsReconciled'
+  | 'pagingBlocked'
+  | 'restoreBlocked'
+  | 'fills'
+  | 'fillsSkipped';
+export type Counter = (typeof COUNTERS)[number] | LaterCounter;
+
+export interface CrawlRecord {
+  captureId: string;
+  origin: string;
+  allowedOrigins: string[];
+  settings: CrawlSettings;
+  status: 'running' | 'paused' | 'stopped';
+  started_at: number;
+  windowId: string | null;
+  tabId: string | null;
+  queue: CrawlItem[];
+  visited: Record<string, true>;
+  templates: Record<string, number>;
+  screenIds: Record<string, string>;
+  inFlight: CrawlItem | null;
+  runs: RunEntry[];
+  lastAdviceAt: number;
+  advice: Fields | null;
+  audit: Fields | null;
+  assetsSeen: Record<string, true>;
+  current: string;
+  activity: ActivityLine[];
+  phase: string;
+  phaseDetail: string;
+  warnings: Record<string, number>;
+  stats: Partial<Record<Counter, number>>;
+  pause_reason?: string;
+  updated_at?: number;
+  last_error?: string;
+  redirects?: Record<string, string>;
+  readiness?: ReadinessReport | null;
+  budgets?: Record<string, ScreenBudget>;
+  /** Items that failed before, and how: the same failure a second time skips them. */
+  failures?: Record<string, string>;
+}
+
+const KEY = 'switching_state';
+
+export function newRecord(
+  start: Pick<CrawlRecord, 'captureId' | 'origin' | 'allowedOrigins' | 'settings'> & { startUrl: string },
+): CrawlRecord {
+  const { startUrl, ...given } = start;
+  return {
+    ...given,
+    status: 'running',
+    started_at: Date.now(),
+    windowId: null,
+    tabId: null,
+    queue: [{ url: startUrl, depth: 0, parent: '', via: null }],
+    visited: {},
+    templates: {},
+    screenIds: {},
+    inFlight: null,
+    runs: [],
+    lastAdviceAt: 0,
+    advice: null,
+    audit: null,
+    assetsSeen: {},
+    current: '',
+    activity: [],
+    phase: 'starting',
+    phaseDetail: '',
+    warnings: {},
+    stats: Object.fromEntries(COUNTERS.map((name) => [name, 0])),
+  };
+}
+
+export type Crawl = ReturnType<typeof openCrawl>;
+
+export function openCrawl({ storage }: CaptureHost) {
+  const crawl = {
+    record: undefined as CrawlRecord | undefined,
+    lastError: '',
+    /** While the loop runs the record is its own: reading it anew would take the crawl back. */
+    isWalking: false,
+    /** For steps that only run while there is a capture. */
+    get now(): CrawlRecord {
+      if (!crawl.record) throw new Error('capture_interrupted');
+      return crawl.record;
+    },
+    isRunning: () => crawl.record?.status === 'running',
+    async load() {
+      if (crawl.isWalking && crawl.record) return crawl.record;
+      const { [KEY]: stored } = await storage.local.get([KEY]);
+      crawl.record = stored as CrawlRecord | undefined;
+      crawl.lastError = crawl.record?.last_error ?? '';
+      return crawl.record ?? null;
+    },
+    async save() {
+      const { record } = crawl;
+      if (!record) return;
+      record.updated_at = Date.now();
+      record.last_error = crawl.lastError;
+      await storage.local.set({ [KEY]: record });
+    },
+    async clear() {
+      crawl.record = undefined;
+      await storage.local.remove([KEY]);
+    },
+    count(name: Counter, by = 1) {
+      const { record } = crawl;
+      if (record) record.stats[name] = (record.stats[name] ?? 0) + by;
+    },
+    /** Each screen is looked through twice, and both looks share its budget. */
+    budget(screenId: string): ScreenBudget {
+      const budgets = (crawl.now.budgets ??= {});
+      return (budgets[screenId] ??= { pagerClicks: 0, scrollSteps: 0, fills: 0 });
+    },
+    fail(failure: unknown, before = '', most = 200) {
+      crawl.lastError = before + textOf(failure).slice(0, most);
+    },
+  };
+  return crawl;
+}
+
+export const textOf = (failure: unknown) => String((failure as Error | undefined)?.message ?? failure);
+
+/** Ends the screen; any other failure of a step is only noted. */
+export const endsScreen = (failure: unknown) => /^source_|^capture_interrupted$/.test(textOf(failure));
+
+export const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));

@@ -1,0 +1,155 @@
+// One capture at a time, from its start to its end.
+import type { CaptureClient } from './client.ts';
+import { newRecord, openCrawl, textOf } from './crawl-record.ts';
+import type { CaptureHost, Fields } from './host.ts';
+import { makeLoop } from './loop.ts';
+import { makeNetworkEvidence } from './network-evidence.ts';
+import { makePageCalls } from './page-calls.ts';
+import { makePictures } from './pictures.ts';
+import { makeQueue } from './queue.ts';
+import { makeReport } from './report.ts';
+import { makeScreenCapture } from './screen-capture.ts';
+import { makeDebugState, makeSeal } from './seal.ts';
+import { DEFAULTS, type CrawlSettings } from './settings.ts';
+import { makeSettling } from './settling.ts';
+import { normalizeUrl } from './url-identity.ts';
+
+export interface StartOptions {
+  startUrl: string;
+  label?: string;
+  settings?: Partial<CrawlSettings>;
+  allowedOrigins?: string[];
+}
+
+export type CaptureEngine = ReturnType<typeof createEngine>;
+
+export function createEngine(host: CaptureHost, client: CaptureClient) {
+  const crawl = openCrawl(host);
+  const debug = makeDebugState();
+  const isAttached = () => debug.tab !== '' && debug.tab === crawl.record?.tabId;
+  const report = makeReport(crawl, { isAttached, isSealed: () => debug.isSealed });
+  const calls = makePageCalls(crawl, host);
+  const network = makeNetworkEvidence(crawl, host, client, report, calls, { isAttached });
+  const seal = makeSeal(crawl, host, client, report, network, debug);
+  const settling = makeSettling(crawl, host, report, calls, network, seal);
+  const pictures = makePictures(crawl, host, report, calls, network, seal, settling);
+  const queue = makeQueue(crawl, report);
+  const screens = makeScreenCapture(crawl, client, report, calls, network, seal, settling, pictures, queue);
+  const runLoop = makeLoop(crawl, host, report, seal, settling, queue, screens, { finish, publishPause });
+  let isStarting = false;
+  let walking: Promise<void> = Promise.resolve();
+
+  function walk() {
+    if (!crawl.isWalking && crawl.record) walking = runLoop();
+    return walking;
+  }
+
+  const warnOfGaps = () => host.diagnostics().forEach((gap) => report.warn(gap));
+  const tellPlatform = (status: string) =>
+    client.updateCapture(crawl.now.captureId, { status, stats: report.captureStats() });
+
+  async function publishPause() {
+    if (crawl.record?.status !== 'paused') return;
+    warnOfGaps();
+    await tellPlatform('paused');
+  }
+
+  async function finish(finalStatus: string) {
+    const { record } = crawl;
+    if (!record) return report.status();
+    warnOfGaps();
+    try {
+      await tellPlatform(finalStatus);
+    } catch (failure) {
+      Object.assign(record, { status: 'paused', pause_reason: 'finalize_failed' });
+      crawl.fail(failure);
+      await crawl.save();
+      return report.status();
+    }
+    seal.stopListening();
+    // first, while all that holds its writes back still stands
+    if (record.windowId) await host.windows.remove(record.windowId).catch(() => {});
+    await seal.unregisterHook();
+    await seal.detach();
+    report.say('done', `הסתיים: ${finalStatus}`);
+    report.phase('finished', finalStatus);
+    const summary: Fields = { ...report.statusOf(record), status: finalStatus };
+    await host.onFinished(summary);
+    await crawl.clear();
+    await Promise.resolve(host.notify('הסריקה הסתיימה', endingOf(summary))).catch(() => {});
+    return summary;
+  }
+
+  return {
+    async start({ startUrl, label = '', settings = {}, allowedOrigins = [] }: StartOptions) {
+      if (isStarting || crawl.record || crawl.isWalking)
+        throw new Error('finish the current capture before starting another');
+      isStarting = true;
+      try {
+        const { origin, host: name } = new URL(startUrl);
+        const mayRead = await host.permissions.contains({ origins: [`${origin}/*`] }).catch(() => false);
+        if (!mayRead) throw new Error(`no site access to ${origin} — allow the extension on this site first`);
+        const merged = { ...DEFAULTS, ...settings };
+        const { capture } = await client.createCapture(origin, label || name, merged);
+        if (!capture?.id) throw new Error('Invalid server response');
+        crawl.lastError = '';
+        crawl.record = newRecord({
+          captureId: capture.id,
+          origin,
+          allowedOrigins: [...new Set([origin, ...allowedOrigins])],
+          settings: merged,
+          startUrl,
+        });
+        await crawl.save();
+        void walk();
+        return report.status();
+      } finally {
+        isStarting = false;
+      }
+    },
+    async pause() {
+      if (crawl.record && crawl.record.status === 'running') {
+        crawl.record.status = 'paused';
+        report.say('control', 'הושהה');
+        await crawl.save();
+      }
+      await walking; // its end tells the platform
+      return report.status();
+    },
+    async resume() {
+      const { record } = crawl;
+      if (record?.status !== 'paused') return report.status();
+      await walking;
+      await tellPlatform('running');
+      Object.assign(record, { status: 'running', pause_reason: '' });
+      crawl.lastError = '';
+      await crawl.save();
+      void walk();
+      return report.status();
+    },
+    async stop() {
+      if (!crawl.record) return { active: false as const };
+      crawl.record.status = 'stopped';
+      await crawl.save();
+      await walking;
+      await finish('stopped');
+      return { active: false as const };
+    },
+    status: report.status,
+    async ensureRunning() {
+      if ((await crawl.load())?.status === 'running') void walk();
+    },
+    load: crawl.load,
+    /** A page that asks for a password of itself, as the one to change it does: the capture has met it before. */
+    knowsAsPasswordPage: (url: string) =>
+      crawl.record?.failures?.[normalizeUrl(url).normalized] === 'source_login',
+  };
+}
+
+function endingOf({ captured, network, assets, writes_blocked, clicks_blocked }: Fields): string {
+  const more = [
+    [writes_blocked, 'כתיבות נחסמו'],
+    [clicks_blocked, 'פקדים דולגו'],
+  ].flatMap(([count, what]) => (count ? ` · ${textOf(count)} ${textOf(what)}` : []));
+  return `${textOf(captured)} מסכים, ${textOf(network)} קריאות רשת, ${textOf(assets)} נכסים${more.join('')}`;
+}

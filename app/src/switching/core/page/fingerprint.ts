@@ -1,0 +1,67 @@
+// Whether a screen has changed, and the numbers of its controls after it was loaded again.
+import { hashString } from '../url-identity.ts';
+import { interactiveCandidates, stampCandidates } from './shared/candidates.ts';
+import { deepClosest, deepQ, deepWalk, READOUT } from './shared/deep.ts';
+import { isPlainOverlay, OVERLAYS, topmost } from './shared/stacking.ts';
+
+const UNSEEN = `script, style, noscript, template, [hidden], [aria-hidden="true"], [role=timer], ${READOUT}`;
+const STATES = ['aria-expanded', 'aria-selected', 'aria-checked', 'aria-current', 'aria-busy'];
+
+function entryOf(element: HTMLElement): string {
+  const own = [...element.childNodes].filter(({ nodeType }) => nodeType === Node.TEXT_NODE);
+  const text = own
+    .map(({ nodeValue }) => nodeValue)
+    .join(' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 240);
+  const { className, checked, selected } = element as HTMLElement & { checked?: boolean; selected?: boolean };
+  const first = typeof className === 'string' ? `.${className.split(' ')[0]}` : '';
+  const states = STATES.map((name) => element.getAttribute(name) ?? '').join(',');
+  return `${element.tagName}${first}:${text}:${states}:${Boolean(checked)}:${Boolean(selected)}`;
+}
+
+export function swFingerprint() {
+  const entries: string[] = [];
+  for (const element of deepQ('*')) {
+    if (entries.length === 1200) break;
+    const { width, height } = element.getBoundingClientRect();
+    if (width < 2 || height < 2) continue;
+    const { display, visibility } = getComputedStyle(element);
+    if (display === 'none' || visibility === 'hidden' || deepClosest(element, UNSEEN)) continue;
+    entries.push(entryOf(element));
+  }
+  const layers = deepQ(OVERLAYS).filter((layer) => {
+    const { width, height } = layer.getBoundingClientRect();
+    return width > 2 && height > 2 && getComputedStyle(layer).visibility !== 'hidden';
+  });
+  const top = topmost(layers);
+  const plain =
+    !top &&
+    deepQ('div, section, aside')
+      .slice(0, 1501)
+      .some((element) => {
+        const { display, visibility } = getComputedStyle(element);
+        return isPlainOverlay(element) && display !== 'none' && visibility !== 'hidden';
+      });
+  const kind = top ? top.getAttribute('role') || (top.getAttribute('class') ?? '') : '';
+  return {
+    url: location.href,
+    title: document.title,
+    hash: hashString(`${entries.join('|')}#${document.title}`),
+    visible: entries.length,
+    overlay: Boolean(top || plain),
+    overlay_role: top ? (/menu|listbox/i.test(kind) ? 'menu' : 'dialog') : plain ? 'dialog' : '',
+  };
+}
+
+/** On an unchanged document every control gets the number it had in the record. */
+export function swRestamp(stampAttr: string, maxInteractive = 250) {
+  const { stamped, truncated } = stampCandidates(
+    interactiveCandidates().candidates,
+    stampAttr,
+    maxInteractive || 250,
+  );
+  const walk = deepWalk();
+  return { stamped, roots: walk.roots, seen: walk.visits, truncated: truncated || walk.truncated };
+}

@@ -1,0 +1,21 @@
+// Everything that a capture runs inside the captured pages. The build makes a text of its own of each function here, with
+// all that it uses inside: nothing else of ours is in the page.
+export { swA11yTree } from './a11y-tree.ts';
+export { swClearSubStamps } from './clear-stamps.ts';
+export { swHardenDialogs } from './dialogs.ts';
+export {
+  swCookieNames,
+  swDocumentResponse,
+  swFetchAssets,
+  swFrameInfo,
+  swOuterHtml,
+  swVisibleText,
+} from './evidence.ts';
+export { swFingerprint, swRestamp } from './fingerprint.ts';
+export { swCompletedNetworkRequests, swDrainNetHook, swNetworkReadiness } from './network.ts';
+export { swPageReadiness } from './readiness.ts';
+export { swCollectPage } from './record/collect-page.ts';
+export { swScrollInfo, swScrollInnerPanes, swScrollTo } from './scrolling.ts';
+export { swIsAuthenticationPage } from './sign-in-page.ts';
+export { swStyledDom } from './styled-dom.ts';
+export { swStylesheetsText } from './stylesheets.ts';

@@ -1,0 +1,3 @@
+import { installNetHook } from './nethook.ts';
+
+installNetHook();

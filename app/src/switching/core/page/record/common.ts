@@ -1,0 +1,116 @@
+// How the page's record names and measures an element.
+import { deepClosest, hostOf, rootOf } from '../shared/deep.ts';
+import { visible } from '../shared/sight.ts';
+import { norm, rendered, short } from '../shared/text.ts';
+
+export type Rect = [x: number, y: number, width: number, height: number];
+
+export interface Safety {
+  DESTRUCTIVE_LABELS?: string[];
+  UNSAFE_URL_PATTERNS?: string[];
+}
+
+export function rectOf(element: Element): Rect {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return [Math.round(left + scrollX), Math.round(top + scrollY), Math.round(width), Math.round(height)];
+}
+
+const hasStableId = ({ id }: Element) => Boolean(id) && !/^\d|\d{4}/.test(id);
+const stableClasses = (element: Element) =>
+  [...element.classList].filter((name) => /^[a-z][\w-]{1,30}$/i.test(name) && !/\d{3}/.test(name));
+
+const shallowPath = (element: Element) =>
+  hasStableId(element)
+    ? `#${CSS.escape(element.id)}`
+    : [element.tagName.toLowerCase(), ...stableClasses(element).slice(0, 2).map(CSS.escape)].join('.');
+
+/** The hosts of the shadow roots around it, outermost first. */
+export function hostPrefix(element: Element): string {
+  const hosts: string[] = [];
+  for (let host = hostOf(element); host && hosts.length < 4; host = hostOf(host))
+    hosts.unshift(shallowPath(host));
+  return hosts.map((host) => `${host} >>> `).join('');
+}
+
+/** For people and for comparing: across a shadow root it is no valid selector. */
+export function cssPath(element: Element | null | undefined): string {
+  if (!(element instanceof Element)) return '';
+  const byId = `#${CSS.escape(element.id)}`;
+  if (hasStableId(element) && rootOf(element).querySelectorAll(byId).length === 1)
+    return hostPrefix(element) + byId;
+  const steps: string[] = [];
+  for (
+    let at: Element | null = element;
+    at && at !== document.body && steps.length < 9;
+    at = at.parentElement
+  ) {
+    if (hasStableId(at)) {
+      steps.unshift(`#${CSS.escape(at.id)}`);
+      break;
+    }
+    const { tagName } = at;
+    const siblings = [...((at.parentElement ?? rootOf(at)).children ?? [])].filter(
+      (one) => one.tagName === tagName,
+    );
+    const place = siblings.length > 1 ? `:nth-of-type(${siblings.indexOf(at) + 1})` : '';
+    const classes = stableClasses(at).slice(0, 2).map(CSS.escape);
+    steps.unshift([tagName.toLowerCase(), ...classes].join('.') + place);
+  }
+  return hostPrefix(element) + steps.join(' > ');
+}
+
+const byIds = (element: Element, ids: string | null) =>
+  norm(ids)
+    .split(' ')
+    .filter(Boolean)
+    .map((id) => rootOf(element).querySelector(`#${CSS.escape(id)}`));
+
+export const referenced = (element: Element, attribute: string) =>
+  byIds(element, element.getAttribute(attribute)).filter((one) => one !== null);
+
+export const referencedText = (element: Element, attribute: string) =>
+  short(
+    byIds(element, element.getAttribute(attribute))
+      .map((one) => (visible(one) ? rendered(one) : ''))
+      .join(' '),
+    300,
+  );
+
+export function labelOf(element: Element | null | undefined): string {
+  if (!element) return '';
+  const given = element.getAttribute('aria-label');
+  if (given) return short(given, 100);
+  const named = referenced(element, 'aria-labelledby').map(rendered).join(' ');
+  if (norm(named)) return short(named, 100);
+  const text = rendered(element);
+  if (norm(text)) return short(text, 100);
+  const alt = element.querySelector('img[alt]')?.getAttribute('alt');
+  if (alt) return short(alt, 100);
+  const { value } = element as HTMLInputElement;
+  const last =
+    element.getAttribute('title') ||
+    (element instanceof HTMLInputElement && element.type === 'password' ? '' : value) ||
+    element.getAttribute('name') ||
+    element.getAttribute('placeholder');
+  return short(last, 100);
+}
+
+export function inactive(element: Element): boolean {
+  if ((element as HTMLButtonElement).disabled || element.matches(':disabled')) return true;
+  return deepClosest(element, '[inert], [aria-disabled="true"]') !== null;
+}
+
+/** Empty when it leads nowhere. */
+export const resolved = (address: string | null | undefined, base = document.baseURI) =>
+  address ? (URL.parse(address, base)?.href ?? '') : '';
+
+export const isWeb = (address: string) => /^https?:/i.test(address);
+
+/** What was cut anywhere in the record. */
+export const cuts = { any: false };
+
+/** At most so many; more leaves a mark. */
+export function capped<Item>(items: Item[], most: number): Item[] {
+  if (items.length > most) cuts.any = true;
+  return items.slice(0, most);
+}

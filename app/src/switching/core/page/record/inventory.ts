@@ -1,0 +1,112 @@
+// The controls of a page: each with a number that is also written into the document, so that it can be found again.
+import { interactiveCandidates, stampCandidates } from '../shared/candidates.ts';
+import { deepClosest, deepQ } from '../shared/deep.ts';
+import { short } from '../shared/text.ts';
+import { hashString as hash } from '../../url-identity.ts';
+import { cssPath, cuts, inactive, labelOf, rectOf, resolved, type Rect, type Safety } from './common.ts';
+
+export interface InventoryEntry {
+  swid: number;
+  label: string;
+  kind: string;
+  tag: string;
+  role: string;
+  href: string;
+  js_href: string;
+  selector: string;
+  rect: Rect;
+  icon: string;
+  disabled: boolean;
+  in_form: boolean;
+  inferred: boolean;
+  form_selector: string;
+  high_stakes: boolean;
+  /** What a click on it did, once one has been tried. */
+  effect: string;
+  icon_class?: string;
+}
+
+export function collectInventory(stampAttr: string, most: number, safety: Safety) {
+  const compile = (patterns: string[] = []) => patterns.map((source) => new RegExp(source, 'i'));
+  const destructive = compile(safety.DESTRUCTIVE_LABELS);
+  const unsafe = compile(safety.UNSAFE_URL_PATTERNS);
+  const matches = (patterns: RegExp[], text: string) => patterns.some((pattern) => pattern.test(text));
+
+  const { candidates, inferred } = interactiveCandidates();
+  const elements: HTMLElement[] = [];
+  const interactive: InventoryEntry[] = [];
+  const { truncated } = stampCandidates(candidates, stampAttr, most, (element, swid) => {
+    const written = element.tagName === 'A' ? (element.getAttribute('href') ?? '') : '';
+    const isScript = /^\s*javascript:/i.test(written);
+    const href = isScript ? '' : resolved(written);
+    const form = (element as HTMLButtonElement).form ?? deepClosest(element, 'form');
+    const label = labelOf(element);
+    elements.push(element);
+    interactive.push({
+      swid,
+      label,
+      kind: isScript ? scriptKind(written) : kindOf(element, href, form !== null),
+      tag: element.tagName.toLowerCase(),
+      role: element.getAttribute('role') ?? '',
+      href,
+      js_href: isScript ? short(written, 160) : '',
+      selector: cssPath(element),
+      rect: rectOf(element),
+      icon: iconOf(element),
+      disabled: inactive(element),
+      in_form: form !== null,
+      inferred: inferred.has(element),
+      form_selector: cssPath(form),
+      high_stakes: matches(destructive, label) || (href !== '' && matches(unsafe, href)),
+      effect: '',
+    });
+  });
+  if (truncated) cuts.any = true;
+  return { interactive, elements, truncated };
+}
+
+const scriptKind = (written: string) =>
+  /\bvoid\b/i.test(written) || /^javascript:;?$/i.test(written) ? 'action' : 'postback';
+
+const withoutFragment = (address: string) => address.replace(/#.*/s, '');
+
+function kindOf(element: Element, href: string, isInForm: boolean): string {
+  const role = element.getAttribute('role') ?? '';
+  const type = (element.getAttribute('type') ?? '').toLowerCase();
+  const isButton = element.tagName === 'BUTTON';
+  if (href) {
+    if (!href.startsWith(location.origin)) return 'external';
+    const staysHere = withoutFragment(href) === withoutFragment(location.href) && href.includes('#');
+    return staysHere ? 'anchor' : 'link';
+  }
+  if (role === 'tab') return 'tab';
+  const isInMenu = element.closest('nav, [role=menu], [role=menubar], aside, .sidebar, #sidebar') !== null;
+  if (role === 'menuitem' || role === 'treeitem' || isInMenu) return 'menu';
+  const unfolds = element.hasAttribute('aria-expanded') || element.hasAttribute('aria-haspopup');
+  if (unfolds || role === 'switch' || role === 'checkbox' || element.tagName === 'SUMMARY') return 'toggle';
+  if (isButton || role === 'button' || type === 'button')
+    return isInForm && (type === 'submit' || (isButton && !type)) ? 'submit' : 'button';
+  return type === 'submit' ? 'submit' : 'action';
+}
+
+function iconOf(element: Element): string {
+  const [svg] = deepQ('svg', element);
+  if (svg) return `svg:${hash(svg.outerHTML)}`;
+  const [image] = deepQ('img', element);
+  return image ? `img:${(image.getAttribute('src') ?? '').slice(0, 200)}` : '';
+}
+
+/** Once the rest of the page is read. */
+export function addIconClasses({ interactive, elements }: ReturnType<typeof collectInventory>) {
+  for (const [at, entry] of interactive.entries()) {
+    const [icon] = deepQ(
+      'i[class], span[class*="icon" i], [class*="fa-"], [class*="material-icons"], [class*="glyphicon"], [class*="mdi-"]',
+      elements[at]!,
+    );
+    if (!icon) continue;
+    const names = [...icon.classList].filter((name) =>
+      /^(?:fa|material|glyphicon|mdi|icon|bi|pi|ki)/i.test(name),
+    );
+    entry.icon_class = names.join(' ').slice(0, 80);
+  }
+}

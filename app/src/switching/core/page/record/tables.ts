@@ -1,0 +1,147 @@
+// Tables, what is marked up as one, and those of five well-known libraries.
+import { deepQ } from '../shared/deep.ts';
+import { ariaShape, gridOwner, tableShape, type GridShape } from '../shared/grid-shapes.ts';
+import { visible } from '../shared/sight.ts';
+import { norm, rendered, short } from '../shared/text.ts';
+import { cssPath, cuts, labelOf, rectOf } from './common.ts';
+
+const LIBRARIES = [
+  ['.ag-root', '.ag-header-cell-text', '.ag-center-cols-container .ag-row, .ag-row', '.ag-cell'],
+  ['.MuiDataGrid-root', '.MuiDataGrid-columnHeaderTitle', '.MuiDataGrid-row', '.MuiDataGrid-cell'],
+  ['.k-grid', '.k-grid-header th, .k-header', '.k-grid-content tr', 'td'],
+  ['.dx-datagrid', '.dx-datagrid-headers td', '.dx-datagrid-rowsview tr.dx-data-row', 'td'],
+  ['.rt-table', '.rt-th', '.rt-tr-group', '.rt-td'],
+] as const;
+
+const CONTROLS = 'a, button, [role=button]';
+
+/** Also those that turned out to be something else: no other part of the record takes them again. */
+export const seenTables = new Set<Element>();
+
+export function collectTables(mostRows: number) {
+  const tables: object[] = [];
+
+  function take(selector: string, use: (element: HTMLElement) => void) {
+    for (const element of deepQ(selector)) {
+      if (!visible(element) || seenTables.has(element)) continue;
+      seenTables.add(element);
+      use(element);
+    }
+  }
+
+  function addShaped(table: HTMLElement, kind: string, shape: GridShape, more: object) {
+    const sampled = shape.bodyRows.slice(0, mostRows);
+    const controls = sampled.flatMap((row) => deepQ(CONTROLS, row)).filter((one) => gridOwner(one) === table);
+    const rows = sampled.map((row) => shape.values.get(row) ?? []);
+    if (shape.truncated || shape.missing_columns.length) cuts.any = true;
+    tables.push({
+      ...entry(table, kind, shape.headers, rows, shape.bodyRows.length, controls),
+      ...more,
+      structure_truncated: shape.truncated,
+    });
+  }
+
+  take('table', (table) => {
+    const shape = tableShape(table);
+    const isPairs = shape.bodyRows.length > 0 && shape.bodyRows.every((row) => row.childElementCount === 2);
+    if (!shape.headers.length && isPairs) return; // labels with their values
+    addShaped(table, 'table', shape, {});
+  });
+  take('[role=grid], [role=table], [role=treegrid]', (grid) => {
+    const shape = ariaShape(grid);
+    addShaped(grid, 'aria-grid', shape, { missing_columns: shape.missing_columns });
+  });
+  for (const [root, head, row, cell] of LIBRARIES)
+    take(root, (grid) => {
+      const headers = deepQ(head, grid)
+        .map((one) => short(rendered(one), 60))
+        .filter(Boolean);
+      const all = deepQ(row, grid).filter(visible);
+      const cells = all.slice(0, mostRows).map((one) => deepQ(cell, one));
+      const controls = cells.flat().flatMap((one) => deepQ(CONTROLS, one));
+      const rows = cells.map((line) => line.map((one) => short(rendered(one), 80)));
+      tables.push(entry(grid, root.slice(1), headers, rows, all.length, controls));
+    });
+  return tables;
+}
+
+const emptyReasons: Record<string, string> = {
+  table: 'table-found-but-empty',
+  'aria-grid': 'aria-grid-found-but-empty',
+};
+
+function entry(
+  table: HTMLElement,
+  kind: string,
+  headers: string[],
+  rows: string[][],
+  row_count: number,
+  controls: HTMLElement[],
+) {
+  const labels = controls.map(labelOf).filter((label) => label && label.length <= 30);
+  return {
+    name: nameOf(table),
+    selector: cssPath(table),
+    kind,
+    columns: headers.map((header, at) => ({
+      header,
+      samples: rows
+        .map((row) => row[at] ?? '')
+        .filter(Boolean)
+        .slice(0, 8),
+    })),
+    rows,
+    row_count,
+    row_actions: [...new Set(labels)].slice(0, 12),
+    pagination: pagerOf(table),
+    sort_indicators: [
+      ...table.querySelectorAll(
+        '[aria-sort], .sorted, .sort-asc, .sort-desc, .ag-header-cell-sorted-asc, .ag-header-cell-sorted-desc',
+      ),
+    ]
+      .slice(0, 6)
+      .map((one) => short(rendered(one) || one.getAttribute('aria-sort'), 40)),
+    filters: filtersOf(table),
+    rect: rectOf(table),
+    empty_reason: headers.length || rows.length ? '' : (emptyReasons[kind] ?? 'lib-grid-found-but-empty'),
+  };
+}
+
+function nameOf(table: Element): string {
+  const caption = rendered(table.querySelector('caption'));
+  if (norm(caption)) return short(caption, 80);
+  const label = table.getAttribute('aria-label');
+  if (label) return short(label, 80);
+  let above = table.parentElement;
+  for (let steps = 0; above && steps < 4; steps++, above = above.parentElement) {
+    const heading = [...above.children].find(
+      (one) => /^H[1-5]$/.test(one.tagName) || /title|header|heading/i.test(one.getAttribute('class') ?? ''),
+    );
+    if (heading && norm(rendered(heading))) return short(rendered(heading), 80);
+  }
+  return '';
+}
+
+function pagerOf(table: Element) {
+  const pager = (table.parentElement?.parentElement ?? document).querySelector(
+    '[role=navigation][aria-label*="agination" i], .pagination, [class*="paginat"], [class*="pager"], ' +
+      '.MuiTablePagination-root, .ag-paging-panel, .k-pager, .dx-pages',
+  );
+  if (!pager) return undefined;
+  const next = pager.querySelector('[aria-label*="next" i], .next, [class*="next"]') !== null;
+  return { text: short(rendered(pager), 160), selector: cssPath(pager), next };
+}
+
+function filtersOf(table: Element) {
+  const fields = table.parentElement?.parentElement?.querySelectorAll<HTMLInputElement>(
+    'input[type=search], input[placeholder*="חיפוש"], input[placeholder*="search" i], select, [role=combobox]',
+  );
+  return [...(fields ?? [])]
+    .filter((field) => visible(field) && !table.contains(field))
+    .slice(0, 8)
+    .map((field) => ({
+      label: short(field.placeholder || field.getAttribute('aria-label') || field.name, 60),
+      type: field.type || field.tagName.toLowerCase(),
+      selector: cssPath(field),
+    }));
+}

@@ -1,0 +1,59 @@
+// Moving the window and the panes in it, so that a page loads what it loads only when somebody comes near.
+import { deepQ } from './shared/deep.ts';
+
+export const swScrollInfo = () => ({
+  y: scrollY,
+  h: innerHeight,
+  w: innerWidth,
+  docH: document.documentElement.scrollHeight,
+  docW: document.documentElement.scrollWidth,
+  dpr: devicePixelRatio,
+});
+
+/** A page that scrolls smoothly would not have moved yet. */
+export function swScrollTo(y: number) {
+  scrollTo({ left: 0, top: y, behavior: 'instant' });
+  return { y: scrollY, max: Math.max(0, document.documentElement.scrollHeight - innerHeight) };
+}
+
+/** Where each pane was before it was first moved; kept for as long as the document lives. */
+const kept = window as unknown as { __qve2SwitchingScrollPanes?: Map<Element, number> };
+
+function isPane(element: HTMLElement): boolean {
+  if (element.scrollHeight - element.clientHeight <= 40 || element.clientHeight < 80) return false;
+  const { overflowY, visibility, display } = getComputedStyle(element);
+  if (!/auto|scroll/.test(overflowY) || visibility === 'hidden' || display === 'none') return false;
+  const { width, height } = element.getBoundingClientRect();
+  return width >= 1 && height >= 1;
+}
+
+const moveTo = (pane: Element, top: number) => pane.scrollTo({ top, behavior: 'instant' });
+
+export function swScrollInnerPanes({ action = 'step' }: { action?: string } = {}): {
+  scrolled: number;
+  remaining?: boolean;
+} {
+  const panes = (kept.__qve2SwitchingScrollPanes ??= new Map());
+  if (action === 'restore') {
+    for (const [pane, top] of panes) if (pane.isConnected) moveTo(pane, top);
+    panes.clear();
+    return { scrolled: 0 };
+  }
+  let scrolled = 0;
+  let remaining = false;
+  for (const pane of deepQ('*')) {
+    if (scrolled === 12) break;
+    if (!isPane(pane)) continue;
+    if (!panes.has(pane)) panes.set(pane, pane.scrollTop);
+    const next = Math.min(pane.scrollTop + pane.clientHeight, pane.scrollHeight - pane.clientHeight);
+    if (next <= pane.scrollTop + 1) continue;
+    if (action === 'status') {
+      remaining = true;
+      continue;
+    }
+    moveTo(pane, next);
+    scrolled++;
+    if (next + pane.clientHeight < pane.scrollHeight) remaining = true;
+  }
+  return { scrolled, remaining };
+}

@@ -1,0 +1,154 @@
+// Finding elements also inside open shadow roots. Each call of a page function has a copy of this module to itself, so the
+// walk is made once for a call and describes that one moment.
+
+const MOST_VISITS = 30_000;
+const MOST_ROOTS_DEEP = 10;
+const MOST_STEPS_UP = 60;
+export const READOUT = 'qve2-switching-hud';
+
+type Root = Document | ShadowRoot;
+
+/** What other programs put into the page. */
+const FOREIGN =
+  /^(?:grammarly|lastpass|onepassword|op-|bitwarden|dashlane|honey|metamask|loom|1password|pixiebrix|requestly|adblock|ghostery|wappalyzer|qve2)-/i;
+
+export function isForeign(host: Element): boolean {
+  const besideBody = host.parentElement?.tagName === 'HTML' && !/^(?:BODY|HEAD)$/.test(host.tagName);
+  return FOREIGN.test(host.tagName) || besideBody;
+}
+
+function openRootOf(element: Element): ShadowRoot | null {
+  try {
+    return element.shadowRoot;
+  } catch {
+    return null;
+  }
+}
+
+const walk = {
+  idx: new Map<Element, number>(),
+  scopes: [] as { root: Root; foreign: boolean }[],
+  roots: 0,
+  visits: 0,
+  unreadable: [] as string[],
+  third: [] as string[],
+  truncated: false,
+  done: false,
+};
+
+/** A closed root can't be told from outside; an empty element with a hyphen in its name and a size has one for certain. */
+function noteClosedRoot(element: Element) {
+  if (element.tagName.indexOf('-') < 1 || element.childElementCount || walk.unreadable.length >= 40) return;
+  const { width, height } = element.getBoundingClientRect();
+  if (width > 2 && height > 2) walk.unreadable.push(element.tagName.toLowerCase());
+}
+
+function visit(element: Element, depth: number, foreign: boolean) {
+  if (walk.visits >= MOST_VISITS) {
+    walk.truncated = true;
+    return;
+  }
+  walk.idx.set(element, ++walk.visits);
+  if (element.tagName.toLowerCase() === READOUT) return;
+  const root = openRootOf(element);
+  if (!root) noteClosedRoot(element);
+  else if (depth < MOST_ROOTS_DEEP) {
+    const isThird = foreign || isForeign(element);
+    walk.roots++;
+    if (isThird && !foreign && walk.third.length < 20) walk.third.push(element.tagName.toLowerCase());
+    walk.scopes.push({ root, foreign: isThird });
+    for (const child of root.children) visit(child, depth + 1, isThird);
+  }
+  for (const child of element.children) visit(child, depth, foreign);
+}
+
+export function deepWalk() {
+  if (walk.done) return walk;
+  walk.done = true;
+  walk.scopes.push({ root: document, foreign: false });
+  try {
+    for (const child of document.documentElement.children) visit(child, 0, false);
+  } catch {
+    // a document that is torn down keeps what was found
+  }
+  walk.idx.set(document.documentElement, 0);
+  return walk;
+}
+
+/** The open roots below one element, by a walk of its own. */
+function rootsBelow(node: Element): Root[] {
+  const found: Root[] = [];
+  let visits = 0;
+  function look(element: Element, depth: number) {
+    if (++visits > MOST_VISITS || element.tagName.toLowerCase() === READOUT) return;
+    const root = openRootOf(element);
+    if (root && depth < MOST_ROOTS_DEEP && !isForeign(element)) {
+      found.push(root);
+      for (const child of root.children) look(child, depth + 1);
+    }
+    for (const child of element.children) look(child, depth);
+  }
+  const own = openRootOf(node);
+  if (own && !isForeign(node)) {
+    found.push(own);
+    for (const child of own.children) look(child, 1);
+  }
+  for (const child of node.children) look(child, 0);
+  return found;
+}
+
+function query(scope: ParentNode, selector: string): Element[] {
+  try {
+    return [...scope.querySelectorAll(selector)];
+  } catch {
+    return [];
+  }
+}
+
+/** All matches in the order in which a reader meets them; below `node` when one is given. */
+export function deepQ(selector: string, node?: Element): HTMLElement[] {
+  const { roots, truncated, scopes, idx } = deepWalk();
+  if (!roots && !truncated) return query(node ?? document, selector) as HTMLElement[];
+  const searched = node
+    ? [node, ...rootsBelow(node)]
+    : scopes.flatMap((one) => (one.foreign ? [] : one.root));
+  const found = [...new Set(searched.flatMap((scope) => query(scope, selector)))];
+  const place = (element: Element) => idx.get(element) ?? Infinity;
+  return found.sort((one, other) => {
+    const [first, second] = [place(one), place(other)];
+    return first === second ? 0 : first - second;
+  }) as HTMLElement[];
+}
+
+export const deepFind = (selector: string) => deepQ(selector)[0];
+
+export function rootOf(element: Element): Root {
+  const root = element.getRootNode();
+  return root instanceof ShadowRoot || root instanceof Document ? root : document;
+}
+
+export function hostOf(element: Element): Element | null {
+  const root = element.getRootNode();
+  return root instanceof ShadowRoot ? root.host : null;
+}
+
+export const upOf = (element: Element) => element.parentElement ?? hostOf(element);
+
+/** The element itself or one above it, also across the edge of a shadow root. */
+export function deepClosest(element: Element | null, selector: string): Element | null {
+  let at = element;
+  for (let steps = 0; at && steps < MOST_STEPS_UP; steps++, at = upOf(at)) {
+    try {
+      if (at.matches(selector)) return at;
+    } catch {
+      return null;
+    }
+  }
+  return null;
+}
+
+export function deepContains(ancestor: Element, element: Element | null): boolean {
+  let at = element;
+  for (let steps = 0; at && steps < MOST_STEPS_UP; steps++, at = upOf(at)) if (at === ancestor) return true;
+  return false;
+}

@@ -1,0 +1,57 @@
+// Which of several open layers lies on top.
+import { deepContains, rootOf, upOf } from './deep.ts';
+
+const ABOVE_ALL = 2 ** 31;
+
+function isIn(element: Element, state: string): boolean {
+  try {
+    return element.matches(state);
+  } catch {
+    return false;
+  }
+}
+
+export function stackZ(element: Element): number {
+  if (isIn(element, ':modal') || isIn(element, ':popover-open')) return ABOVE_ALL;
+  let highest = 0;
+  let at: Element | null = element;
+  for (let steps = 0; at && steps < 20; steps++, at = upOf(at))
+    highest = Math.max(highest, parseInt(getComputedStyle(at).zIndex, 10) || 0);
+  return highest;
+}
+
+export function topmost<Layer extends Element>(layers: Layer[]): Layer | undefined {
+  let best: Layer | undefined;
+  let height = -1;
+  for (const layer of layers) {
+    const own = stackZ(layer);
+    if (own < height) continue;
+    const box = layer.getBoundingClientRect();
+    let hit: Element | null = null;
+    try {
+      hit = rootOf(layer).elementFromPoint(
+        Math.round(box.left + box.width / 2),
+        Math.round(box.top + box.height / 2),
+      );
+    } catch {
+      // then nothing covers it
+    }
+    if (hit && !deepContains(layer, hit)) continue;
+    best = layer;
+    height = own;
+  }
+  return best ?? layers.at(-1);
+}
+
+/** What the fingerprint and the page's record take for an open layer. */
+export const OVERLAYS =
+  'dialog[open], [popover]:popover-open, [role=dialog], [aria-modal="true"], .modal.show, .modal.in, ' +
+  '.MuiDialog-paper, .ant-modal, [role=menu], [role=listbox], .dropdown-menu.show, .MuiPopover-paper, .MuiMenu-paper';
+
+/** A layer that says nothing of itself: it floats high, covers much and isn't the page's own frame. */
+export function isPlainOverlay(element: Element): boolean {
+  const { position, zIndex } = getComputedStyle(element);
+  if (!/^(?:fixed|absolute)$/.test(position) || !(parseInt(zIndex, 10) >= 100)) return false;
+  const { width, height } = element.getBoundingClientRect();
+  return width * height >= innerWidth * innerHeight * 0.25 && height < innerHeight * 0.98;
+}

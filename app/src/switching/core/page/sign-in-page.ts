@@ -1,0 +1,49 @@
+// Signing in, and the codes that come after a password, are never part of a capture.
+
+function isSeen(element: Element): boolean {
+  if (element.checkVisibility?.({ opacityProperty: true, visibilityProperty: true }) === false) return false;
+  const { width, height } = element.getBoundingClientRect();
+  if (!width || !height) return false;
+  for (let at: Element | null = element; at; at = at.parentElement) {
+    const { display, visibility, opacity } = getComputedStyle(at);
+    if (display === 'none' || visibility !== 'visible' || Number(opacity) === 0) return false;
+  }
+  return true;
+}
+
+const seenIn = (root: ParentNode, selector: string) =>
+  [...root.querySelectorAll<HTMLInputElement>(selector)].filter(isSeen);
+
+const rootsBelow = (root: ParentNode): ShadowRoot[] =>
+  [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+
+const wantsSecret = (root: ParentNode): boolean =>
+  seenIn(root, 'input[type="password" i], input[autocomplete="one-time-code" i]').length > 0 ||
+  rootsBelow(root).some(wantsSecret);
+
+const CHALLENGE =
+  /verify your identity|two.factor authentication|security verification|אימות זהות|אימות דו.שלבי|אמת את זהותך/i;
+const PROMPT = /verification code|authentication code|security code|קוד אימות|קוד חד.פעמי/i;
+
+function wantsCode(root: Document | ShadowRoot): boolean {
+  const titles = seenIn(root, 'h1, h2, [role="heading"], [role="dialog"]').map((one) => one.innerText);
+  const copy = root instanceof Document ? (root.body?.innerText ?? '') : (root.textContent ?? '');
+  if (CHALLENGE.test(titles.join(' ').slice(0, 1500)) && PROMPT.test(copy.slice(0, 6000))) {
+    const inputs = seenIn(root, 'input');
+    const boxes = inputs.filter((one) => one.maxLength === 1 && /numeric|decimal/i.test(one.inputMode));
+    const isCode = (one: HTMLInputElement) =>
+      /^(?:otp|code|(?:verification|auth).?code)$/i.test(one.name || one.id) &&
+      !/password|hidden/.test(one.type);
+    if ((boxes.length >= 4 && boxes.length <= 8) || inputs.some(isCode)) return true;
+  }
+  return rootsBelow(root).some(wantsCode);
+}
+
+export function swIsAuthenticationPage(): boolean {
+  if (wantsSecret(document) || wantsCode(document)) return true;
+  const word = '(?:login|signin|sign-in|oauth|sso|mfa)';
+  return (
+    new RegExp(`(?:^|/)${word}(?=[/.]|$)`, 'i').test(location.pathname) ||
+    new RegExp(`^#/?${word}(?=[/?]|$)`, 'i').test(location.hash)
+  );
+}

@@ -1,0 +1,123 @@
+// Pictures of a screen, taken only when it provably stood still.
+import { endsScreen, textOf, type Crawl } from './crawl-record.ts';
+import type { CaptureHost } from './host.ts';
+import type { NetworkEvidence } from './network-evidence.ts';
+import { page, type PageCalls } from './page-calls.ts';
+import type { Report } from './report.ts';
+import type { Seal } from './seal.ts';
+import type { Settling } from './settling.ts';
+
+export type Pictures = ReturnType<typeof makePictures>;
+
+export function makePictures(
+  crawl: Crawl,
+  host: CaptureHost,
+  report: Report,
+  { exec, execAllFrames }: PageCalls,
+  network: NetworkEvidence,
+  seal: Seal,
+  { settle }: Settling,
+) {
+  /** The window's own picture; one that nobody looks at gives it too. */
+  async function viewport(): Promise<string> {
+    if (seal.isAttached()) {
+      try {
+        const { data } = await seal.command('Page.captureScreenshot', { format: 'jpeg', quality: 80 });
+        if (data) return `data:image/jpeg;base64,${String(data)}`;
+      } catch (failure) {
+        report.say('warn', `צילום דרך הדיבאגר נכשל: ${textOf(failure).slice(0, 60)}`);
+      }
+    }
+    try {
+      const picture = await host.tabs.captureVisibleTab(crawl.now.windowId ?? '', {
+        format: 'jpeg',
+        quality: 80,
+      });
+      if (!picture) report.say('warn', 'צילום המסך חזר ריק');
+      return picture;
+    } catch (failure) {
+      report.say('warn', `צילום מסך נכשל: ${textOf(failure).slice(0, 80)}`);
+      return '';
+    }
+  }
+
+  /** One window's height after the other: asked for more at once, the browser repeats the first. */
+  async function fullPage(): Promise<string> {
+    try {
+      const size = await exec(page.swScrollInfo);
+      if (!size) return '';
+      const total = Math.min(size.docH, crawl.now.settings.fullPageMaxHeight);
+      const parts: { picture: string; y: number }[] = [];
+      for (let y = 0; ; y += size.h) {
+        await exec(page.swScrollTo, [y]);
+        await settle();
+        const picture = await host.tabs.captureVisibleTab(crawl.now.windowId ?? '', {
+          format: 'jpeg',
+          quality: 75,
+        });
+        const reached = (await exec(page.swScrollInfo))?.y ?? y;
+        parts.push({ picture, y: Math.round(reached * size.dpr) });
+        if (reached + size.h >= total || reached < y) break;
+      }
+      if (parts.length === 1) return parts[0]!.picture;
+      return await host.joinPictures(parts, Math.min(16_000, Math.round(total * size.dpr)));
+    } catch (failure) {
+      if (endsScreen(failure)) throw failure;
+      report.warn('fullpage_capture_failed');
+      return '';
+    } finally {
+      await exec(page.swScrollTo, [0]).catch(() => {});
+    }
+  }
+
+  async function look() {
+    const sample = await exec(page.swPageReadiness).catch(() => null);
+    const hooks = seal.isAttached()
+      ? []
+      : await execAllFrames(page.swNetworkReadiness, [], 'MAIN').catch(() => []);
+    return { sample, version: network.version, hooks: JSON.stringify(hooks) };
+  }
+
+  async function stable(fullpage: boolean) {
+    for (let attempts = 1; attempts <= 3; attempts++) {
+      await settle();
+      const before = await look();
+      const data = await (fullpage ? fullPage() : viewport());
+      const captured_at = Date.now();
+      if (!data) return { data: '', quality: { status: 'missing', attempts, captured_at } };
+      const after = await look();
+      const [first, second] = [before.sample, after.sample];
+      const hasSameContent = first !== null && first.signature === second?.signature;
+      const hasSameLayout = first?.layout_signature === second?.layout_signature;
+      const isQuiet = before.version === after.version && before.hooks === after.hooks;
+      // a full picture scrolls, and what a page loads then is part of it
+      const stood = hasSameContent && (fullpage || (hasSameLayout && isQuiet));
+      if (second && stood && !second.loading && !second.blank) {
+        return {
+          data,
+          quality: {
+            status: 'settled',
+            attempts,
+            captured_at,
+            signature: second.signature,
+            layout_signature: second.layout_signature,
+            layout_reflow_during_fullpage: fullpage && !hasSameLayout,
+            network_version: after.version,
+          },
+        };
+      }
+      const cause = !hasSameContent
+        ? 'layout'
+        : before.version !== after.version
+          ? 'network'
+          : second?.loading
+            ? 'loading'
+            : 'fallback_network';
+      report.warn('visual_changed_during_capture');
+      report.warn(`visual_race:${fullpage ? 'fullpage' : 'viewport'}:${cause}`);
+    }
+    throw new Error('source_visual_unstable');
+  }
+
+  return { viewport, fullPage, stable };
+}

@@ -1,0 +1,311 @@
+// Bringing a page to the window and knowing when it has finished drawing.
+import { pause, type Crawl, type CrawlItem } from './crawl-record.ts';
+import type { CaptureHost, FrameResult, Tab } from './host.ts';
+import { isStream, type NetworkEvidence, type NetworkRecord } from './network-evidence.ts';
+import { page, type PageCalls } from './page-calls.ts';
+import type { PageRecord } from './page/record/collect-page.ts';
+import type { CompletedRequest } from './page/network.ts';
+import { parseUrl } from './parse-url.ts';
+import type { Report } from './report.ts';
+import { STAMP, SUB, type Seal } from './seal.ts';
+import { requestGuard } from './seal-rules.ts';
+
+const POLL_MS = 350;
+const HOLDING = ['XHR', 'Fetch', 'Document', 'Image', 'Font', 'Stylesheet'];
+const MOST_SCROLLS = 40;
+
+export interface ContentFrame {
+  frameId: number;
+  url: string;
+  meta: PageRecord | null;
+}
+
+export const withoutFragment = (url: string) => url.replace(/#.*/s, '');
+
+/** No value, secret or record's id is in it. */
+export function diagnosticEndpoint(address: string): string {
+  const url = parseUrl(address);
+  if (!url) return 'unavailable';
+  const plain = (segment: string) => (!segment || /^[a-z][a-z_-]{0,31}$/i.test(segment) ? segment : '{id}');
+  return (url.origin + url.pathname.split('/').map(plain).join('/')).slice(0, 240);
+}
+
+const within = (value: number, usual: number, least: number, most: number) =>
+  Math.min(most, Math.max(least, Number(value) || usual));
+
+export type Settling = ReturnType<typeof makeSettling>;
+
+export function makeSettling(
+  crawl: Crawl,
+  host: CaptureHost,
+  report: Report,
+  { exec, execAllFrames }: PageCalls,
+  network: NetworkEvidence,
+  seal: Seal,
+) {
+  async function ensureWindow() {
+    const { windowId, tabId } = crawl.now;
+    if (windowId && tabId && (await host.tabs.get(tabId).catch(() => undefined))) return;
+    seal.forgetPage();
+    const made = await host.windows.create({ url: 'about:blank', focused: true, width: 1366, height: 900 });
+    Object.assign(crawl.now, { windowId: made.id, tabId: made.tabs[0]?.id ?? null });
+    await crawl.save();
+  }
+
+  const tab = async (): Promise<Tab> => host.tabs.get(crawl.now.tabId ?? '');
+
+  async function waitForLoad(limit = 30_000): Promise<Tab> {
+    for (let waited = 0; ; waited += 250) {
+      const found = await tab().catch(() => {
+        throw new Error('capture tab closed');
+      });
+      if (found.status === 'complete' || waited >= limit) return found;
+      await pause(250);
+    }
+  }
+
+  async function navigate(url: string) {
+    network.forgetDocuments();
+    await host.untilInSight();
+    await host.tabs.update(crawl.now.tabId ?? '', { url, active: true });
+    await waitForLoad();
+    await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
+    await seal.injectHookLate();
+    await settle();
+  }
+
+  /** A page that asks for a sign-in, or says that it failed, is no evidence. */
+  async function assertReady() {
+    if (host.hasStrayed()) throw new Error('source_redirect_out_of_scope');
+    const signIns = await execAllFrames(page.swIsAuthenticationPage);
+    if (signIns.some(({ result }) => result)) throw new Error('source_login');
+    const { url } = await tab();
+    const status = network.statusOf(url) || (await exec(page.swDocumentResponse))?.status || 0;
+    if (status < 400) return;
+    const failure = `source_http_${status}`;
+    if (!crawl.now.warnings[failure]) report.warn(failure);
+    throw new Error(failure);
+  }
+
+  const holding = () =>
+    [...network.inFlight.values()].filter((one) => HOLDING.includes(one.resource_type) && !isStream(one));
+
+  /** A document that stands there whole, though nobody told that its request had ended. */
+  async function retireDocuments() {
+    const ended = [...network.inFlight].filter(
+      ([, one]) => one.resource_type === 'Document' && (one.status ?? 0) >= 200,
+    );
+    if (!ended.length || (await tab()).status !== 'complete') return;
+    for (const [id, record] of ended) {
+      network.finish(id, record);
+      const headers = record.response_headers ?? {};
+      network.keep({
+        ...record,
+        response: { headers, body_unavailable: 'document-completed-without-finish-event' },
+      });
+      crawl.count('documentLoadsRecovered');
+    }
+  }
+
+  /** Never by age or silence: only the browser's own timing proves that a request has ended. */
+  async function retireCompleted() {
+    const isOpen = ({ resource_type, status = 200, started_at, timing_ambiguous }: NetworkRecord) =>
+      /^(?:XHR|Fetch)$/.test(resource_type) &&
+      status >= 200 &&
+      status <= 299 &&
+      started_at > 0 &&
+      !timing_ambiguous;
+    const open = [...network.inFlight].filter(([, one]) => isOpen(one)).slice(0, 80);
+    if (!open.length) return;
+    const candidates = open.map(([requestId, { url, started_at: startedAt, status = 0 }]) => ({
+      ...{ requestId, url, startedAt, status },
+    }));
+    const frames = await execAllFrames(page.swCompletedNetworkRequests, [candidates, true]).catch(() => []);
+    const answers = frames.flatMap(({ result }) => (result ?? []) as CompletedRequest[]);
+    for (const [id, before] of open) {
+      const [answer, ...others] = answers.filter(({ requestId }) => requestId === id);
+      const record = network.inFlight.get(id);
+      if (!answer || others.length || record !== before || !isOpen(record)) continue;
+      if (!record.status) {
+        Object.assign(record, { status: answer.status, content_type: answer.contentType });
+        record.response_metadata_source = 'resource-timing';
+      }
+      network.hear('Network.loadingFinished', { requestId: id });
+      crawl.count('networkLoadsRecovered');
+    }
+  }
+
+  async function transport() {
+    if (seal.isAttached())
+      return { pending: holding(), count: holding().length, version: String(network.version) };
+    const frames = await execAllFrames(page.swNetworkReadiness, [], 'MAIN');
+    const count = frames.reduce((sum, { result }) => sum + (result?.pending ?? 0), 0);
+    return {
+      pending: [],
+      count,
+      version: JSON.stringify(frames.map(({ frameId, result }) => [frameId, result?.version])),
+    };
+  }
+
+  async function settle(frameId?: number) {
+    await assertReady();
+    const { settings } = crawl.now;
+    const polls = Math.ceil(within(settings.settleTimeoutMs, 60_000, 1400, 120_000) / POLL_MS);
+    const quietWanted = within(settings.settleQuietMs, 1400, 700, 5000);
+    const started = Date.now();
+    report.phase('settling', crawl.now.current);
+    crawl.now.readiness = null;
+    let quiet = 0;
+    let before = '';
+    let isBlank = false;
+    for (let poll = 0; poll < polls; poll++) {
+      if (!crawl.isRunning()) throw new Error('capture_interrupted');
+      await host.untilInSight();
+      await pause(POLL_MS);
+      const sample = await exec(page.swPageReadiness, [], frameId);
+      if (!sample) throw new Error('source_readiness_unavailable');
+      const { loading, blank, document_complete, busy_reasons } = sample;
+      isBlank = blank;
+      if (document_complete && !loading) await retireDocuments();
+      if (seal.isAttached() && poll % 4 === 0) await retireCompleted();
+      const { pending, count, version } = await transport();
+      const signature = JSON.stringify([sample.signature ?? sample.size, sample.layout_signature, version]);
+      quiet = !count && !loading && !blank && signature === before ? quiet + POLL_MS : 0;
+      before = signature;
+      const now = Date.now();
+      crawl.now.readiness = {
+        checked_at: now,
+        elapsed_ms: now - started,
+        quiet_ms: quiet,
+        dom: { loading, blank, document_complete, busy_reasons },
+        pending_count: count,
+        transport: seal.isAttached() ? 'cdp' : 'page-hook',
+        pending: pending.slice(0, 12).map((one) => ({
+          endpoint: diagnosticEndpoint(one.url),
+          method: one.method,
+          type: one.resource_type,
+          status: one.status ?? null,
+          content_type: (one.content_type ?? '').slice(0, 80),
+          age_ms: Math.max(0, now - one.started),
+          timing_ambiguous: one.timing_ambiguous ?? false,
+        })),
+      };
+      if (quiet >= quietWanted) return assertReady();
+      if (poll >= 24 && blank && !loading && !count) throw new Error('source_blank');
+      if (poll && poll % 20 === 0) await crawl.save();
+    }
+    if (isBlank) throw new Error('source_blank');
+    for (const type of new Set(holding().map(({ resource_type }) => resource_type)))
+      report.warn(`source_pending_resource:${type}`);
+    report.warn('source_still_loading');
+    throw new Error('source_still_loading');
+  }
+
+  /** Wakes what a page loads only when somebody comes near. */
+  async function scrollThrough() {
+    let size = await exec(page.swScrollInfo);
+    if (!size) return;
+    const ceiling = Math.max(size.h, crawl.now.settings.fullPageMaxHeight);
+    try {
+      let y = 0;
+      for (let step = 0; step < MOST_SCROLLS && crawl.isRunning(); step++) {
+        const next = Math.min(y + size.h, Math.max(0, size.docH - size.h), ceiling);
+        if (next <= y) break;
+        await exec(page.swScrollTo, [next]);
+        y = next;
+        await settle();
+        const after = await exec(page.swScrollInfo);
+        if (!after) break;
+        size = after;
+      }
+      if (y + size.h < size.docH) report.warn('scroll_extent_limited');
+      await scrollPanes();
+    } finally {
+      await exec(page.swScrollTo, [0]).catch(() => {});
+      await execAllFrames(page.swScrollInnerPanes, [{ action: 'restore' }]).catch(() => {});
+    }
+    await settle();
+  }
+
+  async function scrollPanes() {
+    for (let step = 0; step < MOST_SCROLLS; step++) {
+      const moved = await execAllFrames(page.swScrollInnerPanes, [{ action: 'step' }]);
+      if (!moved.some(({ result }) => result?.scrolled)) return;
+      await settle();
+    }
+    const left = await execAllFrames(page.swScrollInnerPanes, [{ action: 'status' }]);
+    if (left.some(({ result }) => result?.remaining)) report.warn('inner_scroll_extent_limited');
+  }
+
+  /** A frame's number holds only until the top document is loaded anew: it is found by its address, else by its size. */
+  async function frameByUrl(url: string): Promise<{ frameId: number; url: string } | undefined> {
+    const frames = await execAllFrames(page.swFrameInfo).catch(() => []);
+    const inner = frames.filter(({ result }) => result && !result.top);
+    const area = ({ result }: (typeof inner)[number]) => (result?.w ?? 0) * (result?.h ?? 0);
+    const found =
+      inner.find(({ result }) => result?.url === url) ??
+      inner.find(({ result }) => withoutFragment(result?.url ?? '') === withoutFragment(url)) ??
+      inner.reduce<(typeof inner)[number] | undefined>(
+        (best, one) => (!best || area(one) > area(best) ? one : best),
+        undefined,
+      );
+    return found?.result ? { frameId: found.frameId, url: found.result.url } : undefined;
+  }
+
+  /** In older applications the real screen stands in a frame. */
+  async function contentFrame(
+    record: PageRecord,
+    frames: FrameResult<PageRecord>[],
+  ): Promise<ContentFrame | null> {
+    if (!crawl.now.settings.probeContentFrame) return null;
+    const area = ({ rect: [, , width, height] }: PageRecord['frames'][number]) => width * height;
+    const [largest] = record.frames.filter(area).sort((one, other) => area(other) - area(one));
+    const { w = 1366, h = 900 } = record.viewport ?? {};
+    if (!largest || area(largest) < (w * h) / 4) return null;
+    const found = await frameByUrl(parseUrl(largest.src, record.url)?.href ?? largest.src);
+    if (!found) return null;
+    return { ...found, meta: frames.find(({ frameId }) => frameId === found.frameId)?.result ?? null };
+  }
+
+  const clearSubStamps = (frameId?: number) => exec(page.swClearSubStamps, [SUB], frameId).catch(() => null);
+
+  return {
+    ensureWindow,
+    tab,
+    navigate,
+    settle,
+    assertReady,
+    scrollThrough,
+    contentFrame,
+    frameByUrl,
+    clearSubStamps,
+    /** Back on the screen that is being walked, with the same numbers on the same controls. `ok` is false when it has changed. */
+    async restoreScreen(
+      item: CrawlItem,
+      frame: ContentFrame | null,
+      expectMain: number,
+      expectFrame: number,
+    ) {
+      if (requestGuard({ method: 'GET', url: item.url }).allow !== true) {
+        crawl.count('restoreBlocked');
+        throw new Error('Screen restoration blocked: destination may change source data');
+      }
+      await navigate(item.url);
+      const found = frame ? await frameByUrl(frame.url) : undefined;
+      await clearSubStamps();
+      const main = await exec(page.swRestamp, [STAMP]);
+      const inner = found && (await exec(page.swRestamp, [STAMP], found.frameId));
+      const ok = main?.stamped === expectMain && (!frame || inner?.stamped === expectFrame);
+      return { ok, frameId: found?.frameId };
+    },
+    /** Empty when it can't be had. */
+    async fetchText(url: string, maxBytes = 1_000_000): Promise<string> {
+      try {
+        const answer = await host.sourceFetch(url);
+        return answer.ok ? (await answer.text()).slice(0, maxBytes) : '';
+      } catch {
+        return '';
+      }
+    },
+  };
+}

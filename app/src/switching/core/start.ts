@@ -1,0 +1,11 @@
+// Runs once for each capture, in surroundings of its own, and leaves there what the app calls.
+import { createClient } from './client.ts';
+import { createEngine } from './engine.ts';
+import { scrub } from './secrets.ts';
+import { isStaticResource, requestGuard } from './seal-rules.ts';
+
+const core = { createClient, createEngine, scrub, isStaticResource, requestGuard };
+
+export type CrawlerCore = typeof core;
+
+Object.assign(globalThis, { crawlerCore: core });

@@ -1,0 +1,30 @@
+// Loads the crawler into surroundings of its own, with no way to files, processes or modules. Each capture gets a fresh one,
+// so that nothing of it outlives its capture.
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createContext, runInContext } from 'node:vm';
+import type { CrawlerCore } from './core/start.ts';
+import type * as functions from './core/page/functions.ts';
+
+export interface LoadedCore extends CrawlerCore {
+  page: typeof functions;
+  /** Whether it is one of the crawler's own functions: no other may run in the captured pages. */
+  permits(func: unknown): boolean;
+}
+
+const SOURCES = ['capture-page.js', 'capture-core.js'];
+
+export async function loadCore(buildFolder: string): Promise<LoadedCore> {
+  const sources = await Promise.all(SOURCES.map((file) => readFile(join(buildFolder, file), 'utf8')));
+  const surroundings = createContext({
+    ...{ console, setTimeout, clearTimeout, URL, URLSearchParams, FormData, Blob, fetch, atob, btoa },
+    ...{ TextEncoder, TextDecoder },
+  }) as { crawlerCore: CrawlerCore } & typeof functions;
+  for (const [at, source] of sources.entries())
+    runInContext(source, surroundings, { filename: `switching/${SOURCES[at]}` });
+  return {
+    ...surroundings.crawlerCore,
+    page: surroundings,
+    permits: (func) => typeof func === 'function' && sources.some((source) => source.includes(String(func))),
+  };
+}

@@ -1,0 +1,1 @@
+export { makeCaptureService, type CaptureService, type CaptureServiceOptions } from './service.ts';

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import { isStaticResource, requestGuard, type SealRequest } from './core/seal-rules.ts';
+import { observedRequest, sourceRequestDecision } from './request-policy.ts';
+
+const origin = 'https://office.example';
+const rules = { requestGuard, isStaticResource };
+const judge = (request: Partial<SealRequest> & { url: string }) =>
+  sourceRequestDecision(rules, origin, { ...request, url: request.url.replace(/^\//, `${origin}/`) });
+
+test('only what is a read by its method, path and parameters leaves', () => {
+  const reads: (string | SealRequest)[] = [
+    '/orders/new',
+    '/orders/5/edit',
+    '/settings',
+    '/addresses',
+    '/list?action=archive_all',
+    '/report.pdf?token=abc',
+    { url: '/orders', method: 'OPTIONS' },
+    { url: '/static/js/delete-Bx7q9LmZk.js', resourceType: 'script' },
+    { url: 'https://cdn.example/assets/app.js', resourceType: 'script' },
+  ];
+  const refusals: [request: string | SealRequest, reason: string][] = [
+    ['/api/deleteUser', 'get-action-path:deleteUser'],
+    ['/users/delete/5', 'get-action-path:delete'],
+    ['/api/deleteCustomerPermanently', 'get-action-path:deleteCustomerPermanently'],
+    ['/files/delete/a.pdf', 'unsafe-url'],
+    ['/list?mode=grid&task=save', 'get-action-param:save'],
+    ['/list?access_token=1', 'unsafe-url'],
+    ['/list?q=qve2sw', 'synthetic-marker'],
+    ['/list?_method=DELETE', 'method:DELETE'],
+    [{ url: '/api/delete.js', resourceType: 'script' }, 'get-action-path:delete.js'],
+    [{ url: '/orders', method: 'PUT' }, 'method:PUT'],
+    [{ url: '/orders', method: 'POST', body: '_method=GET' }, 'method:POST'],
+    [{ url: '/orders', method: 'POST', body: 'a=1&_method=delete' }, 'method:DELETE'],
+    [{ url: '/orders', methodOverride: 'patch' }, 'method:PATCH'],
+    ['https://elsewhere.example/api', 'foreign-source'],
+    ['wss://office.example/live', 'foreign-source'],
+    ['nonsense', 'invalid-request'],
+  ];
+  const asked = (request: string | SealRequest) => (typeof request === 'string' ? { url: request } : request);
+  expect(reads.filter((request) => !judge(asked(request)).allow)).toEqual([]);
+  expect(refusals.map(([request]) => [request, judge(asked(request)).reason])).toEqual(refusals);
+  expect(refusals.filter(([request]) => judge(asked(request)).allow)).toEqual([]);
+});
+
+test('the CRM that reads by POST is let through by its read calls to the letter', () => {
+  const host = 'https://app.fireberry.example';
+  const ask = (path: string, body: object, more: Partial<SealRequest> = {}) =>
+    requestGuard({
+      method: 'POST',
+      url: host + path,
+      body: JSON.stringify(body),
+      resourceType: 'xhr',
+      ...more,
+    }).allow;
+  const query = { objectType: 1, fields: 'name' };
+  const view = '/api/v2/views/7/default';
+  expect([
+    ask('/api/query', query),
+    ask(`${view}/data`, { conditions: [{}] }),
+    ask(`${view}/count`, { query: { conditions: [] } }),
+    ask('/api/v2/metadata/fields/3', { additionalFields: ['a.b'] }),
+  ]).toEqual([true, true, true, true]);
+  expect([
+    ask('/api/query', { ...query, extra: 1 }),
+    ask('/api/query', { ...query, objectType: 0 }),
+    ask('/api/query', { ...query, fields: [] }),
+    ask('/api/query?a=1', query),
+    ask('/api/query', query, { methodOverride: 'DELETE' }),
+    ask('/api/query', query, { url: 'https://app.fireberry.example:444/api/query' }),
+    ask(`${view}/count`, { conditions: [] }),
+    ask(`${view}/update`, {}),
+  ]).toEqual(Array(8).fill(false));
+});
+
+test('what the debugger has seen without its body stays undecided', () => {
+  const seen = { method: 'POST', url: `${origin}/api/query`, headers: {}, hasPostData: true };
+  expect(sourceRequestDecision(rules, origin, observedRequest(seen)).allow).toBe(null);
+  const overridden = { ...seen, headers: { 'X-HTTP-Method-Override': 'DELETE' } };
+  expect(sourceRequestDecision(rules, origin, observedRequest(overridden)).allow).toBe(false);
+});

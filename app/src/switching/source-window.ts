@@ -1,0 +1,239 @@
+// The window in which the owner signs in to an application, and in which it is captured. Until Start its page is a plain
+// browser; from Start on nothing that could change the application leaves it.
+import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import { inTime } from '../foundation/in-time.ts';
+import { barAddress, barOrigin } from '../shared/records/capture.ts';
+import { shell, type ShellView, type ShellWindow } from '../shell/index.ts';
+import type { BarrierRule } from './barrier.ts';
+import type { RefusedRequest } from './refused-request.ts';
+import { observedRequest, sourceRequestDecision, type SealRules } from './request-policy.ts';
+import { sourceUrl } from './source-address.ts';
+
+const BAR_HEIGHT = 192;
+const EMPTY = 'about:blank';
+const EMPTY_WITHIN_MS = 5000;
+
+export interface SourceWindowOptions {
+  origin: string;
+  rules: SealRules;
+  /** False leaves the window out of sight. */
+  show: boolean;
+  /** Answers the requests of the bar's page. */
+  barFiles(request: Request): Promise<Response>;
+  onInterrupted(reason: string): void;
+  /** Whatever the bar shows may have changed. */
+  onChange(): void;
+  /** The new page below the bar, before it goes anywhere. */
+  prepare(view: ShellView): Promise<void>;
+}
+
+export type SourceWindow = ReturnType<typeof makeSourceWindow>;
+
+export function makeSourceWindow(options: SourceWindowOptions) {
+  const name = `switching-${randomUUID()}`;
+  const bar = `switching-controls-${name}`;
+  const partition = shell.partition(name);
+  shell.partition(bar).serve(barOrigin, options.barFiles);
+  const gaps = new Set<string>();
+  const refusedListeners = new Set<(request: RefusedRequest) => void>();
+  let open: { window: ShellWindow; view: ShellView } | undefined;
+  let opening: Promise<ShellWindow> | undefined;
+  let isDisposed = false;
+
+  const source = {
+    origin: options.origin,
+    mode: 'login' as 'login' | 'scan',
+    loadFailed: false,
+    /** The page wanted to leave for another site during the scan. */
+    hasStrayed: false,
+    /** The interception of the crawler stands, and was seen to work. */
+    isProven: false,
+    canary: '',
+    gaps,
+    get window() {
+      return open?.window;
+    },
+    /** Fails when it is gone. */
+    get view(): ShellView {
+      if (!open) throw new Error('source_window_closed');
+      return open.view;
+    },
+    onRefused: (listener: (request: RefusedRequest) => void) => void refusedListeners.add(listener),
+    currentUrl: () => open?.view.address ?? '',
+    show: () => open?.window.show(),
+    open(url: string): Promise<ShellWindow> {
+      if (isDisposed) return Promise.reject(new Error('source_session_closed'));
+      if (open) return Promise.resolve(open.window);
+      return (opening ??= make(url).finally(() => (opening = undefined)));
+    },
+    /** The owner stays signed in, but whatever the application wanted to send and kept for later is gone. */
+    async allowLogin(url: string) {
+      await destroy();
+      await partition.clearStorage();
+      source.mode = 'login';
+      await source.open(url);
+    },
+    /** Where the sign-in has led is what is captured. */
+    bindSource(url: string) {
+      const { address } = source.view;
+      const { origin } = sourceUrl(url);
+      if (url !== address) throw new Error('source_changed');
+      if (origin === source.origin) return;
+      if (source.mode !== 'login' || source.isProven) throw new Error('return_to_source_after_login');
+      source.origin = origin;
+    },
+    async setScanning(expected: string) {
+      const { view } = source;
+      if (view.isLoading || view.address !== expected) throw new Error('source_changed');
+      await seal();
+      source.mode = 'scan';
+      // the page of the sign-in has open sockets and timers: it goes, and another document comes
+      await view.load(EMPTY);
+    },
+    seal,
+    assertReady() {
+      const { view } = source;
+      if (source.loadFailed) throw new Error('source_load_failed');
+      if (view.isLoading) throw new Error('source_loading');
+    },
+    cancelLoading: () => open?.view.stopLoading(),
+    /** Time doesn't run for a page that isn't drawn. */
+    async untilInSight() {
+      while (open && (await open.window.isMinimisedByNow().catch(() => false))) await pause(500);
+    },
+    destroy,
+    async dispose() {
+      isDisposed = true;
+      await opening?.catch(() => {});
+      await destroy();
+      await Promise.all([partition.clear(), shell.partition(bar).clear()]);
+    },
+  };
+
+  /** Called again for another canary. */
+  function seal(filling = false) {
+    const { origin, canary } = source;
+    return source.view.seal({
+      rule: { origin, canary, filling } satisfies BarrierRule,
+      origin,
+      mayLeave: (request) => {
+        const asked = observedRequest(request, request.resourceType);
+        return sourceRequestDecision(options.rules, origin, asked).allow === true;
+      },
+    });
+  }
+
+  async function make(url: string): Promise<ShellWindow> {
+    const window = shell.openWindow({
+      title: 'Zevovozo · Switching',
+      width: 1366,
+      height: 900,
+      minWidth: 800,
+      minHeight: 600,
+      page: { partition: bar, bridge: { origin: barOrigin, script: 'capture-bar-bridge.js' } },
+    });
+    const view = window.addView({ partition: name, barrier: { script: 'capture-barrier.js' } });
+    const own = (open = { window, view });
+    source.loadFailed = false;
+    follow(own);
+    window.page.guard({ mayNavigate: (address) => address === barAddress, wantsWindow() {} });
+    if (options.show) window.show();
+    const barLoaded = window.page.load(barAddress);
+
+    async function place() {
+      const size = await window.page.run('[innerWidth, innerHeight]').catch(() => null);
+      if (open !== own || !Array.isArray(size)) return;
+      const [width, height] = size as [number, number];
+      view.show({ x: 0, y: BAR_HEIGHT, width, height: Math.max(1, height - BAR_HEIGHT) });
+    }
+    window.on('placed', () => void place());
+    await barLoaded;
+    await place();
+    await view.load(EMPTY);
+    await options.prepare(view);
+    if (url !== EMPTY) void view.load(url).then(() => options.onChange());
+    options.onChange();
+    return window;
+  }
+
+  function follow(own: { window: ShellWindow; view: ShellView }) {
+    const { window, view } = own;
+    const isCurrent = () => open === own;
+    let wasLoading = false;
+    view.guard({
+      mayNavigate(address, _method, isRedirect) {
+        if (address === EMPTY) return true;
+        if (source.mode === 'login') return isRedirect || isSource(address);
+        const stays = isSource(address) && new URL(address).origin === source.origin;
+        source.hasStrayed ||= !stays;
+        return stays;
+      },
+      wantsWindow(address) {
+        if (!isSource(address)) return;
+        if (source.mode === 'login') void view.load(address);
+        else gaps.add('popup_not_captured');
+      },
+    });
+    view.on('refused', (refusal) => hearRefusal(refusal as RefusedRequest));
+    view.on('changed', () => {
+      if (view.isLoading && !wasLoading) source.loadFailed = false;
+      const hasEnded = wasLoading && !view.isLoading;
+      wasLoading = view.isLoading;
+      if (hasEnded) options.onChange();
+    });
+    view.on('failed', ({ reason }) => {
+      // what the barrier has refused is no failed load: the page stays
+      if (/BLOCKED_BY_CLIENT/.test(reason)) return;
+      source.loadFailed = true;
+      options.onChange();
+    });
+    view.on('gone', () => {
+      if (!isCurrent()) return;
+      source.loadFailed = true;
+      options.onChange();
+      options.onInterrupted('source_crashed');
+    });
+    window.on('closing', (event) => {
+      if (!isCurrent()) return;
+      event.cancel();
+      window.hide();
+      void destroy().then(() => options.onInterrupted('source_window_closed'));
+    });
+    window.on('closed', () => {
+      if (!isCurrent()) return;
+      open = undefined;
+      options.onInterrupted('source_window_closed');
+    });
+  }
+
+  function hearRefusal(request: RefusedRequest) {
+    const { type, method } = request;
+    const isNoted = /^(?:script|stylesheet|xmlhttprequest|sub-frame|websocket)$/.test(type);
+    if (isNoted && (!source.isProven || method === 'GET')) gaps.add('source_requests_blocked');
+    if (type === 'main-frame' && request.reason === 'foreign-source') source.hasStrayed = true;
+    for (const listener of refusedListeners) listener(request);
+  }
+
+  /** The page goes first, while all that holds its writes back still stands. */
+  async function destroy() {
+    const own = open;
+    if (!own) return;
+    open = undefined;
+    source.isProven = false;
+    await inTime(EMPTY_WITHIN_MS, own.view.load(EMPTY));
+    const closed = new Promise<void>((resolve) => own.window.on('closed', resolve));
+    own.window.destroy();
+    await inTime(EMPTY_WITHIN_MS, closed);
+  }
+
+  return source;
+}
+
+function isSource(address: string): boolean {
+  try {
+    return Boolean(sourceUrl(address));
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,55 @@
+// The last screens that the platform has confirmed, each with a small picture, for the panel.
+import type { CapturedScreen, CaptureVisual } from '../shared/records/capture.ts';
+
+export const MOST_SCREENS = 12;
+export const MOST_IMAGE = 120_000;
+
+const KINDS = ['page', 'menu', 'modal', 'variant'] as const;
+const text = (value: unknown, most = 180) =>
+  (typeof value === 'string' || typeof value === 'number' ? String(value) : '').slice(0, most);
+const count = (value: unknown) => Math.min(100_000, Math.max(0, Math.trunc(Number(value)) || 0));
+
+/** Without query and fragment, where sign-ins and records stand. */
+export function displayUrl(address: unknown): string {
+  const url = URL.canParse(text(address, Infinity)) ? new URL(text(address, Infinity)) : null;
+  return url && /^https?:$/.test(url.protocol) ? (url.origin + url.pathname).slice(0, 500) : '';
+}
+
+function screenOf(given: unknown): CapturedScreen {
+  const { id, parent, title, url, kind, tables, forms, at, image } = Object(given) as Record<string, unknown>;
+  const picture = text(image, Infinity);
+  const isPicture = picture.length <= MOST_IMAGE && /^data:image\/jpeg;base64,[A-Za-z0-9+/=]*$/.test(picture);
+  return {
+    id: text(id),
+    parent: text(parent),
+    title: text(title),
+    url: displayUrl(url),
+    kind: KINDS.find((one) => one === kind) ?? 'page',
+    tables: count(tables),
+    forms: count(forms),
+    at: Number.isFinite(at) ? Math.max(0, at as number) : 0,
+    image: isPicture ? picture : '',
+  };
+}
+
+export function restoreVisual(saved?: unknown): CaptureVisual {
+  const { capture_id, screens } = Object(saved) as Record<string, unknown>;
+  const list = Array.isArray(screens) ? screens : [];
+  return { capture_id: text(capture_id), screens: list.slice(-MOST_SCREENS).map(screenOf) };
+}
+
+export function recordScreen(
+  { capture_id, screens }: CaptureVisual,
+  captureId: string,
+  id: string,
+  meta: Record<string, unknown>,
+  image: string,
+): CaptureVisual {
+  const lengthOf = (list: unknown) => (Array.isArray(list) ? list.length : 0);
+  const added = screenOf({
+    ...{ id, parent: meta['parent_screen_id'], title: meta['title'], url: meta['url'], kind: meta['state'] },
+    ...{ tables: lengthOf(meta['tables']), forms: lengthOf(meta['forms']), at: meta['captured_at'], image },
+  });
+  const before = capture_id === captureId ? screens.filter((one) => one.id !== added.id) : [];
+  return { capture_id: captureId, screens: [...before, added].slice(-MOST_SCREENS) };
+}

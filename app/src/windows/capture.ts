@@ -1,0 +1,43 @@
+// The capture of another application, whose room is read at its first use, and what must end it: sleep, a sign-out, quitting.
+import { tellWindow } from '../foundation/event-hub.ts';
+import type { CaptureService, CaptureServiceOptions } from '../switching/index.ts';
+import { showMain } from './main-window.ts';
+
+type Surroundings = Pick<CaptureServiceOptions, 'buildFolder' | 'pagesFolder' | 'settings'>;
+
+let surroundings: Surroundings;
+let settings: Surroundings['settings'];
+let opening: Promise<CaptureService> | undefined;
+let service: CaptureService | undefined;
+
+export function prepareCaptures(given: Surroundings) {
+  surroundings = given;
+}
+
+/** Laid over those of every capture. */
+export function hurryCaptures(given: Surroundings['settings']) {
+  settings = given;
+}
+
+export function captures(): Promise<CaptureService> {
+  return (opening ??= import('../switching/index.ts').then(
+    ({ makeCaptureService }) => (service = makeCaptureService({ settings, ...surroundings, onReturn })),
+  ));
+}
+
+function onReturn() {
+  showMain();
+  tellWindow('switching:show');
+}
+
+export const isCapturing = () => service?.busy() ?? false;
+
+/** Whether there is anything that has to end before the app does. */
+export const holdsCapture = () => isCapturing() || (service?.isOpen() ?? false);
+
+export const endCaptures = async () => service?.disconnect();
+
+export const pauseForSleep = () =>
+  void service?.interrupt('computer_suspended').catch((failure: unknown) => {
+    console.error('The capture was not paused for the sleep:', failure);
+  });
