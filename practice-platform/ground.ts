@@ -19,6 +19,7 @@ import { jobResults } from './local-actions/job-results.ts';
 import { makeLargeBusiness } from './businesses/large-business.ts';
 import { makeNewBusiness } from './businesses/new-business.ts';
 import { makeSchool } from './businesses/school.ts';
+import { schoolWork } from './businesses/school-work.ts';
 import { livePictures } from './conversations/live-pictures.ts';
 import { openLocalActions, type Devices } from './local-actions/local-actions.ts';
 import { openNeeds } from './waiting/needs.ts';
@@ -97,7 +98,11 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     addLargeBusiness: () =>
       businesses.add(store.saveOnce(() => makeLargeBusiness(practiceAccounts[0]!.id, store))),
     /** One with portraits, departments and goals, for the team canvas. */
-    addSchool: () => businesses.add(makeSchool(practiceAccounts[0]!.id)),
+    addSchool() {
+      businesses.add(makeSchool(practiceAccounts[0]!.id));
+      const isKept = store.all().some(({ id }) => id === schoolWork()[0]!.id);
+      if (!isKept) store.addEarlier(schoolWork());
+    },
     /** One with nobody but its manager. */
     addNewBusiness: () => businesses.add(makeNewBusiness(practiceAccounts[0]!.id)),
     addOtherBusinesses: () =>

@@ -32,6 +32,7 @@ import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { apiBase, defaultPlatform } from './platform/address.ts';
 import { openPlatformClient } from './platform/request.ts';
 import { followedRuns } from './runs/followed-runs.ts';
+import { savePrivateFile } from './screen-bridges/artifacts.ts';
 import { LIVE_PATH } from './screen-bridges/voice.ts';
 import { draftsService } from './session/composer-drafts.ts';
 import { announceDeviceChanges } from './session/device-registration.ts';
@@ -172,7 +173,7 @@ function connectRooms() {
   announceRunNews();
   relayActionEvents();
   followControlSessions();
-  connectPages({ mainWindow, followTextSize });
+  connectPages({ mainWindow, followTextSize, savePrivateFile });
   connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
   setSignInUi({ show: showSignInCard });
 }

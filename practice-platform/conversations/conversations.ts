@@ -33,6 +33,8 @@ interface OwnWork {
 /** Where a message was written. */
 const sourceOf = ({ body }: Call) => asText(Object(body.metadata).source_ui);
 
+const BOOKED_AFTER = 5000;
+
 const outcomes: Record<string, Conversation['outcome']> = { completed: 'done', failed: 'failed' };
 
 export type Conversations = ReturnType<typeof openConversations>;
@@ -247,6 +249,12 @@ export function openConversations(
     };
   }
 
+  /** Booked some seconds after the end. */
+  function creditsOf(run: Run, { runs: ended = [] }: Conversation) {
+    const end = Date.parse(`${ended.find(({ run_id }) => run_id === run.id)?.finished_at}Z`);
+    return Date.now() - end > BOOKED_AFTER ? 1 + run.work().length * 0.7 : undefined;
+  }
+
   /** The owner wrote from the team canvas or the Core while the agent is at work: the message joins its run. */
   function joinRun(conversation: Conversation, run: Run, content: string) {
     run.steer(content);
@@ -332,6 +340,7 @@ export function openConversations(
         status: run.status(),
         actor_type: conversation.handed_on_by ? 'agent' : 'owner',
         created_at: run.created_at,
+        credits_burned: creditsOf(run, conversation),
       }));
       return { body: { runs: rows } };
     },

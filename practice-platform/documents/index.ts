@@ -25,7 +25,13 @@ export function documentRoutes({ accountOf }: Accounts): Routes {
       accountOf(call);
       const name = documentNames.find((one) => one === call.ids.name);
       if (!name) return { status: 404 };
-      return { headers: { 'content-type': 'application/octet-stream' }, body: practiceDocument(name) };
+      // the platform's storage puts names of its own before the agent's
+      const stored = encodeURIComponent(`agent_code_${'0f'.repeat(16)}_${name}`);
+      const headers = {
+        'content-type': 'application/octet-stream',
+        'content-disposition': `attachment; filename*=UTF-8''${stored}`,
+      };
+      return { headers, body: practiceDocument(name) };
     },
   };
 }

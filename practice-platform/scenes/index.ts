@@ -14,7 +14,7 @@ import { cut, deadline, fail, strange } from './trouble.ts';
 import { chapters, later, thinks } from './turns.ts';
 import { video } from './video.ts';
 import { print, work } from './work-in-folder.ts';
-import { followup, pause, plan, steps } from './work.ts';
+import { followup, pause, picture, plan, steps } from './work.ts';
 
 /** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `browse`, `computer`, `work`, `chapters`, `later`, `cut`, `deadline`, `delegate`, `team` and `pause`. */
 const scenes = new Map<string, (amount?: number) => Script>(
@@ -44,6 +44,7 @@ const scenes = new Map<string, (amount?: number) => Script>(
     deadline,
     fail,
     pause,
+    picture,
     followup,
     strange,
     links,

@@ -33,6 +33,13 @@ export const plan = (): Script =>
     yield { say: 'All three steps are done. This week was a little better than the last.' };
   };
 
+export const picture = (): Script =>
+  async function* ({ pause: rest }) {
+    yield { step: 'Drawing the poster' };
+    await rest(4 * STEP_MS);
+    yield { say: 'Here’s the poster: ![Poster](/api/uploads/core/post-2.png)' };
+  };
+
 export const pause = (seconds = 10): Script =>
   async function* () {
     yield { say: 'I asked the mill for a price and I’m waiting to hear back.' };

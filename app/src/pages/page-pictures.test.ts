@@ -16,7 +16,7 @@ beforeEach(() => {
   useShell(shell);
   openSettings(shell.app.folder('profile'));
   main = shell.openWindow({ title: '', width: 1280, height: 800, page: 'main-window' });
-  connectPages({ mainWindow: () => main, followTextSize() {} });
+  connectPages({ mainWindow: () => main, followTextSize() {}, savePrivateFile: async () => {} });
   manner = {};
   const { addView } = main;
   const usual = { run: async () => 100, picture: async () => Buffer.from('jpeg') };

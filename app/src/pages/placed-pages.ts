@@ -3,8 +3,10 @@
 import { allowance } from '../foundation/allowance.ts';
 import { businessChanged, tellWindow } from '../foundation/event-hub.ts';
 import { cut } from '../shared/cut.ts';
+import { messageOf } from '../shared/error-mark.ts';
 import { teamOrigin } from '../shared/own-origin.ts';
 import type { PageRect } from '../shared/page-rect.ts';
+import { checkedPath } from '../shared/platform-path.ts';
 import { canvasChannels, type PlacedBounds } from '../shared/records/team.ts';
 import type { ShellView, ShellWindow, Stop } from '../shell/index.ts';
 import { viewPlace } from './native-bounds.ts';
@@ -150,14 +152,24 @@ function keepToCanvas(view: ShellView) {
   view.guard({
     mayNavigate(address) {
       const stays = isCanvas(address) && new URL(address).pathname.startsWith(canvasPath);
-      if (!stays) leave(address);
+      if (!stays && !isPlatformFile(address)) leave(address);
       return stays;
     },
     wantsWindow: leave,
   });
-  // nothing is saved from here; the owner's browser can
-  view.on('download', ({ address }) => leave(address));
+  view.on('download', ({ address, name }) => {
+    if (!isPlatformFile(address)) return leave(address);
+    const { pathname, search } = new URL(address);
+    // the owner's browser may not be signed in
+    surroundings
+      .savePrivateFile(pathname + search, name)
+      .catch((failure: unknown) => tellWindow('team:not-saved', messageOf(failure)));
+  });
 }
+
+/** The page never goes there; it saves such a file. */
+const isPlatformFile = (address: string) =>
+  isCanvas(address) && (checkedPath(new URL(address).pathname)?.startsWith('/api/') ?? false);
 
 function leave(address: string) {
   openInBrowser(isCanvas(address) ? websiteFor(address) : address);

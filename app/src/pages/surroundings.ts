@@ -6,6 +6,8 @@ interface Surroundings {
   mainWindow(): ShellWindow | undefined;
   /** The page has the owner's text size from now on. */
   followTextSize(page: ShellPage): void;
+  /** Asks the owner where a file of the platform goes, and saves it there. */
+  savePrivateFile(path: string, name: string): Promise<unknown>;
 }
 
 export let surroundings: Surroundings;

@@ -24,7 +24,7 @@ beforeEach(() => {
   openSessionSecret(profile, shell.secrets);
   saveSessionSecret('s3cret');
   main = shell.openWindow({ title: '', width: 1280, height: 800, page: 'main-window' });
-  connectPages({ mainWindow: () => main, followTextSize() {} });
+  connectPages({ mainWindow: () => main, followTextSize() {}, savePrivateFile: async () => {} });
 });
 
 afterEach(resetPlacedPages);

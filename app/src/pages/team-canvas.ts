@@ -21,6 +21,8 @@ export const canvasPath = '/agents-live';
 
 /** Never sent on. The browser takes more packings than this process can unpack. */
 const HOP = ['host', 'origin', 'referer', 'cookie', 'connection', 'content-length', 'accept-encoding'];
+/** The page's own reads, not what the browser loads or saves for it. */
+const readModes = ['cors', 'same-origin'];
 /** Never passed back. */
 const KEPT_BACK = [
   'set-cookie',
@@ -90,10 +92,14 @@ async function forward(asked: Request): Promise<Response> {
   const headers = canvasHeaders(without(HOP, asked.headers), pathname, businessSelection());
   const body = asked.body ? new Uint8Array(await asked.arrayBuffer()) : undefined;
   const answer = await request(pathname + search, { method, headers, body, signal, business: false });
+  const passed = without(KEPT_BACK, answer.headers);
+  // a saved file is called what the page says, which this header would overrule
+  if (!readModes.includes(asked.headers.get('sec-fetch-mode') ?? 'cors'))
+    delete passed['content-disposition'];
   return new Response(answer.body, {
     status: answer.status,
     statusText: answer.statusText,
-    headers: { ...without(KEPT_BACK, answer.headers), ...neverStored },
+    headers: { ...passed, ...neverStored },
   });
 }
 

@@ -55,6 +55,15 @@ export async function readFile(
   return fetched.status === 'ok' ? { ok: true, body: fetched.body } : { ok: false, ...fetched };
 }
 
+/** Under the name that a page gave it. Asks for nothing when the owner cancels. */
+export async function savePrivateFile(path: string, name: string) {
+  const place = await askWhereToSave(safeFileName(name, 'download'));
+  if (!place) return;
+  const fetched = await fetchBytes(resolveUrl(path), MAX_DOWNLOAD_BYTES);
+  if (fetched.status !== 'ok') throw new Error(fetched.status);
+  await saveAt(place, fetched.body);
+}
+
 export function normalizeArtifact(record: unknown): Artifact {
   const text = (field: keyof Artifact) => String(Object(record)[field] ?? '');
   return {

@@ -18,6 +18,7 @@ import {
 import { buildZoom, lastUserMove, showPercent, userMoved, zoomBy } from './chrome/zoom.ts';
 import { buildCardMenu } from './card-menu/index.ts';
 import { facesChanged } from './card-parts/faces.ts';
+import { offerDeliverables } from './deliverables/index.ts';
 import { agentOfItem, desktopCanvas } from './feed/desktop-hook.ts';
 import { buildFeed, forgetFeed, wallFeed } from './feed/feed-column.ts';
 import { bindLifecycle } from './lifecycle.ts';
@@ -42,6 +43,7 @@ import { goLogin, HttpError, readyToken } from './page/platform-access.ts';
 import { bindWall } from './team-view/by-hand.ts';
 import { buildTeamView, LISTED_BELOW, resizeTeamView } from './team-view/index.ts';
 import { flashWall } from './team-view/flash.ts';
+import { circlesReady, offerTaskCircles } from './task-circles/index.ts';
 import { wallFitWindow, wallMoved, wallPainted, wallPercent } from './team-view/team-view.ts';
 import { offerWaiting, waitingReady } from './waiting/index.ts';
 import { headerPhone, offerWhatsApp, waLoadPhone } from './whatsapp/index.ts';
@@ -71,6 +73,7 @@ async function boot() {
   const isNarrow = () => innerWidth < LISTED_BELOW;
   const map = buildMap({ open: openAgent, moved: positionCmd, isNarrow });
   offerView('map', map);
+  offerDeliverables();
   offerWhatsApp();
   buildHeader({
     phone: headerPhone(),
@@ -78,6 +81,7 @@ async function boot() {
   });
   offerNewAgents();
   if (canConverse()) toolbarActs.push(managerButton());
+  offerTaskCircles();
   offerWaiting();
   buildToolbar({ openPalette: palOpen });
   buildZoom();
@@ -109,6 +113,7 @@ async function boot() {
     startPolling();
     actsWarm();
     waitingReady();
+    circlesReady();
     void connLoad();
     void waLoadPhone();
     if (managerAgent() && !convLocal()) Live.manager().catch(() => {}); // its knowledge of the team

@@ -54,6 +54,8 @@ export const events = {
   onPreviewState: tells<[state: PreviewState]>().on('preview:state'),
   onPreviewFailed: tells<[failure: { url: string; description: string }]>().on('preview:failed'),
 
+  /** A file that the team canvas wanted to save; the words say why not. */
+  onTeamFileNotSaved: tells<[why: string]>().on('team:not-saved'),
   onTeamFeed: tells<[feed: Partial<TeamFeed>]>().on('team:feed'),
   onTeamOpenAgent: tells<[agentId: string, conversationId: string]>().on('team:open-agent'),
 };

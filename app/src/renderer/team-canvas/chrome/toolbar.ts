@@ -18,6 +18,8 @@ type Filter = 'all' | Bucket;
 const filters: Filter[] = ['all', ...BUCKETS];
 const chips = new Map<Filter, { button: HTMLButtonElement; count: HTMLElement }>();
 
+/** Buttons that stand behind the shapes of the team view. */
+export const shapeActs: HTMLElement[] = [];
 /** Buttons that stand before the views, in this order. */
 export const toolbarActs: HTMLElement[] = [];
 
@@ -86,6 +88,7 @@ export function buildToolbar({ openPalette }: { openPalette(): void }) {
     views.size > 1 && group(t('viewLbl'), ...views.values()),
     group(t('facesLbl'), ...faces.values()),
     shapes,
+    ...shapeActs,
     searchBox(palette),
     h('.chips', { role: 'group', 'aria-label': t('filters') }, ...filters.map(filterChip)),
   );

@@ -19,8 +19,17 @@ import { t, type CanvasWord } from '../words/words.ts';
 import { onDelDone, onDelQueued, onDelStarted, pollChild, resolveDel, updateWaiting } from './delegations.ts';
 import { pendingDels, scheduleFollow, setMissionTicker } from './mission-tools.ts';
 
+/** A task that the owner has pulled out of a card: what it is called, and where it stands beside the card. */
+export interface TaskSeed {
+  label: string;
+  icon: string;
+  dx: number;
+  dy: number;
+}
+
 /** Beside the command itself. */
 export interface MissionOptions {
+  seed?: TaskSeed;
   /** The ready action that it came from. */
   hint?: Mission['hint'];
 }

@@ -13,7 +13,14 @@ import { Live, type CommandExtras } from '../page/routes.ts';
 import { clip, str } from '../page/text.ts';
 import { t } from '../words/words.ts';
 import { convLookup } from './conversation-lookup.ts';
-import { dropMission, missionAnswered, newMission, pollMission, type MissionOptions } from './missions.ts';
+import {
+  dropMission,
+  missionAnswered,
+  missionMoved,
+  newMission,
+  pollMission,
+  type MissionOptions,
+} from './missions.ts';
 import { setMissionTicker } from './mission-tools.ts';
 
 /** True once the command was taken, else what to tell the owner; that is empty when the page goes to sign-in. */
@@ -94,6 +101,7 @@ function takeUp(mission: Mission, known: string, answer: Fields, { files, apart 
   mission.convId = convId;
   mission.userAt = serverMs(row?.created_at as string);
   setMissionTicker(mission, clip(answer.ack, 140) || t('tk_received'));
+  missionMoved.tell({ mission, line: '' });
   const messageId = str(row?.id);
   if (convId && messageId) {
     void readReceipt(mission, (answer.followup ? str(answer.followup_run_id) : '') || runId, messageId);

@@ -1,22 +1,33 @@
 // The canvas's icons. Those of the statuses are drawn here on a grid of 16; the others come from one icon package.
 import arrowDownToLine from 'lucide-static/icons/arrow-down-to-line.svg';
 import arrowRight from 'lucide-static/icons/arrow-right.svg';
+import banknote from 'lucide-static/icons/banknote.svg';
+import calendar from 'lucide-static/icons/calendar.svg';
+import chartColumn from 'lucide-static/icons/chart-column.svg';
 import chevronDown from 'lucide-static/icons/chevron-down.svg';
 import chevronLeft from 'lucide-static/icons/chevron-left.svg';
 import chevronRight from 'lucide-static/icons/chevron-right.svg';
 import chevronUp from 'lucide-static/icons/chevron-up.svg';
 import externalLink from 'lucide-static/icons/external-link.svg';
 import fileText from 'lucide-static/icons/file-text.svg';
-import maximize from 'lucide-static/icons/maximize.svg';
+import globe from 'lucide-static/icons/globe.svg';
 import image from 'lucide-static/icons/image.svg';
 import inbox from 'lucide-static/icons/inbox.svg';
 import link from 'lucide-static/icons/link.svg';
+import list from 'lucide-static/icons/list.svg';
+import mail from 'lucide-static/icons/mail.svg';
+import maximize from 'lucide-static/icons/maximize.svg';
+import megaphone from 'lucide-static/icons/megaphone.svg';
+import messageCircle from 'lucide-static/icons/message-circle.svg';
 import mic from 'lucide-static/icons/mic.svg';
 import minus from 'lucide-static/icons/minus.svg';
 import moon from 'lucide-static/icons/moon.svg';
+import music from 'lucide-static/icons/music.svg';
 import network from 'lucide-static/icons/network.svg';
-import phone from 'lucide-static/icons/phone.svg';
+import orbit from 'lucide-static/icons/orbit.svg';
 import paperclip from 'lucide-static/icons/paperclip.svg';
+import penLine from 'lucide-static/icons/pen-line.svg';
+import phone from 'lucide-static/icons/phone.svg';
 import play from 'lucide-static/icons/play.svg';
 import plus from 'lucide-static/icons/plus.svg';
 import rotateCcw from 'lucide-static/icons/rotate-ccw.svg';
@@ -24,10 +35,10 @@ import search from 'lucide-static/icons/search.svg';
 import send from 'lucide-static/icons/send-horizontal.svg';
 import settings from 'lucide-static/icons/settings.svg';
 import sparkle from 'lucide-static/icons/sparkle.svg';
+import square from 'lucide-static/icons/square.svg';
 import sun from 'lucide-static/icons/sun.svg';
-import users from 'lucide-static/icons/users.svg';
 import user from 'lucide-static/icons/user.svg';
-import messageCircle from 'lucide-static/icons/message-circle.svg';
+import users from 'lucide-static/icons/users.svg';
 import x from 'lucide-static/icons/x.svg';
 
 const line = 'fill="none" stroke="currentColor" stroke-linecap="round" stroke-linejoin="round"';
@@ -77,6 +88,7 @@ const others = {
   down: arrowDownToLine,
   clip: paperclip,
   image,
+  globe,
   play,
   link,
   inbox,
@@ -86,12 +98,25 @@ const others = {
   people: users,
   chat: messageCircle,
   ext: externalLink,
+  audio: music,
+  pen: penLine,
+  mail,
+  call: phone,
+  cal: calendar,
+  chart: chartColumn,
+  mega: megaphone,
+  money: banknote,
+  list,
+  orbit,
+  stop: square,
 };
 
 export type IconName = keyof typeof statuses | keyof typeof others;
 
 /** Parsed once; a copy is much cheaper. */
 const drawn = new Map<string, SVGElement>();
+
+export const hasIcon = (name: string) => Object.hasOwn(others, name);
 
 /** A name that the canvas doesn't know gives the icon of rest. */
 export function ico(name: string): SVGElement {

@@ -34,6 +34,8 @@ export interface CallOptions {
   onlyNews?: boolean;
   /** The wait may be cut when other long calls need the connection. Answers `LET_GO` then; what it began goes on. */
   mayLetGo?: boolean;
+  /** Reads a good answer that is no JSON. */
+  take?(answer: Response): Promise<unknown>;
 }
 
 export const UNCHANGED = Symbol('as last time');
@@ -42,7 +44,7 @@ export const LET_GO = Symbol('nobody waits for the answer');
 /** By path: the last answer of those who only want news. */
 const lastAnswers = new Map<string, string>();
 
-const inLane = makeLanes();
+export const inLane = makeLanes();
 
 /** In the app the token never reaches the disk. On the site the key is the site's own. */
 let heldToken = '';
@@ -129,7 +131,7 @@ async function call(
   options: CallOptions,
   repeat: { renewed?: boolean; home?: boolean },
 ): Promise<unknown> {
-  const { method = 'GET', body, timeout, whole = false, onlyNews = false, mayLetGo } = options;
+  const { method = 'GET', body, timeout, whole = false, onlyNews = false, mayLetGo, take } = options;
   const lane = options.lane ?? (method === 'GET' ? 'read' : 'send');
   const token = await readyToken();
   if (!token) return signIn();
@@ -146,7 +148,7 @@ async function call(
   const known = onlyNews ? lastAnswers.get(path) : undefined;
   const { status, value, text } = await inLane(
     lane,
-    (letGo) => exchange(path, request, timeout || TIME_LIMIT, known, letGo),
+    (letGo) => exchange(path, request, timeout || TIME_LIMIT, { known, letGo, take }),
     mayLetGo,
   );
   if (value === UNCHANGED || value === LET_GO) return value;
@@ -178,8 +180,7 @@ async function exchange(
   path: string,
   request: RequestInit,
   timeout: number,
-  known?: string,
-  letGo?: AbortSignal,
+  { known, letGo, take }: { known?: string; letGo?: AbortSignal; take?: CallOptions['take'] } = {},
 ) {
   const clock = AbortSignal.timeout(timeout);
   try {
@@ -189,6 +190,7 @@ async function exchange(
       cache: 'no-store',
       signal: letGo ? AbortSignal.any([clock, letGo]) : clock,
     });
+    if (answer.ok && take) return { status: answer.status, text: '', value: await take(answer) };
     const text = await answer.text();
     const isKnown = answer.status === 200 && text === known;
     return { status: answer.status, text, value: isKnown ? UNCHANGED : parsed(text) };

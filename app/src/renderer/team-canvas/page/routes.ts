@@ -66,5 +66,6 @@ export const Live = {
       { execute: approve, note: '' },
       180_000,
     ),
+  stop: (id: string, run: string) => post(`${agentPath(id)}/runs/${enc(run)}/cancel`, { note: '' }, 30_000),
   conversations: (id: string) => api(`${agentPath(id)}/conversations?limit=20`),
 };

@@ -74,6 +74,7 @@ function wallTopPad() {
   const { offsetTop, offsetHeight } = $('toolbar');
   const below = offsetHeight ? offsetTop + offsetHeight + 14 : 0;
   const pad = TW.listed ? '' : `${Math.max(70, below)}px`;
+  $('stage').style.setProperty('--toolbar-room', pad || '0px');
   const { inner, main } = wall();
   const before = inner.style.paddingTop;
   if (before === pad) return;

@@ -24,6 +24,8 @@ import { TW, wall, WALL_K, wallPlane, wallSaveFree, type Shape } from './wall-st
 export const wallPainted = listeners();
 /** Cards stand elsewhere, or in another size. */
 export const wallMoved = listeners();
+/** Cards have moved, perhaps by a step of a glide. */
+export const cardsMoved = listeners();
 /** Another shape, or another number of them on offer. */
 export const shapesChanged = listeners();
 
@@ -75,6 +77,7 @@ export function wallPaintAll() {
 export function redrawLinks() {
   TW.linkSig = '';
   wallDrawLinks();
+  cardsMoved.tell();
 }
 
 type Rects = Map<string, DOMRect>;

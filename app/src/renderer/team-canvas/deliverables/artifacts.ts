@@ -1,0 +1,55 @@
+// What the agents made, as the platform lists it.
+import { serverMs } from '../../shared/platform-time.ts';
+import { listIn, type Fields } from '../live-model/records.ts';
+import { str } from '../page/text.ts';
+import { mediaKind } from './addresses.ts';
+
+export const OUT_KINDS = ['all', 'file', 'image', 'video', 'site'] as const;
+/** "video" stands for sounds too. */
+export type OutKind = Exclude<(typeof OUT_KINDS)[number], 'all'>;
+
+export interface Deliverable {
+  kind: OutKind;
+  url: string;
+  /** Empty when the platform only knows a storage name. */
+  title: string;
+  at: number;
+  agentId: string;
+}
+
+const MOST = 240;
+
+/** Undefined for what was only looked at, and for what is no result. */
+function outKind({ tool, kind, url }: Fields): OutKind | undefined {
+  const made = str(tool);
+  if (/^(web|browser|computer)\./.test(made)) return undefined;
+  const media = mediaKind(str(url));
+  if (media === 'video' || media === 'audio' || /^(video|audio|music)\./.test(made)) return 'video';
+  if (kind === 'image' || media === 'image') return 'image';
+  return kind === 'site' || kind === 'file' ? kind : undefined;
+}
+
+const isStorageName = (title: string) => /^(genimg_)?[\da-f]{10,}(\.[a-z\d]{1,6})?$/i.test(title);
+
+export const readArtifacts = (answer: unknown, askedId: string): Deliverable[] =>
+  listIn(answer, 'artifacts').flatMap((row) => {
+    const kind = outKind(row);
+    const [url, title] = [str(row.url), str(row.title)];
+    if (!kind || !url) return [];
+    return {
+      kind,
+      url,
+      title: isStorageName(title) ? '' : title,
+      at: serverMs(row.ts as string),
+      agentId: str(row.producer_agent_id) || askedId,
+    };
+  });
+
+/** Newest first, and each address once. */
+export function merged(all: Deliverable[]): Deliverable[] {
+  const known = new Set<string>();
+  return all
+    .sort((one, other) => other.at - one.at)
+    .filter(({ url }) => !known.has(url) && known.add(url))
+    .slice(0, MOST);
+}

@@ -1,0 +1,83 @@
+// The small pictures of the tiles. They are read when their tile comes near, and through the page's own line: what the
+// browser loads by itself would take the connections that the polls need.
+import { h } from '../../shared/h.ts';
+import { picture } from '../card-parts/faces.ts';
+import { ico } from '../page/icons.ts';
+import { inLane } from '../page/platform-access.ts';
+import { extOf, isPage, mediaKind, ownPath, platformRel } from './addresses.ts';
+import type { Deliverable } from './artifacts.ts';
+import { ownUrl } from './own-files.ts';
+
+const LONGEST_WAIT = 20_000;
+
+const near = new Map<Element, () => unknown>();
+let observer: IntersectionObserver | undefined;
+
+function whenNear(element: Element, load: () => unknown) {
+  observer ??= new IntersectionObserver(
+    (entries) => {
+      for (const { target, isIntersecting } of entries) {
+        if (!isIntersecting) continue;
+        observer!.unobserve(target);
+        near.get(target)?.();
+        near.delete(target);
+      }
+    },
+    { rootMargin: '300px' },
+  );
+  near.set(element, load);
+  observer.observe(element);
+}
+
+/** The tiles are drawn anew. */
+export function forgetTiles() {
+  observer?.disconnect();
+  near.clear();
+}
+
+export function outThumb({ kind, url }: Deliverable): HTMLElement {
+  const [own, open] = [ownPath(url), platformRel(url)];
+  const names = { file: 'doc', image: 'image', video: 'play', site: 'globe' } as const;
+  const tag =
+    kind === 'site'
+      ? own
+        ? ''
+        : (URL.parse(url, location.origin)?.hostname ?? '')
+      : extOf(url).toUpperCase();
+  const thumb = h(`.out-thumb.${kind}`, ico(names[kind]), tag && h('small', { dir: 'ltr' }, tag));
+  if (kind === 'image' && !isPage(url) && (own || open)) {
+    whenNear(thumb, async () => {
+      const image = own ? picture(await ownUrl(own)) : await inLane('read', () => loaded(picture(open)));
+      thumb.append(image);
+    });
+  } else if (kind === 'video' && open && mediaKind(url) === 'video') {
+    whenNear(thumb, () =>
+      inLane('read', () => firstFrame(open)).then((frame) => frame && thumb.prepend(frame)),
+    );
+  }
+  return thumb;
+}
+
+const ended = (element: HTMLElement, ...events: string[]) =>
+  new Promise<string>((resolve) => {
+    setTimeout(resolve, LONGEST_WAIT, 'late');
+    for (const name of events) element.addEventListener(name, () => resolve(name), { once: true });
+  });
+
+async function loaded(image: HTMLImageElement) {
+  image.loading = 'eager';
+  await ended(image, 'load', 'error');
+  return image;
+}
+
+/** A still: a paused video would keep its connection. */
+async function firstFrame(address: string): Promise<HTMLElement | undefined> {
+  const video = h('video', { muted: true, preload: 'auto', playsInline: true, src: `${address}#t=0.1` });
+  const came = await ended(video, 'loadeddata', 'error');
+  const { videoWidth: width, videoHeight: height } = video;
+  const still = h('canvas', { width, height });
+  if (came === 'loadeddata' && width) still.getContext('2d')?.drawImage(video, 0, 0);
+  video.removeAttribute('src');
+  video.load();
+  return came === 'loadeddata' && width ? still : undefined;
+}

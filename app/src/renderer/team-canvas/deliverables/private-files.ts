@@ -1,0 +1,45 @@
+// Opening a private file: what can be seen or heard is shown, anything else is saved.
+import { desktop } from '../page/environment.ts';
+import { api, failureWords } from '../page/platform-access.ts';
+import { toast } from '../page/toasts.ts';
+import { t } from '../words/words.ts';
+import { fileNameFrom, isPage, type MediaKind } from './addresses.ts';
+import { headOf, TIME_LIMIT, type FileHead } from './own-files.ts';
+import { viewOpen } from './viewer.ts';
+
+const mediaOf = (type: string) => /^(image|video|audio)\//.exec(type)?.[1] as MediaKind | undefined;
+
+/** Opens a picture, a video or a sound, and saves anything else. `control` is busy meanwhile. */
+export async function fileOpen(path: string, name: string, control?: HTMLElement) {
+  if (control?.ariaBusy === 'true') return;
+  if (isPage(path)) return openApart(path);
+  if (control) control.ariaBusy = 'true';
+  try {
+    // only a file that is shown is read here; the app saves by the path
+    const take = async (answer: Response) => {
+      const isShown = mediaOf(headOf(answer).type) !== undefined;
+      if (desktop && !isShown) void answer.body?.cancel();
+      return { ...headOf(answer), blob: desktop && !isShown ? undefined : await answer.blob() };
+    };
+    const file = (await api(path, { take, timeout: TIME_LIMIT })) as FileHead & { blob?: Blob };
+    const save = fileNameFrom(file.disposition, name, path);
+    const kind = mediaOf(file.type);
+    if (kind) viewOpen({ kind, url: URL.createObjectURL(file.blob!), title: name, save, path, revoke: true });
+    else if (!file.blob) saveFile(path, save);
+    else {
+      const url = URL.createObjectURL(file.blob);
+      saveFile(url, save);
+      setTimeout(() => URL.revokeObjectURL(url), 60_000);
+    }
+  } catch (failure) {
+    if (failureWords(failure, 'x')) toast(t('out_fail'));
+  }
+  if (control) control.ariaBusy = null;
+}
+
+export function saveFile(href: string, download: string) {
+  Object.assign(document.createElement('a'), { href, download }).click();
+}
+
+/** In the app that is the owner's browser. */
+export const openApart = (address: string) => void open(address, '_blank', 'noopener,noreferrer');

@@ -1,0 +1,62 @@
+// One picture, video or sound over the whole page.
+import './viewer.css';
+import { fill, h } from '../../shared/h.ts';
+import { makeSheet } from '../chrome/sheet.ts';
+import { desktop } from '../page/environment.ts';
+import { ico } from '../page/icons.ts';
+import { t } from '../words/words.ts';
+import { lastSegment, type MediaKind } from './addresses.ts';
+
+export interface Viewed {
+  kind: MediaKind;
+  url: string;
+  title: string;
+  /** The name it is saved under. */
+  save?: string;
+  /** Where the file itself lies, when `url` only stands for it. The app can save nothing else. */
+  path?: string;
+  /** The address is released at the end. */
+  revoke?: boolean;
+}
+
+let current: Viewed | undefined;
+
+function leave() {
+  if (current?.revoke) URL.revokeObjectURL(current.url);
+  current = undefined;
+  fill(sheet.el);
+}
+
+const sheet = makeSheet('viewer', 'viewer', { closed: leave });
+
+export function viewOpen(item: Viewed) {
+  if (current) leave();
+  current = item;
+  const { kind, url, title, path = url } = item;
+  const save = item.save || lastSegment(path.split(/[?#]/)[0]!) || 'file';
+  const element =
+    kind === 'image'
+      ? h('img', { src: url, alt: title })
+      : h(kind, { src: url, controls: true, autoplay: true, playsInline: true });
+  const download = h(
+    'a',
+    { href: desktop ? path : url, download: decoded(save), target: '_blank', rel: 'noopener' },
+    ico('down'),
+    t('out_download'),
+  );
+  sheet.el.ariaLabel = title || t(kind === 'image' ? 'out_k_image' : 'out_k_video');
+  const head = sheet.head(h('h2', { dir: 'auto' }, title), download);
+  const body = h('.viewer-body', element);
+  body.onclick = ({ target }) => void (target === body && sheet.close());
+  fill(sheet.el, head, body);
+  sheet.open();
+  head.querySelector<HTMLElement>('button')?.focus({ preventScroll: true });
+}
+
+function decoded(name: string) {
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+}

@@ -1,0 +1,194 @@
+// The tasks that stand as circles beside their agents. While a mission follows the run, the circle has its state from
+// there; otherwise the run is watched from afar.
+import { listeners } from '../../shared/listeners.ts';
+import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import type { Mission } from '../live-model/mission-records.ts';
+import { S } from '../live-model/store.ts';
+import type { TaskSeed } from '../missions/missions.ts';
+import { clip } from '../page/text.ts';
+import { ACTS } from '../writing/common-actions.ts';
+import { sayText } from '../writing/message-blocks.ts';
+import { taskIcon } from './task-icons.ts';
+
+export type CircleState = 'send' | 'run' | 'approval' | 'input' | 'done' | 'failed' | 'blocked' | 'cancelled';
+
+export interface Circle {
+  id: string;
+  agentId: string;
+  /** Missing, the run is watched from afar. */
+  mission?: Mission;
+  label: string;
+  icon: string;
+  /** From the middle of the agent's card, at full size. */
+  dx: number;
+  dy: number;
+  /** Somebody has chosen the place. */
+  placed: boolean;
+  at: number;
+  /** While no mission says it. */
+  state: CircleState;
+  /** What the agent does on it now. */
+  tick: string;
+  runId: string;
+  convId: string;
+  /** 0 while it hasn't ended. */
+  doneAt: number;
+  /** Of the demo or a data file. */
+  local: boolean;
+  /** The request, to run it again; empty when it isn't known whole. */
+  request: string;
+  heardAt: number;
+  askedAt: number;
+  newest: string;
+  stopping?: boolean;
+}
+
+const SWITCH = 'agentsLive.orbit';
+export const MOST_CIRCLES = 24;
+const OVER: readonly CircleState[] = ['done', 'failed', 'blocked', 'cancelled'];
+
+export const ORB = { on: storedChoice(SWITCH) === '1' };
+export const circles = new Map<string, Circle>();
+
+/** Another place, or another number of them. */
+export const circlesChanged = listeners();
+/** One looks different; `isNews` when its run or its state is another one. */
+export const circleChanged = listeners<{ circle: Circle; isNews: boolean }>();
+export const circleRemoved = listeners<Circle>();
+
+export const storeSwitch = () => storeChoice(SWITCH, ORB.on ? '1' : '0');
+
+const results: Record<string, CircleState> = { completed: 'done', stale: 'run' };
+const isState = (state: string): state is CircleState =>
+  ['approval', 'input', ...OVER].includes(state as CircleState);
+
+export function stateOf({ mission, state }: Circle): CircleState {
+  if (!mission) return state;
+  const { finished, runState, runId, mode, result } = mission;
+  if (!finished) {
+    if (runState === 'approval' || runState === 'input') return runState;
+    return runId || mode !== 'live' ? 'run' : 'send';
+  }
+  const ended = result?.state ?? 'completed';
+  return results[ended] ?? (isState(ended) ? ended : 'done');
+}
+
+export const isOver = (circle: Circle) => OVER.includes(stateOf(circle));
+
+const circleByMission = new WeakMap<Mission, Circle>();
+/** They get a circle once their run is known: messages of one conversation share it. */
+const waiting = new WeakSet<Mission>();
+
+export const circleOf = (mission: Mission) => circleByMission.get(mission);
+
+let made = 0;
+export const newId = () => `o${Date.now().toString(36)}${++made}`;
+
+/** A new command asks for its circle. */
+export function adopt(mission: Mission, seed?: TaskSeed) {
+  if (!ORB.on || !S.byId.has(mission.agentId) || S.hidden.has(mission.agentId)) return;
+  if (seed || mission.mode !== 'live') make(mission, seed);
+  else waiting.add(mission);
+}
+
+function make(mission: Mission, seed?: TaskSeed) {
+  const { agentId, texts, hint, mode } = mission;
+  const text = texts[0] ?? '';
+  const action = ACTS.get(agentId)?.items.find(({ prompt }) => prompt === text);
+  const words = clip(sayText(text), 60);
+  const named = hint ?? action;
+  const circle: Circle = {
+    id: newId(),
+    agentId,
+    mission,
+    label: seed?.label ?? named?.label ?? words,
+    icon: seed?.icon ?? taskIcon(named ?? { label: words }),
+    dx: seed?.dx ?? 0,
+    dy: seed?.dy ?? 0,
+    placed: seed !== undefined,
+    at: Date.now(),
+    state: 'send',
+    tick: '',
+    runId: '',
+    convId: '',
+    doneAt: 0,
+    local: mode !== 'live',
+    request: text,
+    heardAt: 0,
+    askedAt: 0,
+    newest: '',
+  };
+  circleByMission.set(mission, circle);
+  circles.set(circle.id, circle);
+  makeRoom();
+  circlesChanged.tell();
+  return circle;
+}
+
+/** Only what is over gives way. */
+function makeRoom() {
+  const over = [...circles.values()].filter(isOver).sort((one, other) => one.at - other.at);
+  for (const old of over.slice(0, Math.max(0, circles.size - MOST_CIRCLES))) remove(old);
+}
+
+/** The mission's conversation may have a circle already. */
+function join(mission: Mission) {
+  waiting.delete(mission);
+  if (!ORB.on) return;
+  const same = [...circles.values()].find(
+    (one) =>
+      one.agentId === mission.agentId &&
+      !one.local &&
+      one.convId !== '' &&
+      one.convId === mission.convId &&
+      (one.mission?.finished ?? true),
+  );
+  if (!same) return void make(mission);
+  if (same.mission) circleByMission.delete(same.mission);
+  circleByMission.set(mission, same);
+  Object.assign(same, { mission, doneAt: 0, tick: '', runId: mission.runId });
+}
+
+/** The display came on while commands run. */
+export function adoptRunning() {
+  for (const mission of S.missions.values()) {
+    if (mission.finished || circleOf(mission) || S.hidden.has(mission.agentId)) continue;
+    if (mission.mode !== 'live') make(mission);
+    else waiting.add(mission);
+    follow(mission, '');
+  }
+}
+
+/** The mission has moved. */
+export function follow(mission: Mission, line: string) {
+  if (waiting.has(mission) && mission.runId) join(mission);
+  const circle = circleOf(mission);
+  if (!circle || !circles.has(circle.id)) return;
+  const { runId, state } = circle;
+  if (line) circle.tick = line;
+  if (mission.runId) Object.assign(circle, { runId: mission.runId, convId: mission.convId });
+  const now = (circle.state = stateOf(circle));
+  if (mission.finished) {
+    if (isOver(circle)) circle.doneAt ||= Date.now();
+    else if (mission.mode === 'live') {
+      // it waits for the owner, or has gone quiet: from now on its run is watched
+      circleByMission.delete(mission);
+      Object.assign(circle, { mission: undefined, heardAt: Date.now() });
+    }
+  }
+  circleChanged.tell({ circle, isNews: circle.runId !== runId || now !== state });
+}
+
+export function remove(circle: Circle) {
+  if (!circles.delete(circle.id)) return;
+  if (circle.mission) circleByMission.delete(circle.mission);
+  circleRemoved.tell(circle);
+}
+
+/** By the watch, or by the owner's own stop. */
+export function setState(circle: Circle, state: CircleState, tick = '') {
+  if (circle.state === state && circle.tick === tick) return;
+  const isNews = circle.state !== state;
+  Object.assign(circle, { state, tick, doneAt: OVER.includes(state) ? Date.now() : 0 });
+  circleChanged.tell({ circle, isNews });
+}

@@ -1,0 +1,67 @@
+// Keeps every circle tied to its agent's card, through every shape and zoom.
+import { wall, wallScale } from '../team-view/wall-state.ts';
+import { circles, type Circle } from './circles.ts';
+import { drawCircle, type Drawn } from './draw-circle.ts';
+import { lineTo, RADIUS, type Box } from './free-place.ts';
+import { boxIn, cardOf, freeOffset, isShown, layer, lines, middleOf, sizeNow, taken } from './places.ts';
+
+const drawn = new Map<string, Drawn>();
+
+/** First all is measured, then all is written. */
+export function placeCircles() {
+  const shown = isShown();
+  if (layer.hidden === shown) layer.hidden = !shown;
+  if (!shown || !circles.size) return;
+  const origin = layer.getBoundingClientRect();
+  const [scale, size] = [wallScale(), sizeNow()];
+  const cards = new Map<string, Box | undefined>();
+  for (const { agentId } of circles.values()) {
+    const card = cards.has(agentId) ? undefined : cardOf(agentId);
+    if (card) cards.set(agentId, boxIn(card, origin));
+  }
+  for (const circle of circles.values()) {
+    const card = cards.get(circle.agentId);
+    const parts = drawnOf(circle);
+    if (!card) {
+      taken.delete(circle.id);
+      parts.hide();
+      continue;
+    }
+    if (!circle.placed) Object.assign(circle, freeOffset(circle.agentId), { placed: true });
+    const { x, y } = middleOf(card);
+    const place = { x: Math.max(50, x + circle.dx * scale), y: Math.max(50, y + circle.dy * scale) };
+    taken.set(circle.id, place);
+    parts.put(place, size, lineTo(card, place, RADIUS * size));
+  }
+}
+
+function drawnOf(circle: Circle): Drawn {
+  const known = drawn.get(circle.id);
+  if (known) return known;
+  const parts = drawCircle(circle);
+  drawn.set(circle.id, parts);
+  lines.append(parts.line);
+  layer.append(parts.el);
+  parts.paint();
+  return parts;
+}
+
+export const paintCircle = ({ id }: Circle) => drawn.get(id)?.paint();
+export const paintCircles = () => drawn.forEach((parts) => parts.paint());
+
+export function forgetCircle({ id }: Circle) {
+  const parts = drawn.get(id);
+  parts?.el.remove();
+  parts?.line.remove();
+  drawn.delete(id);
+  taken.delete(id);
+}
+
+/** The owner can see it now. */
+export function isSeen(circle: Circle): boolean {
+  const parts = drawn.get(circle.id);
+  if (!parts || !isShown() || !parts.el.checkVisibility()) return false;
+  const [own, area] = [parts.el.getBoundingClientRect(), wall().main.getBoundingClientRect()];
+  const isAcross = own.right > area.left && own.left < area.right;
+  return own.width > 0 && isAcross && own.bottom > area.top && own.top < area.bottom;
+}

@@ -1,0 +1,31 @@
+import { circlesChanged, type Circle } from './circles.ts';
+
+const STARTS_AT = 6;
+const RINGS_ON = 350;
+
+/** Lets the owner drag a circle. The answer says whether a click only ended a drag. */
+export function moveByHand(handle: HTMLElement, circle: Circle, scale: () => number): () => boolean {
+  let movedAt = 0;
+  handle.onpointerdown = (event) => {
+    if (event.button) return;
+    event.stopPropagation(); // the plane would move
+    const { clientX: startX, clientY: startY, pointerId } = event;
+    const { dx, dy } = circle;
+    let isMoving = false;
+    function move({ clientX, clientY }: PointerEvent) {
+      const [x, y] = [clientX - startX, clientY - startY];
+      isMoving ||= Math.hypot(x, y) >= STARTS_AT;
+      if (!isMoving) return;
+      Object.assign(circle, { dx: dx + x / scale(), dy: dy + y / scale(), placed: true });
+      circlesChanged.tell();
+    }
+    function end() {
+      handle.removeEventListener('pointermove', move);
+      if (isMoving) movedAt = Date.now();
+    }
+    handle.setPointerCapture(pointerId);
+    handle.addEventListener('pointermove', move);
+    handle.addEventListener('lostpointercapture', end, { once: true });
+  };
+  return () => Date.now() - movedAt < RINGS_ON;
+}

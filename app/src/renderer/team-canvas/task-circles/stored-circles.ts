@@ -1,0 +1,97 @@
+// Circles that come back after a restart. In the app all businesses share one storage: the rows of agents that aren't here
+// belong to another one, and are written back until their time is over.
+import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { fieldsOf, type Fields } from '../live-model/records.ts';
+import { S } from '../live-model/store.ts';
+import { convLocal } from '../page/environment.ts';
+import { hasIcon } from '../page/icons.ts';
+import { clamp, clip, str } from '../page/text.ts';
+import { circles, isOver, MOST_CIRCLES, ORB, type Circle, type CircleState } from './circles.ts';
+
+const KEY = 'agentsLive.orbs';
+export const KEPT = 12 * 3600_000;
+const LONGEST_REQUEST = 6000;
+const FAR = 4000;
+const OVER = ['done', 'failed', 'blocked', 'cancelled'];
+
+let strangers: Fields[] = [];
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+export function saveSoon() {
+  clearTimeout(timer);
+  timer = setTimeout(save, 400);
+}
+
+const rowOf = (circle: Circle): Fields => ({
+  id: circle.id,
+  a: circle.agentId,
+  r: circle.runId,
+  c: circle.convId,
+  l: circle.label,
+  i: circle.icon,
+  x: Math.round(circle.dx),
+  y: Math.round(circle.dy),
+  p: Number(circle.placed),
+  t: circle.at,
+  s: isOver(circle) ? circle.state : '',
+  d: circle.doneAt,
+  q: circle.request.length > LONGEST_REQUEST ? '' : circle.request, // half a request is not run again
+});
+
+function save() {
+  if (!ORB.on || convLocal() || !S.ready) return;
+  const own = [...circles.values()].filter(({ local, runId }) => !local && runId).slice(-MOST_CIRCLES);
+  const others = strangers.filter((row) => isYoung(row));
+  storeChoice(KEY, JSON.stringify([...others, ...own.map(rowOf)]));
+}
+
+const numberOf = (value: unknown) => (Number.isFinite(Number(value)) ? Number(value) : 0);
+const isYoung = ({ s, d, t }: Fields, now = Date.now()) =>
+  now - ((OVER.includes(str(s)) && numberOf(d)) || numberOf(t)) < KEPT;
+
+export function readCircle(row: Fields): Circle | undefined {
+  const [id, agentId, runId, state] = [str(row.id), str(row.a), str(row.r), str(row.s)];
+  if (!id || !runId || !isYoung(row)) return undefined;
+  const isEnded = OVER.includes(state);
+  const at = numberOf(row.t);
+  const offset = (value: unknown) => clamp(numberOf(value), -FAR, FAR);
+  return {
+    id,
+    agentId,
+    runId,
+    convId: str(row.c),
+    label: clip(row.l, 60),
+    icon: hasIcon(str(row.i)) ? str(row.i) : 'spark',
+    dx: offset(row.x),
+    dy: offset(row.y),
+    placed: Boolean(row.p),
+    at,
+    state: isEnded ? (state as CircleState) : 'run',
+    tick: '',
+    doneAt: isEnded ? numberOf(row.d) || at : 0,
+    local: false,
+    request: typeof row.q === 'string' ? row.q : '',
+    heardAt: Date.now(),
+    askedAt: 0,
+    newest: '',
+  };
+}
+
+function storedRows(): Fields[] {
+  try {
+    const rows: unknown = JSON.parse(storedChoice(KEY) ?? '[]');
+    return Array.isArray(rows) ? rows.map(fieldsOf) : [];
+  } catch {
+    return [];
+  }
+}
+
+export function restore() {
+  if (convLocal()) return;
+  const rows = storedRows();
+  strangers = rows.filter(({ a }) => !S.byId.has(str(a)));
+  for (const row of rows.filter(({ a }) => S.byId.has(str(a))).slice(-MOST_CIRCLES)) {
+    const circle = readCircle(row);
+    if (circle && !S.hidden.has(circle.agentId) && !circles.has(circle.id)) circles.set(circle.id, circle);
+  }
+}

@@ -1,0 +1,52 @@
+// Opening, stopping and repeating the task of a circle.
+import { leaveLayers } from '../chrome/layers.ts';
+import { fieldsOf } from '../live-model/records.ts';
+import { isOff, S } from '../live-model/store.ts';
+import { decideFinish } from '../missions/missions.ts';
+import { sendCommandNow } from '../missions/sending.ts';
+import { failureWords } from '../page/platform-access.ts';
+import { Live } from '../page/routes.ts';
+import { toast } from '../page/toasts.ts';
+import { t } from '../words/words.ts';
+import { convOpen, showResult } from '../writing/conversation.ts';
+import { circleChanged, isOver, setState, type Circle } from './circles.ts';
+import { freeOffset } from './places.ts';
+
+export function openCircle(circle: Circle) {
+  const { local, mission, agentId } = circle;
+  if (local) return mission && showResult(mission);
+  const convId = circle.convId || mission?.convId;
+  if (!convId) return undefined;
+  leaveLayers('command-box');
+  return convOpen(agentId, convId, { steps: !isOver(circle) });
+}
+
+export async function stopTask(circle: Circle) {
+  const { agentId, mission, stopping } = circle;
+  const runId = mission?.runId || circle.runId;
+  if (!runId || stopping) return;
+  circle.stopping = true;
+  circleChanged.tell({ circle, isNews: false });
+  try {
+    if (fieldsOf(await Live.stop(agentId, runId)).cancelled !== false) {
+      if (mission && !mission.finished) {
+        Object.assign(mission, { runState: 'cancelled', needMsgs: true });
+        decideFinish(mission);
+      } else setState(circle, 'cancelled');
+    }
+  } catch (failure) {
+    const detail = failureWords(failure, t('network'));
+    if (detail) toast(t('c_stopFail', { detail }));
+  }
+  circle.stopping = false;
+  circleChanged.tell({ circle, isNews: false });
+}
+
+/** In a conversation of its own. The first circle stays as it is. */
+export async function runAgain({ agentId, request, label, icon, dx, dy }: Circle) {
+  const agent = S.byId.get(agentId);
+  if (!agent || isOff(agent) || !request) return;
+  const seed = { label, icon, ...(freeOffset(agentId) ?? { dx, dy: dy + 130 }) };
+  const sent = await sendCommandNow(agentId, request, false, { seed, hint: { label, icon } });
+  if (sent !== true && sent.error) toast(sent.error);
+}

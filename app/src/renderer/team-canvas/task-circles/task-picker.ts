@@ -1,0 +1,252 @@
+// What a task that was pulled out of a card shall be: one of the agent's ready actions, or the owner's own words.
+import { $ } from '../../shared/element.ts';
+import { fill, h } from '../../shared/h.ts';
+import { isComposing } from '../../shared/keys.ts';
+import { avatarEl } from '../card-parts/faces.ts';
+import { joinLayers, leaveLayers } from '../chrome/layers.ts';
+import { roleOf } from '../live-model/agent-words.ts';
+import { isOff, S } from '../live-model/store.ts';
+import type { TaskSeed } from '../missions/missions.ts';
+import { sendCommand, sendCommandNow, type Sent } from '../missions/sending.ts';
+import { convLocal } from '../page/environment.ts';
+import { ico } from '../page/icons.ts';
+import { clamp, clip } from '../page/text.ts';
+import { toast } from '../page/toasts.ts';
+import { F } from '../words/language.ts';
+import { t } from '../words/words.ts';
+import { ACTS, actsChanged, actsLoad } from '../writing/common-actions.ts';
+import { attBusy, attGoing, attNothing, attSent } from '../writing/message-files.ts';
+import { sayText } from '../writing/message-blocks.ts';
+import { attLater, outgoing, type Outgoing, type ReadyAction } from '../writing/outgoing.ts';
+import { voxCancel } from '../writing/voice-message.ts';
+import { makeWritingBox } from '../writing/writing-box.ts';
+import { aimAt } from './aim.ts';
+import { freeOffset, type Offset } from './places.ts';
+import { taskIcon } from './task-icons.ts';
+
+const PICK = {
+  agentId: '',
+  offset: { dx: 0, dy: 0 } as Offset,
+  idx: -1,
+  rows: [] as ReadyAction[],
+  /** What the list shows. It isn't changed under the pointer. */
+  shown: '',
+  back: null as Element | null,
+};
+
+const face = h('span.cb-face');
+const name = h('b', { dir: 'auto' });
+const list = h('.orb-list', { id: 'orbList', role: 'listbox' });
+const ta = h('textarea', {
+  rows: 1,
+  dir: 'auto',
+  maxLength: 4000,
+  enterkeyhint: 'send',
+  role: 'combobox',
+  'aria-controls': 'orbList',
+  'aria-expanded': 'true',
+});
+const el = h('section.task-picker', { role: 'dialog', hidden: true });
+const box = makeWritingBox({
+  el,
+  ta,
+  who: () => PICK.agentId,
+  placeholder: () => t('orb_other'),
+  label: () => t('orb_other'),
+  painted: () => {
+    markChosen();
+    place();
+  },
+});
+
+export const isPicking = () => PICK.agentId !== '';
+
+export function buildPicker() {
+  el.ariaLabel = t('orb_pick');
+  list.ariaLabel = t('actsTitle');
+  const refresh = () => {
+    Object.assign(PICK, { shown: '', idx: -1 });
+    void actsLoad(PICK.agentId, true);
+    box.focus();
+  };
+  const again = {
+    title: t('actsRefresh'),
+    'aria-label': t('actsRefresh'),
+    hidden: convLocal(),
+    onclick: refresh,
+  };
+  fill(
+    el,
+    h(
+      'header',
+      face,
+      h('span.lines', name, h('small', t('orb_pick'))),
+      h('button.ghost.tiny-btn', { type: 'button', ...again }, ico('replay')),
+    ),
+    list,
+    box.chips,
+    ta,
+    h('footer', box.tools, h('button.primary', { type: 'button', onclick: send }, ico('send'), t('send'))),
+  );
+  $('stage').append(el);
+  ta.onkeydown = key;
+  ta.oninput = place;
+  actsChanged.add((agentId) => agentId === PICK.agentId && paint());
+  addEventListener('pointerdown', ({ target }) => {
+    if (isPicking() && !el.contains(target as Node)) closePicker();
+  });
+  joinLayers('task-picker', { isOpen: isPicking, close: () => closePicker(true), leave: closePicker });
+}
+
+const usual = (agentId: string): Offset => freeOffset(agentId) ?? { dx: F * 150, dy: 0 };
+
+export function openPicker(
+  agentId: string,
+  offset = usual(agentId),
+  written = { text: '', act: undefined as ReadyAction | undefined },
+) {
+  const agent = S.byId.get(agentId);
+  if (!agent || isOff(agent)) return aimAt(undefined);
+  leaveLayers('command-box', 'menu', 'linking');
+  Object.assign(PICK, { agentId, offset, idx: -1, shown: '', rows: [], back: document.activeElement });
+  aimAt({ agentId, offset });
+  fill(face, avatarEl(agent));
+  name.textContent = roleOf(agent) || agent.name;
+  ta.value = written.text;
+  box.act = written.act;
+  el.hidden = false;
+  box.paint();
+  paint();
+  void actsLoad(agentId);
+  box.focus();
+}
+
+export function closePicker(giveFocusBack = false) {
+  if (!isPicking()) return;
+  voxCancel(box);
+  const { back } = PICK;
+  PICK.agentId = '';
+  box.act = undefined;
+  el.hidden = true;
+  aimAt(undefined);
+  if (giveFocusBack && back instanceof HTMLElement && back.isConnected) back.focus({ preventScroll: true });
+}
+
+function paint() {
+  if (!isPicking()) return;
+  const entry = ACTS.get(PICK.agentId);
+  const items = entry?.items ?? [];
+  const shows = items.length
+    ? `i:${items.map(({ label }) => label).join('\n')}`
+    : !entry || entry.busy
+      ? 'b'
+      : 'e';
+  if (PICK.shown.startsWith('i:') && PICK.shown !== shows) return;
+  Object.assign(PICK, { shown: shows, rows: items });
+  const rows = items.map((action, at) =>
+    h(
+      'button.orb-row',
+      {
+        type: 'button',
+        id: `orbOpt${at}`,
+        role: 'option',
+        tabindex: '-1',
+        title: action.prompt,
+        onclick: () => choose(action),
+        onpointermove: () => mark(at),
+      },
+      ico(taskIcon(action)),
+      h('span', { dir: 'auto' }, action.label),
+    ),
+  );
+  const waits = [1, 2, 3, 4].map(() => h('.orb-row.waits'));
+  fill(list, rows.length ? rows : shows === 'b' ? waits : h('p.muted', t('orb_none')));
+  mark(PICK.idx);
+  markChosen();
+  place();
+}
+
+function mark(idx: number) {
+  PICK.idx = idx;
+  [...list.children].forEach((row, at) => row.classList.toggle('marked', at === idx));
+  const marked = PICK.rows[idx] && list.children[idx];
+  if (marked) ta.setAttribute('aria-activedescendant', marked.id);
+  else ta.removeAttribute('aria-activedescendant');
+  marked?.scrollIntoView({ block: 'nearest' });
+}
+
+const markChosen = () =>
+  [...list.children].forEach(
+    (row, at) => (row.ariaSelected = String(PICK.rows[at]?.label === (box.act?.label ?? ''))),
+  );
+
+const choose = (action: ReadyAction) => box.choose(box.act?.label === action.label ? undefined : action);
+
+function key(event: KeyboardEvent) {
+  const { rows, idx } = PICK;
+  if (isComposing(event)) return;
+  if (event.key === 'Enter' && !event.shiftKey) send();
+  else if (event.key === 'ArrowDown' && rows.length && !ta.value.includes('\n'))
+    mark((idx + 1) % rows.length);
+  else if (event.key === 'ArrowUp' && rows.length && !ta.value.includes('\n'))
+    mark(idx <= 0 ? rows.length - 1 : idx - 1);
+  else return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+/** Beside the spot that the task will have, on the side away from its agent. */
+function place() {
+  if (!isPicking()) return;
+  const stage = $('stage').getBoundingClientRect();
+  const spot = document.querySelector('.orb-ghost')?.getBoundingClientRect();
+  if (!spot) return;
+  const [width, height] = [el.offsetWidth || 292, el.offsetHeight || 300];
+  const gap = spot.width / 2 + 14;
+  const x = spot.left + spot.width / 2 - stage.left;
+  const sides = [x + gap, x - gap - width];
+  if (PICK.offset.dx < 0) sides.reverse();
+  const fits = (left: number) => left >= 12 && left + width <= stage.width - 12;
+  const left = sides.find(fits) ?? sides[0]!;
+  const top = spot.top + spot.height / 2 - stage.top - 48;
+  const within = (at: number, room: number) => Math.round(clamp(at, 12, Math.max(12, room - 12)));
+  el.style.translate = `${within(left, stage.width - width)}px ${within(top, stage.height - height)}px`;
+}
+export const placePicker = place;
+
+function seedOf({ act, text }: Outgoing, { dx, dy }: Offset): TaskSeed {
+  const label = act?.label ?? clip(sayText(text), 60);
+  return { label, icon: taskIcon(act ?? { label }), dx, dy };
+}
+
+/** Each task has a conversation of its own, so that one agent's tasks run side by side. */
+function send() {
+  const { agentId, offset, rows, idx } = PICK;
+  const written = { text: ta.value, act: box.act };
+  if (attBusy(agentId)) {
+    const later = attLater(agentId, written.text, written.act);
+    if (!later) return;
+    closePicker(true);
+    toast(t('att_wait'));
+    void later.ready.then((message) => message && deliver(message, true));
+    return;
+  }
+  const ready = outgoing(agentId, written.text, written.act);
+  if (!ready.text) {
+    if (rows[idx]) choose(rows[idx]);
+    else attNothing(agentId);
+    return;
+  }
+  attGoing(agentId, ready.files, true);
+  closePicker(true);
+  void deliver(ready, false);
+
+  async function deliver(message: Outgoing, inLine: boolean) {
+    const options = { seed: seedOf(message, offset), files: message, hint: message.hint };
+    const sent: Sent = await (inLine ? sendCommand : sendCommandNow)(agentId, message.text, false, options);
+    if (sent === true) return attSent(agentId, message.files);
+    attGoing(agentId, message.files, false);
+    if (sent.error) toast(sent.error);
+    if (!isPicking()) openPicker(agentId, offset, written);
+  }
+}

@@ -1,0 +1,100 @@
+// Runs that no mission follows: after a restart, or once a task has turned to the owner.
+import { eventLabel } from '../live-model/event-lines.ts';
+import { readEvents, type RunEvent } from '../live-model/records.ts';
+import { S } from '../live-model/store.ts';
+import { convLocal } from '../page/environment.ts';
+import { HttpError } from '../page/platform-access.ts';
+import { Live } from '../page/routes.ts';
+import { circles, isOver, ORB, remove, setState, type Circle, type CircleState } from './circles.ts';
+
+const QUIET = 10 * 60_000;
+const MOST_AT_ONCE = 8;
+
+const AT_WORK = [
+  'run_accepted',
+  'agent_chat_task_queued',
+  'run_started',
+  'task_started',
+  'engine_started',
+  'actions_planned',
+  'tools_started',
+  'tool_started',
+  'tool_loop_continuing',
+  'run_pending',
+  'assistant_stream_start',
+  'assistant_stream_delta',
+];
+const states: Record<string, CircleState> = {
+  run_completed: 'done',
+  run_cancelled: 'cancelled',
+  run_blocked: 'blocked',
+  run_failed: 'failed',
+  run_error: 'failed',
+  awaiting_approval: 'approval',
+  awaiting_user_input: 'input',
+};
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+export function watchSoon(ms = 3500) {
+  clearTimeout(timer);
+  timer = setTimeout(() => void watch(), ms);
+}
+
+export const stopWatching = () => clearTimeout(timer);
+
+const isLively = ({ heardAt }: Circle) => Date.now() - heardAt < QUIET;
+
+async function watch() {
+  if (!ORB.on || convLocal()) return;
+  const followed = [...circles.values()].filter((one) => !one.mission && one.runId && !isOver(one));
+  if (!followed.length) return;
+  const due = followed
+    .filter((one) => isLively(one) || Date.now() - one.askedAt > 60_000)
+    .sort((one, other) => one.askedAt - other.askedAt) // so that none waits for ever
+    .slice(0, MOST_AT_ONCE);
+  if (!document.hidden) await Promise.all(due.map(look));
+  if (ORB.on) watchSoon(followed.some((one) => one.state === 'run' && isLively(one)) ? 3500 : 8000);
+}
+
+async function look(circle: Circle) {
+  circle.askedAt = Date.now();
+  const { agentId, state, convId } = circle;
+  if (state !== 'run' && convId) {
+    // the owner's answer starts another run in the same conversation
+    const next = S.ops
+      .get(agentId)
+      ?.runs.find(
+        (run) =>
+          run.conversation_id === convId &&
+          run.id !== circle.runId &&
+          ['running', 'queued'].includes(run.status),
+      );
+    if (next) circle.runId = next.id;
+  }
+  let events: RunEvent[];
+  try {
+    events = readEvents(await Live.events(agentId, circle.runId, ''));
+  } catch (failure) {
+    if (failure instanceof HttpError && failure.status === 404) remove(circle);
+    return;
+  }
+  const [newest] = events;
+  const mark = newest?.id || newest?.created_at || '';
+  if (mark !== circle.newest) Object.assign(circle, { newest: mark, heardAt: Date.now() });
+  if (circle.mission || !circles.has(circle.id)) return;
+  const told = stateIn(events);
+  setState(circle, told.state ?? state, told.tick);
+}
+
+/** The newest word counts; notes after the end of a run say nothing. */
+export function stateIn(events: RunEvent[]): { state?: CircleState; tick: string } {
+  let tick = '';
+  for (const event of events) {
+    const state = states[event.event_type];
+    if (state) return { state, tick: '' };
+    tick ||= eventLabel(event);
+    if (AT_WORK.includes(event.event_type)) return { state: 'run', tick };
+  }
+  return { tick };
+}

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { sharedApp } from '../support/journey.ts';
+import { card, openLiveTeam, openSchool } from '../support/live-team.ts';
+import { switchTo } from '../support/sidebar.ts';
+
+const agentId = 'agent-school-18';
+
+test('tasks pulled out of a card run side by side, keep their places, end with picture and cost, and come back', async () => {
+  const app = await sharedApp();
+  await openSchool(app);
+  const canvas = await openLiveTeam(app);
+  const press = (name: string) => canvas.getByRole('button', { name, exact: true }).click();
+  const circle = (words: string) => canvas.locator('.orb', { hasText: words });
+  const own = card(canvas, agentId);
+
+  await canvas.locator('.w-fold').click();
+  await own.scrollIntoViewIfNeeded();
+  const box = (await own.boundingBox())!;
+  await own.hover();
+  const plus = (await canvas.locator('.orb-handle').boundingBox())!;
+  const spot = { x: box.x + box.width / 2, y: box.y - 70 };
+  await canvas.mouse.move(plus.x + 13, plus.y + 13);
+  await canvas.mouse.down();
+  await canvas.mouse.move(spot.x, spot.y, { steps: 8 });
+  await canvas.mouse.up();
+  const write = async (words: string) => {
+    await canvas.locator('.task-picker textarea').fill(words);
+    await canvas.keyboard.press('Enter');
+    await circle(words).waitFor();
+  };
+  await write('Poster #picture');
+  const ring = (await circle('Poster').locator('.orb-btn-round').boundingBox())!;
+  expect(Math.hypot(ring.x + ring.width / 2 - spot.x, ring.y + ring.height / 2 - spot.y)).toBeLessThan(6);
+
+  for (const words of ['Wait for me #pause 60', 'Count slowly #slow 400']) {
+    await own.focus();
+    await canvas.keyboard.press('Shift+Enter');
+    await write(words);
+  }
+  await expect.poll(() => canvas.locator('.orb.o-run').count()).toBe(3);
+  await circle('Poster').locator('img.in').waitFor({ timeout: 20_000 });
+  await expect.poll(() => circle('Poster').innerText(), { timeout: 30_000 }).toContain('credits');
+
+  await circle('Wait for me').hover();
+  await circle('Wait for me').getByRole('button', { name: 'Stop the task' }).click();
+  await expect.poll(() => circle('Wait for me').innerText()).toContain('Cancelled');
+  const offset = async () => {
+    const [one, other] = [
+      (await own.boundingBox())!,
+      (await circle('Poster').locator('.orb-btn-round').boundingBox())!,
+    ];
+    return [one.x + one.width / 2 - other.x - other.width / 2 > -20, other.y < one.y];
+  };
+  const before = await offset();
+  await press('Grid');
+  await expect.poll(offset).toEqual(before);
+
+  await switchTo(app, 'Levi Garden Design');
+  await expect
+    .poll(() =>
+      canvas
+        .locator('.orb')
+        .count()
+        .catch(() => -1),
+    )
+    .toBe(0);
+  await switchTo(app, 'Lumen Online School');
+  await circle('Poster').waitFor({ state: 'attached', timeout: 20_000 });
+  await expect.poll(() => canvas.locator('.orb').count()).toBe(3);
+  await expect
+    .poll(() => circle('Count slowly').getAttribute('class'), { timeout: 40_000 })
+    .toContain('o-done');
+  await circle('Poster')
+    .getByRole('button', { name: 'Run it again' })
+    .evaluate((button: HTMLElement) => button.click());
+  await expect.poll(() => canvas.locator('.orb').count()).toBe(4);
+}, 120_000);
