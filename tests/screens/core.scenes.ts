@@ -5,7 +5,7 @@ import { openScreen } from '../support/screens.ts';
 
 async function openCore({ page }: PracticeApp) {
   await openScreen({ page }, 'core');
-  await page.locator('.core[data-mode=idle]').waitFor();
+  await page.locator('.core-screen[data-mode=idle]').waitFor();
 }
 
 async function ask(app: PracticeApp, words: string) {
@@ -19,7 +19,7 @@ const reopening = (name: string, begin: (app: PracticeApp) => Promise<unknown>, 
   name,
   prepare: begin,
   async atEachSize({ page }) {
-    await page.locator('.core[data-mode=idle]').waitFor();
+    await page.locator('.core-screen[data-mode=idle]').waitFor();
     if (button && (await page.locator('.core-peek:visible').count()) === 0)
       await page.locator(button).click();
     await page.waitForTimeout(1500);

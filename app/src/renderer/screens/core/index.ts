@@ -320,7 +320,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const orb = h('div.core-orb', { ariaHidden: 'true' }, h('i'));
   stage.append(board.wires, team.node, orb, board.node);
   const screen = h(
-    'div.core',
+    'div.core-screen',
     { dataset: { mode: 'loading' } },
     header,
     talk,
