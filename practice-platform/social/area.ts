@@ -474,11 +474,8 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
     },
     /** The next piece of an upload is refused, and the upload continues from this byte. */
     resumeNextAt: files.resumeNextAt,
-    /** Where the newest version of this title lies, to compare its bytes. */
-    fileOf(title: string) {
-      const item = [...hubs.values()].flatMap(({ items }) => items).find((one) => one.title === title);
-      return files.pathOf(item?.versions.at(-1)?.media_url ?? '');
-    },
+    /** Where the last whole upload lies, to compare its bytes. */
+    uploaded: files.lastUpload,
     openToOwner: (isOpen: boolean) => void (isOpenToOwner = isOpen),
   };
 

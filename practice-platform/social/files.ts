@@ -52,6 +52,7 @@ export function openFiles() {
   const files = new Map<string, { owner: string; path: string }>();
   /** The next piece is answered as if it had come too early. */
   let resumeNextAt: number | undefined;
+  let lastUpload: string | undefined;
 
   function addFile(owner: string, path: string, ending: string) {
     const name = `${randomUUID()}${ending}`;
@@ -136,6 +137,7 @@ export function openFiles() {
     upload.received += bytes.length;
     if (upload.received < upload.size) return { body: { complete: false, offset: upload.received } };
     uploads.delete(ids.upload ?? '');
+    lastUpload = upload.path;
     return { body: { complete: true, ...Object(await upload.finish(upload.path, upload.filename)) } };
   }
 
@@ -163,8 +165,7 @@ export function openFiles() {
       return path;
     },
     resumeNextAt: (offset: number) => void (resumeNextAt = offset),
-    /** Where the bytes of a served file lie, to compare them. */
-    pathOf: (address: string) => files.get(address.split('/').at(-1) ?? '')?.path,
+    lastUpload: () => lastUpload,
     end: () => folder && rmSync(folder, { recursive: true, force: true }),
   };
 }
