@@ -197,7 +197,9 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
     later(ANSWER_MS, () => {
       const item =
         hub.items.find(({ id }) => id === message.item_id) ??
-        hub.items.findLast((one) => one.stage === 'review' && one.business_id === message.business_id);
+        hub.items.findLast(
+          (one) => one.stage === 'review' && one.business_id === message.business_id && currentVersion(one),
+        );
       const attached = message.attachments.flatMap(({ file_id }) => chatFiles.get(file_id) ?? []);
       const answer = answerOf({ hub, message, item, attached });
       message.state = answer ? 'done' : 'failed';

@@ -36,8 +36,7 @@ async function openItem(app: Journey, title: string) {
 
 const videoTime = ({ page }: Journey) =>
   page.locator('.review-media video').evaluate((video: HTMLVideoElement) => video.currentTime);
-const refresh = ({ page }: Journey) =>
-  page.locator('#btn-embed-reload').click();
+const refresh = ({ page }: Journey) => page.locator('#btn-embed-reload').click();
 
 test('an empty business gets its first video and its first idea, and the board narrows', async () => {
   const app = await sharedApp();
@@ -304,13 +303,13 @@ test('a proposed rule is accepted, reworded, retired and restored, and a style r
   await press(app, 'Add style');
   const form = page.locator('section.ns-card', { hasText: 'New rule' });
   await form.getByRole('textbox').fill('Only warm light');
-  await form.getByLabel('Business').selectOption('default');
-  await form.getByLabel('Style').selectOption({ label: 'Night shift' });
+  await form.locator('select').first().selectOption('default');
+  await form.locator('select').nth(2).selectOption({ label: 'Night shift' });
   await press(app, 'Add to the brain');
   await expect.poll(() => page.locator('.hub-main-side').innerText()).toContain('Only warm light');
 
   await openItem(app, 'Meet the new oven');
-  await openTab(app, 'brain');
+  await page.locator('.review-side [data-tab=brain]').click();
   await page.getByLabel('This content’s style').selectOption({ label: 'Night shift' });
   await app.text('.review-panel').toContain('Only warm light');
 });

@@ -18,7 +18,7 @@ import {
   readFailure,
 } from '../host/index.ts';
 import { checks, status, statusLine } from '../kits/account/index.ts';
-import { providerTile } from '../kits/connections/index.ts';
+import { networkTile } from '../kits/social/index.ts';
 import type { Agent, Tab, TabPane } from './frame.ts';
 import { head, money } from './parts.ts';
 import { readSlots, type Slots } from './slots.ts';
@@ -167,7 +167,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
       { dataset: { social: id } },
       h(
         '.ns-row',
-        providerTile(platform),
+        networkTile(platform, { size: 28 }),
         h(
           '.ns-grow',
           h(
@@ -259,7 +259,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
           made.dataset.network = id;
           return fill(
             made,
-            providerTile(id),
+            networkTile(id, { size: 28 }),
             h(
               '.ns-grow',
               h('strong', h('bdi', label)),

@@ -6,9 +6,14 @@ export const words = wordTable(english, (language) => import(`./words/${language
 export type HubWord = keyof typeof english;
 type Values = Record<string, string | number | null | undefined>;
 
-/** A placeholder without a value is left out. */
+/** A placeholder without a value is left out. A count of one has words of its own where "_one" ends a key. */
 export const t = (key: HubWord, values: Values = {}): string =>
-  words.t(key).replace(/\{(\w+)\}/g, (_, name: string) => String(values[name] ?? ''));
+  words.t(keyFor(key, values)).replace(/\{(\w+)\}/g, (_, name: string) => String(values[name] ?? ''));
+
+function keyFor(key: HubWord, { n }: Values): HubWord {
+  const ofOne = `${key}_one`;
+  return Number(n) === 1 && Object.hasOwn(english, ofOne) ? (ofOne as HubWord) : key;
+}
 
 /** The word for a code of the platform: `named('brain.topics', 'music')`. Without one the code itself, or `unknown`. */
 export const named = (group: string, code: string, unknown = code, values: Values = {}): string => {

@@ -18,8 +18,7 @@ interface Standing {
 export function standingOf(item: Item): Standing | undefined {
   const { stage, rating, openComments, addressedComments, cover, versionCount } = item;
   if (stage === 'idea') return rating ? { text: '★'.repeat(rating), tone: 'rating' } : undefined;
-  if (openComments === 1) return { text: t('oneOpenComment'), tone: 'warn' };
-  if (openComments > 1) return { text: t('openComments', { n: openComments }), tone: 'warn' };
+  if (openComments > 0) return { text: t('openComments', { n: openComments }), tone: 'warn' };
   if (addressedComments > 0) return { text: t('toCheck', { n: addressedComments }), tone: 'accent' };
   if (stage === 'production' && !cover) return { text: t('inProduction'), tone: '' };
   if (stage === 'review' && versionCount === 1) return { text: t('newVersion'), tone: 'accent' };

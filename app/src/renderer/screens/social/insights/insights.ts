@@ -6,6 +6,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { h, loadedView, type ScreenContext } from '../../host/index.ts';
 import { businessDot, networkLabel, networkTile } from '../../kits/social/index.ts';
 import type { Hub, HubView } from '../hub.ts';
+import { itemLink } from '../item-link.ts';
 import { numberText } from '../number-text.ts';
 import type { InsightGroup } from '../records.ts';
 import { named, t, type HubWord } from '../words.ts';
@@ -100,11 +101,7 @@ function ranking(hub: Hub, word: HubWord, posts: InsightGroup['top'], group?: In
       posts.map((post) =>
         h(
           'li',
-          h(
-            'button.hub-link',
-            { type: 'button', dir: 'auto', onclick: () => hub.openItem(post.item) },
-            post.title,
-          ),
+          itemLink(hub, post.item, post.title),
           h('span.hub-number', numberText(post.score)),
           group && inspire(post, group),
         ),

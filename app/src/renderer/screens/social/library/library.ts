@@ -5,6 +5,7 @@ import { button } from '../../../shared/element.ts';
 import { badge, h, loadedView, openAddress, type ScreenContext } from '../../host/index.ts';
 import { businessDot, icon, networkLabel, networkTile } from '../../kits/social/index.ts';
 import type { Hub, HubView } from '../hub.ts';
+import { itemLink } from '../item-link.ts';
 import { numberText } from '../number-text.ts';
 import { postTime } from '../post-time.ts';
 import type { LibraryEntry } from '../records.ts';
@@ -91,11 +92,7 @@ function tableRow(hub: Hub, entry: LibraryEntry) {
         ),
         h(
           '.hub-lines',
-          h(
-            'button.hub-link',
-            { type: 'button', dir: 'auto', onclick: () => hub.openItem(entry.item) },
-            entry.title,
-          ),
+          itemLink(hub, entry.item, entry.title),
           h('span.ns-faint', businessDot(color), ' ', h('bdi', label), ` · ${networkLabel(entry.platform)}`),
         ),
       ),

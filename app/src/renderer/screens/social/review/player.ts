@@ -72,6 +72,7 @@ export function reviewPlayer(review: Review) {
   const node = h('.review-player', stage, progress, label, failed, strip.node, transport, composer, ways);
 
   const whenOtherMedia = whenDifferent();
+  const whenPlaying = whenDifferent();
   const marks = keptRows<ReviewComment>(markers, ({ id }) => {
     const row = h('button.review-marker', { type: 'button', onclick: () => pickId(id) });
     const whenOther = whenDifferent();
@@ -162,8 +163,10 @@ export function reviewPlayer(review: Review) {
   function drawPlayer() {
     if (ctx.signal.aborted) return;
     const isPlaying = !!player?.isPlaying();
-    fill(playIcon, iconEl(isPlaying ? 'pause' : 'play', 16));
-    play.ariaLabel = t(isPlaying ? 'review.pause' : 'review.play');
+    whenPlaying(isPlaying, () => {
+      fill(playIcon, iconEl(isPlaying ? 'pause' : 'play', 16));
+      play.ariaLabel = t(isPlaying ? 'review.pause' : 'review.play');
+    });
     if (player?.isBroken() && !media.querySelector('.empty'))
       media.append(h('p.empty.review-broken', { role: 'alert' }, t('review.cantPlay')));
     transport.hidden = !hasSeconds();
@@ -173,22 +176,21 @@ export function reviewPlayer(review: Review) {
     drawTime();
   }
 
-  let shownClock = '';
-  /** For every frame of a playing video, so it touches only what has changed. */
+  let shownAt = '';
+  /** For every frame of a playing video, so it touches nothing more often than an eye can tell. */
   function drawTime() {
     const [now, end] = [time(), total()];
+    const second = isWhole || !hasSeconds() ? t('review.wholeVersion') : formatTime(frozenAt ?? now);
+    const text = `${formatTime(now)} / ${formatTime(end)}`;
+    drawPin(now);
+    if (shownAt === `${text} ${second}`) return;
+    shownAt = `${text} ${second}`;
+    clock.textContent = text;
     line.max = String(end || 1);
     line.value = String(Math.min(now, end));
-    line.style.setProperty('--played', String(end ? now / end : 0));
-    const text = `${formatTime(now)} / ${formatTime(end)}`;
-    if (text !== shownClock) {
-      clock.textContent = shownClock = text;
-      line.ariaLabel = t('review.seekTo', { t: formatTime(now) });
-    }
-    const second = isWhole || !hasSeconds() ? t('review.wholeVersion') : formatTime(frozenAt ?? now);
-    if (chip.textContent !== second) chip.textContent = second;
+    line.ariaLabel = t('review.seekTo', { t: formatTime(now) });
+    chip.textContent = second;
     chip.ariaPressed = String(isWhole);
-    drawPin(now);
   }
 
   let pinned: ReviewComment | undefined;
@@ -196,7 +198,7 @@ export function reviewPlayer(review: Review) {
     const near = pinned && pinned.seconds !== null && Math.abs(pinned.seconds - now) < PIN_REACH;
     const text = near ? `${formatTime(pinned!.seconds)} · ${pinned!.body}` : '';
     if (pin.textContent !== text) pin.textContent = text;
-    pin.hidden = !text;
+    if (pin.hidden !== !text) pin.hidden = !text;
   }
 
   function drawComposer() {

@@ -37,7 +37,7 @@ export const roundsTab: OpenTab = (_, review) => {
 };
 
 function describe({ number, source, created, note, fixed, comments, open, isApproved }: Round) {
-  const own = comments === 1 ? t('rounds.oneComment') : comments > 1 && t('rounds.comments', { n: comments });
+  const own = comments > 0 && t('rounds.comments', { n: comments });
   return [
     h(
       '.panel-row-title.ns-row',

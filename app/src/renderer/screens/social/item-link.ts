@@ -1,0 +1,6 @@
+import { h } from '../host/index.ts';
+import type { Hub } from './hub.ts';
+
+/** An item's title, which leads to its review. */
+export const itemLink = (hub: Hub, item: string, title: string) =>
+  h('button.hub-link', { type: 'button', onclick: () => hub.openItem(item) }, h('bdi', title));
