@@ -16,6 +16,7 @@ export const areas = {
   'api-keys': { paths: ['/api/auth/api-keys'], load: () => import('./api-keys/area.ts') },
   'app-hub': { paths: ['/api/apphub'], load: () => import('./app-hub/area.ts') },
   apps: { paths: ['/api/apps', '/apps', '/gallery', '/my-apps', '/p'], load: () => import('./apps/area.ts') },
+  audience: { paths: ['/api/audience', '/audiences'], load: () => import('./audience/area.ts') },
   billing: {
     paths: [
       '/api/auth/plans',
@@ -44,7 +45,6 @@ export const areas = {
       '/api/agents/{agent}/common-actions',
       '/api/agents/connections-overview',
       '/api/desktop/composer-suggest',
-      '/api/audience/contacts',
     ],
     load: () => import('./composer/area.ts'),
   },

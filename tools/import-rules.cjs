@@ -137,12 +137,12 @@ const rules = [
     from: { path: '^app/', pathNot: `${webScreens}/` },
     to: { path: `${webScreens}/`, dynamic: false },
   },
-  ...upwards(webScreens, ['runtime', 'kit', 'host', '(?!runtime/|kit/|host/)[^/]+']),
+  ...upwards(webScreens, ['runtime', 'kit', 'host|messages', '(?!runtime/|kit/|host/|messages/)[^/]+']),
   {
     name: 'a web screen shows a part of another by import() alone',
-    from: { path: `${webScreens}/(?!runtime/|kit/|host/)([^/]+)/` },
+    from: { path: `${webScreens}/(?!runtime/|kit/|host/|messages/)([^/]+)/` },
     to: {
-      path: `${webScreens}/(?!runtime/|kit/|host/|copy/)`,
+      path: `${webScreens}/(?!runtime/|kit/|host/|messages/|copy/)`,
       pathNot: `${webScreens}/$1/`,
       dynamic: false,
     },

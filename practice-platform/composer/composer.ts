@@ -13,11 +13,6 @@ const models = [
   { model: 'practice-thorough', name: 'Thorough', note: 'For hard questions', provider: 'practice' },
 ];
 const sentences = ['How did the week go?', 'How many orders are still open?', 'Write a quote for Eva Stern.'];
-const contacts = [
-  { id: 'contact-eva', name: 'Eva Stern', email: 'eva@customers.example' },
-  { id: 'contact-yoav', name: 'יואב כהן', email: 'yoav@customers.example' },
-  { id: 'contact-priya', name: 'Priya Nair', phone: '+1 555 0142' },
-];
 const abilities = {
   en: [
     { label: 'Summarize the week', prompt: 'How did the week go?', icon: 'list' },
@@ -76,9 +71,6 @@ export function composerRoutes(
       const app_id = `user_brain:${accountOf(call).id}`;
       return { available: brainOf(app_id).notebooks.map(({ id, title }) => ({ id, title, app_id })) };
     }),
-    'GET /api/audience/contacts': inBusiness(({ query }) => ({
-      contacts: contacts.filter(({ name }) => name.toLowerCase().includes(query.get('search') ?? '')),
-    })),
     'GET /api/agents/{agent}/common-actions': inBusiness(({ query }) => ({
       items: abilities[query.get('lang') === 'he' ? 'he' : 'en'],
     })),

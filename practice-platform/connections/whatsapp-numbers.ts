@@ -50,7 +50,28 @@ export type WhatsAppNumber = ReturnType<typeof bakeryNumbers>[number];
 
 export function openWhatsAppNumbers() {
   const lists = new Map([['owner-dana', bakeryNumbers()]]);
-  return { numbersOf: (owner: string) => lists.get(owner) ?? [] };
+  const numbersOf = (owner: string) => lists.get(owner) ?? [];
+
+  /** One more number, in an account of its own. */
+  function connect(owner: string) {
+    const own = numbersOf(owner);
+    const at = own.length + 1;
+    const number: WhatsAppNumber = {
+      phone_number_id: `number-${at}`,
+      display_phone: `+1 555 02${String(at).padStart(2, '0')}`,
+      waba_id: `3099${String(at).padStart(5, '0')}`,
+      account_alias: '',
+      account_description: '',
+      verified_name: 'Olive Street Deliveries',
+      can_send: true,
+      requires_owner_action: false,
+      health: null,
+      agent_id: '',
+    };
+    lists.set(owner, [...own, number]);
+  }
+
+  return { numbersOf, connect };
 }
 
 export function whatsAppNumberRoutes(

@@ -62,23 +62,31 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
     if (!(await comesTrue(isQuiet))) note('never stops loading');
   }
 
-  /** The tabs inside a panel come before the next tab beside it. */
+  /** The tabs inside a panel come before the next tab beside it. Beside the chat, many tabs are one chooser. */
   async function eachTab(visit: () => Promise<void>) {
     const seen = new Set<string>();
-    const tabs = box.locator(':is([role=tab], a.ns-tab):visible:enabled');
+    const chooser = box.locator('select.web-places:visible');
+    const tabs = box.locator(':is([role=tab]:enabled, a.ns-tab):visible');
     for (;;) {
       await visit();
+      const choices = await chooser
+        .locator('option')
+        .evaluateAll((found) =>
+          (found as HTMLOptionElement[]).map((one) => ({ id: one.value, isOpen: one.selected })),
+        );
       const all = await tabs.evaluateAll((found) =>
         found.map((tab) => ({
           id: tab.dataset.tab ?? tab.textContent,
           isOpen: tab.ariaSelected === 'true' || tab.ariaCurrent === 'page',
         })),
       );
-      for (const { id, isOpen } of all) if (isOpen) seen.add(id);
+      for (const { id, isOpen } of [...choices, ...all]) if (isOpen) seen.add(id);
       const next = all.findLastIndex(({ id }) => !seen.has(id));
-      if (next < 0) return;
-      seen.add((at.tab = all[next]!.id));
-      await tabs.nth(next).click();
+      const choice = choices.findLast(({ id }) => !seen.has(id));
+      if (next < 0 && !choice) return;
+      seen.add((at.tab = next < 0 ? choice!.id : all[next]!.id));
+      if (next < 0) await chooser.selectOption(at.tab);
+      else await tabs.nth(next).click();
     }
   }
 

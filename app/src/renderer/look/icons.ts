@@ -27,6 +27,7 @@ import mail from 'lucide-static/icons/mail.svg';
 import messageSquare from 'lucide-static/icons/message-square.svg';
 import mic from 'lucide-static/icons/mic.svg';
 import monitor from 'lucide-static/icons/monitor.svg';
+import moon from 'lucide-static/icons/moon.svg';
 import network from 'lucide-static/icons/network.svg';
 import palette from 'lucide-static/icons/palette.svg';
 import paperclip from 'lucide-static/icons/paperclip.svg';
@@ -47,6 +48,7 @@ import share from 'lucide-static/icons/share-2.svg';
 import shieldCheck from 'lucide-static/icons/shield-check.svg';
 import sparkle from 'lucide-static/icons/sparkle.svg';
 import star from 'lucide-static/icons/star.svg';
+import sun from 'lucide-static/icons/sun.svg';
 import target from 'lucide-static/icons/target.svg';
 import trash2 from 'lucide-static/icons/trash-2.svg';
 import triangleAlert from 'lucide-static/icons/triangle-alert.svg';
@@ -126,6 +128,8 @@ const drawings = {
   video: inner(video),
   sound: inner(volume),
   soundOff: inner(volumeOff),
+  sun: inner(sun),
+  moon: inner(moon),
 };
 type IconName = keyof typeof drawings;
 

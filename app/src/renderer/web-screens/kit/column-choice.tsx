@@ -1,6 +1,7 @@
 // Which columns the owner wants to see in each table. The platform keeps it for the account.
 import { createContext, useContext, useState, type ReactNode } from 'react';
 import { useI18n, useRead } from '../runtime/index.ts';
+import { useWideScreen } from './box-width.ts';
 import { Icon } from './icon.tsx';
 import { Popover } from './popover.tsx';
 
@@ -68,26 +69,24 @@ export function ColumnPreferencesProvider({ load, save, children }: ProviderProp
 
 const isFixed = (column: ChosenColumn, at: number) => at === 0 || !!column.act || !!column.required;
 
-/** `visible` are the columns to show, in their own order. */
-export function useColumnPreferences<Column extends ChosenColumn>(tableId = '', columns: Column[]) {
+/** Of these columns the ones to show, in their own order. */
+export function useVisibleColumns<Column extends ChosenColumn>(tableId: string, columns: Column[]): Column[] {
+  const { selected } = useChoice(tableId, columns);
+  return columns.filter((column, at) => isFixed(column, at) || selected.includes(column.id));
+}
+
+function useChoice(tableId: string, columns: ChosenColumn[]) {
   const preferences = useContext(Preferences);
   const defaults = columns.filter(({ defaultHidden }) => !defaultHidden).map(({ id }) => id);
-  const selected = preferences?.views[tableId] ?? defaults;
-  const visible = columns.filter((column, at) => isFixed(column, at) || selected.includes(column.id));
-  return { visible, selected, defaults, preferences: tableId ? preferences : undefined };
+  return { selected: preferences?.views[tableId] ?? defaults, defaults, preferences };
 }
 
-interface PickerProps extends Pick<
-  ReturnType<typeof useColumnPreferences>,
-  'selected' | 'defaults' | 'preferences'
-> {
-  tableId: string;
-  columns: ChosenColumn[];
-}
-
-export function ColumnsPicker({ tableId, columns, selected, defaults, preferences }: PickerProps) {
+/** For the toolbar of a `Table` with this `tableId`. A narrow screen has no columns to choose from. */
+export function ColumnsPicker({ tableId, columns }: { tableId: string; columns: ChosenColumn[] }) {
   const { say } = useI18n();
-  if (!preferences) return null;
+  const isWide = useWideScreen();
+  const { selected, defaults, preferences } = useChoice(tableId, columns);
+  if (!preferences || !isWide) return null;
   const { isLoaded, isSaving, hasFailed, save } = preferences;
   const isHeld = !isLoaded || isSaving;
   const state = hasFailed
@@ -99,7 +98,7 @@ export function ColumnsPicker({ tableId, columns, selected, defaults, preference
         : say('Loading…');
   return (
     <Popover
-      className="ghost web-columns"
+      className="ghost"
       face={
         <>
           <Icon name="list" size={14} />

@@ -4,8 +4,8 @@ import { speakHebrewOf } from '../runtime/speech.ts';
 
 speakHebrewOf(() => import('./words/he.json'));
 
-export { useWideScreen } from './box-width.ts';
-export { ColumnPreferencesProvider, type ColumnViews } from './column-choice.tsx';
+export { useWideScreen, WideBox } from './box-width.ts';
+export { ColumnPreferencesProvider, ColumnsPicker, type ColumnViews } from './column-choice.tsx';
 export { useConfirmDialog } from './confirm.ts';
 export { deferredFeature } from './deferred-feature.tsx';
 export { Dialog } from './dialog.tsx';
@@ -21,5 +21,6 @@ export { Popover } from './popover.tsx';
 export type { TableSort } from './sorting.ts';
 export { statusLabel, statusTone } from './status.ts';
 export { Table, type Column, type PhoneRow } from './table.tsx';
+export { TabList } from './tabs.tsx';
 export * from './times.ts';
 export { useStoredView, ViewToggle } from './view-choice.tsx';

@@ -1,7 +1,7 @@
 import { useMemo, useState, type MouseEvent, type ReactNode } from 'react';
 import { useI18n } from '../runtime/index.ts';
 import { useWideScreen } from './box-width.ts';
-import { ColumnsPicker, useColumnPreferences } from './column-choice.tsx';
+import { useVisibleColumns } from './column-choice.tsx';
 import { useGrownRows } from './grown-rows.ts';
 import { Icon } from './icon.tsx';
 import { nextSort, sortRows, type TableSort } from './sorting.ts';
@@ -50,13 +50,15 @@ interface TableProps<Row> {
   selected?: string;
   /** Without it a narrow screen scrolls the table sideways. */
   phone?: PhoneRow<Row>;
+  /** The width from which there are columns. */
+  columnsFrom?: number;
   /** Under the columns, by their ids. */
   foot?: Record<string, ReactNode>;
   dense?: boolean;
   view?: View;
   /** What stands in a card; else the first column is its heading, and the others follow. */
   card?(row: Row): ReactNode;
-  /** Lets the owner choose the columns, and remembers the choice under this name. */
+  /** Shows the columns that the owner has chosen under this name, with a `ColumnsPicker`. */
   tableId?: string;
   /** With `onSort` the rows come sorted, and this says how. */
   sort?: TableSort;
@@ -77,7 +79,7 @@ const idOf = (row: object) => String((row as { id?: unknown }).id);
 /** A collection as a table, as cards, or as rows where it is narrow. */
 export function Table<Row extends object>(props: TableProps<Row>) {
   const { view = 'table', columns, phone, onSort, rowKey: keyOf = idOf, empty } = props;
-  const isWide = useWideScreen();
+  const isWide = useWideScreen(props.columnsFrom);
   const { lang } = useI18n();
   const [ownSort, setOwnSort] = useState<TableSort>();
   const sort = onSort ? props.sort : ownSort;
@@ -113,7 +115,7 @@ function Columns<Row extends object>({
   sort,
   onSort,
 }: Shown<Row>) {
-  const choice = useColumnPreferences(tableId, columns);
+  const visible = useVisibleColumns(tableId ?? '', columns);
   const look = ({ num, act, stack }: Column<Row>) =>
     [num && 'num', act && 'act', stack && 'stack'].filter(Boolean).join(' ') || undefined;
   const open = (event: MouseEvent, row: Row) => {
@@ -122,12 +124,11 @@ function Columns<Row extends object>({
   };
   return (
     <>
-      {tableId && <ColumnsPicker {...choice} tableId={tableId} columns={columns} />}
       <div className="web-table-box">
-        <table className={dense ? 'web-table dense' : 'web-table'} aria-label={label}>
+        <table className={`web-table ${dense ? 'dense' : ''} ${tableId ? 'many' : ''}`} aria-label={label}>
           <thead>
             <tr>
-              {choice.visible.map((column) => (
+              {visible.map((column) => (
                 <Head key={column.id} column={column} look={look(column)} sort={sort} onSort={onSort} />
               ))}
             </tr>
@@ -143,7 +144,7 @@ function Columns<Row extends object>({
                   aria-current={key === selected || undefined}
                   onClick={opens ? (event) => open(event, row) : undefined}
                 >
-                  {choice.visible.map((column, at) => (
+                  {visible.map((column, at) => (
                     <td key={column.id} className={look(column)} data-column={column.id}>
                       {opens && at === 0 ? (
                         <button type="button" className="web-link" onClick={() => onOpen(row)}>
@@ -161,7 +162,7 @@ function Columns<Row extends object>({
           {foot && (
             <tfoot>
               <tr>
-                {choice.visible.map((column) => (
+                {visible.map((column) => (
                   <td key={column.id} className={look(column)}>
                     {foot[column.id]}
                   </td>
@@ -252,7 +253,7 @@ function Cards<Row extends object>({ label, columns, rows, end, keyOf, selected,
           <li key={keyOf(row)} className="web-card" aria-current={keyOf(row) === selected || undefined}>
             {card?.(row) ?? (
               <>
-                <h3>{first?.cell(row)}</h3>
+                <h2>{first?.cell(row)}</h2>
                 <dl>
                   {others
                     .filter(({ act }) => !act)

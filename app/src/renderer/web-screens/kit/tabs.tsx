@@ -1,6 +1,7 @@
 import '../../controls/tabs.css';
-import type { ReactNode } from 'react';
+import type { KeyboardEvent, ReactNode } from 'react';
 import { Link } from 'react-router';
+import { useI18n } from '../runtime/index.ts';
 
 export interface PlaceTab {
   id: string;
@@ -25,3 +26,51 @@ export const Tabs = ({ label, items, current }: { label: string; items: PlaceTab
     ))}
   </nav>
 );
+
+interface TabListProps<Id extends string> {
+  label: string;
+  items: { id: Id; label: ReactNode }[];
+  current: Id;
+  onChange(id: Id): void;
+  /** Of the panel that shows the open tab, by tab. */
+  panelId?(id: Id): string;
+}
+
+/** Tabs within a place. They have no paths: the open one is a state of whoever draws them. */
+export function TabList<Id extends string>({ label, items, current, onChange, panelId }: TabListProps<Id>) {
+  const { isRTL } = useI18n();
+  function press(event: KeyboardEvent<HTMLElement>) {
+    const at = items.findIndex(({ id }) => id === current);
+    const steps: Record<string, number> = {
+      ArrowRight: isRTL ? at - 1 : at + 1,
+      ArrowLeft: isRTL ? at + 1 : at - 1,
+      Home: 0,
+      End: items.length - 1,
+    };
+    const next = steps[event.key];
+    if (next === undefined) return;
+    event.preventDefault();
+    const { id } = items.at(next % items.length)!;
+    onChange(id);
+    event.currentTarget.querySelector<HTMLElement>(`[data-tab="${id}"]`)?.focus();
+  }
+  return (
+    <div className="ns-tabs" role="tablist" aria-label={label} onKeyDown={press}>
+      {items.map((item) => (
+        <button
+          key={item.id}
+          type="button"
+          role="tab"
+          className="ns-tab"
+          data-tab={item.id}
+          aria-selected={item.id === current}
+          aria-controls={item.id === current ? panelId?.(item.id) : undefined}
+          tabIndex={item.id === current ? 0 : -1}
+          onClick={() => onChange(item.id)}
+        >
+          {item.label}
+        </button>
+      ))}
+    </div>
+  );
+}

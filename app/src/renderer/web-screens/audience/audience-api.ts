@@ -1,0 +1,161 @@
+// All that the audience asks of the platform.
+import { route } from '../../../shared/platform-path.ts';
+import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import type { ColumnViews, TableSort } from '../kit/index.ts';
+import { readActivity } from './settings/activity-records.ts';
+import { readConsentHistory, readPermissions } from './consent/consent-records.ts';
+import type { AudienceFilters } from './contacts/audience-filters.ts';
+import { readContactEvents } from './contacts/contact-events.ts';
+import { readConversations, readMessage } from './inbox/inbox-records.ts';
+import { readContact, readDashboard, readList, readWorkflows, type AudienceList } from './records.ts';
+import type { Requester, RequestOptions } from './requests.ts';
+import { readReplyRules, type ReplyRule } from './settings/reply-rule-records.ts';
+
+const LISTS_AT_ONCE = 1000;
+export const PAGE_SIZE = 50;
+
+export interface Page {
+  search: string;
+  page: number;
+  sort: TableSort;
+}
+
+export interface ImportResult {
+  imported: number;
+  skipped: number;
+}
+
+const readImport = (answer: unknown): ImportResult => {
+  const { imported, skipped } = asRecord(answer);
+  return { imported: asNumber(imported), skipped: asNumber(skipped) };
+};
+
+export type AudienceApi = ReturnType<typeof audienceApi>;
+
+/** Panels of other folders get it as `api`. */
+export function audienceApi(request: Requester) {
+  const write = (method: RequestOptions['method']) => (path: Parameters<Requester>[0], body?: object) =>
+    request(path, { method, body });
+  const [post, put, remove] = [write('POST'), write('PUT'), write('DELETE')];
+
+  async function lists(): Promise<AudienceList[]> {
+    const all: AudienceList[] = [];
+    for (;;) {
+      const answer = await request(route`/api/audience/lists?limit=${LISTS_AT_ONCE}&offset=${all.length}`);
+      const page = asList(asRecord(answer).lists).map(readList);
+      all.push(...page);
+      if (page.length < LISTS_AT_ONCE) return all;
+    }
+  }
+
+  return {
+    request,
+    async dashboard() {
+      const [answer, all] = await Promise.all([request(route`/api/audience/dashboard`), lists()]);
+      return readDashboard(answer, all);
+    },
+    setSending: (is_enabled: boolean) => put(route`/api/audience/settings`, { is_enabled }),
+    setAutomation: (id: string, enabled: boolean) => put(route`/api/audience/automations/${id}`, { enabled }),
+    workflows: async () => readWorkflows(await request(route`/api/audience/workflows?limit=500`)),
+    columnViews: async () =>
+      asRecord(asRecord(await request(route`/api/audience/view-preferences`)).views) as ColumnViews,
+    saveColumns: (table: string, columns: string[]) =>
+      put(route`/api/audience/view-preferences/${table}`, { columns }),
+
+    lists,
+    addList: async (body: { name: string; description: string }) =>
+      readList(asRecord(await post(route`/api/audience/lists`, body)).list),
+    addListFromFilters: async (body: { name: string; description: string; filters: AudienceFilters }) =>
+      readList(asRecord(await post(route`/api/audience/lists/from-filters`, body)).list),
+    archiveList: (id: string) => remove(route`/api/audience/lists/${id}`),
+    async importFile(list: string, file: File) {
+      const form = new FormData();
+      form.append('file', file);
+      return readImport(await post(route`/api/audience/lists/${list}/import-file`, form));
+    },
+    importText: async (list: string, raw_text: string) =>
+      readImport(await post(route`/api/audience/lists/${list}/import-text`, { raw_text })),
+
+    async contacts({ search, page, sort: { key, direction } }: Page, list: string) {
+      const answer = asRecord(
+        await request(
+          route`/api/audience/contacts?limit=${PAGE_SIZE}&offset=${page * PAGE_SIZE}&status=any&search=${search}&list_id=${list}&sort=${key}&direction=${direction}&include_activity=true`,
+        ),
+      );
+      return { rows: asList(answer.contacts).map(readContact), count: asNumber(answer.count) };
+    },
+    addContact: (body: { full_name: string; email: string; phone: string; list_ids: string[] }) =>
+      post(route`/api/audience/contacts`, body),
+    tags: async () => asList(asRecord(await request(route`/api/audience/contacts/tags`)).tags).map(asText),
+    async preview(filters: AudienceFilters) {
+      const answer = asRecord(await post(route`/api/audience/contacts/preview`, { filters, limit: 3 }));
+      return { count: asNumber(answer.count), sample: asList(answer.sample).map(readContact) };
+    },
+    contact: async (id: string) =>
+      readContact(asRecord(await request(route`/api/audience/contacts/${id}`)).contact),
+    contactHistory: async (id: string, kind: string, page: number, size: number) =>
+      readContactEvents(
+        await request(
+          route`/api/audience/contacts/${id}/history?kind=${kind}&limit=${size}&offset=${page * size}`,
+        ),
+      ),
+
+    permissions: async (view: string, { search, page, sort: { key, direction } }: Page) =>
+      readPermissions(
+        await request(
+          route`/api/audience/permissions?view=${view}&search=${search}&offset=${page * PAGE_SIZE}&sort=${key}&direction=${direction}`,
+        ),
+      ),
+    consentHistory: async (id: string, page: number, { key, direction }: TableSort) =>
+      readConsentHistory(
+        await request(
+          route`/api/audience/permissions/${id}/history?offset=${page * PAGE_SIZE}&sort=${key}&direction=${direction}`,
+        ),
+      ),
+
+    conversations: async (filter: string, { search, page, sort: { key, direction } }: Page) =>
+      readConversations(
+        await request(
+          route`/api/audience/whatsapp/conversations?limit=${PAGE_SIZE}&offset=${page * PAGE_SIZE}&search=${search}&filter=${filter}&sort=${key}&direction=${direction}`,
+        ),
+      ),
+    conversation: async (key: string) =>
+      readConversations(await request(route`/api/audience/whatsapp/conversations?key=${key}&limit=1`))
+        .rows[0],
+    /** The newest messages, or those before `cursor`. */
+    async messages(key: string, cursor?: string) {
+      const answer = asRecord(
+        await request(route`/api/audience/whatsapp/replies?key=${key}&limit=100&cursor=${cursor}`),
+      );
+      return {
+        messages: asList(answer.replies).map(readMessage),
+        cursor: answer.has_more === true ? asText(answer.next_cursor) : '',
+      };
+    },
+    canReply: async (key: string) =>
+      asRecord(await request(route`/api/audience/whatsapp/conversation-actions?key=${key}`)).can_reply ===
+      true,
+    /** How the message stands: "sent", "failed", or anything else for what isn't known yet. */
+    async reply(key: string, text: string, request_id: string) {
+      const answer = await post(route`/api/audience/whatsapp/conversation-reply`, { key, text, request_id });
+      return asText(asRecord(asRecord(answer).message).status);
+    },
+    startFlow: (key: string, workflow_id: string) =>
+      post(route`/api/audience/whatsapp/conversation-flow`, { key, workflow_id }),
+
+    replyRules: async () => readReplyRules(await request(route`/api/audience/reply-rules`)),
+    saveReplyRule: (rule: ReplyRule) => post(route`/api/audience/reply-rules`, rule),
+    removeReplyRule: (id: string) => remove(route`/api/audience/reply-rules/${id}`),
+
+    activity: async (isForAll: boolean, status: string, source: string, before?: string) =>
+      readActivity(
+        await request(
+          isForAll
+            ? route`/api/audience/activity/admin?status=${status}&source=${source}&limit=100&before=${before}`
+            : route`/api/audience/activity?status=${status}&source=${source}&limit=100&before=${before}`,
+        ),
+      ),
+    isAdministrator: async () =>
+      asRecord(asRecord(await request(route`/api/auth/me`)).user).is_admin === true,
+  };
+}

@@ -1,0 +1,63 @@
+// What the sections share: the data of the whole audience, and one action at a time.
+import { createContext, useContext, useEffect, useRef } from 'react';
+import { useRead, type Read } from '../runtime/index.ts';
+import type { AudienceApi } from './audience-api.ts';
+import type { AudienceDashboard } from './records.ts';
+
+/** What each section gets. */
+export interface SectionProps {
+  /** The query of its path, also while another section is open. */
+  query: URLSearchParams;
+}
+
+/** What an action answers: its own sentence, or nothing for the usual one. False ends it without a word. */
+export type ActionResult = { message: string } | void | false;
+
+export interface AudienceContext {
+  api: AudienceApi;
+  dashboard: Read<AudienceDashboard>;
+  lists: AudienceDashboard['lists'];
+  /** Moves on with each change, so that what is shown is read again. */
+  revision: number;
+  /** The key of the action that runs, or empty. */
+  busy: string;
+  /** Opens a section, with what its address is to say. */
+  goToSection(section: string, query?: Record<string, string>, how?: { replace?: boolean }): void;
+  /** One at a time: a second one fails. So does an action that fails. */
+  run(key: string, step: () => Promise<ActionResult>): Promise<void>;
+  /** The same, with a failure told as a toast. */
+  tryRun(key: string, step: () => Promise<ActionResult>): Promise<void>;
+}
+
+export const Audience = createContext<AudienceContext | null>(null);
+
+export function useAudience(): AudienceContext {
+  const context = useContext(Audience);
+  if (!context) throw new Error('This is drawn outside of the audience');
+  return context;
+}
+
+/** A read that follows each change of the audience, quietly: what is shown stays until the answer has come. */
+export function useAudienceRead<Answer>(key: string, load: () => Promise<Answer>): Read<Answer> {
+  const { revision } = useAudience();
+  const read = useRead(key, load);
+  const seen = useRef(revision);
+  const { reload } = read;
+  useEffect(() => {
+    if (seen.current === revision) return;
+    seen.current = revision;
+    void reload({ quiet: true });
+  }, [revision, reload]);
+  return read;
+}
+
+/** The latest answer, also while the next page, search or order is on its way: nothing jumps. */
+export function useKept<Answer>({ data, error }: Read<Answer>): {
+  shown: Answer | undefined;
+  isOld: boolean;
+} {
+  const kept = useRef<Answer>(undefined);
+  if (data !== undefined) kept.current = data;
+  else if (error !== undefined) kept.current = undefined;
+  return { shown: kept.current, isOld: data === undefined };
+}

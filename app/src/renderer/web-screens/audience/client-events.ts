@@ -1,0 +1,67 @@
+// What the platform can't know by itself: that a request was sent and no usable answer came. Each report waits in the
+// window's session until the platform has taken it, so that a lost save still shows in the activity log.
+
+export interface AudienceClientEvent {
+  area: 'connections' | 'event_connections' | 'email_provider' | 'audience';
+  phase: 'network' | 'invalid_response' | 'aborted';
+  method: string;
+  client_request_id: string;
+}
+
+interface Waiting {
+  at: number;
+  body: AudienceClientEvent;
+}
+
+const MOST = 40;
+const KEPT_MS = 86_400_000;
+const keyOf = (owner: string) => `qv-marketing-diagnostics-v1:${owner}`;
+
+export function clientEventArea(path: string): AudienceClientEvent['area'] {
+  if (path.startsWith('/api/connections')) return 'connections';
+  if (path.startsWith('/api/event-connections')) return 'event_connections';
+  return path.includes('/email-provider') ? 'email_provider' : 'audience';
+}
+
+export function readClientEventQueue(owner: string): Waiting[] {
+  try {
+    const stored = owner && (JSON.parse(sessionStorage.getItem(keyOf(owner)) ?? '[]') as Waiting[]);
+    if (!Array.isArray(stored)) return [];
+    return stored.filter(({ at, body }) => body?.client_request_id && at > Date.now() - KEPT_MS).slice(-MOST);
+  } catch {
+    return [];
+  }
+}
+
+function writeClientEventQueue(owner: string, waiting: Waiting[]) {
+  try {
+    sessionStorage.setItem(keyOf(owner), JSON.stringify(waiting.slice(-MOST)));
+  } catch {
+    // a full storage costs a report, never the owner's request
+  }
+}
+
+export const queueClientEvent = (owner: string, body: AudienceClientEvent) =>
+  writeClientEventQueue(owner, [...readClientEventQueue(owner), { at: Date.now(), body }]);
+
+const flushing = new Set<string>();
+
+/** Oldest first, until `post` says that the platform didn't take one. */
+export async function flushClientEvents(
+  owner: string,
+  post: (event: AudienceClientEvent) => Promise<boolean>,
+) {
+  if (!owner || flushing.has(owner)) return;
+  flushing.add(owner);
+  try {
+    for (const { body } of readClientEventQueue(owner)) {
+      if (!(await post(body))) break;
+      const isOther = (one: Waiting) => one.body.client_request_id !== body.client_request_id;
+      writeClientEventQueue(owner, readClientEventQueue(owner).filter(isOther));
+    }
+  } catch {
+    // no answer: the rest waits for the next time
+  } finally {
+    flushing.delete(owner);
+  }
+}

@@ -1,0 +1,153 @@
+// What adds contacts. Each stays open, with what was typed, until it is true that somebody was added.
+import { useState, type ReactNode } from 'react';
+import { Dialog, Field, TextInput } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { useAudience, type ActionResult } from '../audience.ts';
+import { useCopy } from '../copy.ts';
+import { ContactImportFields } from './contact-import-fields.tsx';
+import {
+  emptyContactImport,
+  importContactsToList,
+  importMessage,
+  isContactImportReady,
+} from './contact-import.ts';
+
+interface Props {
+  /** Chosen at first. */
+  list: string;
+  onClose(): void;
+}
+
+export function AddContactDialog({ list: first, onClose }: Props) {
+  const tx = useCopy();
+  const { api } = useAudience();
+  const [list, setList] = useState(first);
+  const [form, setForm] = useState({ full_name: '', email: '', phone: '' });
+  const set = (change: Partial<typeof form>) => setForm({ ...form, ...change });
+
+  async function add() {
+    if (!(form.email + form.phone).trim()) throw new Error(tx('directory.contactHint'));
+    await api.addContact({ ...form, list_ids: list ? [list] : [] });
+  }
+  return (
+    <ActionDialog
+      title={tx('panel.addContact')}
+      submitLabel={tx('actions.add')}
+      action="contact"
+      step={add}
+      onClose={onClose}
+    >
+      <p className="muted">{tx('directory.contactHint')}</p>
+      <Field label={tx('field.fullName')}>
+        <TextInput data-autofocus value={form.full_name} onChange={(full_name) => set({ full_name })} />
+      </Field>
+      <Field label={tx('field.email')}>
+        <TextInput type="email" dir="ltr" value={form.email} onChange={(email) => set({ email })} />
+      </Field>
+      <Field label={tx('field.whatsappPhone')}>
+        <TextInput type="tel" dir="ltr" value={form.phone} onChange={(phone) => set({ phone })} />
+      </Field>
+      <ListField value={list} onChange={setList} />
+    </ActionDialog>
+  );
+}
+
+export function ImportDialog({ list: first, onClose }: Props) {
+  const tx = useCopy();
+  const speech = useI18n();
+  const { api } = useAudience();
+  const [list, setList] = useState(first);
+  const [form, setForm] = useState(emptyContactImport);
+
+  async function add() {
+    if (!list) throw new Error(tx('error.selectList'));
+    return { message: importMessage(await importContactsToList(api, list, form), speech) };
+  }
+  return (
+    <ActionDialog
+      title={tx('panel.import')}
+      submitLabel={tx('actions.import')}
+      action="import"
+      step={add}
+      isReady={isContactImportReady(form)}
+      onClose={onClose}
+    >
+      <ListField value={list} onChange={setList} />
+      <ContactImportFields value={form} onChange={setForm} />
+    </ActionDialog>
+  );
+}
+
+function ListField({ value, onChange }: { value: string; onChange(id: string): void }) {
+  const tx = useCopy();
+  const { say } = useI18n();
+  const { lists } = useAudience();
+  return (
+    <Field label={tx('field.list')}>
+      <select value={value} onChange={({ target }) => onChange(target.value)}>
+        <option value="">{say('Choose a list')}</option>
+        {lists.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </select>
+    </Field>
+  );
+}
+
+interface ActionDialogProps {
+  title: string;
+  submitLabel: string;
+  /** The key of the page's action. */
+  action: string;
+  step(): Promise<ActionResult>;
+  isReady?: boolean;
+  onClose(): void;
+  children: ReactNode;
+}
+
+/** A form whose submission is one action of the page. */
+function ActionDialog({
+  title,
+  submitLabel,
+  action,
+  step,
+  isReady = true,
+  onClose,
+  children,
+}: ActionDialogProps) {
+  const tx = useCopy();
+  const { busy, run } = useAudience();
+  const [error, setError] = useState('');
+  async function submit() {
+    setError('');
+    try {
+      await run(action, step);
+      onClose();
+    } catch (failure) {
+      setError(Object(failure).message);
+    }
+  }
+  return (
+    <Dialog
+      title={title}
+      busy={busy === action}
+      error={error}
+      onClose={onClose}
+      onSubmit={submit}
+      actions={
+        <>
+          <button type="button" disabled={busy === action} onClick={onClose}>
+            {tx('directory.cancel')}
+          </button>
+          <button type="submit" className="primary" disabled={!!busy || !isReady}>
+            {busy === action ? tx('status.loading') : submitLabel}
+          </button>
+        </>
+      }
+    >
+      {children}
+    </Dialog>
+  );
+}

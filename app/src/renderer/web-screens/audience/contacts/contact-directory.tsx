@@ -1,0 +1,170 @@
+import { Activity, useEffect, useMemo, useState, type FormEvent } from 'react';
+import {
+  ColumnsPicker,
+  deferredFeature,
+  formatCount,
+  HeaderActions,
+  Icon,
+  lastPage,
+  Own,
+  Pager,
+  Placeholder,
+  ErrorLine,
+  statusLabel,
+  Table,
+  useStoredView,
+  ViewToggle,
+} from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { PAGE_SIZE } from '../audience-api.ts';
+import { useAudience, useAudienceRead, useKept, type SectionProps } from '../audience.ts';
+import { useCopy } from '../copy.ts';
+import { nameOf, type AudienceContact } from '../records.ts';
+import { AddContactDialog, ImportDialog } from './contact-dialogs.tsx';
+import { contactColumns } from './contact-columns.tsx';
+
+const AudienceContactProfile = deferredFeature(() => import('./contact-profile.tsx'));
+
+/** The list stands in the query of the section's path. */
+export default function ContactDirectory({ query }: SectionProps) {
+  const speech = useI18n();
+  const { lang, say } = speech;
+  const tx = useCopy();
+  const { api, dashboard, lists, busy, goToSection } = useAudience();
+  const asked = query.get('list') ?? '';
+  const list = !dashboard.data || lists.some(({ id }) => id === asked) ? asked : '';
+  const [view, setView] = useStoredView('contacts');
+  const [typed, setTyped] = useState('');
+  const [ask, setAsk] = useState({
+    search: '',
+    page: 0,
+    sort: { key: 'updated', direction: 'desc' as 'asc' | 'desc' },
+  });
+  const [open, setOpen] = useState<{ id: string; kind: string }>();
+  const [dialog, setDialog] = useState<'add' | 'import'>();
+
+  // another list starts at its first page
+  const [shownList, setShownList] = useState(list);
+  if (shownList !== list) {
+    setShownList(list);
+    setAsk({ ...ask, page: 0 });
+    setOpen(undefined);
+  }
+
+  const contacts = useAudienceRead(JSON.stringify([ask, list]), () => api.contacts(ask, list));
+  const { shown, isOld } = useKept(contacts);
+  const count = shown?.count ?? 0;
+  useEffect(() => {
+    // a narrower search, or an archived list, can end before this page
+    if (contacts.data && ask.page > lastPage(contacts.data.count, PAGE_SIZE))
+      setAsk({ ...ask, page: lastPage(contacts.data.count, PAGE_SIZE) });
+  }, [contacts.data]);
+
+  function find(search: string) {
+    setAsk({ ...ask, search, page: 0 });
+  }
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    find(typed.trim());
+  }
+  const choose = (id: string) => goToSection('contacts', id ? { list: id } : {}, { replace: true });
+  const show = ({ id }: AudienceContact, kind: string) => setOpen({ id, kind });
+  const columns = useMemo(() => contactColumns(speech, tx, show), [speech.say, tx]);
+
+  const addButton = (
+    <button type="button" className="primary" disabled={!!busy} onClick={() => setDialog('add')}>
+      {tx('panel.addContact')}
+    </button>
+  );
+  return (
+    <>
+      {open && (
+        <AudienceContactProfile
+          key={open.id}
+          contactId={open.id}
+          initialKind={open.kind}
+          onClose={() => setOpen(undefined)}
+        />
+      )}
+      <Activity mode={open ? 'hidden' : 'visible'}>
+        <HeaderActions>
+          <button type="button" disabled={!!busy || !lists.length} onClick={() => setDialog('import')}>
+            {tx('panel.import')}
+          </button>
+          {addButton}
+        </HeaderActions>
+        <div className="web-toolbar">
+          <form className="aud-search" role="search" onSubmit={submit}>
+            <input
+              type="search"
+              dir="auto"
+              aria-label={tx('placeholder.search')}
+              placeholder={tx('placeholder.search')}
+              value={typed}
+              onChange={({ target }) => {
+                setTyped(target.value);
+                if (!target.value) find('');
+              }}
+            />
+            <button type="submit" className="ghost" aria-label={say('Search')} data-tip={say('Search')}>
+              <Icon name="search" />
+            </button>
+          </form>
+          <select aria-label={tx('field.list')} value={list} onChange={({ target }) => choose(target.value)}>
+            <option value="">{tx('directory.allContacts')}</option>
+            {lists.map(({ id, name }) => (
+              <option key={id} value={id}>
+                {name}
+              </option>
+            ))}
+          </select>
+          <span className="muted" role="status">
+            {shown ? say('Contacts: {0}', [formatCount(count, lang)]) : '…'}
+          </span>
+          <span className="web-end">
+            {view === 'table' && <ColumnsPicker tableId="contacts" columns={columns} />}
+            <ViewToggle value={view} onChange={setView} />
+          </span>
+        </div>
+        {contacts.error !== undefined && !shown ? (
+          <ErrorLine text={Object(contacts.error).message} onRetry={() => contacts.reload()} />
+        ) : !shown ? (
+          <Placeholder label={tx('status.loading')} />
+        ) : (
+          <div className={isOld ? 'aud-old' : undefined} aria-busy={isOld}>
+            <Table
+              label={tx('directory.allContacts')}
+              tableId="contacts"
+              view={view}
+              columns={columns}
+              rows={shown.rows}
+              sort={ask.sort}
+              onSort={(sort) => setAsk({ ...ask, sort, page: 0 })}
+              onOpen={(contact) => show(contact, 'all')}
+              phone={{
+                title: (contact) => <Own text={nameOf(contact)} />,
+                sub: ({ email, phone }) => <bdi dir="ltr">{phone || email}</bdi>,
+                trail: ({ status }) => (status === 'active' ? null : statusLabel(status, speech)),
+              }}
+              empty={
+                ask.search ? (
+                  tx('directory.noMatches')
+                ) : list ? (
+                  tx('empty.noContacts')
+                ) : (
+                  <p className="empty">
+                    {tx('empty.firstContact')}
+                    {addButton}
+                  </p>
+                )
+              }
+            />
+          </div>
+        )}
+        <Pager page={ask.page} count={count} disabled={isOld} setPage={(page) => setAsk({ ...ask, page })} />
+      </Activity>
+      {dialog === 'add' && <AddContactDialog list={list} onClose={() => setDialog(undefined)} />}
+      {dialog === 'import' && <ImportDialog list={list} onClose={() => setDialog(undefined)} />}
+    </>
+  );
+}

@@ -1,0 +1,72 @@
+import { Field, TextInput } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import type { ContactImportForm } from './contact-import.ts';
+
+interface Props {
+  value: ContactImportForm;
+  onChange(form: ContactImportForm): void;
+  disabled?: boolean;
+}
+
+/** Contacts out of a file, a pasted table, or typed by hand. What was typed in one way stays while another is chosen. */
+export function ContactImportFields({ value, onChange, disabled }: Props) {
+  const { say } = useI18n();
+  const set = (change: Partial<ContactImportForm>) => onChange({ ...value, ...change });
+  const { mode } = value;
+  const modes = {
+    file: say('Excel or CSV file'),
+    paste: say('Paste a table or text'),
+    manual: say('Add manually'),
+  };
+  return (
+    <fieldset className="aud-fields" disabled={disabled}>
+      <legend>{say('How would you like to add contacts?')}</legend>
+      <div className="web-choice">
+        {(Object.keys(modes) as (keyof typeof modes)[]).map((one) => (
+          <button key={one} type="button" aria-pressed={one === mode} onClick={() => set({ mode: one })}>
+            {modes[one]}
+          </button>
+        ))}
+      </div>
+      {mode === 'file' && (
+        <Field label={say('Choose a file')}>
+          <input
+            type="file"
+            accept=".csv,.tsv,.txt,.xlsx,.xlsm"
+            onChange={({ target }) => set({ file: target.files?.[0] ?? null })}
+          />
+        </Field>
+      )}
+      {mode === 'paste' && (
+        <Field label={say('Contacts to add')}>
+          <textarea
+            dir="auto"
+            rows={5}
+            placeholder={'name,phone,email\nDana,+972501234567,dana@example.com'}
+            value={value.raw}
+            onChange={({ target }) => set({ raw: target.value })}
+          />
+        </Field>
+      )}
+      {mode === 'manual' ? (
+        <div className="web-grid">
+          <Field label={say('Contact name')}>
+            <TextInput value={value.full_name} onChange={(full_name) => set({ full_name })} />
+          </Field>
+          <Field label={say('Phone with country code')}>
+            <TextInput type="tel" dir="ltr" value={value.phone} onChange={(phone) => set({ phone })} />
+          </Field>
+          <Field label={say('Email address')}>
+            <TextInput type="email" dir="ltr" value={value.email} onChange={(email) => set({ email })} />
+          </Field>
+        </div>
+      ) : (
+        <p className="ns-faint">
+          {say(
+            'Column headings: name, phone (including country code), email. One phone or email per line also works. Not all columns are required.',
+          )}
+        </p>
+      )}
+    </fieldset>
+  );
+}

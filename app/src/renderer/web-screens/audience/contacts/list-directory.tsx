@@ -1,0 +1,209 @@
+import { useDeferredValue, useMemo, useState } from 'react';
+import { searchable } from '../../../words/searchable.ts';
+import {
+  ColumnsPicker,
+  formatCount,
+  formatDateOrDash,
+  HeaderActions,
+  Icon,
+  Own,
+  Placeholder,
+  Table,
+  useConfirmDialog,
+  useStoredView,
+  ViewToggle,
+  type Column,
+} from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
+import { useCopy, type Copy } from '../copy.ts';
+import type { AudienceList } from '../records.ts';
+import { NewListPanel } from './new-list-builder.tsx';
+
+const sources = ['manual', 'agent', 'delivery_retry', 'app'] as const;
+
+/** How a list came to be. */
+function sourceOf({ source_type }: AudienceList, tx: Copy): string {
+  if (/^(csv|manual|file)_import$/.test(source_type)) return tx('source.import');
+  const known = sources.find((one) => one === source_type);
+  return tx(known ? `source.${known}` : 'source.other');
+}
+
+export default function ListDirectory() {
+  const { say, lang } = useI18n();
+  const tx = useCopy();
+  const { api, dashboard, lists, busy, tryRun, goToSection } = useAudience();
+  const confirmDialog = useConfirmDialog();
+  const [view, setView] = useStoredView('lists');
+  const [typed, setTyped] = useState('');
+  const search = useDeferredValue(typed);
+  const [isBuilding, setBuilding] = useState(false);
+
+  const known = useMemo(
+    () =>
+      lists
+        .map((list) => ({ list, text: searchable(`${list.name} ${list.description}`) }))
+        .sort(({ list: one }, { list: other }) => (one.updated_at < other.updated_at ? 1 : -1)),
+    [lists],
+  );
+  const rows = useMemo(() => {
+    const wanted = searchable(search.trim());
+    return known.filter(({ text }) => text.includes(wanted)).map(({ list }) => list);
+  }, [known, search]);
+
+  const open = ({ id }: AudienceList) => goToSection('contacts', { list: id });
+
+  async function archive({ id, name }: AudienceList) {
+    const isMeant = await confirmDialog({
+      title: tx('directory.archiveConfirm', { name }),
+      message: say('Its contacts stay in your audience.'),
+      confirmLabel: tx('directory.archive'),
+      cancelLabel: tx('directory.cancel'),
+      danger: true,
+      dedupeKey: `audience-list-${id}`,
+    });
+    if (isMeant) await tryRun(`delete-${id}`, async () => void (await api.archiveList(id)));
+  }
+
+  if (isBuilding)
+    return (
+      <NewListPanel
+        api={api}
+        lists={lists}
+        onClose={() => setBuilding(false)}
+        onCreated={async (list, message) => {
+          await tryRun('list', async () => ({ message }));
+          setBuilding(false);
+          open(list);
+        }}
+      />
+    );
+
+  const columns: Column<AudienceList>[] = [
+    {
+      id: 'name',
+      label: tx('table.name'),
+      sortValue: ({ name }) => name,
+      cell: ({ name }) => <Own text={name} />,
+    },
+    {
+      id: 'description',
+      label: tx('field.description'),
+      sortValue: (list) => list.description || sourceOf(list, tx),
+      cell: (list) => (
+        <span className="muted">
+          {list.description ? <Own text={list.description} /> : sourceOf(list, tx)}
+        </span>
+      ),
+    },
+    {
+      id: 'count',
+      label: tx('metrics.contacts'),
+      num: true,
+      sortValue: ({ contacts_count }) => contacts_count,
+      cell: ({ contacts_count }) => formatCount(contacts_count, lang),
+    },
+    {
+      id: 'updated',
+      label: tx('table.updated'),
+      sortValue: ({ updated_at }) => updated_at,
+      cell: ({ updated_at }) => formatDateOrDash(updated_at, lang),
+    },
+    { id: 'actions', label: tx('directory.archive'), act: true, cell: archiveButton },
+  ];
+
+  function archiveButton(list: AudienceList) {
+    return (
+      <button
+        type="button"
+        className="ghost tiny-btn"
+        aria-label={`${tx('directory.archive')}: ${list.name}`}
+        data-tip={tx('directory.archive')}
+        disabled={!!busy}
+        onClick={() => void archive(list)}
+      >
+        <Icon name="archive" size={14} />
+      </button>
+    );
+  }
+
+  return (
+    <>
+      <HeaderActions>
+        <button type="button" className="primary" disabled={!!busy} onClick={() => setBuilding(true)}>
+          {tx('panel.newList')}
+        </button>
+      </HeaderActions>
+      <div className="web-toolbar">
+        <input
+          type="search"
+          dir="auto"
+          className="aud-search"
+          aria-label={tx('directory.searchLists')}
+          placeholder={tx('directory.searchLists')}
+          value={typed}
+          onChange={({ target }) => setTyped(target.value)}
+        />
+        <span className="web-end">
+          {view === 'table' && <ColumnsPicker tableId="lists" columns={columns} />}
+          <ViewToggle value={view} onChange={setView} />
+        </span>
+      </div>
+      {!dashboard.data ? (
+        dashboard.error === undefined && <Placeholder />
+      ) : (
+        <Table
+          label={tx('panel.allLists')}
+          tableId="lists"
+          view={view}
+          columns={columns}
+          rows={rows}
+          onOpen={open}
+          phone={{
+            title: ({ name }) => <Own text={name} />,
+            sub: (list) => (list.description ? <Own text={list.description} /> : sourceOf(list, tx)),
+            trail: ({ contacts_count }) => formatCount(contacts_count, lang),
+          }}
+          card={(list) => (
+            <>
+              <button type="button" className="aud-list-card" onClick={() => open(list)}>
+                <span className="aud-monogram" aria-hidden="true">
+                  {[...list.name.trim()][0]}
+                </span>
+                <span className="set-text">
+                  <strong dir="auto">{list.name}</strong>
+                  <span className="muted" dir="auto">
+                    {list.description || sourceOf(list, tx)}
+                  </span>
+                  <span className="ns-faint">
+                    {say('Contacts: {0}', [formatCount(list.contacts_count, lang)])}
+                    {' · '}
+                    {formatDateOrDash(list.updated_at, lang)}
+                  </span>
+                </span>
+              </button>
+              {archiveButton(list)}
+            </>
+          )}
+          empty={
+            search.trim() ? (
+              <p className="empty">
+                {tx('directory.noMatches')}
+                <button type="button" className="ghost" onClick={() => setTyped('')}>
+                  {say('Clear search')}
+                </button>
+              </p>
+            ) : (
+              <p className="empty">
+                {tx('empty.noLists')}
+                <button type="button" disabled={!!busy} onClick={() => setBuilding(true)}>
+                  {tx('panel.newList')}
+                </button>
+              </p>
+            )
+          }
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,298 @@
+import { useState } from 'react';
+import { ErrorLine, Field, formatCount, Own, TextInput } from '../../kit/index.ts';
+import { useI18n, useLife, useRead } from '../../runtime/index.ts';
+import type { AudienceApi } from '../audience-api.ts';
+import { nameOf, type AudienceContact, type AudienceList } from '../records.ts';
+import { hasFurtherConditions, withoutFurtherConditions, type AudienceFilters } from './audience-filters.ts';
+import { ContactImportFields } from './contact-import-fields.tsx';
+import {
+  emptyContactImport,
+  importContactsToList,
+  importMessage,
+  isContactImportReady,
+} from './contact-import.ts';
+import { EngagementFilterFields, NumericFieldFilters } from './filter-fields.tsx';
+import { TagPicker } from './tag-picker.tsx';
+
+const ESTIMATE_AFTER_MS = 200;
+
+interface BuilderProps {
+  api: AudienceApi;
+  lists: AudienceList[];
+  /** Every tag that a contact has. */
+  tags: string[];
+  initialFilters?: AudienceFilters;
+  saveLabel?: string;
+  /** The builder stays busy until that is done. */
+  onCreated(list: AudienceList, message: string): unknown;
+  onClose(): void;
+}
+
+/** Makes a list: of contacts that are there, of new ones, or of none yet. */
+export function NewListBuilder(props: BuilderProps) {
+  const { api, lists, tags, initialFilters = {}, saveLabel, onCreated, onClose } = props;
+  const speech = useI18n();
+  const { say } = speech;
+  const [source, setSource] = useState<'existing' | 'import' | 'empty'>('existing');
+  const [name, setName] = useState('');
+  const [description, setDescription] = useState('');
+  const [filters, setFilters] = useState(initialFilters);
+  const [form, setForm] = useState(emptyContactImport);
+  const [made, setMade] = useState<AudienceList>();
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const estimate = useEstimate(api, filters, source === 'existing');
+
+  const title = name.trim();
+  const isTaken =
+    !made && !!title && lists.some((list) => list.name.trim().toLowerCase() === title.toLowerCase());
+  const isReady =
+    source === 'existing' ? !!estimate?.count : source === 'import' ? isContactImportReady(form) : true;
+
+  async function importInto(list: AudienceList) {
+    const message = importMessage(await importContactsToList(api, list.id, form), speech);
+    // what was imported stays imported, whatever becomes of its new count
+    const all = await api.lists().catch(() => []);
+    await onCreated(all.find(({ id }) => id === list.id) ?? list, message);
+  }
+
+  async function save() {
+    setSaving(true);
+    setError('');
+    try {
+      const named = { name: title, description };
+      if (source === 'existing') {
+        const list = await api.addListFromFilters({ ...named, filters });
+        await onCreated(list, say('List created with {0} contacts.', [list.contacts_count]));
+      } else {
+        const list = made ?? (await api.addList(named));
+        setMade(list);
+        if (source === 'import') await importInto(list);
+        else await onCreated(list, say('List ready. You can now add contacts.'));
+      }
+    } catch (failure) {
+      setError(Object(failure).message);
+    }
+    setSaving(false);
+  }
+
+  const sources = {
+    existing: say('From my existing contacts'),
+    import: say('Bring in new contacts'),
+    empty: say('Empty list for later'),
+  };
+  const isFixed = isSaving || !!made;
+  return (
+    <section className="aud-builder" aria-label={say('Build a new list')}>
+      <div>
+        <h2>{say('Who belongs in your new list?')}</h2>
+        <p className="muted">
+          {say('Choose a source, check the audience, and give it a recognizable name.')}
+        </p>
+      </div>
+      <div className="web-grid">
+        <Field label={say('New list name')}>
+          <TextInput
+            autoFocus
+            maxLength={180}
+            disabled={isFixed}
+            value={made?.name ?? name}
+            onChange={setName}
+          />
+        </Field>
+        <Field label={say('List description (optional)')}>
+          <TextInput maxLength={1200} disabled={isFixed} value={description} onChange={setDescription} />
+        </Field>
+      </div>
+      {isTaken && (
+        <p className="failure" role="alert">
+          {say(
+            'A list with this name already exists. Choose another name or add contacts to the existing list.',
+          )}
+        </p>
+      )}
+      <fieldset className="aud-fields" disabled={isFixed}>
+        <legend>{say('Contact source')}</legend>
+        <div className="web-choice">
+          {(Object.keys(sources) as (keyof typeof sources)[]).map((one) => (
+            <button key={one} type="button" aria-pressed={one === source} onClick={() => setSource(one)}>
+              {sources[one]}
+            </button>
+          ))}
+        </div>
+      </fieldset>
+
+      {source === 'existing' && (
+        <ExistingContacts
+          lists={lists}
+          tags={tags}
+          filters={filters}
+          onChange={setFilters}
+          estimate={estimate}
+        />
+      )}
+      {source === 'import' && <ContactImportFields value={form} onChange={setForm} disabled={isSaving} />}
+      {source === 'empty' && (
+        <p className="muted">{say('Start with no contacts. Add or import them whenever you are ready.')}</p>
+      )}
+
+      {made && (
+        <p role="status">
+          {say('The list “{0}” was created. Finish importing here or return to it in Lists.', [made.name])}
+        </p>
+      )}
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="ns-row ns-end">
+        <button
+          type="button"
+          disabled={isSaving}
+          onClick={() =>
+            made ? void onCreated(made, say('List saved. You can add contacts later.')) : onClose()
+          }
+        >
+          {say('Close')}
+        </button>
+        <button
+          type="button"
+          className="primary"
+          disabled={isSaving || isTaken || !(title || made) || !isReady}
+          onClick={save}
+        >
+          {isSaving ? say('Saving…') : (saveLabel ?? say('Save and select list'))}
+        </button>
+      </div>
+    </section>
+  );
+}
+
+interface Estimate {
+  count?: number;
+  sample?: AudienceContact[];
+  hasFailed?: boolean;
+}
+
+/** How many match, a moment after the last change. Nothing while that isn't known. */
+function useEstimate(api: AudienceApi, filters: AudienceFilters, isWanted: boolean): Estimate | undefined {
+  const [estimate, setEstimate] = useState<Estimate & { of: AudienceFilters }>();
+  useLife(
+    ({ later, newest }) => {
+      if (!isWanted) return;
+      const stillCounts = newest()();
+      const tell = (found: Estimate) => stillCounts() && setEstimate({ ...found, of: filters });
+      later(ESTIMATE_AFTER_MS, () => api.preview(filters).then(tell, () => tell({ hasFailed: true })));
+    },
+    [filters, isWanted],
+  );
+  return estimate?.of === filters ? estimate : undefined;
+}
+
+interface ExistingProps {
+  lists: AudienceList[];
+  tags: string[];
+  filters: AudienceFilters;
+  onChange(filters: AudienceFilters): void;
+  estimate: Estimate | undefined;
+}
+
+function ExistingContacts({ lists, tags, filters, onChange, estimate }: ExistingProps) {
+  const { say, lang } = useI18n();
+  const set = (change: AudienceFilters) => onChange({ ...filters, ...change });
+  const chosen = filters.list_ids ?? [];
+  const tagPicker = (label: string, key: 'tags_any' | 'tags_all' | 'tags_none') => (
+    <TagPicker
+      label={label}
+      values={filters[key] ?? []}
+      options={tags}
+      onChange={(tagged) => set({ [key]: tagged })}
+    />
+  );
+  return (
+    <>
+      <p className="muted">
+        {say(
+          'With no lists selected, filters apply to all contacts. Multiple lists are combined without duplicates.',
+        )}
+      </p>
+      {!!lists.length && (
+        <ul className="web-checks aud-lists">
+          {lists.map(({ id, name, contacts_count }) => (
+            <li key={id}>
+              <label>
+                <input
+                  type="checkbox"
+                  checked={chosen.includes(id)}
+                  onChange={({ target }) =>
+                    set({ list_ids: target.checked ? [...chosen, id] : chosen.filter((one) => one !== id) })
+                  }
+                />
+                <Own text={name} /> <span className="muted">{formatCount(contacts_count, lang)}</span>
+              </label>
+            </li>
+          ))}
+        </ul>
+      )}
+      <div className="web-grid aud-top">
+        {tagPicker(say('Any of these tags'), 'tags_any')}
+        {tagPicker(say('All of these tags'), 'tags_all')}
+        {tagPicker(say('Exclude these tags'), 'tags_none')}
+        <Field label={say('Name, email or phone contains')}>
+          <TextInput value={filters.search ?? ''} onChange={(search) => set({ search })} />
+        </Field>
+      </div>
+      <EngagementFilterFields filters={filters} onChange={onChange} />
+      <NumericFieldFilters filters={filters} onChange={onChange} />
+      {hasFurtherConditions(filters) && (
+        <p className="ns-row">
+          {say('Additional conditions from the current audience are preserved.')}
+          <button type="button" className="ghost" onClick={() => onChange(withoutFurtherConditions(filters))}>
+            {say('Remove additional conditions')}
+          </button>
+        </p>
+      )}
+      <div className="aud-estimate" role="status">
+        {!estimate ? (
+          say('Calculating audience…')
+        ) : estimate.hasFailed ? (
+          say('Could not calculate this audience. Try changing the filters.')
+        ) : (
+          <>
+            <strong>{say('{0} matching contacts', [formatCount(estimate.count, lang)])}</strong>
+            {estimate.sample?.map((contact) => (
+              <Own key={contact.id} text={nameOf(contact)} />
+            ))}
+          </>
+        )}
+      </div>
+      <p className="ns-faint">
+        {say(
+          'This list saves the matches at creation time. To update the audience automatically until delivery, use scheduled campaign filters without creating a list.',
+        )}
+      </p>
+    </>
+  );
+}
+
+/** The builder with the tags that the business's contacts have. */
+export function NewListPanel({
+  api,
+  ...others
+}: Omit<BuilderProps, 'tags' | 'saveLabel' | 'initialFilters'>) {
+  const { say } = useI18n();
+  const tags = useRead('tags', api.tags);
+  return (
+    <section aria-label={say('New list')}>
+      {tags.error !== undefined && (
+        <ErrorLine
+          text={say('Could not load tags.')}
+          retryLabel={say('Retry')}
+          onRetry={() => tags.reload()}
+        />
+      )}
+      <NewListBuilder {...others} api={api} tags={tags.data ?? []} saveLabel={say('Create and open list')} />
+    </section>
+  );
+}

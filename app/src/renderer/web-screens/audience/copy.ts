@@ -1,0 +1,94 @@
+// The words that several places of the audience share, by key: `tx('status.done')`.
+import { useMemo } from 'react';
+import { fillPlaceholders, useI18n, type Speech } from '../runtime/index.ts';
+
+const texts = (say: Speech['say']) => ({
+  'tabs.lists': say('Lists'),
+  'tabs.contacts': say('Contacts'),
+  'tabs.conversations': say('Conversations'),
+  'tabs.permissions': say('Consent'),
+  'tabs.settings': say('Settings'),
+
+  'status.loading': say('One moment…'),
+  'status.done': say('Done'),
+  'error.loadFailed': say('Couldn’t load your audience.'),
+  'error.actionFailed': say('That didn’t work. Try again.'),
+  'error.selectList': say('Choose a list.'),
+  'actions.add': say('Add'),
+  'actions.import': say('Import'),
+
+  'panel.newList': say('New list'),
+  'panel.allLists': say('All lists'),
+  'panel.addContact': say('Add contact'),
+  'panel.import': say('Import contacts'),
+
+  'directory.searchLists': say('Search lists'),
+  'directory.allContacts': say('All contacts'),
+  'directory.archive': say('Archive'),
+  'directory.archiveConfirm': say('Archive “{name}”?'),
+  'directory.cancel': say('Cancel'),
+  'directory.contactHint': say('Enter an email address or a phone number.'),
+  'directory.noMatches': say('No results. Try another search.'),
+
+  'placeholder.search': say('Search name, phone or email'),
+  'empty.noLists': say('No lists yet. Create one to group your contacts.'),
+  'empty.noContacts': say('No contacts in this list yet.'),
+  'empty.firstContact': say('No contacts yet. Add your first one, or import a file.'),
+  'empty.selectConversation': say('Choose a conversation.'),
+  'empty.noMessages': say('No messages yet.'),
+
+  'table.name': say('Name'),
+  'table.email': say('Email'),
+  'table.whatsapp': say('WhatsApp'),
+  'table.status': say('Status'),
+  'table.updated': say('Updated'),
+  'table.sent': say('Sent'),
+  'table.delivered': say('Delivered'),
+  'table.lists': say('Lists'),
+  'table.campaign': say('Campaign'),
+  'metrics.contacts': say('Contacts'),
+  'option.template': say('Template'),
+
+  'field.list': say('List'),
+  'field.description': say('Description'),
+  'field.fullName': say('Full name'),
+  'field.email': say('Email'),
+  'field.whatsappPhone': say('WhatsApp number'),
+
+  'source.import': say('Imported'),
+  'source.manual': say('Added by you'),
+  'source.agent': say('Added by an agent'),
+  'source.delivery_retry': say('Made from failed sends'),
+  'source.app': say('From an app'),
+  'source.other': say('Other'),
+
+  'conversations.whatsapp': say('WhatsApp'),
+  'conversations.templateMessage': say('Template message'),
+  'conversations.received': say('Received'),
+  'conversations.sent': say('Sent'),
+  'conversations.delivered': say('Delivered'),
+  'conversations.read': say('Read'),
+  'conversations.queued': say('Queued'),
+  'conversations.unconfirmed': say('Not confirmed'),
+  'conversations.failed': say('Failed'),
+  'conversations.deliveredAt': say('Delivered at'),
+  'conversations.readAt': say('Read at'),
+  'conversations.messageId': say('Message ID'),
+  'conversations.sender': say('Sender ID'),
+  'option.unsubscribed': say('Unsubscribed'),
+  'option.removedFromList': say('Unsubscribed'),
+  'option.reply': say('Replied'),
+  'option.outbound': say('Sent'),
+  'option.campaign': say('Campaign'),
+});
+
+export type CopyKey = keyof ReturnType<typeof texts>;
+export type Copy = (key: CopyKey, values?: object) => string;
+
+export function useCopy(): Copy {
+  const { say } = useI18n();
+  return useMemo(() => {
+    const words = texts(say);
+    return (key, values = {}) => fillPlaceholders(words[key], values);
+  }, [say]);
+}

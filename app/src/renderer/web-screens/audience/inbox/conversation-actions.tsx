@@ -1,0 +1,162 @@
+import { useRef, useState } from 'react';
+import { Link } from 'react-router';
+import { Field } from '../../kit/index.ts';
+import { useEvery, useI18n, useRead } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
+import { isApproved } from '../records.ts';
+
+const MOST_LETTERS = 4096;
+const ASKED_EVERY_MS = 60_000;
+
+interface Props {
+  conversationKey: string;
+  /** From now on it matters which conversation this is. */
+  onTyping(): void;
+  /** Something was sent, or may have been. */
+  onRefresh(): void;
+}
+
+/** Where the owner answers. Drawn anew for each conversation, so that no text reaches another customer. */
+export function ConversationActions({ conversationKey: key, onTyping, onRefresh }: Props) {
+  const { say } = useI18n();
+  const { api } = useAudience();
+  const availability = useRead(key, () => api.canReply(key));
+  useEvery(ASKED_EVERY_MS, () => availability.reload({ quiet: true }));
+  const canReply = availability.error === undefined ? availability.data : undefined;
+  const [text, setText] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [told, setTold] = useState<{ text: string; isError?: boolean }>();
+  const [isPicking, setPicking] = useState(false);
+  /** The same text sent again is the same message, whatever became of the first try. */
+  const pending = useRef<{ text: string; id: string }>(undefined);
+
+  async function work(step: () => Promise<string>) {
+    setBusy(true);
+    setTold(undefined);
+    try {
+      setTold({ text: await step() });
+    } catch (failure) {
+      setTold({ text: Object(failure).message, isError: true });
+    }
+    setBusy(false);
+    onRefresh();
+  }
+
+  const send = () =>
+    work(async () => {
+      const given = text.trim();
+      if (pending.current?.text !== given) pending.current = { text: given, id: crypto.randomUUID() };
+      const status = await api.reply(key, given, pending.current.id);
+      if (status === 'failed') throw new Error(say('Sending failed. Check the message details.'));
+      if (status !== 'sent') return say('Sending is not confirmed yet. Do not resend to avoid duplicates.');
+      pending.current = undefined;
+      setText('');
+      return say('Message sent. Delivery status is tracked separately.');
+    });
+  const startFlow = (id: string) =>
+    work(async () => {
+      await api.startFlow(key, id);
+      setPicking(false);
+      return say('Flow started for this contact only.');
+    });
+
+  const state =
+    canReply === undefined
+      ? availability.error === undefined
+        ? say('Checking reply availability…')
+        : say('Reply availability could not be checked')
+      : canReply
+        ? say('Reply window open · reply here')
+        : say('Reply window closed · use a Flow with an approved template');
+  return (
+    <div className="aud-actions">
+      <p className="ns-faint" role="status">
+        {state}
+      </p>
+      {told && (
+        <p className={told.isError ? 'failure' : 'muted'} role={told.isError ? 'alert' : 'status'}>
+          {told.text}
+        </p>
+      )}
+      {availability.error !== undefined && (
+        <p className="failure" role="alert">
+          {Object(availability.error).message}
+          {' · '}
+          <Link to="/audiences/settings">{say('Check the connection in settings')}</Link>
+        </p>
+      )}
+      {isPicking ? (
+        <FlowPicker isBusy={isBusy} onStart={startFlow} onCancel={() => setPicking(false)} />
+      ) : (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            void send();
+          }}
+        >
+          <textarea
+            dir="auto"
+            rows={2}
+            maxLength={MOST_LETTERS}
+            aria-label={say('Message to contact')}
+            placeholder={say('Write a message…')}
+            disabled={isBusy || !canReply}
+            value={text}
+            onChange={({ target }) => {
+              setText(target.value);
+              onTyping();
+            }}
+          />
+          <button type="button" disabled={isBusy || canReply === undefined} onClick={() => setPicking(true)}>
+            {say('Send Flow')}
+          </button>
+          <button type="submit" className="primary" disabled={isBusy || !canReply || !text.trim()}>
+            {say('Send')}
+          </button>
+        </form>
+      )}
+    </div>
+  );
+}
+
+interface PickerProps {
+  isBusy: boolean;
+  onStart(id: string): void;
+  onCancel(): void;
+}
+
+function FlowPicker({ isBusy, onStart, onCancel }: PickerProps) {
+  const { say } = useI18n();
+  const { api } = useAudience();
+  const flows = useRead('flows', async () => (await api.workflows()).filter(isApproved));
+  const [id, setId] = useState('');
+  return (
+    <div className="aud-flow">
+      <Field label={say('Choose a Flow')}>
+        <select autoFocus value={id} onChange={({ target }) => setId(target.value)}>
+          <option value="">{say('Select an approved workflow')}</option>
+          {flows.data?.map((flow) => (
+            <option key={flow.id} value={flow.id}>
+              {flow.name}
+            </option>
+          ))}
+        </select>
+      </Field>
+      <p className="ns-faint">{say('Sends from this conversation’s number to this contact only.')}</p>
+      {flows.error !== undefined && (
+        <p className="failure" role="alert">
+          {Object(flows.error).message}
+        </p>
+      )}
+      {flows.data?.length === 0 && <p className="muted">{say('No approved workflows available.')}</p>}
+      <div className="ns-row ns-end">
+        <button type="button" disabled={isBusy} onClick={onCancel}>
+          {say('Cancel')}
+        </button>
+        <button type="button" className="primary" disabled={isBusy || !id} onClick={() => onStart(id)}>
+          {say('Start Flow for contact')}
+        </button>
+      </div>
+    </div>
+  );
+}

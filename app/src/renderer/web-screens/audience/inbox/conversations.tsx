@@ -1,0 +1,271 @@
+import { useRef, useState } from 'react';
+import {
+  ErrorLine,
+  FilterChip,
+  formatMessageTime,
+  Icon,
+  lastPage,
+  Ltr,
+  Own,
+  Pager,
+  Placeholder,
+  shortenText,
+  Table,
+  ToneBadge,
+  useStoredView,
+  useWideScreen,
+  WideBox,
+  ViewToggle,
+} from '../../kit/index.ts';
+import { useI18n, useLife } from '../../runtime/index.ts';
+import { PAGE_SIZE } from '../audience-api.ts';
+import { useAudience, useAudienceRead, useKept, type SectionProps } from '../audience.ts';
+import { useCopy } from '../copy.ts';
+import { ContactAvatar } from './contact-avatar.tsx';
+import { ConversationThread } from './conversation-thread.tsx';
+import {
+  conversationStatus,
+  FILTERS,
+  type ConversationFilter,
+  type WhatsAppConversation,
+} from './inbox-records.ts';
+
+const SEARCH_AFTER_MS = 250;
+
+/** The open conversation stands in the query. From 760 px on the newest is open where none does. */
+export default function Conversations({ query }: SectionProps) {
+  const { say, lang } = useI18n();
+  const tx = useCopy();
+  const isWide = useWideScreen();
+  const { api, goToSection } = useAudience();
+  const [view, setView] = useStoredView('conversations');
+  const [listBox, setListBox] = useState<HTMLElement | null>(null);
+  const [typed, setTyped] = useState('');
+  const [filter, setFilter] = useState<ConversationFilter>('all');
+  const [ask, setAsk] = useState({
+    search: '',
+    page: 0,
+    sort: { key: 'latest', direction: 'desc' as 'asc' | 'desc' },
+  });
+  useLife(
+    ({ later }) => {
+      if (typed.trim() !== ask.search)
+        later(SEARCH_AFTER_MS, () => setAsk({ ...ask, search: typed.trim(), page: 0 }));
+    },
+    [typed],
+  );
+
+  const read = useAudienceRead(JSON.stringify([filter, ask]), () => api.conversations(filter, ask));
+  const { shown, isOld } = useKept(read);
+  const rows = shown?.rows ?? [];
+  if (shown && !isOld && ask.page > lastPage(shown.count, PAGE_SIZE))
+    setAsk({ ...ask, page: lastPage(shown.count, PAGE_SIZE) });
+
+  // what was opened by itself stays open when a new message moves another one to the top
+  const first = useRef('');
+  first.current ||= rows[0]?.key ?? '';
+  const asked = query.get('conversation') ?? '';
+  const key = asked || (isWide ? first.current : '');
+  const { selected, error } = useSelected(key, rows);
+
+  const open = (next: string, replace = false) =>
+    goToSection('conversations', next ? { conversation: next } : {}, { replace });
+  const status = (one: WhatsAppConversation) => {
+    const { label, tone } = conversationStatus(one, tx);
+    return <ToneBadge tone={tone}>{label}</ToneBadge>;
+  };
+  const preview = (one: WhatsAppConversation) =>
+    shortenText(
+      one.latest_text || one.template_name || one.campaign_name || tx('conversations.templateMessage'),
+      92,
+    );
+  const source = (one: WhatsAppConversation) =>
+    one.campaign_name || one.template_name || one.list_name || tx('option.campaign');
+  const filterNames = {
+    all: say('All'),
+    replied: say('Replied'),
+    outbound: say('No reply'),
+    unsubscribed: tx('option.unsubscribed'),
+    failed: tx('conversations.failed'),
+  };
+
+  const list = (
+    <div className="aud-conversations" ref={setListBox}>
+      <WideBox value={listBox}>
+        <div className="web-toolbar">
+          <input
+            type="search"
+            dir="auto"
+            className="aud-search"
+            aria-label={tx('placeholder.search')}
+            placeholder={tx('placeholder.search')}
+            value={typed}
+            onChange={({ target }) => setTyped(target.value)}
+          />
+          <select
+            aria-label={say('Sort by')}
+            value={`${ask.sort.key} ${ask.sort.direction}`}
+            onChange={({ target }) => {
+              const [by = '', direction] = target.value.split(' ');
+              setAsk({ ...ask, page: 0, sort: { key: by, direction: direction === 'asc' ? 'asc' : 'desc' } });
+            }}
+          >
+            <option value="latest desc">{say('Latest first')}</option>
+            <option value="latest asc">{say('Oldest first')}</option>
+            <option value="name asc">{say('Name')}</option>
+            <option value="name desc">{say('Name, backwards')}</option>
+            <option value="replies desc">{say('Most replies')}</option>
+            <option value="replies asc">{say('Fewest replies')}</option>
+          </select>
+          <ViewToggle value={view} onChange={setView} />
+          <button
+            type="button"
+            className="ghost"
+            aria-label={say('Refresh')}
+            data-tip={say('Refresh')}
+            onClick={() => read.reload({ quiet: true })}
+          >
+            <Icon name="refresh" />
+          </button>
+        </div>
+        <div className="ns-row" role="group" aria-label={say('Filter conversations')}>
+          {FILTERS.map((one) => (
+            <FilterChip
+              key={one}
+              active={one === filter}
+              label={filterNames[one]}
+              count={shown?.counts[one] ?? 0}
+              onClick={() => {
+                setFilter(one);
+                setAsk({ ...ask, page: 0 });
+              }}
+            />
+          ))}
+        </div>
+        {read.error !== undefined && !shown ? (
+          <ErrorLine text={Object(read.error).message} onRetry={() => read.reload()} />
+        ) : !shown ? (
+          <Placeholder />
+        ) : (
+          <div className={isOld ? 'aud-old' : undefined} aria-busy={isOld}>
+            <Table
+              label={tx('tabs.conversations')}
+              view={view}
+              columnsFrom={560}
+              rows={rows}
+              rowKey={(one) => one.key}
+              selected={key}
+              sort={ask.sort}
+              onSort={(sort) => setAsk({ ...ask, sort, page: 0 })}
+              onOpen={(one) => open(one.key)}
+              empty={
+                ask.search || filter !== 'all'
+                  ? tx('directory.noMatches')
+                  : say(
+                      'No conversations yet. They appear when customers write to one of your WhatsApp numbers.',
+                    )
+              }
+              columns={[
+                {
+                  id: 'name',
+                  label: say('Contact'),
+                  sortable: true,
+                  cell: ({ name }) => <Own text={name} />,
+                },
+                {
+                  id: 'message',
+                  label: say('Last message'),
+                  cell: (one) => (
+                    <span className="muted" dir="auto">
+                      {preview(one)}
+                    </span>
+                  ),
+                },
+                { id: 'source', label: say('Source'), cell: (one) => <Own text={source(one)} /> },
+                { id: 'state', label: tx('table.status'), cell: status },
+                {
+                  id: 'latest',
+                  label: say('Time'),
+                  sortable: true,
+                  cell: ({ latest_at }) => formatMessageTime(latest_at, lang),
+                },
+              ]}
+              phone={{
+                title: ({ name }) => <Own text={name} />,
+                sub: (one) => <span dir="auto">{preview(one)}</span>,
+                trail: ({ latest_at }) => (
+                  <span className="ns-faint">{formatMessageTime(latest_at, lang)}</span>
+                ),
+              }}
+              card={(one) => (
+                <button type="button" className="aud-list-card" onClick={() => open(one.key)}>
+                  <ContactAvatar name={one.name} />
+                  <span className="set-text">
+                    <span className="aud-ends">
+                      <strong dir="auto">{one.name}</strong>
+                      <span className="ns-faint">{formatMessageTime(one.latest_at, lang)}</span>
+                    </span>
+                    <span className="ns-faint">
+                      <Ltr text={one.phone || one.contact_email || tx('conversations.whatsapp')} />
+                    </span>
+                    <span className="muted" dir="auto">
+                      {preview(one)}
+                    </span>
+                    <span className="aud-ends">
+                      <span className="ns-faint" dir="auto">
+                        {source(one)}
+                      </span>
+                      {status(one)}
+                    </span>
+                  </span>
+                </button>
+              )}
+            />
+          </div>
+        )}
+        <Pager
+          page={ask.page}
+          count={shown?.count ?? 0}
+          disabled={isOld}
+          setPage={(page) => setAsk({ ...ask, page })}
+        />
+      </WideBox>
+    </div>
+  );
+
+  const thread = selected ? (
+    <ConversationThread
+      conversation={selected}
+      onBack={isWide ? undefined : () => open('')}
+      // a search or a refresh must not take a half-written reply away
+      onTyping={() => asked || open(selected.key, true)}
+      onRefresh={() => void read.reload({ quiet: true })}
+    />
+  ) : (
+    key && (
+      <p className="empty" role={error ? 'alert' : 'status'}>
+        {error || say('Loading conversation…')}
+      </p>
+    )
+  );
+  if (!isWide) return asked ? thread : list;
+  return (
+    <div className={view === 'cards' ? 'aud-inbox aud-with-cards' : 'aud-inbox'}>
+      {list}
+      {thread || (shown && <p className="empty">{tx('empty.selectConversation')}</p>)}
+    </div>
+  );
+}
+
+/** From the list where it is there, else read alone. What is open stays while the list changes under it. */
+function useSelected(key: string, rows: WhatsAppConversation[]) {
+  const { api } = useAudience();
+  const kept = useRef<WhatsAppConversation>(undefined);
+  const listed = rows.find((one) => one.key === key);
+  const isKnown = !key || !!listed || kept.current?.key === key;
+  const read = useAudienceRead(isKnown ? '' : key, async () => (isKnown ? undefined : api.conversation(key)));
+  const selected = listed ?? (read.data?.key === key ? read.data : undefined);
+  if (selected) kept.current = selected;
+  const error = read.error === undefined ? '' : (Object(read.error).message as string);
+  return { selected: kept.current?.key === key ? kept.current : undefined, error };
+}

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import type { Copy } from '../copy.ts';
+import { mergeMessages, messageStatus, readMessage, textOf } from './inbox-records.ts';
+
+const message = (id: string, created_at: string, more = {}) =>
+  readMessage({ id, created_at, text: id, ...more });
+
+test('a poll updates what is shown in place, by instant, and changes nothing when nothing is new', () => {
+  const shown = [message('a', '2026-05-06T09:00:00'), message('b', '2026-05-06T12:30:00+03:00')];
+  const same = mergeMessages(shown, [message('b', '2026-05-06T12:30:00+03:00')]);
+  expect(same).toBe(shown);
+  const merged = mergeMessages(shown, [
+    message('c', '2026-05-06 09:10'),
+    message('a', '2026-05-06T09:00:00', { delivery_status: 'read' }),
+  ]);
+  expect(merged.map(({ id, delivery_status }) => [id, delivery_status])).toEqual([
+    ['a', 'read'],
+    ['c', ''],
+    ['b', ''],
+  ]);
+  expect(merged[2]).toBe(shown[1]);
+});
+
+const tx: Copy = (key) => key.split('.')[1]!;
+
+test.each([
+  [{ direction: 'inbound', read_at: 'x' }, 'received'],
+  [{ is_unsubscribe: true }, 'removedFromList'],
+  [{ delivery_status: 'SENT', read_at: 'x' }, 'read'],
+  [{ delivery_status: 'sending' }, 'unconfirmed'],
+  [{ delivery_status: 'send_error' }, 'failed'],
+  [{ delivery_error_message: 'No such number' }, 'failed'],
+  [{ delivery_status: 'queued' }, 'queued'],
+  [{}, 'sent'],
+])('%o is %s', (sent, label) => {
+  expect(messageStatus(message('a', '', { direction: 'outbound', ...sent }), tx).label).toBe(label);
+});
+
+test('the placeholder of a picture gives way to the picture alone', () => {
+  const media = [{ type: 'image', url: 'https://x' }];
+  expect(
+    [{ media }, { media: [] }].map((more) => textOf(message('a', '', { text: '[image]', ...more }))),
+  ).toEqual(['', '[image]']);
+});

@@ -1,0 +1,53 @@
+import { memo } from 'react';
+import { formatMessageTime, formatTimeOrDash, Ltr, ToneBadge } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { useCopy } from '../copy.ts';
+import { messageStatus, textOf, type WhatsAppMessage } from './inbox-records.ts';
+import { MessageMedia } from './message-media.tsx';
+
+interface Props {
+  message: WhatsAppMessage;
+  /** Must stay the same function. */
+  onDetails(message: WhatsAppMessage): void;
+}
+
+/** A bubble. It is drawn again only when its message has changed. */
+export const MessageRow = memo(function MessageRow({ message, onDetails }: Props) {
+  const { say, lang } = useI18n();
+  const tx = useCopy();
+  const { isOwn, created_at, media, location, contacts } = message;
+  const { label, tone } = messageStatus(message, tx);
+  const text = textOf(message);
+  const isBare = !text && !media.length && !location && !contacts.length;
+  return (
+    <li className={isOwn ? 'aud-message own' : 'aud-message'} data-message={message.id}>
+      <span className="web-unseen">{isOwn ? say('Outgoing message') : tx('conversations.received')}</span>
+      {media.map((part) => (
+        <MessageMedia key={part.url} part={part} />
+      ))}
+      {location && (
+        <p dir="auto">
+          {[location.name, location.address].filter(Boolean).join(', ')}
+          <br />
+          <Ltr text={`${location.latitude}, ${location.longitude}`} />
+        </p>
+      )}
+      {contacts.map(({ name, phones }, at) => (
+        <p key={at}>
+          <strong dir="auto">{name}</strong>
+          {phones.map((phone) => (
+            <Ltr key={phone} text={phone} />
+          ))}
+        </p>
+      ))}
+      {(text || isBare) && <p dir="auto">{text || tx('conversations.templateMessage')}</p>}
+      <footer>
+        <span>{formatMessageTime(created_at, lang) || formatTimeOrDash(created_at, lang)}</span>
+        {(isOwn || message.isUnsubscribe) && <ToneBadge tone={tone}>{label}</ToneBadge>}
+        <button type="button" className="ghost tiny-btn" onClick={() => onDetails(message)}>
+          {say('Message details')}
+        </button>
+      </footer>
+    </li>
+  );
+});

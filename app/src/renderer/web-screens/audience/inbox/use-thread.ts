@@ -1,0 +1,71 @@
+import { useState } from 'react';
+import { useEvery, useLife } from '../../runtime/index.ts';
+import type { AudienceApi } from '../audience-api.ts';
+import { mergeMessages, type WhatsAppMessage } from './inbox-records.ts';
+
+const POLL_MS = 15_000;
+
+interface Thread {
+  key: string;
+  messages: WhatsAppMessage[];
+  /** Where the older ones begin; empty when there are none. */
+  cursor: string;
+  isLoaded: boolean;
+  error: string;
+}
+
+const noThread = (key: string): Thread => ({ key, messages: [], cursor: '', isLoaded: false, error: '' });
+
+/**
+ * The messages of one conversation. New ones come by themselves, also after a `revision`, and what is shown stays. A late
+ * answer for another conversation changes nothing.
+ */
+export function useThread(api: AudienceApi, key: string, revision: number) {
+  const [state, setState] = useState(() => noThread(key));
+  const [isLoadingOlder, setLoadingOlder] = useState(false);
+  const thread = state.key === key ? state : noThread(key);
+  const change = (how: (before: Thread) => Thread) =>
+    setState((before) => how(before.key === key ? before : noThread(key)));
+  const ofKey = (failure: unknown) => (before: Thread) => ({
+    ...before,
+    error: Object(failure).message as string,
+  });
+
+  async function readNewest(isWanted = () => true) {
+    if (!key) return;
+    try {
+      const { messages, cursor } = await api.messages(key);
+      if (!isWanted()) return;
+      setState((shown) => {
+        const before = shown.key === key ? shown : noThread(key);
+        const merged = mergeMessages(before.messages, messages);
+        if (before.isLoaded && !before.error && merged === before.messages) return shown;
+        // the older pages that are there stay, with their own beginning
+        const start = before.isLoaded ? before.cursor : cursor;
+        return { ...before, messages: merged, cursor: start, isLoaded: true, error: '' };
+      });
+    } catch (failure) {
+      if (isWanted()) change(ofKey(failure));
+    }
+  }
+  useLife(({ newest }) => void readNewest(newest()()), [key, revision]);
+  useEvery(POLL_MS, () => readNewest());
+
+  async function loadOlder() {
+    if (!thread.cursor || isLoadingOlder) return;
+    setLoadingOlder(true);
+    try {
+      const { messages, cursor } = await api.messages(key, thread.cursor);
+      setState((shown) =>
+        shown.key === key
+          ? { ...shown, messages: mergeMessages(shown.messages, messages), cursor, error: '' }
+          : shown,
+      );
+    } catch (failure) {
+      setState((shown) => (shown.key === key ? ofKey(failure)(shown) : shown));
+    }
+    setLoadingOlder(false);
+  }
+
+  return { ...thread, isLoadingOlder, loadOlder, refresh: () => readNewest() };
+}

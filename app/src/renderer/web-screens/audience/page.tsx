@@ -1,0 +1,87 @@
+import { Activity, useMemo, useState } from 'react';
+import { Navigate, useLocation, useNavigate, useParams } from 'react-router';
+import { ColumnPreferencesProvider, ErrorLine, Places } from '../kit/index.ts';
+import { useI18n, useRead } from '../runtime/index.ts';
+import { audienceApi } from './audience-api.ts';
+import { Audience, type AudienceContext } from './audience.ts';
+import { useCopy } from './copy.ts';
+import { useRequester } from './requests.ts';
+import {
+  AUDIENCE_SECTIONS,
+  audienceSectionPath,
+  labelOf,
+  normalizeAudienceSection,
+  sectionIds,
+  type AudienceSection,
+} from './sections.ts';
+import { LanguagePicker, ThemeToggleButton } from './top-tools.tsx';
+import { useActions } from './use-actions.ts';
+
+/** Once seen, a section stays as the owner left it while another one is open. */
+export function AudiencePage() {
+  const { say } = useI18n();
+  const tx = useCopy();
+  const { section: word } = useParams();
+  const { pathname, search } = useLocation();
+  const section = normalizeAudienceSection(word);
+
+  const request = useRequester();
+  const api = useMemo(() => audienceApi(request), [request]);
+  const dashboard = useRead('dashboard', api.dashboard);
+  const [revision, setRevision] = useState(0);
+  const navigate = useNavigate();
+  const goToSection: AudienceContext['goToSection'] = (to, query = {}, how) =>
+    void navigate(audienceSectionPath(to, String(new URLSearchParams(query))), how);
+  const actions = useActions(tx, async () => {
+    await dashboard.reload({ quiet: true });
+    setRevision((before) => before + 1);
+  });
+
+  const [queries, setQueries] = useState<Partial<Record<AudienceSection, string>>>({});
+  if (queries[section] !== search) setQueries({ ...queries, [section]: search });
+
+  // a word that is no section's own, and the bare path, get a section's address
+  const isKnown = word === section || word === 'agent' || pathname === '/audience';
+  return (
+    <Audience
+      value={{ api, dashboard, lists: dashboard.data?.lists ?? [], revision, goToSection, ...actions }}
+    >
+      {!isKnown && <Navigate to={audienceSectionPath(section, search)} replace />}
+      <ColumnPreferencesProvider load={api.columnViews} save={api.saveColumns}>
+        <Places
+          label={say('Audience sections')}
+          tabs={sectionIds.map((id) => ({
+            id,
+            to: audienceSectionPath(id, queries[id]),
+            label: tx(labelOf(id)),
+          }))}
+          current={section}
+          folds
+          tools={
+            <>
+              <ThemeToggleButton />
+              <LanguagePicker />
+            </>
+          }
+        >
+          {dashboard.error !== undefined && (
+            <ErrorLine
+              text={Object(dashboard.error).message || tx('error.loadFailed')}
+              onRetry={() => dashboard.reload({ quiet: true })}
+            />
+          )}
+          {sectionIds.map((id) => {
+            const Section = AUDIENCE_SECTIONS[id];
+            return (
+              queries[id] !== undefined && (
+                <Activity key={id} mode={id === section ? 'visible' : 'hidden'}>
+                  <Section query={new URLSearchParams(queries[id])} />
+                </Activity>
+              )
+            );
+          })}
+        </Places>
+      </ColumnPreferencesProvider>
+    </Audience>
+  );
+}

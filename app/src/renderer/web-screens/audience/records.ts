@@ -1,0 +1,101 @@
+// What the platform sends of an audience, and the readers that make records of it.
+import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+
+/** The fields named, as texts. */
+export const texts = <Key extends string>(value: unknown, ...keys: Key[]) => {
+  const record = asRecord(value);
+  return Object.fromEntries(keys.map((key) => [key, asText(record[key])])) as Record<Key, string>;
+};
+
+export type AudienceList = ReturnType<typeof readList>;
+
+export const readList = (value: unknown) => ({
+  ...texts(value, 'id', 'name', 'description', 'source_type', 'updated_at'),
+  contacts_count: asNumber(asRecord(value).contacts_count),
+});
+
+/** What an owner can ask of a contact's activity, each with a count. */
+export const COUNTED = ['sent', 'delivered', 'replies', 'opened', 'clicked', 'read', 'failed'] as const;
+export type Counted = (typeof COUNTED)[number];
+
+export type AudienceContact = ReturnType<typeof readContact>;
+
+export function readContact(value: unknown) {
+  const record = asRecord(value);
+  const of = <Key extends string, Value>(keys: readonly Key[], read: (key: Key) => Value) =>
+    Object.fromEntries(keys.map((key) => [key, read(key)])) as Record<Key, Value>;
+  return {
+    ...texts(
+      value,
+      ...(['id', 'full_name', 'first_name', 'email', 'phone', 'status'] as const),
+      ...(['created_at', 'updated_at', 'source_type', 'locale'] as const),
+    ),
+    list_names: asList(record.list_names).map(asText),
+    lists_count: asNumber(record.lists_count),
+    counts: of(COUNTED, (key) => asNumber(record[`${key}_count`])),
+    latest: of(COUNTED, (key) => asText(record[`last_${key}`])),
+    fields: asRecord(record.fields),
+    consent: asRecord(record.consent),
+  };
+}
+
+/** As people know them. */
+export const nameOf = ({
+  full_name,
+  first_name = '',
+  email,
+  phone,
+}: {
+  full_name: string;
+  first_name?: string;
+  email: string;
+  phone: string;
+}) => full_name || first_name || email || phone;
+
+export type WhatsAppSender = ReturnType<typeof readSender>;
+
+const readSender = (value: unknown) =>
+  texts(value, 'phone_number_id', 'verified_name', 'account_alias', 'display_phone_number', 'display_phone');
+
+export interface AudienceSettings {
+  is_enabled: boolean;
+  effective_enabled: boolean;
+  env_disabled: boolean;
+}
+
+/** Nothing for an answer that doesn't say. */
+export function readSettings(value: unknown): AudienceSettings | undefined {
+  const { is_enabled, effective_enabled, env_disabled } = asRecord(value);
+  if (typeof is_enabled !== 'boolean') return undefined;
+  return { is_enabled, effective_enabled: effective_enabled !== false, env_disabled: env_disabled === true };
+}
+
+export interface AudienceDashboard {
+  settings: AudienceSettings | undefined;
+  lists: AudienceList[];
+  contactsCount: number;
+  automations: { id: string; name: string; description: string; enabled: boolean }[];
+  workflows: { id: string; name: string; status: string }[];
+  senders: WhatsAppSender[];
+}
+
+export const readWorkflows = (value: unknown) =>
+  asList(asRecord(value).workflows).map((one) => texts(one, 'id', 'name', 'status'));
+
+/** Whether a flow may run. */
+export const isApproved = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
+
+export function readDashboard(value: unknown, lists: AudienceList[]): AudienceDashboard {
+  const record = asRecord(value);
+  return {
+    lists,
+    settings: readSettings(record.settings),
+    contactsCount: asNumber(record.contacts_count),
+    automations: asList(record.automations).map((one) => ({
+      ...texts(one, 'id', 'name', 'description'),
+      enabled: asRecord(one).enabled === true,
+    })),
+    workflows: readWorkflows(value),
+    senders: asList(record.senders).map(readSender),
+  };
+}

@@ -1,0 +1,115 @@
+// The way to the platform that the audience and all marketing panels take. Each request has an id, under which the
+// platform's activity log and our report of a lost answer meet.
+import { useMemo } from 'react';
+import { route, type Route } from '../../../shared/platform-path.ts';
+import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { platformFetch, useI18n, useLife, useScreen } from '../runtime/index.ts';
+import {
+  clientEventArea,
+  flushClientEvents,
+  queueClientEvent,
+  type AudienceClientEvent,
+} from './client-events.ts';
+
+export interface RequestOptions {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** A record goes as JSON. */
+  body?: object;
+  signal?: AbortSignal;
+}
+
+/** Answers the JSON of an answer that is good, and fails with one sentence in the screen's language. */
+export type Requester = (path: Route, options?: RequestOptions) => Promise<unknown>;
+
+const REPORT_WAITS_MS = 5000;
+
+async function postClientEvent(event: AudienceClientEvent): Promise<boolean> {
+  const { ok } = await platformFetch(route`/api/audience/activity/client-events`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(event),
+    signal: AbortSignal.timeout(REPORT_WAITS_MS),
+  });
+  return ok;
+}
+
+/** An answer that isn't JSON counts as none. `owner` keeps the report of it until it can be sent. */
+export async function trackedRequest(
+  path: Route,
+  { method = 'GET', body, signal }: RequestOptions = {},
+  owner = '',
+) {
+  const client_request_id = crypto.randomUUID();
+  const isForm = body instanceof FormData;
+  let phase: AudienceClientEvent['phase'] = 'network';
+  try {
+    const response = await platformFetch(path, {
+      method,
+      signal,
+      headers: {
+        'X-QV-Client-Request-ID': client_request_id,
+        ...(!isForm && { 'Content-Type': 'application/json' }),
+      },
+      body: isForm || !body ? (body as FormData | undefined) : JSON.stringify(body),
+    });
+    phase = 'invalid_response';
+    const data: unknown = response.status === 204 ? {} : await response.json();
+    return { response, data };
+  } catch (failure) {
+    if (Object(failure).name === 'AbortError') phase = 'aborted';
+    const event = { area: clientEventArea(path), phase, method, client_request_id };
+    if (owner) queueClientEvent(owner, event);
+    else void postClientEvent(event).catch(() => {});
+    throw failure;
+  }
+}
+
+/** The platform's own words for a refusal. */
+export function platformErrorText(answer: unknown, fallback: string): string {
+  const { detail, error } = asRecord(answer);
+  const said = detail || error;
+  if (Array.isArray(said))
+    return (
+      asList(said)
+        .map((one) => asText(asRecord(one).msg))
+        .filter(Boolean)
+        .join('. ') || fallback
+    );
+  return asText(said).trim() ? asText(said) : fallback;
+}
+
+/** For whole "/api/" paths. Reports that wait leave with the next request, and never while the owner is elsewhere. */
+export function useRequester(): Requester {
+  const { owner, signal: left } = useScreen();
+  const { say, localizeError } = useI18n();
+
+  const { request, flush } = useMemo(() => {
+    const flush = () => void (left.aborted || flushClientEvents(owner, postClientEvent));
+
+    const request: Requester = async (path, options = {}) => {
+      flush();
+      const { response, data } = await trackedRequest(path, options, owner).catch((failure: unknown) => {
+        flush();
+        if (Object(failure).name === 'AbortError') throw failure;
+        throw new Error(
+          options.method && options.method !== 'GET'
+            ? say('No answer came. Your change may have been saved, so check before you try again.')
+            : say('Couldn’t reach Zevovozo. Check your connection and try again.'),
+        );
+      });
+      const refusal = say('That didn’t work. Try again.');
+      if (!response.ok) throw new Error(localizeError(platformErrorText(data, refusal)));
+      return data;
+    };
+    return { request, flush };
+  }, [owner, left, say]);
+
+  useLife(
+    ({ listen }) => {
+      flush();
+      listen(window, 'online', flush);
+    },
+    [flush],
+  );
+  return request;
+}

@@ -1,0 +1,38 @@
+// The places of the audience. A row here is all that a further one needs.
+import { deferredFeature } from '../kit/index.ts';
+import type { SectionProps } from './audience.ts';
+import type { CopyKey } from './copy.ts';
+
+/** In the order of the tabs. */
+export const AUDIENCE_SECTIONS = {
+  lists: deferredFeature<SectionProps>(() => import('./contacts/list-directory.tsx')),
+  contacts: deferredFeature<SectionProps>(() => import('./contacts/contact-directory.tsx')),
+  conversations: deferredFeature<SectionProps>(() => import('./inbox/conversations.tsx')),
+  permissions: deferredFeature<SectionProps>(() => import('./consent/permissions.tsx')),
+  settings: deferredFeature<SectionProps>(() => import('./settings/settings-tabs.tsx')),
+};
+
+export type AudienceSection = keyof typeof AUDIENCE_SECTIONS;
+
+export const sectionIds = Object.keys(AUDIENCE_SECTIONS) as AudienceSection[];
+export const labelOf = (section: AudienceSection): CopyKey => `tabs.${section}`;
+
+/** What links from elsewhere call them. */
+const aliases: Record<string, string> = {
+  'mailing-lists': 'lists',
+  mailing_lists: 'lists',
+  broadcasts: 'campaigns',
+  history: 'campaigns',
+  messages: 'conversations',
+  inbox: 'conversations',
+  chats: 'conversations',
+};
+
+/** Any word that is no section leads to the lists. */
+export function normalizeAudienceSection(word = ''): AudienceSection {
+  const given = word.trim().toLowerCase();
+  return sectionIds.find((id) => id === (aliases[given] ?? given)) ?? 'lists';
+}
+
+export const audienceSectionPath = (section: string, query = '') =>
+  `/audiences/${normalizeAudienceSection(section)}${query && `?${query.replace(/^\?/, '')}`}`;

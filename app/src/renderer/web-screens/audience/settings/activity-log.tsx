@@ -1,0 +1,190 @@
+import { useState } from 'react';
+import { ErrorLine, formatPlatformTime, Icon, Placeholder, Table } from '../../kit/index.ts';
+import { useI18n, useRead } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
+import type { ActivityAttempt, AREAS } from './activity-records.ts';
+
+/** What really happened: to look at before anything is tried again. */
+export default function AudienceActivityLog() {
+  const { say, lang } = useI18n();
+  const { api } = useAudience();
+  const [{ status, source, isForAll }, setFilter] = useState({ status: '', source: '', isForAll: false });
+  const key = JSON.stringify([status, source, isForAll]);
+  const admin = useRead('admin', () => api.isAdministrator().catch(() => false));
+  const read = useRead(key, () => api.activity(isForAll, status, source));
+  const [olderError, setOlderError] = useState('');
+  const [isLoadingOlder, setLoadingOlder] = useState(false);
+
+  const outcomes: Record<string, string> = {
+    started: say('No completion receipt'),
+    succeeded: say('Request succeeded'),
+    failed: say('Failed'),
+    rejected: say('Rejected'),
+    cancelled: say('Cancelled'),
+    accepted: say('Accepted for processing'),
+    client_reported: say('Browser report'),
+  };
+  const sources: Record<string, string> = {
+    http: say('UI / API'),
+    mcp: say('MCP'),
+    agent: say('Agent'),
+    browser: say('Browser'),
+  };
+  const areas: Record<(typeof AREAS)[number], string> = {
+    email_queue: say('Email queue'),
+    campaigns: say('Campaigns'),
+    deliveries: say('Deliveries'),
+    flows: say('Flows'),
+    external_events: say('External events'),
+  };
+  const time = (ms: number) => formatPlatformTime(new Date(ms).toISOString(), lang, { seconds: true });
+  const { attempts = [], nextBefore = '', diagnostics } = read.data ?? {};
+
+  async function loadMore() {
+    const shown = read.data;
+    if (!shown) return;
+    setLoadingOlder(true);
+    setOlderError('');
+    try {
+      const older = await api.activity(isForAll, status, source, shown.nextBefore);
+      // only to the list that it continues
+      if (read.data === shown) read.put({ ...older, attempts: [...shown.attempts, ...older.attempts] });
+    } catch (failure) {
+      setOlderError(Object(failure).message);
+    }
+    setLoadingOlder(false);
+  }
+  const choice = (label: string, all: string, words: Record<string, string>, value: string, name: string) => (
+    <select
+      aria-label={label}
+      value={value}
+      onChange={({ target }) => setFilter({ status, source, isForAll, [name]: target.value })}
+    >
+      <option value="">{all}</option>
+      {Object.entries(words).map(([id, word]) => (
+        <option key={id} value={id}>
+          {word}
+        </option>
+      ))}
+    </select>
+  );
+
+  return (
+    <>
+      <div className="web-toolbar">
+        {choice(say('Outcome'), say('All outcomes'), outcomes, status, 'status')}
+        {choice(say('Source'), say('All sources'), sources, source, 'source')}
+        {admin.data && (
+          <label className="aud-check">
+            <input
+              type="checkbox"
+              checked={isForAll}
+              onChange={({ target }) => setFilter({ status, source, isForAll: target.checked })}
+            />
+            {say('All accounts · administrator')}
+          </label>
+        )}
+        <button type="button" className="ghost" onClick={() => read.reload({ quiet: true })}>
+          <Icon name="refresh" />
+          {say('Refresh')}
+        </button>
+      </div>
+      <p className="ns-faint">
+        {say(
+          'A successful request is not delivery confirmation. A browser report is not proof of server failure. An unfinished attempt may still be running; check before retrying.',
+        )}
+      </p>
+      {read.error !== undefined && (
+        <ErrorLine text={Object(read.error).message} onRetry={() => read.reload({ quiet: !!read.data })} />
+      )}
+      {diagnostics && (
+        <div role="group" aria-label={say('Failures in the last 24 hours')} className="aud-diagnostics">
+          <h2>{say('Failures in the last 24 hours')}</h2>
+          {diagnostics.areas.map(({ area, count, items }) => (
+            <details key={area}>
+              <summary>{`${areas[area]}: ${count ?? '—'}`}</summary>
+              {items.map((item) => (
+                <p key={item.id}>
+                  <code>{item.id}</code>
+                  {` · ${outcomes[item.status] ?? item.status} · ${formatPlatformTime(item.updated_at, lang)}`}
+                </p>
+              ))}
+            </details>
+          ))}
+          <details>
+            <summary>{`${say('MCP failures (including permissions)')}: ${diagnostics.mcp.count ?? '—'}`}</summary>
+            {diagnostics.mcp.items.map((item) => (
+              <p key={item.id}>
+                <code>{item.id}</code>
+                {` · ${item.tool_name} · ${time(item.at)}`}
+              </p>
+            ))}
+          </details>
+        </div>
+      )}
+      {!read.data && read.error === undefined && <Placeholder label={say('Loading activity…')} />}
+      {read.data && (
+        <Table
+          label={say('Activity & issues')}
+          rows={attempts}
+          empty={say('No attempts found for these filters.')}
+          columns={[
+            { id: 'time', label: say('Time'), cell: ({ startedAt }) => time(startedAt) },
+            { id: 'operation', label: say('Operation'), cell: ({ operation }) => <code>{operation}</code> },
+            { id: 'source', label: say('Source'), cell: (one) => sources[one.source] ?? one.source },
+            { id: 'outcome', label: say('Outcome'), cell: (one) => outcomes[one.status] ?? one.status },
+            {
+              id: 'duration',
+              label: say('Duration'),
+              num: true,
+              cell: ({ duration }) => (duration === undefined ? '—' : `${duration} ms`),
+            },
+            {
+              id: 'details',
+              label: say('Details'),
+              cell: (one) => <AttemptDetails attempt={one} isForAll={isForAll} />,
+            },
+          ]}
+        />
+      )}
+      {olderError && (
+        <p className="failure" role="alert">
+          {olderError}
+        </p>
+      )}
+      {nextBefore && (
+        <button type="button" disabled={isLoadingOlder} onClick={loadMore}>
+          {say('Load more')}
+        </button>
+      )}
+    </>
+  );
+}
+
+function AttemptDetails({ attempt, isForAll }: { attempt: ActivityAttempt; isForAll: boolean }) {
+  const { say } = useI18n();
+  const error = [attempt.error_type || '—', attempt.cause_type].filter(Boolean).join(' / ');
+  const facts: [string, string][] = [
+    [say('Attempt ID'), attempt.id],
+    ...(isForAll ? [[say('Account'), attempt.owner_id || '—'] as [string, string]] : []),
+    [say('HTTP'), attempt.http_status || '—'],
+    [say('Error type'), error],
+    [say('Browser request ID'), attempt.client_request_id || '—'],
+    ...attempt.references.map(([name, id]): [string, string] => [name, id]),
+  ];
+  return (
+    <details>
+      <summary>{say('Details')}</summary>
+      <dl className="aud-facts">
+        {facts.map(([name, value]) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd>
+              <code>{value}</code>
+            </dd>
+          </div>
+        ))}
+      </dl>
+    </details>
+  );
+}

@@ -1,0 +1,46 @@
+// What happens when a customer writes certain words.
+import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { texts } from '../records.ts';
+
+/** With whatever else the platform keeps of it, which goes back with a save. */
+export interface ReplyRule {
+  id?: string;
+  name: string;
+  keywords: string[];
+  match_mode: 'exact' | 'contains';
+  phone_number_id: string;
+  action: 'unsubscribe' | 'add_to_list' | 'workflow';
+  target_id: string;
+  enabled: boolean;
+}
+
+export const EMPTY_REPLY_RULE: ReplyRule = {
+  name: '',
+  keywords: [],
+  match_mode: 'exact',
+  action: 'unsubscribe',
+  target_id: '',
+  phone_number_id: '',
+  enabled: true,
+};
+
+export type ReplyRuleEvent = ReturnType<typeof readReplyRules>['events'][number];
+
+export const readReplyRules = (answer: unknown) => ({
+  rules: asList(asRecord(answer).rules).map((value): ReplyRule => {
+    const rule = { ...EMPTY_REPLY_RULE, ...asRecord(value) };
+    return { ...rule, keywords: asList(rule.keywords).map(asText) };
+  }),
+  events: asList(asRecord(answer).events).map((value, at) => ({
+    id: String(at),
+    ...texts(value, 'created_at', 'event_type'),
+    detail: texts(asRecord(value).detail, 'name', 'rule', 'phone', 'actor', 'text'),
+  })),
+});
+
+/** One to a line, or between commas and semicolons. */
+export const keywordsIn = (text: string) =>
+  text
+    .split(/[,;\n\r]+/)
+    .map((word) => word.trim())
+    .filter(Boolean);

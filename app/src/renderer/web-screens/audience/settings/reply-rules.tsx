@@ -1,0 +1,359 @@
+import { useState } from 'react';
+import {
+  ColumnsPicker,
+  Dialog,
+  Field,
+  formatPlatformTime,
+  HelpTip,
+  Loaded,
+  Ltr,
+  Own,
+  Table,
+  TextInput,
+  ToneBadge,
+  type Column,
+} from '../../kit/index.ts';
+import { useI18n, useRead } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
+import { isApproved } from '../records.ts';
+import { EMPTY_REPLY_RULE, keywordsIn, type ReplyRule, type ReplyRuleEvent } from './reply-rule-records.ts';
+
+export default function WhatsAppReplyRules() {
+  const { say, lang } = useI18n();
+  const { api } = useAudience();
+  const read = useRead('rules', api.replyRules);
+  const [edited, setEdited] = useState<ReplyRule>();
+  const [removed, setRemoved] = useState<ReplyRule>();
+  const actions: Record<string, string> = {
+    unsubscribe: say('Unsubscribe'),
+    add_to_list: say('Add to list'),
+    workflow: say('Start workflow'),
+  };
+  const events: Record<string, string> = {
+    rule_saved: say('Rule saved'),
+    rule_deleted: say('Rule deleted'),
+    unsubscribed: say('Unsubscribed'),
+    list_joined: say('Added to list'),
+    list_unchanged: say('Not added — already a member or ineligible'),
+    workflow_started: say('Workflow started'),
+    workflow_existing: say('Workflow already exists'),
+    workflow_unavailable: say('Workflow unavailable or contact opted out'),
+  };
+  const refresh = () => read.reload({ quiet: true });
+
+  const columns: Column<ReplyRule>[] = [
+    {
+      id: 'name',
+      label: say('Rule'),
+      sortValue: ({ name }) => name,
+      cell: ({ name }) => <Own text={name} />,
+    },
+    {
+      id: 'words',
+      label: say('Keywords'),
+      sortValue: ({ keywords }) => keywords.join(', '),
+      cell: ({ keywords }) => <Own text={keywords.join(', ')} />,
+    },
+    {
+      id: 'action',
+      label: say('Action'),
+      sortValue: ({ action }) => actions[action] ?? action,
+      cell: ({ action, enabled }) => (
+        <span className="ns-row">
+          {actions[action] ?? action}
+          <ToneBadge tone={enabled ? 'green' : 'default'}>
+            {enabled ? say('Enabled') : say('Disabled')}
+          </ToneBadge>
+        </span>
+      ),
+    },
+    {
+      id: 'manage',
+      label: say('Manage'),
+      act: true,
+      cell: (rule) => (
+        <>
+          <button type="button" className="ghost tiny-btn" onClick={() => setEdited(rule)}>
+            {say('Edit')}
+          </button>
+          <button type="button" className="ghost tiny-btn" onClick={() => setRemoved(rule)}>
+            {say('Delete')}
+          </button>
+        </>
+      ),
+    },
+  ];
+  const eventColumns: Column<ReplyRuleEvent>[] = [
+    {
+      id: 'time',
+      label: say('Time'),
+      sortValue: ({ created_at }) => created_at,
+      cell: ({ created_at }) => formatPlatformTime(created_at, lang),
+    },
+    {
+      id: 'action',
+      label: say('Action'),
+      sortValue: ({ event_type }) => events[event_type] ?? event_type,
+      cell: ({ event_type }) => events[event_type] ?? event_type,
+    },
+    {
+      id: 'details',
+      label: say('Details'),
+      sortValue: ({ detail }) => detail.name || detail.rule,
+      cell: ({ detail: { name, rule, phone, actor, text } }) => (
+        <>
+          <Own text={name || rule} /> {phone && <Ltr text={phone} />} <Own text={actor} /> <Own text={text} />
+        </>
+      ),
+    },
+  ];
+
+  return (
+    <section className="ns-stack" aria-label={say('WhatsApp reply rules')}>
+      <div className="ns-row">
+        <p className="ns-grow muted">
+          {say(
+            'Keywords trigger an action on an incoming message. הסר, STOP and UNSUBSCRIBE always opt out before any other rule. Opt-out stops future marketing from this business, including queued campaigns.',
+          )}
+        </p>
+        <HelpTip label={say('More information')}>
+          {say('Opt-out rules take priority. Otherwise the first matching rule runs, in creation order.')}
+        </HelpTip>
+        <ColumnsPicker tableId="reply-rules" columns={columns} />
+        <button type="button" className="primary" onClick={() => setEdited(EMPTY_REPLY_RULE)}>
+          {say('New rule')}
+        </button>
+      </div>
+      <Loaded read={read}>
+        {(answer) => (
+          <>
+            <Table
+              label={say('Reply rules')}
+              tableId="reply-rules"
+              rows={answer.rules}
+              onOpen={(rule) => setEdited(rule)}
+              empty={say('No rules yet')}
+              columns={columns}
+            />
+            <details className="aud-fields">
+              <summary>{say('Rule and opt-out history')}</summary>
+              <div className="ns-row">
+                <button type="button" className="ghost" onClick={refresh}>
+                  {say('Refresh')}
+                </button>
+                <HelpTip label={say('More information')}>
+                  {say(
+                    'Rule changes, opt-outs and actions triggered by replies. Campaign history contains sending and delivery details; Conversations contains replies.',
+                  )}
+                </HelpTip>
+                <ColumnsPicker tableId="reply-events" columns={eventColumns} />
+              </div>
+              <Table
+                label={say('Rule and opt-out history')}
+                tableId="reply-events"
+                rows={answer.events}
+                empty={say('No recorded actions yet.')}
+                columns={eventColumns}
+              />
+            </details>
+          </>
+        )}
+      </Loaded>
+      {edited && (
+        <RuleDialog
+          rule={edited}
+          onClose={() => setEdited(undefined)}
+          onSaved={async () => {
+            setEdited(undefined);
+            await refresh();
+          }}
+        />
+      )}
+      {removed && (
+        <RemoveDialog
+          rule={removed}
+          onClose={() => setRemoved(undefined)}
+          onRemoved={async () => {
+            setRemoved(undefined);
+            await refresh();
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+interface RuleDialogProps {
+  rule: ReplyRule;
+  onClose(): void;
+  onSaved(): void;
+}
+
+function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
+  const { say } = useI18n();
+  const { api, lists, dashboard } = useAudience();
+  const { senders = [], workflows = [] } = dashboard.data ?? {};
+  const [form, setForm] = useState(rule);
+  const [words, setWords] = useState(rule.keywords.join('\n'));
+  const { busy, error, setError, run } = useStep();
+  const set = (change: Partial<ReplyRule>) => setForm({ ...form, ...change });
+  const needsTarget = form.action !== 'unsubscribe';
+  const targets = form.action === 'add_to_list' ? lists : workflows.filter(isApproved);
+
+  function save() {
+    if (!form.name.trim() || !words.trim()) return setError(say('Enter a name and at least one word.'));
+    if (needsTarget && !form.target_id) return setError(say('Choose a target for the action.'));
+    return run(async () => {
+      await api.saveReplyRule({ ...form, keywords: keywordsIn(words) });
+      onSaved();
+    });
+  }
+  return (
+    <Dialog
+      title={rule.id ? say('Edit rule') : say('New rule')}
+      busy={busy}
+      error={error}
+      onClose={onClose}
+      onSubmit={save}
+      actions={
+        <>
+          <button type="button" disabled={busy} onClick={onClose}>
+            {say('Cancel edit')}
+          </button>
+          <button type="submit" className="primary" disabled={busy}>
+            {say('Save rule')}
+          </button>
+        </>
+      }
+    >
+      <Field label={say('Rule name')}>
+        <TextInput maxLength={120} value={form.name} onChange={(name) => set({ name })} />
+      </Field>
+      <Field label={say('Words or phrases — one per line')}>
+        <textarea dir="auto" rows={3} value={words} onChange={({ target }) => setWords(target.value)} />
+      </Field>
+      <Field label={say('Match')}>
+        <select
+          value={form.match_mode}
+          onChange={({ target }) => set({ match_mode: target.value as ReplyRule['match_mode'] })}
+        >
+          <option value="exact">{say('Entire message matches')}</option>
+          <option value="contains">{say('Message contains phrase')}</option>
+        </select>
+      </Field>
+      <Field label={say('Receiving number')}>
+        <select
+          value={form.phone_number_id}
+          onChange={({ target }) => set({ phone_number_id: target.value })}
+        >
+          <option value="">{say('All business numbers')}</option>
+          {senders.map((one) => (
+            <option key={one.phone_number_id} value={one.phone_number_id}>
+              {[
+                one.verified_name || one.account_alias,
+                one.display_phone_number || one.display_phone || one.phone_number_id,
+              ]
+                .filter(Boolean)
+                .join(' · ')}
+            </option>
+          ))}
+        </select>
+      </Field>
+      <Field label={say('Action')}>
+        <select
+          value={form.action}
+          onChange={({ target }) => set({ action: target.value as ReplyRule['action'], target_id: '' })}
+        >
+          <option value="unsubscribe">{say('Unsubscribe')}</option>
+          <option value="add_to_list">{say('Add to list')}</option>
+          <option value="workflow">{say('Start workflow')}</option>
+        </select>
+      </Field>
+      {needsTarget && (
+        <>
+          <Field label={say('Action target')}>
+            <select value={form.target_id} onChange={({ target }) => set({ target_id: target.value })}>
+              <option value="">{say('Choose target')}</option>
+              {targets.map(({ id, name }) => (
+                <option key={id} value={id}>
+                  {name}
+                </option>
+              ))}
+            </select>
+          </Field>
+          <p className="ns-faint">
+            {form.action === 'workflow'
+              ? say(
+                  'The workflow starts at its wait-for-reply node without resending the opening template. Define subsequent steps in Workflows. One run per campaign recipient; later messages continue that conversation.',
+                )
+              : say(
+                  'The target list’s join automations will run. This action never resubscribes an opted-out contact.',
+                )}
+          </p>
+        </>
+      )}
+      <label className="aud-check">
+        <input
+          type="checkbox"
+          checked={form.enabled}
+          onChange={({ target }) => set({ enabled: target.checked })}
+        />
+        {say('Enabled')}
+      </label>
+    </Dialog>
+  );
+}
+
+interface RemoveDialogProps {
+  rule: ReplyRule;
+  onClose(): void;
+  onRemoved(): void;
+}
+
+function RemoveDialog({ rule, onClose, onRemoved }: RemoveDialogProps) {
+  const { say } = useI18n();
+  const { api } = useAudience();
+  const { busy, error, run } = useStep();
+  const remove = () =>
+    run(async () => {
+      await api.removeReplyRule(rule.id ?? '');
+      onRemoved();
+    });
+  return (
+    <Dialog
+      title={say('Delete rule “{0}”?', [rule.name])}
+      busy={busy}
+      error={error}
+      onClose={onClose}
+      actions={
+        <>
+          <button type="button" data-autofocus disabled={busy} onClick={onClose}>
+            {say('Cancel')}
+          </button>
+          <button type="button" className="danger" disabled={busy} onClick={remove}>
+            {say('Delete rule')}
+          </button>
+        </>
+      }
+    >
+      <p>{say('New replies will no longer trigger this rule. Its activity history is retained.')}</p>
+    </Dialog>
+  );
+}
+
+/** A write within a dialog: once, and a failure stands there as a sentence. */
+function useStep() {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  async function run(step: () => Promise<void>) {
+    setBusy(true);
+    setError('');
+    try {
+      await step();
+    } catch (failure) {
+      setError(Object(failure).message);
+    }
+    setBusy(false);
+  }
+  return { busy, error, setError, run };
+}

@@ -1,0 +1,55 @@
+import { Activity, useId, useState, type ComponentType } from 'react';
+import { deferredFeature, TabList } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+
+/** In the order of the tabs. */
+const PANELS = {
+  connections: deferredFeature(
+    () => import('./whatsapp-connections.tsx'),
+    () => import('../../messages/words/he.json'),
+  ),
+  replies: deferredFeature(() => import('./reply-rules.tsx')),
+  activity: deferredFeature(() => import('./activity-log.tsx')),
+  general: deferredFeature(() => import('./general.tsx')),
+} satisfies Record<string, ComponentType>;
+
+type Tab = keyof typeof PANELS;
+
+/** A tab that was seen keeps what was typed in it. */
+export default function AudienceSettingsTabs() {
+  const { say } = useI18n();
+  const id = useId();
+  const [current, setCurrent] = useState<Tab>('connections');
+  const [seen, setSeen] = useState<Tab[]>([current]);
+  const labels: Record<Tab, string> = {
+    connections: say('Connections & numbers'),
+    replies: say('Reply rules'),
+    activity: say('Activity & issues'),
+    general: say('General'),
+  };
+  const panelId = (tab: Tab) => `${id}-${tab}`;
+  return (
+    <>
+      <TabList
+        label={say('Audience settings')}
+        items={(Object.keys(PANELS) as Tab[]).map((tab) => ({ id: tab, label: labels[tab] }))}
+        current={current}
+        panelId={panelId}
+        onChange={(tab) => {
+          setCurrent(tab);
+          if (!seen.includes(tab)) setSeen([...seen, tab]);
+        }}
+      />
+      {seen.map((tab) => {
+        const Panel = PANELS[tab];
+        return (
+          <Activity key={tab} mode={tab === current ? 'visible' : 'hidden'}>
+            <div id={panelId(tab)} role="tabpanel" aria-label={labels[tab]} className="aud-panel">
+              <Panel />
+            </div>
+          </Activity>
+        );
+      })}
+    </>
+  );
+}

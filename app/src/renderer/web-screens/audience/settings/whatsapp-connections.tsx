@@ -1,0 +1,133 @@
+import { useMemo } from 'react';
+import { qv2 } from '../../../shared/qv2.ts';
+import { ErrorLine, formatCount, HelpTip, Icon, Ltr, Placeholder, ToneBadge } from '../../kit/index.ts';
+import { WhatsAppAccountEditor } from '../../messages/whatsapp-account-editor.tsx';
+import {
+  groupNumbersByAccount,
+  whatsAppAccounts,
+  type WhatsAppNumber,
+} from '../../messages/whatsapp-accounts.ts';
+import { useI18n, useListener, useRead, useScreen } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
+
+/** Where the owner connects an account: a page of the platform, in a window of its own. */
+const CONNECT_PAGE = '/audiences/settings';
+
+/** The numbers that the business writes from. They are read at each return, since accounts are connected elsewhere. */
+export default function AccountWhatsAppConnections() {
+  const { say, lang } = useI18n();
+  const { toast, errorText } = useScreen();
+  const { api, dashboard } = useAudience();
+  const accounts = useMemo(() => whatsAppAccounts(api.request), [api]);
+  const read = useRead('numbers', async () => {
+    const numbers = await accounts.numbers();
+    follow(numbers);
+    return numbers;
+  });
+  useListener(window, 'focus', () => void read.reload({ quiet: true }));
+  const numbers = read.data ?? [];
+  const groups = groupNumbersByAccount(numbers);
+
+  /** The page's senders are the same numbers. */
+  function follow(now: WhatsAppNumber[]) {
+    const names = (all: { phone_number_id: string; account_alias: string }[]) =>
+      JSON.stringify(all.map((one) => [one.phone_number_id, one.account_alias]));
+    const known = dashboard.data && names(dashboard.data.senders);
+    if (known !== names(now.map(({ id, account_alias }) => ({ phone_number_id: id, account_alias }))))
+      void dashboard.reload({ quiet: true });
+  }
+
+  async function connect() {
+    try {
+      await qv2.openAuthed(CONNECT_PAGE);
+    } catch (failure) {
+      toast(errorText(failure), 'error');
+    }
+  }
+
+  const noticeDir = (language: string) => (['he', 'ar', 'fa', 'ur'].includes(language) ? 'rtl' : 'ltr');
+  return (
+    <>
+      <div className="ns-row">
+        <div className="ns-grow">
+          <h2>{say('WhatsApp numbers')}</h2>
+          {read.data && (
+            <p className="muted">
+              {numbers.length
+                ? say('{numbers} numbers in {accounts} business accounts', {
+                    numbers: formatCount(numbers.length, lang),
+                    accounts: formatCount(groups.length, lang),
+                  })
+                : say('No WhatsApp numbers yet. Connect one so that customers can write to your agents.')}
+            </p>
+          )}
+        </div>
+        <HelpTip label={say('Which number can I connect?')}>
+          {say(
+            'Any number that can receive a call or a text message. A number that is in use in the WhatsApp app has to be moved first; Meta leads you through it.',
+          )}
+        </HelpTip>
+        <button
+          type="button"
+          className="ghost"
+          aria-label={say('Refresh')}
+          data-tip={say('Refresh')}
+          onClick={() => read.reload({ quiet: true })}
+        >
+          <Icon name="refresh" />
+        </button>
+        <button type="button" className="primary" onClick={connect}>
+          {numbers.length ? say('Add number') : say('Connect WhatsApp')}
+        </button>
+      </div>
+      {read.error !== undefined && (
+        <ErrorLine
+          text={say('Couldn’t load your WhatsApp numbers.')}
+          onRetry={() => read.reload({ quiet: true })}
+        />
+      )}
+      {!read.data && read.error === undefined && <Placeholder />}
+      {numbers.map(
+        ({ id, phone, needsOwner, health }) =>
+          needsOwner &&
+          health && (
+            <div key={id} className="aud-health" role="note" dir={noticeDir(health.language)}>
+              <p>
+                <strong>{health.title}</strong>
+                {' · '}
+                <bdi dir="ltr">{phone}</bdi>
+              </p>
+              <p className="aud-lines">{health.message}</p>
+              {health.url && <a href={health.url}>{say('Open Meta')}</a>}
+            </div>
+          ),
+      )}
+      {groups.map(([account, own]) => (
+        <section key={account}>
+          <WhatsAppAccountEditor
+            accounts={accounts}
+            number={own[0]!}
+            onChange={(now) => (read.put(now), follow(now))}
+          />
+          <ul className="panel-rows">
+            {own.map(({ id, phone, needsOwner, canSend, agent }) => (
+              <li key={id} className="ns-row aud-number">
+                <span className="ns-grow ns-row">
+                  <Ltr text={phone} />
+                  <ToneBadge tone={needsOwner ? 'amber' : canSend ? 'green' : 'red'}>
+                    {needsOwner ? say('Action needed') : canSend ? say('Connected') : say('Reconnect needed')}
+                  </ToneBadge>
+                </span>
+                {agent ? (
+                  <a href={`/agents?tab=team&agent=${encodeURIComponent(agent)}`}>{say('Open agent')}</a>
+                ) : (
+                  <span className="ns-faint">{say('No agent yet')}</span>
+                )}
+              </li>
+            ))}
+          </ul>
+        </section>
+      ))}
+    </>
+  );
+}

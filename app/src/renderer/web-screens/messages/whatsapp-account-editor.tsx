@@ -1,0 +1,123 @@
+import { useState } from 'react';
+import { Field, Icon, Ltr, Own, TextInput, valueInText } from '../kit/index.ts';
+import { useI18n } from '../runtime/index.ts';
+import { whatsappAccountName, type WhatsAppAccounts, type WhatsAppNumber } from './whatsapp-accounts.ts';
+
+interface Props {
+  accounts: WhatsAppAccounts;
+  /** The first of its account. */
+  number: WhatsAppNumber;
+  onChange(numbers: WhatsAppNumber[]): void;
+  disabled?: boolean;
+}
+
+/** What an account is called, on WhatsApp and by its owner. */
+export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: Props) {
+  const speech = useI18n();
+  const { say } = speech;
+  const { account, verified_name, account_alias, account_description } = number;
+  const [form, setForm] = useState<{ alias: string; description: string }>();
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const isHeld = disabled || isSaving;
+
+  async function work(step: () => Promise<WhatsAppNumber[] | undefined>, failed: string) {
+    setSaving(true);
+    setError('');
+    try {
+      const numbers = await step();
+      if (numbers) onChange(numbers);
+    } catch {
+      setError(failed);
+    }
+    setSaving(false);
+  }
+  const save = (given: { alias: string; description: string }) =>
+    work(async () => {
+      const numbers = await accounts.saveProfile(account, given);
+      setForm(undefined);
+      return numbers;
+    }, say('Couldn’t save the name. Try again.'));
+  const fetchNames = () =>
+    work(() => accounts.fetchNames(account), say('Couldn’t get the name from WhatsApp. Try again.'));
+
+  return (
+    <div className="msg-account">
+      <div className="ns-row">
+        <div className="ns-grow">
+          <h3>
+            <Own text={whatsappAccountName(number, speech)} />
+          </h3>
+          {account_description && (
+            <p className="muted" dir="auto">
+              {account_description}
+            </p>
+          )}
+          {verified_name && account_alias && (
+            <p className="ns-faint">{valueInText(say('Name on WhatsApp: {value}'), verified_name)}</p>
+          )}
+          <p className="ns-faint">{valueInText(say('Account ID: {value}'), <Ltr text={account} />)}</p>
+        </div>
+        {!verified_name && (
+          <button type="button" className="ghost" disabled={isHeld} onClick={fetchNames}>
+            <Icon name="refresh" size={14} />
+            {say('Get name from WhatsApp')}
+          </button>
+        )}
+        <button
+          type="button"
+          aria-label={say('Edit name and description of this account')}
+          aria-expanded={!!form}
+          disabled={isHeld}
+          onClick={() =>
+            setForm(form ? undefined : { alias: account_alias, description: account_description })
+          }
+        >
+          {say('Edit name')}
+        </button>
+      </div>
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      {form && (
+        <form
+          className="ns-card ns-stack"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void save(form);
+          }}
+        >
+          <Field label={say('Name')}>
+            <TextInput
+              autoFocus
+              maxLength={120}
+              placeholder={verified_name || say('For example: Main store')}
+              value={form.alias}
+              onChange={(alias) => setForm({ ...form, alias })}
+            />
+          </Field>
+          <Field label={say('Description')}>
+            <TextInput
+              maxLength={500}
+              value={form.description}
+              onChange={(description) => setForm({ ...form, description })}
+            />
+          </Field>
+          <p className="ns-faint">
+            {say('Only you and your agents see this. Your name on WhatsApp stays the same.')}
+          </p>
+          <div className="ns-row ns-end">
+            <button type="button" disabled={isSaving} onClick={() => setForm(undefined)}>
+              {say('Cancel')}
+            </button>
+            <button type="submit" className="primary" disabled={isSaving}>
+              {say('Save')}
+            </button>
+          </div>
+        </form>
+      )}
+    </div>
+  );
+}

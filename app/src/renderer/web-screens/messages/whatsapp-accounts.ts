@@ -1,0 +1,65 @@
+// The WhatsApp numbers of a business, under the accounts they belong to.
+import { route, type Route } from '../../../shared/platform-path.ts';
+import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import type { Speech } from '../runtime/index.ts';
+
+export type WhatsAppNumber = ReturnType<typeof readNumber>;
+
+function readNumber(value: unknown) {
+  const one = asRecord(value);
+  const health = asRecord(one.health);
+  const id = asText(one.phone_number_id);
+  return {
+    id,
+    phone: asText(one.display_phone) || id,
+    account: asText(one.waba_id) || asText(one.business_id),
+    verified_name: asText(one.verified_name),
+    account_alias: asText(one.account_alias),
+    account_description: asText(one.account_description),
+    needsOwner: one.requires_owner_action === true,
+    canSend: one.can_send === true,
+    agent: asText(one.agent_id),
+    health: one.health
+      ? {
+          title: asText(health.title),
+          message: asText(health.message),
+          language: asText(health.language),
+          url: asText(health.provider_action_url),
+        }
+      : undefined,
+  };
+}
+
+type Request = (path: Route, options?: { method?: 'PATCH' | 'POST'; body?: object }) => Promise<unknown>;
+
+/** Each call answers all numbers as they are then; a change whose answer names none gives nothing. */
+export function whatsAppAccounts(request: Request) {
+  const read = (answer: unknown) => {
+    const { numbers } = asRecord(answer);
+    return Array.isArray(numbers) ? numbers.map(readNumber) : undefined;
+  };
+  return {
+    numbers: async () =>
+      asList(asRecord(await request(route`/api/waba-onboarding/accounts`)).numbers).map(readNumber),
+    saveProfile: async (account: string, body: { alias: string; description: string }) =>
+      read(await request(route`/api/waba-onboarding/accounts/${account}/profile`, { method: 'PATCH', body })),
+    fetchNames: async (account: string) =>
+      read(await request(route`/api/waba-onboarding/accounts/${account}/refresh-names`, { method: 'POST' })),
+  };
+}
+
+export type WhatsAppAccounts = ReturnType<typeof whatsAppAccounts>;
+
+export const whatsappAccountName = (
+  { account_alias, verified_name }: Pick<WhatsAppNumber, 'account_alias' | 'verified_name'>,
+  { say }: Pick<Speech, 'say'>,
+) => account_alias || verified_name || say('Unnamed business account');
+
+/** In the order in which the accounts first appear. */
+export const groupNumbersByAccount = <Number extends Pick<WhatsAppNumber, 'account'>>(
+  numbers: Number[],
+): [account: string, numbers: Number[]][] =>
+  [...new Set(numbers.map(({ account }) => account))].map((id) => [
+    id,
+    numbers.filter(({ account }) => account === id),
+  ]);

@@ -1,0 +1,88 @@
+// Contacts out of a spreadsheet or a pasted text. Rows without an address are skipped, and who is known already is joined.
+import { strFromU8, unzipSync } from 'fflate';
+import Papa from 'papaparse';
+import { Refusal } from '../server/routes.ts';
+
+export interface ImportedRow {
+  full_name: string;
+  email: string;
+  phone: string;
+}
+
+const heads: Record<keyof ImportedRow, RegExp> = {
+  full_name: /^(full[_ ]?name|name|first[_ ]?name|שם|שם מלא)$/i,
+  email: /^(e-?mail|email address|מייל|אימייל|דוא״?ל)$/i,
+  phone: /^(phone|mobile|whatsapp|phone number|טלפון|נייד)$/i,
+};
+
+/** Nothing stands for a row that has neither a phone nor an email. */
+export function readRows(table: string[][]): (ImportedRow | undefined)[] {
+  const rows = table.map((row) => row.map((cell) => cell.trim())).filter((row) => row.some(Boolean));
+  const places = Object.entries(heads).map(
+    ([field, head]) => [field, rows[0]?.findIndex((cell) => head.test(cell)) ?? -1] as const,
+  );
+  const hasHead = places.some(([, at]) => at >= 0);
+  return rows.slice(hasHead ? 1 : 0).map((row) => {
+    const found = hasHead
+      ? Object.fromEntries(places.map(([field, at]) => [field, row[at] ?? '']))
+      : {
+          email: row.find(isEmail) ?? '',
+          phone: row.find(isPhone) ?? '',
+          full_name: row.find((cell) => cell && !isEmail(cell) && !isPhone(cell)) ?? '',
+        };
+    const contact = { full_name: '', email: '', phone: '', ...found };
+    if (!isEmail(contact.email)) contact.email = '';
+    contact.phone = isPhone(contact.phone) ? contact.phone.replace(/[^\d+]/g, '') : '';
+    return contact.email || contact.phone ? contact : undefined;
+  });
+}
+
+const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+const isPhone = (text: string) => /^\+?[\d\s()-]{7,}$/.test(text);
+
+export const readText = (text: string): string[][] =>
+  Papa.parse<string[]>(text.replace(/^\ufeff/, ''), { skipEmptyLines: true }).data;
+
+export async function readFile(file: File): Promise<string[][]> {
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  if (/\.(csv|tsv|txt)$/i.test(file.name)) return readText(new TextDecoder().decode(bytes));
+  try {
+    return readSheet(unzipSync(bytes));
+  } catch {
+    throw new Refusal(400, 'This file could not be read. Save it as Excel or CSV and try again.');
+  }
+}
+
+const decoded = (text: string) =>
+  text
+    .replace(/<[^>]*>/g, '')
+    .replace(/&#(x?)([\da-f]+);/gi, (_, hex, code) => String.fromCodePoint(parseInt(code, hex ? 16 : 10)))
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&quot;', '"')
+    .replaceAll('&apos;', "'")
+    .replaceAll('&amp;', '&');
+
+/** The first sheet of a workbook. */
+function readSheet(entries: Record<string, Uint8Array>): string[][] {
+  const part = (name: string) => (entries[name] ? strFromU8(entries[name]) : '');
+  const shared = [...part('xl/sharedStrings.xml').matchAll(/<si>(.*?)<\/si>/gs)].map(([, text]) =>
+    decoded(text!),
+  );
+  const sheet = Object.keys(entries)
+    .filter((name) => /^xl\/worksheets\/[^/]+\.xml$/.test(name))
+    .sort()[0];
+  if (!sheet) throw new Error('no sheet');
+  return [...part(sheet).matchAll(/<row\b[^>]*>(.*?)<\/row>/gs)].map(([, row]) => {
+    const cells: string[] = [];
+    for (const [, attributes = '', content = ''] of row!.matchAll(/<c\b([^>]*?)(?:\/>|>(.*?)<\/c>)/gs)) {
+      const column = /\br="([A-Z]+)/.exec(attributes)?.[1];
+      const at = column
+        ? [...column].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
+        : cells.length;
+      const value = decoded(content);
+      cells[at] = /\bt="s"/.test(attributes) ? (shared[Number(value)] ?? '') : value;
+    }
+    return Array.from(cells, (cell) => cell ?? '');
+  });
+}
