@@ -118,7 +118,6 @@ export const areas = {
       '/api/agents/files',
       '/api/agents/core',
       '/api/voice',
-      '/v1/realtime',
       '/practice/files',
     ],
     load: () => import('./media/area.ts'),
@@ -185,6 +184,10 @@ export const areas = {
     load: () => import('./tasks/area.ts'),
   },
   'time-clock': { paths: ['/api/time-clock', '/practice/clock'], load: () => import('./time-clock/area.ts') },
+  'voice-talk': {
+    paths: ['/api/voice', '/v1/realtime', '/api/agents/{agent}/chat'],
+    load: () => import('./voice-talk/area.ts'),
+  },
   webhooks: { paths: ['/api/agent-webhooks', '/practice/hooks'], load: () => import('./webhooks/area.ts') },
   whatsapp: {
     paths: ['/api/agents/whatsapp', '/api/agents/whatsapp-routed-map', '/api/agents/{agent}/whatsapp'],

@@ -154,12 +154,12 @@ async function startPractice() {
 
   if (options['signed-out']) rmSync(join(profile, 'session.bin'), { force: true });
   else signInProfile(profile, token);
-  await addPracticePrograms();
+  await addPracticeSettings(address);
   return address;
 }
 
 /** The stand-ins come first on the search path, so that no practice agent spends the account of a real AI program. */
-async function addPracticePrograms() {
+async function addPracticeSettings(address) {
   const { installStandIns, practiceServers } = await import('../tests/support/practice-programs.ts');
   const { changeJson } = await import('../app/src/foundation/json-file.ts');
   const programs = join(localFolder, 'programs');
@@ -168,5 +168,11 @@ async function addPracticePrograms() {
   if (isFirstTime) signOutProgram('codex');
   process.env.PATH = programs + delimiter + process.env.PATH;
   const local_mcp_custom = practiceServers(programs);
-  changeJson(join(profile, 'config.json'), (settings) => ({ local_mcp_custom, ...settings }));
+  // calls with a voice model reach the practice platform as well
+  const realtime_origin = address;
+  changeJson(join(profile, 'config.json'), (settings) => ({
+    local_mcp_custom,
+    ...settings,
+    realtime_origin,
+  }));
 }

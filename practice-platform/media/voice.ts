@@ -1,6 +1,6 @@
-// Speech, and a stand-in for the realtime service.
+// Texts as speech.
 import type { Accounts } from '../accounts/accounts.ts';
-import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
+import { asText, type Call, type Routes } from '../server/routes.ts';
 import { speechFile } from './speech.ts';
 
 export function voiceRoutes({ accountOf }: Accounts): Routes {
@@ -11,15 +11,8 @@ export function voiceRoutes({ accountOf }: Accounts): Routes {
     return { headers: { 'content-type': 'audio/wav' }, body };
   }
 
-  function realtimeAnswer({ headers }: Call) {
-    if (!headers.authorization?.startsWith('Bearer ')) throw new Refusal(401, 'No key');
-    return { status: 201, headers: { 'content-type': 'application/sdp' }, body: 'v=0\r\ns=practice\r\n' };
-  }
-
   return {
     'POST /api/voice/meeting/tts': speech,
     'POST /api/agents/core/speak': speech,
-    'POST /v1/realtime/calls': realtimeAnswer,
-    'POST /v1/realtime': realtimeAnswer,
   };
 }

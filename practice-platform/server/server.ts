@@ -48,6 +48,11 @@ type RoutesFor = (path: string) => Promise<[route: string, reply: Routes[string]
 /** Takes over the connection of a web socket. */
 type TakeSocket = (request: IncomingMessage, connection: Duplex, head: Buffer) => void;
 
+/** A connection that is no request, and breaks with them. */
+interface Line {
+  destroy(): void;
+}
+
 /** A request whose answer has not ended. */
 interface Exchange {
   record: ReceivedRequest;
@@ -70,8 +75,14 @@ export async function startServer(port: number) {
   const unanswered = new Set<Exchange>();
   let routesFor: RoutesFor = async () => [];
   const socketPaths = new Map<string, TakeSocket>();
-  const sockets = new Set<Duplex>();
-  const endSockets = () => sockets.forEach((connection) => connection.destroy());
+  const lines = new Set<Line>();
+  const cutLines = () => lines.forEach((line) => line.destroy());
+
+  /** Answers what forgets it. */
+  function holdLine(line: Line) {
+    lines.add(line);
+    return () => void lines.delete(line);
+  }
 
   function playedFor(method: string, path: string) {
     const answer = [...played].findLast(({ route }) => matchRoute(route, method, path));
@@ -150,8 +161,7 @@ export async function startServer(port: number) {
   server.on('upgrade', (request, connection, head) => {
     const take = socketPaths.get(request.url?.split('?', 1)[0] ?? '');
     if (!take) return void connection.destroy();
-    sockets.add(connection);
-    connection.on('close', () => sockets.delete(connection));
+    connection.on('close', holdLine(connection));
     take(request, connection, head);
   });
 
@@ -176,6 +186,7 @@ export async function startServer(port: number) {
       if (take) socketPaths.set(path, take);
       else socketPaths.delete(path);
     },
+    holdLine,
     /** Plays another answer on a route such as "GET /api/agents/{agent}"; the newest wins. Returns what takes it back. */
     answer(route: string, answer: PlayedAnswer) {
       const own = { ...answer, route };
@@ -188,7 +199,7 @@ export async function startServer(port: number) {
       const comeBack = () => void outages.delete(outage);
       outages.add(outage);
       server.closeAllConnections();
-      endSockets();
+      cutLines();
       if (ms !== undefined) setTimeout(comeBack, ms).unref();
       return comeBack;
     },
@@ -205,7 +216,7 @@ export async function startServer(port: number) {
       unknownRoutes = [];
       played.clear();
       outages.clear();
-      endSockets();
+      cutLines();
       for (const { record, response, takeAnew } of unanswered) {
         const isCarriedOver = carriedOver.some((route) => matchRoute(route, record.method, record.path));
         if (isCarriedOver && !response.headersSent) takeAnew();
@@ -216,7 +227,7 @@ export async function startServer(port: number) {
       const closed = once(server, 'close');
       server.close();
       server.closeAllConnections();
-      endSockets();
+      cutLines();
       await closed;
     },
   };

@@ -25,7 +25,7 @@ export function buildJobs(
     if (store.allApps().some(({ id }) => id === given)) return openApp(call);
     const { id: owner_id } = accounts.accountOf(call);
     const app: App = {
-      id: /another app/i.test(prompt) ? `app_${randomUUID().slice(0, 8)}` : given,
+      id: given === 'local' || /another app/i.test(prompt) ? `app_${randomUUID().slice(0, 8)}` : given,
       name: prompt.split(/\s+/).slice(0, 4).join(' ').slice(0, 40),
       tagline: prompt.slice(0, 120),
       published: false,

@@ -11,7 +11,7 @@ export interface Job {
   id: string;
   app: App;
   status: 'running' | 'completed' | 'failed' | 'cancelled';
-  events: { type: string; text?: string; file?: string; message?: string }[];
+  events: { type: string; text?: string; file?: string; message?: string; file_count?: number }[];
   /** Rings at each event, and at the end. */
   news: ReturnType<typeof makeBell>;
   before: Pick<Version, 'files' | 'messages'>;
@@ -51,17 +51,19 @@ export function openBuilds() {
   }
 
   async function run(job: Job, contents: Contents, build: Build) {
+    let written = 0;
     for (const { event, ms = STEP_MS, effect } of stepsOf(build, contents)) {
       await pause(ms, undefined, { ref: false });
       if (job.status !== 'running') return;
       effect?.();
       const { type, text } = event;
+      written += Number(type === 'tool_action');
       if (type === 'done') {
         contents.messages.push({ role: 'assistant', content: text ?? '' });
         if (job.version) job.version.summary = text ?? '';
       }
       if (type === 'done' || type === 'error') job.status = type === 'done' ? 'completed' : 'failed';
-      job.events.push(type === 'done' ? { type } : event);
+      job.events.push(type === 'done' ? { type, file_count: written } : event);
       job.news.ring();
     }
   }
@@ -77,7 +79,7 @@ export function openBuilds() {
 }
 
 interface Step {
-  event: { type: string; text?: string; file?: string; message?: string };
+  event: { type: string; text?: string; file?: string; message?: string; file_count?: number };
   ms?: number;
   effect?(): void;
 }

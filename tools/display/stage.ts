@@ -60,6 +60,7 @@ export async function openStage(options: StageOptions) {
   platform.addSchool();
   platform.addOtherBusinesses();
   platform.addReadyWaiting();
+  computer.changeSettings({ realtime_origin: platform.address });
   if (!signedOut) signInProfile(computer.profile, platform.sessionToken(practiceAccounts[0]!.email));
 
   const workshop = join(folder, 'installed');
