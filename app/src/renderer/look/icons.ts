@@ -25,6 +25,7 @@ import list from 'lucide-static/icons/list.svg';
 import lock from 'lucide-static/icons/lock.svg';
 import mail from 'lucide-static/icons/mail.svg';
 import messageSquare from 'lucide-static/icons/message-square.svg';
+import micOff from 'lucide-static/icons/mic-off.svg';
 import mic from 'lucide-static/icons/mic.svg';
 import monitor from 'lucide-static/icons/monitor.svg';
 import moon from 'lucide-static/icons/moon.svg';
@@ -88,6 +89,7 @@ const drawings = {
   team: inner(users),
   camera: inner(camera),
   mic: inner(mic),
+  micOff: inner(micOff),
   plus: inner(plus),
   phone: inner(phone),
   send: inner(send),

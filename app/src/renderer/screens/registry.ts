@@ -148,7 +148,11 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     chatWith: ['marketing'],
     load: () => import('./gallery/index.ts'),
   },
-  voice_talk: { title: 'page_voice_talk', button: 'btn-page-voice-talk' },
+  voice_talk: {
+    title: 'page_voice_talk',
+    button: 'btn-page-voice-talk',
+    load: () => import('./voice-talk/index.ts'),
+  },
   help: { title: 'page_help', button: 'btn-page-help', load: () => import('./support/help.ts') },
   feature_request: {
     title: 'page_feature_request',

@@ -4,6 +4,8 @@ export interface Microphone {
   stream: MediaStream;
   /** How loud it is now, from 0 to 1: the root mean square of the latest samples. Measuring begins with the first question. */
   level(): number;
+  /** How loud each pitch is now, from low to high: 128 numbers of 0 to 255. */
+  pitches(): Uint8Array;
   /** Hands on all that it hears, on one channel and in blocks of about a tenth of a second. Resolves once it has begun. */
   capture(heard: (block: Float32Array, samplesPerSecond: number) => void): Promise<void>;
   /** Ends the capture and the measuring. */
@@ -28,6 +30,7 @@ export async function openMicrophone(sound: MediaTrackConstraints | true = true)
   return {
     stream,
     level: () => (meter ??= makeMeter(stream)).level(),
+    pitches: () => (meter ??= makeMeter(stream)).pitches(),
     async capture(heard) {
       const context = (capturing = new AudioContext());
       await context.audioWorklet.addModule(new URL('../capture-worklet.js', document.baseURI).href);
@@ -55,13 +58,21 @@ export function microphoneProblem(failure: unknown): 'missing' | 'refused' {
 function makeMeter(stream: MediaStream) {
   const context = new AudioContext();
   const analyser = new AnalyserNode(context, { fftSize: 2048 });
-  context.createMediaStreamSource(stream).connect(analyser);
+  const spectrum = new AnalyserNode(context, { fftSize: 256, smoothingTimeConstant: 0.7 });
+  const source = context.createMediaStreamSource(stream);
+  source.connect(analyser);
+  source.connect(spectrum);
   const samples = new Float32Array(analyser.fftSize);
+  const pitches = new Uint8Array(spectrum.frequencyBinCount);
   return {
     level() {
       if (context.state === 'closed') return 0;
       analyser.getFloatTimeDomainData(samples);
       return rootMeanSquare(samples);
+    },
+    pitches() {
+      spectrum.getByteFrequencyData(pitches);
+      return pitches;
     },
     end: () => void (context.state !== 'closed' && context.close()),
   };

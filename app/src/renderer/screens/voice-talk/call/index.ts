@@ -1,0 +1,194 @@
+// A call with the realtime model, from the first ring to the last: one at a time, tried once more when it drops.
+import { forSpeech, openMicrophone, type Microphone } from '../../../shared/microphone.ts';
+import { readFailure, type ScreenContext } from '../../host/index.ts';
+import type { Calls, VoiceSession } from '../routes.ts';
+import { t } from '../words.ts';
+import { openConnection, type Connection } from './connection.ts';
+import { modelEvents } from './model-events.ts';
+import type { ToolCall } from './tool-call.ts';
+import { openTranscript } from './transcript.ts';
+
+export type Status = 'idle' | 'connecting' | 'listening' | 'speaking' | 'error';
+export type Call = ReturnType<typeof openCall>;
+
+/** Answers the tool call that it came with. Once that call has ended, nobody hears it. */
+export type Answer = (output: string) => void;
+
+interface Events {
+  /** What kind of call to make, or a failure that says why there can be none. */
+  session(): VoiceSession;
+  began(): void;
+  toolCalled(call: ToolCall, answer: Answer): void;
+  changed(): void;
+  statusChanged(): void;
+  transcriptChanged(): void;
+}
+
+const RETRY_MS = 1500;
+
+/** A failure in words for the owner. */
+export class Told extends Error {}
+
+export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
+  /** In the page's layout, since only there may the web view play it by itself. */
+  const sound = Object.assign(document.createElement('audio'), { autoplay: true });
+  sound.setAttribute('playsinline', '');
+  const transcript = openTranscript(events.transcriptChanged);
+
+  /** From the first moment of connecting on. */
+  let isOn = false;
+  let status: Status = 'idle';
+  let error = '';
+  let isMuted = false;
+  let needsUnlock = false;
+  let hasRetried = false;
+  let id = '';
+  /** What the latest start, end or loss belongs to: whatever began under another one is no longer wanted. */
+  let current = {};
+  let microphone: Microphone | undefined;
+  let connection: Connection | undefined;
+
+  function show(next: Status) {
+    if (status === next) return;
+    status = next;
+    events.statusChanged();
+  }
+
+  function release() {
+    current = {};
+    connection?.close();
+    microphone?.release();
+    connection = microphone = undefined;
+    sound.srcObject = null;
+    needsUnlock = false;
+  }
+
+  function rest(next: Status, reason: string) {
+    release();
+    [isOn, status, error] = [false, next, reason];
+    events.changed();
+  }
+
+  async function start({ isRetry = false } = {}) {
+    if (isOn) return;
+    release();
+    const own = current;
+    const isWanted = () => own === current && !ctx.signal.aborted;
+    if (!isRetry) [isMuted, hasRetried] = [false, false];
+    [isOn, status, error] = [true, 'connecting', ''];
+    id = crypto.randomUUID();
+    transcript.clear();
+    events.began();
+    events.changed();
+    try {
+      const { key, model } = await mintKey(events.session());
+      if (!isWanted()) return;
+      if (!key) throw new Told(t('err_no_token'));
+      const opened = await openMicrophone(forSpeech).catch(() => {
+        throw new Told(t('err_mic'));
+      });
+      if (!isWanted()) return opened.release();
+      microphone = opened;
+      hush();
+      const line = (connection = connect(opened.stream));
+      await line.negotiate(key, model);
+    } catch (failure) {
+      if (!isWanted()) return;
+      console.error('[voice] start failed', failure);
+      rest('error', failure instanceof Told ? failure.message : ctx.errorText(failure, t('err_start')));
+    }
+  }
+
+  async function mintKey(session: VoiceSession) {
+    try {
+      return await calls.mintKey(session);
+    } catch (failure) {
+      const { status: code, message } = readFailure(failure);
+      if (!code) throw failure;
+      if (code === 401) throw new Told(t('err_sign_in'));
+      const namesNoReason = !message || /-> \d+$/.test(message);
+      throw new Told(namesNoReason ? t('err_mint', { status: code }) : message);
+    }
+  }
+
+  function connect(heard: MediaStream) {
+    const line: Connection = openConnection(heard, {
+      voice: play,
+      event: (event) => model.handleEvent(event),
+      connected() {
+        hasRetried = false;
+        show('listening');
+      },
+      lost,
+    });
+    const model = modelEvents(
+      ctx,
+      { transcript, send: line.send, isOpen: line.isOpen },
+      {
+        status: show,
+        toolCalled: (callId, call) =>
+          events.toolCalled(call, (output) => void model.answerTool(callId, output)),
+        failed(reason) {
+          error = reason;
+          events.statusChanged();
+        },
+      },
+    );
+    return line;
+  }
+
+  /** Each call that came about has one more try. */
+  function lost() {
+    if (hasRetried) return rest('idle', t('disconnected'));
+    hasRetried = true;
+    rest('idle', t('reconnecting'));
+    const own = current;
+    ctx.later(RETRY_MS, () => own === current && start({ isRetry: true }));
+  }
+
+  function play(stream: MediaStream) {
+    sound.srcObject = stream;
+    void unlock();
+  }
+
+  async function unlock() {
+    const own = current;
+    const isRefused = await sound.play().then(
+      () => false,
+      (failure: unknown) => Object(failure).name === 'NotAllowedError',
+    );
+    if (own !== current || needsUnlock === isRefused) return;
+    needsUnlock = isRefused;
+    events.changed();
+  }
+
+  function hush() {
+    for (const track of microphone?.stream.getAudioTracks() ?? []) track.enabled = !isMuted;
+  }
+
+  ctx.onLeave(release);
+
+  return {
+    sound,
+    start: () => start(),
+    /** Says why there can be no call. */
+    refuse: (reason: string) => rest('error', reason),
+    /** Also gives up a call that is still connecting, or about to be tried again. */
+    end: () => rest('idle', error),
+    toggleMute() {
+      isMuted = !isMuted;
+      hush();
+      events.changed();
+    },
+    unlock,
+    isOn: () => isOn,
+    id: () => id,
+    status: () => status,
+    error: () => error,
+    isMuted: () => isMuted,
+    needsUnlock: () => needsUnlock,
+    transcript: transcript.lines,
+    /** Nothing while nobody is heard. */
+    pitches: () => (status === 'listening' && !isMuted ? microphone?.pitches() : undefined),
+  };
+}

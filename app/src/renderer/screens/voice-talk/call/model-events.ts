@@ -1,0 +1,73 @@
+// What the service's events mean for a call, and how its tools are answered.
+import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
+import { t } from '../words.ts';
+import { readToolCall, type ToolCall } from './tool-call.ts';
+import type { openTranscript } from './transcript.ts';
+
+const STEP_MS = 100;
+const MOST_STEPS = 150;
+const LONGEST_OUTPUT = 2000;
+
+interface Parts {
+  transcript: ReturnType<typeof openTranscript>;
+  send(event: object): void;
+  isOpen(): boolean;
+}
+
+interface Events {
+  status(now: 'listening' | 'speaking'): void;
+  toolCalled(callId: string, call: ToolCall): void;
+  failed(reason: string): void;
+}
+
+export function modelEvents(
+  ctx: Pick<ScreenContext, 'later'>,
+  { transcript, send, isOpen }: Parts,
+  events: Events,
+) {
+  /** Function names by call id: the call itself may leave its name out. */
+  const names = new Map<string, string>();
+  let isResponding = false;
+
+  function handleEvent(event: Record<string, unknown>) {
+    const type = asText(event.type);
+    const callId = asText(event.call_id);
+    if (type === 'input_audio_buffer.speech_started') events.status('listening');
+    else if (type.endsWith('input_audio_transcription.completed'))
+      transcript.ownerSaid(asText(event.transcript));
+    else if (type === 'response.created') {
+      isResponding = true;
+      events.status('speaking');
+    } else if (type === 'response.output_item.added') {
+      const item = asRecord(event.item);
+      if (item.type === 'function_call') names.set(asText(item.call_id), asText(item.name));
+    } else if (type.includes('audio_transcript.delta')) transcript.modelSays(asText(event.delta));
+    else if (type.includes('audio_transcript.done')) transcript.modelSaid();
+    else if (type === 'response.function_call_arguments.done') {
+      const call = readToolCall(asText(event.name) || (names.get(callId) ?? ''), event.arguments);
+      if (call) events.toolCalled(callId, call);
+    } else if (type === 'response.done') {
+      isResponding = false;
+      transcript.modelSaid();
+      events.status('listening');
+    } else if (type === 'error') {
+      const { message, code } = asRecord(event.error);
+      events.failed(asText(message) || asText(code) || t('err_realtime'));
+    }
+  }
+
+  /** The model is let finish first: it can't be asked to speak while it does. */
+  async function answerTool(callId: string, output: string) {
+    for (let step = 0; isOpen() && isResponding && step < MOST_STEPS; step++)
+      await new Promise<void>((resolve) => ctx.later(STEP_MS, resolve));
+    const item = {
+      type: 'function_call_output',
+      call_id: callId,
+      output: output.slice(0, LONGEST_OUTPUT),
+    };
+    send({ type: 'conversation.item.create', item });
+    send({ type: 'response.create' });
+  }
+
+  return { handleEvent, answerTool };
+}

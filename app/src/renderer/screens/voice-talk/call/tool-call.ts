@@ -1,0 +1,30 @@
+// Which of the screen's tools the model calls.
+import { asRecord, asText } from '../../host/index.ts';
+
+export type ToolCall =
+  | { tool: 'progress' }
+  | { tool: 'approve'; choice: 'yes' | 'no' | 'unclear' }
+  | { tool: 'ask'; message: string }
+  | { tool: 'build'; instruction: string };
+
+/** `name` is empty for a call that was never announced. Nothing for one that isn't ours: it gets no answer. */
+export function readToolCall(name: string, given: unknown): ToolCall | undefined {
+  const input = readInput(given);
+  const message = asText(input.message);
+  const instruction = asText(input.instruction);
+  if (name === 'get_build_progress') return { tool: 'progress' };
+  if (name === 'approve_action') return { tool: 'approve', choice: choiceIn(input.approve ?? false) };
+  if (name === 'ask_agent' && message) return { tool: 'ask', message };
+  return instruction ? { tool: 'build', instruction } : undefined;
+}
+
+/** Nothing but a plain yes may approve. */
+const choiceIn = (approve: unknown) => (approve === true ? 'yes' : approve === false ? 'no' : 'unclear');
+
+function readInput(given: unknown) {
+  try {
+    return asRecord(JSON.parse(asText(given) || '{}'));
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,41 @@
+// Who takes part in a meeting, and how each is told from the others.
+import type { Agent } from '../routes.ts';
+import { t } from '../words.ts';
+
+export interface MeetingPick extends Agent {
+  voice: string;
+  color: string;
+}
+
+export const LEAST = 2;
+
+const COLORS = ['#7C7CF0', '#34D399', '#FBBF24', '#F472B6', '#60A5FA', '#A78BFA', '#22D3EE', '#FB923C'];
+const OTHERS = { voice: 'alloy', color: '#9b97b8' };
+
+/** Takes the agent out when it is in; else it joins with a voice that nobody has, while there are any. */
+export function togglePick(
+  picked: readonly MeetingPick[],
+  { id, name, role }: Agent,
+  voices: readonly string[],
+): MeetingPick[] {
+  if (picked.some((one) => one.id === id)) return picked.filter((one) => one.id !== id);
+  const count = picked.length;
+  const free = voices.find((voice) => !picked.some((one) => one.voice === voice));
+  const voice = free ?? voices[count % voices.length] ?? OTHERS.voice;
+  return [
+    ...picked,
+    { id, name: name || t('agent_default'), role, voice, color: COLORS[count % COLORS.length]! },
+  ];
+}
+
+/** Also for a speaker that the director brings in. */
+export const speakerOf = (picked: readonly MeetingPick[], id: string) =>
+  picked.find((one) => one.id === id) ?? { ...OTHERS, name: t('agent_default') };
+
+const TASK_WORDS = /חפש|תחפש|בדוק|תבדוק|מצא|תמצא|search|google|find/i;
+
+/** Whom the owner names in a line, and whether it sends that agent off with a task. */
+export function readOwnersLine(text: string, picked: readonly MeetingPick[]) {
+  const named = picked.find(({ name }) => text.includes(name));
+  return { named, isTask: named !== undefined && TASK_WORDS.test(text) };
+}

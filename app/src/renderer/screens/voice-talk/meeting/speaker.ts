@@ -1,0 +1,30 @@
+// The meeting's voices: each line waits until the one before was heard.
+import { qv2 } from '../../../shared/qv2.ts';
+import { playSpeech, type Spoken } from '../../../shared/speech-player.ts';
+
+export function openSpeaker() {
+  let last = Promise.resolve();
+  let playing: Spoken | undefined;
+
+  async function sayNow(text: string, voice: string, isWanted: () => boolean) {
+    if (!text || !isWanted()) return;
+    try {
+      const speech = await qv2.screen.meetingTts(text, voice);
+      if (!isWanted()) return;
+      playing = playSpeech(speech);
+      await playing.ended;
+    } catch (failure) {
+      console.warn('A line could not be spoken', failure); // it can be read in the log
+    } finally {
+      playing = undefined;
+    }
+  }
+
+  return {
+    /** Resolves when it was heard, or is no longer wanted. It never fails. */
+    say: (text: string, voice: string, isWanted: () => boolean) =>
+      (last = last.then(() => sayNow(text, voice, isWanted))),
+    /** Cuts off the line that is being heard. */
+    hush: () => playing?.stop(),
+  };
+}
