@@ -78,15 +78,22 @@ function notebook(id: string, title: string, folder_id: string | null, contents:
 
 /** Twenty-five that speak of the same things, so that the map has much to join. */
 function recipes(): Source[] {
-  const breads = ['Sourdough', 'Rye', 'Spelt', 'Challah', 'Baguette'];
-  const parts = ['starter', 'kneading', 'proving', 'baking', 'storing'];
-  return breads.flatMap((bread, row) =>
-    parts.map((part, index) =>
-      source(
-        `${bread} ${part}.md`,
-        `${bread}: notes on ${part}.\nUse strong flour from Northside and ${300 + row * 20 + index * 5} grams of water.\nThe ${bread.toLowerCase()} dough rests for ${2 + index} hours.`,
-      ),
-    ),
+  const breads = {
+    Sourdough: 'White wheat from the Northside harvest.',
+    Rye: 'Whole grain and coarse meal.',
+    Spelt: 'Light flour, sifted twice.',
+    Challah: 'Eggs, honey and sesame seeds.',
+    Baguette: 'French type, cold overnight rest.',
+  };
+  const parts = {
+    starter: 'Feed it every morning with equal amounts.',
+    kneading: 'Knead until a thin window forms between your fingers.',
+    proving: 'Cover the basket and keep it at 24 degrees.',
+    baking: 'Begin with steam, then lower the oven after twenty minutes.',
+    storing: 'Wrapped in linen it stays fresh for three days.',
+  };
+  return Object.entries(breads).flatMap(([bread, flour]) =>
+    Object.entries(parts).map(([part, advice]) => source(`${bread} ${part}.md`, `${flour}\n${advice}`)),
   );
 }
 

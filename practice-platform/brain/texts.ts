@@ -22,10 +22,12 @@ export const passagesOf = (text: string) =>
 
 export const summaryOf = (text: string) => passagesOf(text).slice(0, 2).join(' ').slice(0, 400);
 
-export function questionsAbout(text: string) {
-  const [first = '', second = first] = passagesOf(text);
-  return first && `**What is this about?**\n${first}\n\n**What should I remember?**\n${second}`;
-}
+/** Each asks for the end of a sentence. */
+export const questionsAbout = (text: string) =>
+  passagesOf(text)
+    .slice(0, 3)
+    .map((passage) => `**${passage.split(' ').slice(0, 3).join(' ')}…?**\n${passage}`)
+    .join('\n\n');
 
 const wordsOf = (text: string) =>
   new Set(

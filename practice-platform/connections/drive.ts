@@ -24,7 +24,7 @@ const modes = {
 
 export function openDrive({ accountOf }: Accounts, { store, beginSignIn }: Connections) {
   const drive = (call: Call) => store.providersOf(accountOf(call).id).google_drive!;
-  const status = (call: Call) => ({ body: { configured: true, ...drive(call) } });
+  const status = (call: Call) => ({ body: { configured: true, enabled: true, ...drive(call) } });
 
   const routes: Routes = {
     'GET /api/connections/google-drive/status': status,

@@ -9,7 +9,7 @@ import type { QueryLog } from '../routes/index.ts';
 import { t } from '../words.ts';
 
 export function queryLogs({ routes, administrator }: Brain, book: Book, onKnown: () => void) {
-  const logs: TabParts['logs'] = { list: [] };
+  const logs: TabParts['logs'] = { list: [], read };
   async function read() {
     const list = await routes.readQueryLogs(book.id).catch(() => undefined);
     if (book.signal.aborted) return;
@@ -23,9 +23,15 @@ export function queryLogs({ routes, administrator }: Brain, book: Book, onKnown:
 
 export function queryLogList({ logs }: TabParts): TabView {
   const node = h('div');
+  const show = () => fill(node, logs.list.length ? logs.list.map(logRow) : h('p.empty', t('no_logs')));
   return {
     node,
-    enter: () => fill(node, logs.list.length ? logs.list.map(logRow) : h('p.empty', t('no_logs'))),
+    /** What was asked since the notebook was opened comes a moment later. */
+    enter() {
+      show();
+      const { list } = logs;
+      void logs.read().then(() => logs.list.length !== list.length && show());
+    },
   };
 }
 

@@ -14,7 +14,10 @@ export function readerList({ brain, book }: TabParts): TabView {
         h('p.muted', t('permissions_intro')),
         group(
           t('agents_with_access'),
-          agents.map(({ name, role }) => [h('bdi.panel-row-title', name), h('bdi.panel-row-line', role)]),
+          agents.map(({ name, role }) => [
+            h('.panel-row-title', h('bdi', name)),
+            h('.panel-row-line', h('bdi', role)),
+          ]),
         ),
         group(
           t('apps_with_access'),

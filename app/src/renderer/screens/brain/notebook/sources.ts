@@ -95,9 +95,10 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
   function showBeside() {
     const source = book.data.sources.find(({ id }) => id === selected);
     if (!source) {
-      const hadFocus = beside.contains(document.activeElement);
       detail = undefined;
-      if (beside.firstChild !== adding.node) beside.replaceChildren(adding.node);
+      if (beside.firstChild === adding.node) return;
+      const hadFocus = beside.contains(document.activeElement);
+      beside.replaceChildren(adding.node);
       if (hadFocus) search.input.focus({ preventScroll: true });
       return;
     }

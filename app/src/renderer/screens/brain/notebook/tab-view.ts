@@ -21,6 +21,6 @@ export interface TabParts {
   book: Book;
   talk: Conversation;
   /** Empty for all but administrators. */
-  logs: { list: QueryLog[] };
+  logs: { list: QueryLog[]; read(): Promise<void> };
   changes: Changes;
 }

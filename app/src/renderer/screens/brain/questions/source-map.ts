@@ -25,7 +25,7 @@ export function sourceMap({ book }: TabParts): TabView {
     if (speaking.length < 2) return void fill(node, h('p.empty', t('graph_needs_two')));
     const { sources, lines } = relationsOf(speaking);
     const places = sources.map((_, at) => placeOf(at, sources.length));
-    const picture = shape('svg', { viewBox: `0 0 ${WIDTH} ${HEIGHT}`, class: 'brain-map' });
+    const picture = shape('svg', { viewBox: `0 0 ${WIDTH} ${HEIGHT}` });
     for (const { from, to, shared } of lines) {
       const [one, other] = [places[from]!, places[to]!];
       picture.append(
@@ -40,13 +40,20 @@ export function sourceMap({ book }: TabParts): TabView {
     }
     for (const [at, { id, name }] of sources.entries()) picture.append(spot(id, name, places[at]!));
     const hint = t(lines.length === 1 ? 'graph_hint_one' : 'graph_hint', { n: lines.length });
-    fill(node, h('p.ns-faint', hint), picture);
+    fill(node, h('p.ns-faint', hint), h('.brain-map', picture));
   }
 
+  /** Its name stands outside of the circle, where no line runs. */
   function spot(id: string, name: string, { x, y }: { x: number; y: number }) {
     const open = () => book.showSource(id);
     const group = shape('g', { role: 'button', tabindex: '0', 'aria-label': name });
-    const label = shape('text', { x: String(x), y: String(y + 24), 'text-anchor': 'middle' });
+    const aside = Math.round((x - WIDTH / 2) / RADIUS);
+    const label = shape('text', {
+      x: String(x + 16 * aside),
+      y: String(aside ? y + 4 : y + (y < HEIGHT / 2 ? -16 : 24)),
+      'text-anchor': ['end', 'middle', 'start'][aside + 1]!,
+      direction: 'ltr',
+    });
     label.textContent = cut(name, 28);
     group.append(shape('circle', { cx: String(x), cy: String(y), r: '9' }), label);
     group.addEventListener('click', open);

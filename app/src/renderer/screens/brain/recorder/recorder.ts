@@ -19,6 +19,8 @@ import { canRecord, soundRecorder } from './sound-recorder.ts';
 
 const METER_MS = 200;
 
+const defaultTitle = () => t('meeting_default_title', { when: fmtDate(new Date().toISOString()) });
+
 export type Recorder = ReturnType<typeof recorderPanel>;
 
 /** With `into` it records for that notebook alone, and `onSaved` hears that it is there. */
@@ -28,7 +30,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
   let recording: Recording | undefined;
   let stopMeter = () => {};
 
-  const title = h('input', { dir: 'auto', maxLength: 120, placeholder: t('meeting_title') });
+  const title = h('input', { dir: 'auto', maxLength: 120, placeholder: defaultTitle() });
   const target = h(
     'select',
     { onchange: () => void showTargets() },
@@ -90,11 +92,6 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     // speech at a desk is far below what a microphone can bear
     level.value = sound.state() === 'recording' ? Math.min(1, sound.level() * 5) : 0;
   }
-
-  const defaultTitle = () =>
-    t('meeting_default_title', {
-      when: fmtDate(new Date().toISOString(), { dateStyle: 'medium', timeStyle: 'short' }),
-    });
 
   async function start() {
     const isLeft = waitingRecording(ctx);

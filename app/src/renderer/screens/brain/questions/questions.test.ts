@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { historyOf, type Said } from './conversation.ts';
+import { relationsOf } from './related.ts';
+
+const said = (text: string, more: Partial<Said> = {}): Said => ({
+  isQuestion: false,
+  state: 'done',
+  text,
+  references: [],
+  ...more,
+});
+
+test('a question carries the newest of what was said, cut, oldest first, and nothing unfinished', () => {
+  const long = Array.from({ length: 20 }, (_, at) => said(String(at).padEnd(5000, '.')));
+  const history = historyOf(long);
+  expect(history.map(({ content }) => [content.slice(0, 2), content.length])).toEqual(
+    ['14', '15', '16', '17', '18', '19'].map((start) => [start, 1800]),
+  );
+  expect(
+    historyOf([
+      said('Why?', { isQuestion: true }),
+      said('half', { state: 'pending' }),
+      said('no', { state: 'failed' }),
+      said(''),
+    ]),
+  ).toEqual([{ role: 'user', content: 'Why?' }]);
+});
+
+test('sources are joined by two longer words, whatever their capitals and hyphens; 18 are compared', () => {
+  const speaking = (name: string, about = '') => ({ id: name, name, about });
+  const joined = (...names: string[]) => relationsOf(names.map((name) => speaking(name))).lines;
+  expect(joined('Bread price', 'PRICE of new-bread')).toEqual([{ from: 0, to: 1, shared: 2 }]);
+  expect(joined('bread bread', 'bread and rye', 'rye and egg')).toEqual([]);
+  expect(relationsOf(Array.from({ length: 25 }, () => speaking('spelt bread')))).toMatchObject({
+    sources: { length: 18 },
+    lines: { length: 153 },
+  });
+});

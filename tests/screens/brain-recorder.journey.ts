@@ -1,0 +1,69 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { DIALOG, openNotebook, SHEET } from '../support/brain.ts';
+import { withMicrophone } from '../support/composer.ts';
+import { openApp } from '../support/journey.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
+import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
+
+test('a meeting is recorded with a pause and saved once; no click, sheet or leave throws it away unasked', async () => {
+  const computer = makePracticeComputer();
+  onTestFinished(computer.remove);
+  const app = await openApp({ computer, env: withMicrophone(computer) });
+  await app.mainView();
+  const { page, platform } = app;
+  const { ownBrain } = await platform.area('brain');
+  const UPLOAD = 'POST /api/kb/notebooks/{notebook}/upload';
+  // every stream that the page was given
+  await page.evaluate(`{
+    const get = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    window.heard = [];
+    navigator.mediaDevices.getUserMedia = async (wanted) => { const s = await get(wanted); heard.push(s); return s; };
+  }`);
+  const isListening = () =>
+    page.evaluate(`heard.some((stream) => stream.getTracks().some((track) => track.readyState === 'live'))`);
+
+  await openScreen(app, 'brain');
+  await openTab(app, 'record');
+  await page.getByLabel('Title').fill('Team: Monday');
+  await press(app, 'Start recording');
+  await app.text('.brain-clock').toBe('00:02');
+  await press(app, 'Pause');
+  const paused = await page.locator('.brain-clock').innerText();
+  await openTab(app, 'meetings');
+  await press(app, 'Keep recording', DIALOG);
+  await page.locator('#btn-embed-reload').click();
+  expect(await page.locator('.brain-clock').innerText()).toBe(paused);
+  await press(app, 'Resume');
+  platform.answer(UPLOAD, { status: 500, times: 1 });
+  await press(app, 'Finish');
+  await press(app, 'Try again');
+  await expect
+    .poll(() => page.locator('.brain-progress').innerText(), { timeout: 30_000 })
+    .toContain('Ready');
+  expect(await isListening()).toBe(false);
+  const made = ownBrain().notebooks.filter(({ title }) => title === 'Team_ Monday');
+  expect(made.map(({ sources }) => sources.map(({ name }) => name))).toEqual([['Team_ Monday.webm']]);
+  const player = page.locator('audio');
+  await player.evaluate((audio: HTMLAudioElement) => audio.play());
+  await expect
+    .poll(() => player.evaluate((audio: HTMLAudioElement) => audio.currentTime))
+    .toBeGreaterThan(0.3);
+
+  // a press beside the sheet asks; leaving the screen keeps what was heard
+  await openTab(app, 'notebooks');
+  await openNotebook(app, 'Office', 'sources');
+  await press(app, 'Record a meeting');
+  await press(app, 'Start recording', SHEET);
+  await app.text(`${SHEET} .brain-clock`).toBe('00:02');
+  await page.locator('.sheet-cover').click({ position: { x: 5, y: 300 } });
+  await press(app, 'Keep recording', DIALOG);
+  await app.text(`${SHEET} .brain-clock`).toBe('00:04');
+  await leaveScreen(app);
+  await app.texts('.ns-toast').toContain('Recording stopped. Open the Business Brain again to save it.');
+  await expect.poll(isListening).toBe(false);
+  await openScreen(app, 'brain');
+  await app.text('.brain-offer').toContain('unsaved recording (00:04)');
+  await press(app, 'Save');
+  await expect.poll(() => ownBrain().notebooks[0]!.sources.length, { timeout: 20_000 }).toBe(5);
+  await app.texts('.brain-offer > *').toEqual([]);
+});
