@@ -232,6 +232,22 @@ export function open({ accounts, shared }: Ground) {
     controls: {
       /** `cutAfter` events each stream of a run breaks; 0 lets them run. */
       set: (change: Partial<typeof state>) => void Object.assign(state, change),
+      /** The room reads that conversation again, though nothing in it has changed. */
+      tellNews(conversation_id: string) {
+        for (const room of rooms.values())
+          room.tell({ id: crypto.randomUUID(), event_type: 'execution_plan', conversation_id });
+      },
+      /** To a conversation of the first owner. */
+      addResults(conversation: string, count: number) {
+        const room = [...rooms.values()].find(({ conversations }) =>
+          conversations.some(({ id }) => id === conversation),
+        );
+        const artifacts = Array.from({ length: count }, (_, at) => ({
+          url: `/api/uploads/workroom/image-${at}.png`,
+          title: `Image ${at}`,
+        }));
+        if (room) conversationIn(room, conversation).workspace.artifacts.push(...artifacts);
+      },
     },
     section,
     end,

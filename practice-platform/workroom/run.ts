@@ -84,7 +84,7 @@ export function startRun(
     tell,
     async say(text, pieceMs = PIECE_MS) {
       if (!spoken) piece('assistant_stream_start', '', ++pieces);
-      for (const word of text.match(/\s*\S+/g) ?? []) {
+      for (const word of text.match(/\s*\S+(\s+$)?/g) ?? []) {
         await stage.wait(pieceMs);
         spoken += word;
         piece('assistant_stream_delta', word, ++pieces);

@@ -82,7 +82,10 @@ test('a landing page is built beside the conversation, opens in the app builder,
   await say(app, 'Build a landing page for the spring cakes');
   await app.text(panel).toContain('Building your landing page');
   await app.text(lastAnswer).toContain('I’ve started building');
-  await app.text(panel).toContain('Open the app in its own window');
+  await press(app, 'Open the app in its own window', panel);
+  const viewer = () => app.context.pages().find((one) => /\/apps\/app_\w+\/preview/.test(one.url()));
+  await expect.poll(viewer, { timeout: 15_000 }).toBeTruthy();
+  await viewer()?.close();
 
   await say(app, 'Now some campaign images');
   await app.texts('.wr-tab').toContain('Now some campaign images, warm');
@@ -158,6 +161,25 @@ test('a reply survives cut streams with no word twice, a late answer arrives una
   await app.text(lastAnswer).toContain('first the dough');
 });
 
+test('while a reply streams, what is selected and opened stays, and one click approves', async () => {
+  const app = await inRoom(await sharedApp());
+  const { page, platform } = app;
+  await say(app, 'Send the menu to our regulars');
+  const card = page.locator('.wr-chat .wr-card');
+  await card.getByText('Recent steps').click();
+  await say(app, 'Explain it slowly');
+  await app.text('.wr-replies').toContain('One after');
+  await page.locator('.wr-message.own > p').first().click({ clickCount: 3 });
+  await app.text('.wr-replies').toContain('the icing');
+  expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Send the menu to our regulars');
+  expect(await card.locator('details').getAttribute('open')).toBe('');
+  await card.getByRole('button', { name: 'Approve' }).click();
+  await app
+    .texts(messages)
+    .toContain('The message to your 48 regular customers is written. It’s on its way to all 48.');
+  expect(platform.requests('POST /api/tandrel/approvals/{approval}/approve')).toHaveLength(1);
+});
+
 test('quick messages land in one conversation, a failed one arrives once with its picture, and files that stay behind are named', async () => {
   const app = await inRoom(await sharedApp());
   const { page, platform } = app;
@@ -225,6 +247,21 @@ test('results play, turn and compare; a review keeps what was typed, its cues an
   await expect.poll(() => page.locator('.wr-compared img').count()).toBe(2);
   await press(app, 'Close comparison', panel);
 
+  const save = async (tab: string, button: string, name: string) => {
+    const window = await library(app, tab);
+    if (tab === 'Runs') await window.getByRole('button', { name: 'All', exact: true }).click();
+    await window.getByRole('button', { name: button }).click();
+    const path = join(app.computer.home, name);
+    expect(await saveAs(app, path)).toBe(name);
+    await expect.poll(() => readFileSync(path, 'utf8')).toContain('Strawberry cake');
+    return readFileSync(path, 'utf8');
+  };
+  expect(JSON.parse(await save('Report', 'Download report', 'work-report.json')).conversation).toHaveLength(
+    2,
+  );
+  expect(await save('Runs', 'Export CSV', 'workroom-execution.csv')).toMatch(/^\ufeff"title","status"/);
+  await page.keyboard.press('Escape');
+
   await entry('Answering machine').getByRole('button', { name: 'Review' }).click();
   const player = page.locator('.wr-stage audio');
   const seek = (to: number) =>
@@ -275,7 +312,7 @@ test('results play, turn and compare; a review keeps what was typed, its cues an
     ]);
 });
 
-test('the library keeps conversations, bookmarks, requests and notes for one owner, through a sign-out', async () => {
+test('the library keeps conversations, bookmarks and notes for one owner, through a sign-out', async () => {
   const app = await inRoom(await sharedApp());
   const { page, computer } = app;
   let window = await library(app, 'Conversations');
@@ -306,10 +343,47 @@ test('the library keeps conversations, bookmarks, requests and notes for one own
   await window.getByLabel('Add task').press('Enter');
   await page.keyboard.press('Escape');
   await confirm(app, 'Cancel');
+  // the storage is full
+  await page.evaluate(() => {
+    for (let size = 4_000_000; size > 10; size >>= 1)
+      for (let at = 0; at < 2; at++)
+        try {
+          localStorage.setItem(`filler${size}-${at}`, 'x'.repeat(size));
+        } catch {
+          // a smaller one may still fit
+        }
+  });
+  await window.getByRole('button', { name: 'Save', exact: true }).click();
+  await app.text(`${dialog} .modal-actions`).toContain('Couldn’t save.');
+  expect(await window.getByLabel('Project brief').inputValue()).toBe('Boxes for the holidays');
+  await page.evaluate(() => {
+    for (const key of Object.keys(localStorage)) if (key.startsWith('filler')) localStorage.removeItem(key);
+  });
   await window.getByRole('button', { name: 'Save', exact: true }).click();
   await app.text(`${dialog} .modal-actions`).toContain('Saved');
 
-  window = await library(app, 'Saved requests');
+  await page.keyboard.press('Escape');
+  await page.locator(box).fill('Not sent yet');
+
+  await becomeSecondOwner(app);
+  await inRoom(app);
+  window = await library(app, 'Notebook');
+  await app.text(dialog).toContain('Send a message first');
+  await page.keyboard.press('Escape');
+
+  await becomeOwner(app, practiceAccounts[0]!);
+  await openScreen(app, 'workroom');
+  await app.text('.wr-title').toBe('Ideas for the gift boxes');
+  expect(await page.locator(box).inputValue()).toBe('Not sent yet');
+  window = await library(app, 'Notebook');
+  await app.text(`${dialog} .wr-rows`).toContain('Order ribbons');
+  expect(await window.getByLabel('Project brief').inputValue()).toBe('Boxes for the holidays');
+});
+
+test('a request with two places is kept, filled and inserted, and its pack is taken over by the second owner', async () => {
+  const app = await inRoom(await sharedApp());
+  const { page, computer } = app;
+  let window = await library(app, 'Saved requests');
   await window.getByText('New request').click();
   await window.getByLabel('Name', { exact: true }).fill('Label');
   await window.getByLabel('Request').fill('A label for {{cake}} at {{price}}');
@@ -343,12 +417,4 @@ test('the library keeps conversations, bookmarks, requests and notes for one own
   await window.getByRole('button', { name: 'Add requests' }).click();
   await app.text(`${dialog} .wr-rows`).toContain('A label for {{cake}}');
   await page.keyboard.press('Escape');
-
-  await becomeOwner(app, practiceAccounts[0]!);
-  await openScreen(app, 'workroom');
-  await app.text('.wr-title').toBe('Ideas for the gift boxes');
-  expect(await page.locator(box).inputValue()).toBe('A label for $& rye at 24');
-  window = await library(app, 'Notebook');
-  await app.text(`${dialog} .wr-rows`).toContain('Order ribbons');
-  expect(await window.getByLabel('Project brief').inputValue()).toBe('Boxes for the holidays');
 });

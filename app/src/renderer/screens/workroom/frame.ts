@@ -151,6 +151,7 @@ export function roomFrame(room: Room): HTMLElement {
       dropUnsaved(ctx);
     }
     show(id);
+    writing.focus();
     return true;
   }
 
@@ -177,7 +178,7 @@ export function roomFrame(room: Room): HTMLElement {
     say(title, name || T('cr_wr_new_chat'));
     const urgent = shownCards(cards).filter(wantsAttention).length;
     say(count, urgent ? String(urgent) : '');
-    toggle.ariaPressed = String(open.panel.isOpen());
+    toggle.ariaExpanded = String(open.panel.isOpen());
     node.classList.toggle('with-panel', open.panel.isOpen());
     ctx.setPlace([T('workroom_title'), name].filter(Boolean).join(' · '));
   }

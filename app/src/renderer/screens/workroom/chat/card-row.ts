@@ -9,7 +9,7 @@ import type { Decision } from '../conversation/approvals.ts';
 import { statusWord } from '../model/event-words.ts';
 import { nameOf, type Result } from '../model/result.ts';
 import { asksOwner } from '../model/status.ts';
-import { buildView, canDecide, type Step, type WorkCard } from '../model/work-cards.ts';
+import { buildView, canDecide, cardName, type Step, type WorkCard } from '../model/work-cards.ts';
 import { clockOf, say } from '../parts.ts';
 import type { Room } from '../room.ts';
 import { T } from '../words.ts';
@@ -108,8 +108,8 @@ export const cardRow =
         say(detail, card.detail === card.subject ? '' : card.detail);
       } else {
         const usual = T(card.kind === 'approval' ? 'cr_wr_approval_title' : 'cr_wr_task_progress');
-        say(title, build?.title || card.title || usual);
-        say(subject, isShort ? '' : card.subject === card.title ? '' : card.subject);
+        say(title, build?.title || cardName(card) || usual);
+        say(subject, '');
         say(detail, build ? build.detail : card.detail);
       }
       pill.className = `ns-badge ${isOld ? '' : (TONES[status] ?? 'accent')}`;

@@ -115,6 +115,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
     node,
     paint,
     text: () => box.value,
+    focus: () => box.focus(),
     show(next: Conversation) {
       conversation = next;
       isStopping = false;

@@ -4,7 +4,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { mdView } from '../../../shared/md/md.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { h } from '../../host/index.ts';
-import { button, icon } from '../../kits/making/index.ts';
+import { button } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Message } from '../conversation/messages.ts';
 import type { Reply } from '../conversation/core.ts';
@@ -117,7 +117,11 @@ export function transcript(
     return !!last && !state.pending && !conversation.isWorking() && newestTurn?.runId === runId;
   }
 
+  /** What grows above a button would push it away between the press and the release. */
+  cardList.onpointerup = () => void requestAnimationFrame(paint);
+
   function paint() {
+    if (cardList.querySelector('button:active')) return;
     waiting.hidden = !state.isLoading;
     say(why, state.trouble);
     trouble.hidden = !state.trouble;
@@ -142,12 +146,14 @@ export function transcript(
     const persisted = new Set(
       state.messages.filter(({ role }) => role === 'assistant').map(({ runId }) => runId),
     );
+    const isWorking = conversation.isWorking();
     const growing = [...state.replies.values()].filter(
       ({ runId, text, isGrowing }) => !persisted.has(runId) && (text || isGrowing),
     );
-    replies.show(growing);
+    replies.show(growing.map((reply) => ({ ...reply, isGrowing: reply.isGrowing && isWorking })));
     paintTyping(!growing.length);
-    if (sticks && !isInHand()) scroller.scrollTop = scroller.scrollHeight;
+    // the empty room is read from its top
+    if (sticks && state.messages.length && !isInHand()) scroller.scrollTop = scroller.scrollHeight;
     latest.hidden = sticks || !state.messages.length;
     if (!state.isLoading) requestAnimationFrame(() => (log.ariaLive = 'polite'));
   }
@@ -177,7 +183,7 @@ export function transcript(
 
 function replyRow(first: Reply): LiveRow<Reply> {
   const answer = mdView();
-  const row = h('.wr-message', answer.node, h('span.wr-caret', { ariaHidden: 'true' }, icon('dot', 10)));
+  const row = h('.wr-message', answer.node);
   let shown = '';
   function update({ text, isGrowing }: Reply) {
     if (text !== shown) answer.show(text, { growing: isGrowing });

@@ -4,7 +4,7 @@ import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { badge, fill, h, repaint } from '../../host/index.ts';
 import { button, download, when } from '../../kits/making/index.ts';
 import { statusWord } from '../model/event-words.ts';
-import { shownCards, wantsAttention, type WorkCard } from '../model/work-cards.ts';
+import { cardName, shownCards, wantsAttention, type WorkCard } from '../model/work-cards.ts';
 import { finder } from '../parts.ts';
 import { T, W } from '../words.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
@@ -49,7 +49,7 @@ export function executionTab({ conversation, useText }: LibraryWindow): TabView 
 
   function shown() {
     const isFound = finder(query);
-    return runs.filter((card) => FILTERS[filter](card) && isFound(`${card.title} ${card.runId}`));
+    return runs.filter((card) => FILTERS[filter](card) && isFound(`${cardName(card)} ${card.runId}`));
   }
 
   function choose(next: Filter) {
@@ -58,7 +58,7 @@ export function executionTab({ conversation, useText }: LibraryWindow): TabView 
   }
 
   function saveRuns() {
-    const rows = shown().map(({ title, status, runId, updatedAt }) => [title, status, runId, updatedAt]);
+    const rows = shown().map((card) => [cardName(card), card.status, card.runId, card.updatedAt]);
     return download(
       csvFile([['title', 'status', 'run_id', 'updated_at'], ...rows]),
       'workroom-execution.csv',
@@ -73,7 +73,9 @@ export function executionTab({ conversation, useText }: LibraryWindow): TabView 
     repaint(list, () => found.map(row));
   }
 
-  function row({ title, status, runId, updatedAt }: WorkCard) {
+  function row(card: WorkCard) {
+    const { status, runId, updatedAt } = card;
+    const title = cardName(card);
     const run = runId || T('cr_wr_st_unknown');
     const refine = () => useText(`${T('cr_wr_ex_refine_text')}${title}\n${T('cr_wr_ex_run_id')}: ${run}`);
     return h(

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { libraryText, readLibrary, readReview } from './record.ts';
+import { libraryText, readLibrary, readReview, reviewState } from './record.ts';
 import { openLibrary } from './store.ts';
 import { addPack, filledIn, packText, readPack, variablesOf } from './saved-requests.ts';
 
@@ -68,6 +68,15 @@ test('what is no library is put aside, and one that can’t be read isn’t repl
   };
   expect(library.update(({ briefs }) => void briefs.set('a', 'b'))).toBe(false);
   expect(Object.values(stored)).toEqual(['{']);
+});
+
+test('what was reviewed is unreviewed after its next build', () => {
+  const review = readReview({ status: 'reviewed', revision: 'first' });
+  expect(['first', 'second', ''].map((build) => reviewState(review, build))).toEqual([
+    'reviewed',
+    'unreviewed',
+    'reviewed',
+  ]);
 });
 
 test('the places of a request are filled as typed', () => {

@@ -1,7 +1,7 @@
 import { asRecord, h, listIn } from '../../host/index.ts';
 import { button, download } from '../../kits/making/index.ts';
 import { transcriptRows } from '../model/transcript.ts';
-import { shownCards, wantsAttention } from '../model/work-cards.ts';
+import { cardName, shownCards, wantsAttention } from '../model/work-cards.ts';
 import { T } from '../words.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
@@ -19,11 +19,11 @@ export function reportTab({ conversation, results }: LibraryWindow): TabView {
         const { goal, status, delegation_id } = asRecord(entry);
         return { goal, status, delegation_id };
       }),
-      execution: shown.map(({ title, status, runId, updatedAt }) => ({
-        title,
-        status,
-        run_id: runId,
-        updated_at: updatedAt,
+      execution: shown.map((card) => ({
+        title: cardName(card),
+        status: card.status,
+        run_id: card.runId,
+        updated_at: card.updatedAt,
       })),
       unavailable: workspace?.unavailable ?? [],
       conversation: transcriptRows(messages),

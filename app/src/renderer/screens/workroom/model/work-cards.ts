@@ -185,6 +185,9 @@ export const isTurn = (card: WorkCard) =>
 export const shownCards = (cards: WorkCard[]) =>
   cards.filter((card) => !isTurn(card) || ['failed', 'error', 'blocked'].includes(card.status.toLowerCase()));
 
+/** What the platform calls the work; else what happened in it last. */
+export const cardName = ({ subject, title }: WorkCard) => subject || title;
+
 const TROUBLED = ['awaiting_approval', 'awaiting_input', 'attention', 'failed', 'blocked'];
 export const wantsAttention = ({ status }: WorkCard) => TROUBLED.includes(status);
 
