@@ -101,7 +101,7 @@ export function roomRoutes(ctx: MakingContext) {
         conversation: readSummary(answer.conversation),
         messages: readMessages(answer),
         runId: text(answer.run_id),
-        isFollowUp: answer.followup === true,
+        /** Where the message joins work that is under way. */
         followUpRunId: text(answer.followup_run_id),
       };
     },

@@ -114,7 +114,13 @@ export function transcript(
   function canAskAgain({ runId }: WorkCard) {
     const last = state.messages.findLast(({ role }) => role === 'user');
     const newestTurn = state.cards.findLast((card) => isTurn(card) && card.runId);
-    return !!last && !state.pending && !conversation.isWorking() && newestTurn?.runId === runId;
+    return (
+      !!last &&
+      last.state !== 'failed' &&
+      !state.pending &&
+      !conversation.isWorking() &&
+      newestTurn?.runId === runId
+    );
   }
 
   /** What grows above a button would push it away between the press and the release. */
@@ -155,7 +161,7 @@ export function transcript(
     // the empty room is read from its top
     if (sticks && state.messages.length && !isInHand()) scroller.scrollTop = scroller.scrollHeight;
     latest.hidden = sticks || !state.messages.length;
-    if (!state.isLoading) requestAnimationFrame(() => (log.ariaLive = 'polite'));
+    if (!state.isLoading && log.ariaLive === 'off') requestAnimationFrame(() => (log.ariaLive = 'polite'));
   }
 
   function paintTyping(isQuiet = !typing.hidden) {

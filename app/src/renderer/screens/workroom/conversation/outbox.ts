@@ -1,6 +1,5 @@
 // The owner's messages on their way: shown at once, and sent one after the other.
 import { errorText } from '../../host/index.ts';
-import { readEvent } from '../model/room-event.ts';
 import { T } from '../words.ts';
 import type { Core } from './core.ts';
 import { ownMessage, type Message } from './messages.ts';
@@ -65,7 +64,6 @@ export function outbox(core: Core, runs: RunFollower) {
       // an answer without the platform's copy
       const own = state.messages.find((one) => one.key === key);
       if (own?.sent) replace({ ...own, state: 'sent' });
-      if (answer.isFollowUp) noteFollowUp(answer.followUpRunId || answer.runId || requestId);
       void runs.follow(answer.runId);
       void runs.follow(answer.followUpRunId);
     } catch (failure) {
@@ -77,19 +75,6 @@ export function outbox(core: Core, runs: RunFollower) {
       if (!state.pending && !runs.isWorking()) state.busySince = 0;
       core.changed();
     }
-  }
-
-  /** It joined the work that is under way. */
-  function noteFollowUp(runId: string) {
-    core.takeEvents([
-      readEvent({
-        id: `followup:${runId}`,
-        type: 'agent_followup_queued',
-        status: 'queued',
-        run_id: runId,
-        conversation_id: state.id,
-      }),
-    ]);
   }
 
   return {

@@ -68,7 +68,7 @@ export function jobEvent(job: ChildJob, around: Around = {}): RoomEvent {
     (latest.total || latest.value ? latest : undefined);
   const updatedAt = firstText(fields.updated_at, fields.completed_at, latest.updated_at, latest.created_at);
   return readEvent({
-    id: id && `child-job:${id}:${job.version || Date.now()}`,
+    id: id && `child-job:${id}:${job.version || Date.now()}:${job.status}`,
     event_type: job.terminal ? 'child_job_completed' : 'child_job_progress',
     status: job.status,
     title: firstText(around.title, fields.title),

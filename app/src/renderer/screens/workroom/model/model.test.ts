@@ -151,6 +151,12 @@ describe('a job', () => {
     expect(cardOf(answer)).toMatchObject({ id: 'job:j', status, terminal });
   });
 
+  test('is told once for each reading that differs, if only in its end', () => {
+    const id = (status: string) => jobEvent(readJob({ id: 'j', version: 10, status })).id;
+    expect(id('running')).toBe(id('running'));
+    expect(id('running')).not.toBe(id('dead'));
+  });
+
   test('tells its failure and its progress', () => {
     expect(readJob({ errors: ['boom'], message: 'x' }).detail).toBe('boom');
     expect(readJob({ error: { message: 'm' } }).detail).toBe('m');

@@ -268,7 +268,13 @@ export function desk(
     });
   }
 
+  let drawnOf: unknown[] = [];
   function paint() {
+    const { cards, workspace } = conversation.state;
+    const facts = [cards, workspace, library.current, library.hasFailed, inFront, all().length];
+    // a reply that streams changes none of it
+    if (facts.every((fact, at) => fact === drawnOf[at])) return;
+    drawnOf = facts;
     const made = conversation.state.cards.map(room.results.of);
     const { reviews } = library.current;
     entries = all().map((result) => ({

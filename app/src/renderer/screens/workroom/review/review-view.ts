@@ -174,16 +174,16 @@ export function reviewView(
 
   async function leaveReview() {
     if (isChanged) {
-      const answer = await ctx.dialog<'discard' | 'save'>(
+      const answer = await ctx.dialog<'keep' | 'discard' | 'save'>(
         T('cr_wr_dl_review'),
         h('p.muted', T('cr_wr_dl_discard_hint')),
         [
-          { label: T('cr_wr_dl_keep_editing'), value: () => null as never },
+          { label: T('cr_wr_dl_keep_editing'), value: 'keep' },
           { label: T('cr_wr_dl_discard'), value: 'discard', kind: 'danger' },
           { label: T('cr_wr_dl_save'), value: 'save', kind: 'primary' },
         ],
       );
-      if (!answer || (answer === 'save' && !save())) return;
+      if (answer !== 'discard' && (answer !== 'save' || !save())) return;
       forget();
     }
     back();
