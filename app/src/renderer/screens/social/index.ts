@@ -19,10 +19,15 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   const hub = openHub(ctx, {
     go(next) {
+      const left = place.item;
       place = next;
       root.scrollTo(0, 0);
       paint();
       if (next.tab) shown?.view.openTab?.(next.tab);
+      if (root.contains(document.activeElement)) return;
+      // what led here is gone; the way back ends at the item that was left
+      const card = left && body.querySelector<HTMLElement>(`[data-id="${CSS.escape(left)}"]`);
+      (card || body).focus();
     },
     openSheet: (name, argument) => void sheets[name](hub, argument),
     over: root,
@@ -31,7 +36,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const filters = filterBar(hub);
   const trouble = h('.hub-trouble');
   const whenTroubled = whenDifferent();
-  const body = h('.hub-body');
+  const body = h('.hub-body', { tabIndex: -1 });
   root.append(h('.hub', { role: 'region', ariaLabel: t('title') }, top.node, filters.node, trouble, body));
 
   const viewName = () => place.view ?? 'board';

@@ -148,7 +148,7 @@ export const readPreview = (answer: unknown) => {
   };
 };
 
-export function readAccount(entry: unknown): SocialAccount {
+function readAccount(entry: unknown): SocialAccount {
   const account = asRecord(entry);
   return {
     display_name: asText(account.display_name),

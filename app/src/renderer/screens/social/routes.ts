@@ -2,7 +2,6 @@
 import { route } from '../../../shared/platform-path.ts';
 import { asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
 import {
-  readAccount,
   readBrain,
   readDetail,
   readEntries,
@@ -48,7 +47,6 @@ export const hubCalls = (ctx: ScreenContext) => ({
     const answer = asRecord(await ctx.api('POST', '/api/content/businesses', { name }));
     return asText(asRecord(answer.business ?? answer).id);
   },
-  accounts: async () => listIn(await ctx.get('/api/content/accounts'), 'accounts').map(readAccount),
   limits: () => ctx.get('/api/content/limits'),
 
   async items({ businesses, words, platform }: Filter) {

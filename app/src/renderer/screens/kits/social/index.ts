@@ -5,5 +5,5 @@ export { backChevron, forwardChevron, icon } from './icons.ts';
 export { accountLine, accountPicture, businessDot, networkTile, type SocialAccount } from './marks.ts';
 export { endingOf, mediaKind, type MediaKind } from './media-kind.ts';
 export { businessColor, networkIds, networkLabel } from './networks.ts';
-export { failureText, formatSeconds, formatTime, pickLanguage } from './texts.ts';
+export { failureText, formatSeconds, formatTime, pickLanguage, problemText } from './texts.ts';
 export { uploadVersion } from './upload.ts';

@@ -11,6 +11,10 @@ export function pickLanguage(text: string, language = lookupLanguage()): string 
   return halves.length > 1 ? (fitting ?? halves[0]!) : text;
 }
 
+/** What the platform found wrong with a post, in the window's language. */
+export const problemText = ({ message, message_he }: { message?: string; message_he?: string }): string =>
+  (lookupLanguage() === 'he' && message_he) || message || '';
+
 /** A refusal in the platform's own words; any other failure as one of the window's sentences, or `fallback`. */
 export function failureText(failure: unknown, fallback: string): string {
   const { status, sentence } = readFailure(failure);

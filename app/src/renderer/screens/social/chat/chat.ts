@@ -34,6 +34,8 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   /** Nothing before the history is there, which has changed nothing now. */
   let recorded: number | undefined;
   let stopPoll = () => {};
+  /** What the last failed poll said, which the next good one takes back. */
+  let unloaded = '';
   const begin = ctx.newest();
   let isCurrent = begin();
 
@@ -111,6 +113,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     try {
       const received = await hub.calls.messages(business, item, after);
       if (!isWanted()) return;
+      if (trouble.textContent === unloaded) say('');
       const latest = latestUpdate(received); // never of a message just sent: others may have come before it
       if (latest > after) after = latest;
       if (recorded === undefined) recorded = countRecorded(received);
@@ -120,7 +123,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const why = errorText(failure, t('loadError'));
       const retry = () => busyButton('ghost', windowWord('request_retry'), load);
       if (recorded === undefined) fill(state, h('.fail-note', h('p.empty', { role: 'alert' }, why), retry()));
-      else say(why);
+      else say((unloaded = why));
       arm();
     }
   }
