@@ -104,10 +104,11 @@ export function openFiles() {
         () => true,
         () => false,
       ));
+    const media_url = addFile(owner, path, ending);
     return {
       media_type,
-      media_url: addFile(owner, path, ending),
-      poster_url: hasPoster ? addFile(owner, poster, '.jpg') : '',
+      media_url,
+      poster_url: hasPoster ? addFile(owner, poster, '.jpg') : isVideo ? '' : media_url,
       duration_s: isVideo ? Number(found.format?.duration) || null : null,
       width: picture.width,
       height: picture.height,

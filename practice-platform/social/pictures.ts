@@ -23,9 +23,9 @@ function paint(seed: number, isWide: boolean) {
   const [width, height] = isWide ? [480, 360] : [360, 480];
   const wall = walls[seed % walls.length]!;
   const { box, png } = newPainting(width, height, wall);
-  const table = Math.round(height * 0.68);
-  box(width - 130, 34, 96, 120, tint(wall, 0.6), 12); // a window
-  box(width - 84, 34, 4, 120, wall);
+  const table = Math.round(height * 0.6);
+  box(width - 118, 24, 88, 96, tint(wall, 0.6), 12); // a window
+  box(width - 76, 24, 4, 96, wall);
   box(0, table, width, height - table, tint(0x7a5a3c, 0.15 + (seed % 3) * 0.12));
   const loaves = 1 + (seed % 3);
   for (let at = 0; at < loaves; at++) {
@@ -74,5 +74,5 @@ export async function clockClip(seed: number): Promise<string | Buffer> {
       ],
     ];
   };
-  return madeFilm(`clock-${seed}.mp4`, args).catch(() => sampleClip());
+  return madeFilm(`bread-${seed}.mp4`, args).catch(() => sampleClip());
 }

@@ -24,7 +24,7 @@ export const readyVideo = (seed: number) => ({
 export const readyPicture = (seed: number, isWide = false) => ({
   media_type: 'image/png',
   media_url: `${FILES}/bread-${seed}${isWide ? '-wide' : ''}.png`,
-  poster_url: '',
+  poster_url: `${FILES}/bread-${seed}${isWide ? '-wide' : ''}.png`,
   width: isWide ? 480 : 360,
   height: isWide ? 360 : 480,
 });
