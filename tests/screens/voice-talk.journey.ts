@@ -30,8 +30,8 @@ async function openTalk(argument?: unknown) {
   return { ...app, app, sound, talk, screen, press, choose, status };
 }
 
-test('a spoken request is built, followed again after leaving, and a failed one is told as failed', async () => {
-  const { app, platform, talk, sound, press, status, text, texts } = await openTalk();
+test('a spoken request is built and shown, and a failed one is told as failed', async () => {
+  const { platform, talk, sound, press, text, texts } = await openTalk();
   await press('call');
   await texts('.vt-transcript .user').toEqual(['Build me a page for the spring cakes.']);
   expect(talk.arrived().loudest).toBeGreaterThan(0.02);
@@ -45,7 +45,16 @@ test('a spoken request is built, followed again after leaving, and a failed one 
   await text('.vt-transcript .bot:last-child').toBe('That is done. What would you like next?');
   await expect.poll(sound.heard).toBeGreaterThan(0);
 
-  await talk.callTool('build_app', { instruction: 'Another app, slowly' });
+  await talk.callTool('build_app', { instruction: 'This will fail' });
+  await text('.vt-note').toContain('couldn’t be built');
+  await expect.poll(() => talk.arrived().outputs.at(-1)).toContain('The builder ran out of room');
+});
+
+test('a build goes on when the owner leaves, and is followed again', async () => {
+  const { app, talk, sound, press, status, text } = await openTalk();
+  await press('call');
+  await status().toBe('Listening…');
+  await talk.callTool('build_app', { instruction: 'A page, in small pieces' });
   await text('.vt-log').toContain('Planning the pages');
   await leaveScreen(app);
   await expect.poll(sound.alive).toEqual([]);
@@ -55,12 +64,6 @@ test('a spoken request is built, followed again after leaving, and a failed one 
   await expect
     .poll(() => app.page.locator('.vt-note').innerText(), { timeout: 40_000 })
     .toBe('Your app is ready.');
-
-  await press('call');
-  await status().toBe('Listening…');
-  await talk.callTool('build_app', { instruction: 'This will fail' });
-  await text('.vt-note').toContain('couldn’t be built');
-  await expect.poll(() => talk.arrived().outputs.at(-1)).toContain('The builder ran out of room');
 });
 
 test('an agent is asked by voice, and its action approved by voice, or by click alone', async () => {

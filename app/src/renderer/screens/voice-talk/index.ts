@@ -154,7 +154,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   );
   const controls = part('.vt-controls', () => [call.isOn(), call.isMuted(), choices.mode], callButtons);
   const body = h('.vt-body', stage, preview.node);
-  const talk = h('.vt-talk', body, settings, controls);
+  const talk = h('.vt-talk', h('.vt-scroll', body, settings), controls);
   const screen = h('.vt', header, note, talk, call.sound);
 
   function approvalCard(): Child {
