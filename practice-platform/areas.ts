@@ -99,7 +99,15 @@ export const areas = {
   ideas: { paths: ['/api/ideas'], load: () => import('./ideas/area.ts') },
   libraries: { paths: [], load: () => import('./libraries/area.ts') },
   'live-team': {
-    paths: ['/agents-live', '/login', '/api/agents/team-templates', '/api/agents/spin-up-team'],
+    paths: [
+      '/agents-live',
+      '/agents',
+      '/login',
+      '/upgrade',
+      '/connections',
+      '/api/agents/team-templates',
+      '/api/agents/spin-up-team',
+    ],
     load: () => import('./live-team/area.ts'),
   },
   mailbox: {

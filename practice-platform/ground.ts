@@ -19,6 +19,7 @@ import { jobResults } from './local-actions/job-results.ts';
 import { makeLargeBusiness } from './businesses/large-business.ts';
 import { makeNewBusiness } from './businesses/new-business.ts';
 import { makeSchool } from './businesses/school.ts';
+import { longTalk } from './businesses/long-talk.ts';
 import { schoolWork } from './businesses/school-work.ts';
 import { livePictures } from './conversations/live-pictures.ts';
 import { openLocalActions, type Devices } from './local-actions/local-actions.ts';
@@ -101,7 +102,7 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     addSchool() {
       businesses.add(makeSchool(practiceAccounts[0]!.id));
       const isKept = store.all().some(({ id }) => id === schoolWork()[0]!.id);
-      if (!isKept) store.addEarlier(schoolWork());
+      if (!isKept) store.addEarlier([longTalk(), ...schoolWork()]);
     },
     /** One with nobody but its manager. */
     addNewBusiness: () => businesses.add(makeNewBusiness(practiceAccounts[0]!.id)),

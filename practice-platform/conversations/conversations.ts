@@ -377,7 +377,7 @@ export function openConversations(
     },
     'POST /api/agents/{agent}/runs/{run}/cancel': (call) => {
       runOf(call).run.cancel();
-      return {};
+      return { body: { cancelled: true } };
     },
   };
 

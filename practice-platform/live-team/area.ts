@@ -10,6 +10,7 @@ import { html, onPress, page } from '../server/page.ts';
 import { asText, Refusal, type Reply, type Routes } from '../server/routes.ts';
 import { dataFile } from './data-file.ts';
 import { readyTeams } from './ready-teams.ts';
+import { sitePages } from './site-pages.ts';
 import { teamAtWork } from './team-at-work.ts';
 
 const types: Record<string, string> = {
@@ -34,7 +35,7 @@ async function pageFile(name: string): Promise<Reply> {
   return { headers: { 'content-type': type, 'cache-control': 'no-store' }, body };
 }
 
-export function open({ accounts, businesses, conversations, server }: Ground) {
+export function open({ accounts, businesses, connections, conversations, server }: Ground) {
   const team = teamAtWork(accounts, businesses, conversations, server.address);
 
   const signIn = (next: string, note = '') =>
@@ -54,6 +55,7 @@ export function open({ accounts, businesses, conversations, server }: Ground) {
 
   const routes: Routes = {
     ...readyTeams(businesses, after),
+    ...sitePages(accounts, connections),
     'GET /agents-live': () => pageFile('agents-live.html'),
     'GET /agents-live/{file}': ({ ids }) =>
       ids.file === 'school.json' ? { body: dataFile() } : pageFile(ids.file ?? ''),

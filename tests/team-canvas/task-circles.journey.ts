@@ -32,7 +32,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   const ring = (await circle('Poster').locator('.orb-btn-round').boundingBox())!;
   expect(Math.hypot(ring.x + ring.width / 2 - spot.x, ring.y + ring.height / 2 - spot.y)).toBeLessThan(6);
 
-  for (const words of ['Wait for me #pause 60', 'Count slowly #slow 400']) {
+  for (const words of ['Wait for me #slow 3000', 'Count slowly #slow 50']) {
     await own.focus();
     await canvas.keyboard.press('Shift+Enter');
     await write(words);
@@ -68,10 +68,9 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   await circle('Poster').waitFor({ state: 'attached', timeout: 20_000 });
   await expect.poll(() => canvas.locator('.orb').count()).toBe(3);
   await expect
-    .poll(() => circle('Count slowly').getAttribute('class'), { timeout: 40_000 })
+    .poll(() => circle('Count slowly').getAttribute('class'), { timeout: 70_000 })
     .toContain('o-done');
-  await circle('Poster')
-    .getByRole('button', { name: 'Run it again' })
-    .evaluate((button: HTMLElement) => button.click());
+  await circle('Poster').locator('.orb-btn-round').hover();
+  await circle('Poster').getByRole('button', { name: 'Run it again' }).click();
   await expect.poll(() => canvas.locator('.orb').count()).toBe(4);
-}, 120_000);
+}, 180_000);

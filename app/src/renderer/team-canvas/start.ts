@@ -18,6 +18,7 @@ import {
 import { buildZoom, lastUserMove, showPercent, userMoved, zoomBy } from './chrome/zoom.ts';
 import { buildCardMenu } from './card-menu/index.ts';
 import { facesChanged } from './card-parts/faces.ts';
+import { offerConversation } from './conversation/index.ts';
 import { offerDeliverables } from './deliverables/index.ts';
 import { agentOfItem, desktopCanvas } from './feed/desktop-hook.ts';
 import { buildFeed, forgetFeed, wallFeed } from './feed/feed-column.ts';
@@ -55,7 +56,7 @@ import { canConverse, openManager } from './writing/conversation.ts';
 import { openAgent } from './writing/open-agent.ts';
 import { isPalOpen, palBuild, palClose, palOpen } from './writing/quick-dispatch.ts';
 import { tellOwner } from './writing/tell-owner.ts';
-import { takeDroppedFiles } from './writing/writing-box.ts';
+import { takeDroppedFiles, typeInPanel } from './writing/writing-box.ts';
 
 /** The demo and the data file are played by code that nobody else loads. */
 const demo = DEMO ? import('./demo/demo.ts') : undefined;
@@ -79,6 +80,7 @@ async function boot() {
     phone: headerPhone(),
     replay: () => void demo?.then(({ demoReplay }) => demoReplay(frameScene, dropPulses)),
   });
+  if (!desktop) offerConversation();
   offerNewAgents();
   if (canConverse()) toolbarActs.push(managerButton());
   offerTaskCircles();
@@ -91,7 +93,10 @@ async function boot() {
   });
   bindViews();
   bindWriting();
-  bindKeys({ togglePalette: () => (isPalOpen() ? palClose() : palOpen()), typed: palOpen });
+  bindKeys({
+    togglePalette: () => (isPalOpen() ? palClose() : palOpen()),
+    typed: (letter) => typeInPanel(letter) || palOpen(letter),
+  });
   bindLifecycle(() => {
     resizeTeamView();
     map.resize();

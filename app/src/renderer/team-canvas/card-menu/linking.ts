@@ -11,6 +11,7 @@ import { sv } from '../page/svg.ts';
 import { enc } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { cardMarks } from '../team-view/cards.ts';
+import { scrollAtEdges } from '../team-view/scroll-at-edges.ts';
 import { flashWall } from '../team-view/flash.ts';
 import { TW, wall } from '../team-view/wall-state.ts';
 import { t } from '../words/words.ts';
@@ -32,8 +33,6 @@ interface Target {
 
 /** Clicks that end a link, and the menu of a right click that does, come a moment later. */
 const RINGS_ON = 400;
-const EDGE = 36;
-const STEP = 14;
 
 const LK = {
   on: false,
@@ -153,21 +152,13 @@ function follow() {
   lkDraw();
 }
 
-function lkMove({ clientX: x, clientY: y }: PointerEvent) {
+function lkMove(event: PointerEvent) {
+  const { clientX: x, clientY: y } = event;
   if (!LK.on) return;
   LK.end = { x, y };
   aimAt(targetAt(document.elementFromPoint(x, y)));
-  if (LK.pressed) scrollAtEdges(x, y);
+  if (LK.pressed) scrollAtEdges(event);
   lkDraw();
-}
-
-/** So that a parent out of sight can be reached. */
-function scrollAtEdges(x: number, y: number) {
-  const { main } = wall();
-  const { left, right, top, bottom } = main.getBoundingClientRect();
-  const toward = (at: number, start: number, end: number) =>
-    at < start + EDGE ? -STEP : at > end - EDGE ? STEP : 0;
-  main.scrollBy({ left: toward(x, left, right), top: toward(y, top, bottom), behavior: 'instant' });
 }
 
 function lkDown(event: PointerEvent) {

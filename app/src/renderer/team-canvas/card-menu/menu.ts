@@ -1,6 +1,7 @@
 // The menu of a card, or of the empty place between the cards, at the pointer.
 import { fill, h } from '../../shared/h.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
+import { focusBack } from '../chrome/focus-back.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { S } from '../live-model/store.ts';
@@ -78,5 +79,5 @@ export function cmClose(giveFocusBack = false) {
   Object.assign(CM, { open: false, back: null });
   menu.hidden = true;
   fill(menu);
-  if (giveFocusBack && back instanceof HTMLElement && back.isConnected) back.focus({ preventScroll: true });
+  if (giveFocusBack) focusBack(back);
 }

@@ -2,6 +2,7 @@
 import { fill, h, type Child } from '../../shared/h.ts';
 import { ico } from '../page/icons.ts';
 import { t } from '../words/words.ts';
+import { focusBack } from './focus-back.ts';
 import { joinLayers, type LayerName } from './layers.ts';
 
 export interface Sheet {
@@ -43,9 +44,7 @@ export function makeSheet(
       if (!el.open) return;
       el.close();
       el.remove();
-      const isThere = back instanceof HTMLElement && back !== document.body && back.checkVisibility();
-      const next = isThere ? (back as HTMLElement) : fallback?.();
-      next?.focus({ preventScroll: true });
+      if (!focusBack(back)) focusBack(fallback?.());
       closed?.();
     },
     head: (...title) =>

@@ -5,6 +5,7 @@ import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { fileNameFrom, isPage, type MediaKind } from './addresses.ts';
 import { headOf, TIME_LIMIT, type FileHead } from './own-files.ts';
+import { saveFile } from './save-file.ts';
 import { viewOpen } from './viewer.ts';
 
 const mediaOf = (type: string) => /^(image|video|audio)\//.exec(type)?.[1] as MediaKind | undefined;
@@ -35,10 +36,6 @@ export async function fileOpen(path: string, name: string, control?: HTMLElement
     if (failureWords(failure, 'x')) toast(t('out_fail'));
   }
   if (control) control.ariaBusy = null;
-}
-
-export function saveFile(href: string, download: string) {
-  Object.assign(document.createElement('a'), { href, download }).click();
 }
 
 /** In the app that is the owner's browser. */

@@ -6,6 +6,7 @@ import { desktop } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
 import { t } from '../words/words.ts';
 import { lastSegment, type MediaKind } from './addresses.ts';
+import { saveFile } from './save-file.ts';
 
 export interface Viewed {
   kind: MediaKind;
@@ -38,9 +39,10 @@ export function viewOpen(item: Viewed) {
     kind === 'image'
       ? h('img', { src: url, alt: title })
       : h(kind, { src: url, controls: true, autoplay: true, playsInline: true });
+  // no link: with a key held an agent's drawing would open as a page of this origin
   const download = h(
-    'a',
-    { href: desktop ? path : url, download: decoded(save), target: '_blank', rel: 'noopener' },
+    'button.ghost.tiny-btn',
+    { type: 'button', onclick: () => saveFile(desktop ? path : url, decoded(save)) },
     ico('down'),
     t('out_download'),
   );

@@ -45,6 +45,7 @@ export const missionAnswered = listeners<Mission>();
 const PERIOD = 1500;
 const SILENCE = 6 * 60_000;
 const WATCH = 90_000;
+const ANSWER_TRIES = 8;
 const REVIEW_ALONE = 60_000;
 const REVIEW_OF_TEAM = 150_000;
 
@@ -333,7 +334,8 @@ export function decideFinish(mission: Mission) {
   if (runState === 'pending') return pending ? keepInterim(mission) : review(mission);
 
   const mayGoOn = runState === 'completed' && pending > 0 && Date.now() - mission.lastEv < 20_000;
-  if (!mayGoOn && (answer || mode !== 'live' || ++mission.answerTries > 8)) return finish(mission, runState);
+  if (!mayGoOn && (answer || mode !== 'live' || ++mission.answerTries > ANSWER_TRIES))
+    return finish(mission, runState);
   mission.needMsgs = true;
   if (!mayGoOn) pollMission(mission, 700);
 }
@@ -369,6 +371,12 @@ export const endings: Record<MissionResult, { status: Status; ticker: CanvasWord
   cancelled: { status: 'idle', ticker: 'tk_cancelled', colour: 'a' },
   stale: { status: 'working', ticker: 'r_running', colour: 'a' },
 };
+
+/** The owner has stopped its run. What the agent said by then is read once more, and nothing else is waited for. */
+export function stopped(mission: Mission) {
+  Object.assign(mission, { runState: 'cancelled', needMsgs: true, answerTries: ANSWER_TRIES - 1 });
+  decideFinish(mission);
+}
 
 export function finish(mission: Mission, state: MissionResult, { watch = false } = {}) {
   if (mission.finished) return;

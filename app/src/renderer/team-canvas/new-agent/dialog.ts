@@ -41,7 +41,7 @@ function draw(focus: string) {
     return;
   }
   sheet.el
-    .querySelector<HTMLElement>(`.sheet-body :is(${focus || 'textarea, input, .na-tile'}):enabled`)
+    .querySelector<HTMLElement>(`.sheet-body :is(${focus || 'textarea, input'}):enabled`)
     ?.focus({ preventScroll: true });
 }
 

@@ -67,5 +67,22 @@ export const Live = {
       180_000,
     ),
   stop: (id: string, run: string) => post(`${agentPath(id)}/runs/${enc(run)}/cancel`, { note: '' }, 30_000),
+  thread: (id: string, conversation: string) =>
+    api(`${agentPath(id)}/conversations/${enc(conversation)}/messages?limit=120`),
+  steps: (id: string, run: string, after: string) =>
+    api(`${agentPath(id)}/runs/${enc(run)}/events?${after ? `after_id=${enc(after)}&` : ''}limit=300`, {
+      timeout: 20_000,
+    }),
+  access: (id: string, conversation: string) =>
+    api(`${agentPath(id)}/action-requests?conversation_id=${enc(conversation)}`),
+  grantAccess: (id: string, request: string, instance_id: string) =>
+    post(
+      `${agentPath(id)}/action-requests/${enc(request)}/grant`,
+      instance_id ? { instance_id } : {},
+      60_000,
+    ),
+  dismissAccess: (id: string, request: string) =>
+    post(`${agentPath(id)}/action-requests/${enc(request)}/dismiss`, {}, 30_000),
+  instances: (provider: string) => api(`/api/connections/instances?provider=${enc(provider)}`),
   conversations: (id: string) => api(`${agentPath(id)}/conversations?limit=20`),
 };

@@ -3,6 +3,7 @@ import { h } from '../../shared/h.ts';
 import { leaveLayers } from '../chrome/layers.ts';
 import { isOff, S } from '../live-model/store.ts';
 import { ico } from '../page/icons.ts';
+import { scrollAtEdges } from '../team-view/scroll-at-edges.ts';
 import { TW, wall, wallScale } from '../team-view/wall-state.ts';
 import { RTL } from '../words/language.ts';
 import { t } from '../words/words.ts';
@@ -11,8 +12,6 @@ import { boxIn, cardOf, isShown, layer } from './places.ts';
 import { isPicking, openPicker } from './task-picker.ts';
 
 const STARTS_AT = 6;
-const EDGE = 36;
-const STEP = 14;
 
 const handle = h('button.orb-handle', { type: 'button', tabindex: '-1', hidden: true }, ico('plus'));
 let agentId = '';
@@ -93,7 +92,8 @@ function pull(event: PointerEvent) {
   isPulling = true;
   handle.setPointerCapture(pointerId);
 
-  function move({ clientX: x, clientY: y }: PointerEvent) {
+  function move(next: PointerEvent) {
+    const { clientX: x, clientY: y } = next;
     if (!hasMoved && Math.hypot(x - startX, y - startY) < STARTS_AT) return;
     if (!hasMoved) {
       hasMoved = true;
@@ -101,7 +101,7 @@ function pull(event: PointerEvent) {
       handle.classList.add('pulled');
       leaveLayers('command-box');
     }
-    scrollAtEdges(main, x, y);
+    scrollAtEdges(next);
     aimAt({ agentId: id, pointer: { x, y } });
   }
   function end(last: PointerEvent) {
@@ -129,11 +129,4 @@ function droppedAt(id: string, { clientX: x, clientY: y }: PointerEvent) {
   if (!card || !isIn(area) || isIn(card) || !under || !wall().main.contains(under)) return undefined;
   const scale = wallScale();
   return { dx: (x - card.left - card.width / 2) / scale, dy: (y - card.top - card.height / 2) / scale };
-}
-
-function scrollAtEdges(main: HTMLElement, x: number, y: number) {
-  const { left, right, top, bottom } = main.getBoundingClientRect();
-  const toward = (at: number, start: number, end: number) =>
-    at < start + EDGE ? -STEP : at > end - EDGE ? STEP : 0;
-  main.scrollBy({ left: toward(x, left, right), top: toward(y, top, bottom), behavior: 'instant' });
 }

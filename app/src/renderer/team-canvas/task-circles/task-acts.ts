@@ -2,7 +2,7 @@
 import { leaveLayers } from '../chrome/layers.ts';
 import { fieldsOf } from '../live-model/records.ts';
 import { isOff, S } from '../live-model/store.ts';
-import { decideFinish } from '../missions/missions.ts';
+import { stopped } from '../missions/missions.ts';
 import { sendCommandNow } from '../missions/sending.ts';
 import { failureWords } from '../page/platform-access.ts';
 import { Live } from '../page/routes.ts';
@@ -29,10 +29,8 @@ export async function stopTask(circle: Circle) {
   circleChanged.tell({ circle, isNews: false });
   try {
     if (fieldsOf(await Live.stop(agentId, runId)).cancelled !== false) {
-      if (mission && !mission.finished) {
-        Object.assign(mission, { runState: 'cancelled', needMsgs: true });
-        decideFinish(mission);
-      } else setState(circle, 'cancelled');
+      if (mission && !mission.finished) stopped(mission);
+      else setState(circle, 'cancelled');
     }
   } catch (failure) {
     const detail = failureWords(failure, t('network'));

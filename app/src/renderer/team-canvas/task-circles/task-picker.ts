@@ -3,6 +3,7 @@ import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { avatarEl } from '../card-parts/faces.ts';
+import { focusBack } from '../chrome/focus-back.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { isOff, S } from '../live-model/store.ts';
@@ -129,7 +130,7 @@ export function closePicker(giveFocusBack = false) {
   box.act = undefined;
   el.hidden = true;
   aimAt(undefined);
-  if (giveFocusBack && back instanceof HTMLElement && back.isConnected) back.focus({ preventScroll: true });
+  if (giveFocusBack) focusBack(back);
 }
 
 function paint() {

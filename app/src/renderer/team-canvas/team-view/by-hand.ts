@@ -1,6 +1,7 @@
 // Arranging the team by hand: dragging a card, moving it with the arrow keys, and moving and scaling the plane.
 import { TW, wall, wallPlane, wallSaveFree } from './wall-state.ts';
 import { paintWallCard } from './cards.ts';
+import { scrollAtEdges } from './scroll-at-edges.ts';
 import { wallMakeFree, wallMoveTo, wallNudge, zoomPlaneAt } from './team-view.ts';
 
 interface Acts {
@@ -10,7 +11,6 @@ interface Acts {
 }
 
 const STARTS_AT = 6;
-const EDGE = 36;
 const STEP = 24;
 
 const arrows: Record<string, [number, number]> = {
@@ -89,7 +89,7 @@ function pressed(event: PointerEvent, moved: () => void) {
     if (!isMoving) begin();
     if (!id) return main.scrollTo({ left: startLeft - dx, top: startTop - dy, behavior: 'instant' });
     if (!grip) return;
-    scrollAtEdges(main, next);
+    scrollAtEdges(next);
     const at = onPlane(next.clientX, next.clientY);
     wallMoveTo(id, at.x - grip.x, at.y - grip.y);
   }
@@ -116,15 +116,4 @@ function pressed(event: PointerEvent, moved: () => void) {
 function onPlane(x: number, y: number) {
   const { left, top } = TW.plane!.getBoundingClientRect();
   return { x: (x - left) / TW.s, y: (y - top) / TW.s };
-}
-
-function scrollAtEdges(main: HTMLElement, { clientX, clientY }: PointerEvent) {
-  const { left, right, top, bottom } = main.getBoundingClientRect();
-  const toward = (at: number, start: number, end: number) =>
-    at < start + EDGE ? -14 : at > end - EDGE ? 14 : 0;
-  main.scrollBy({
-    left: toward(clientX, left, right),
-    top: toward(clientY, top, bottom),
-    behavior: 'instant',
-  });
 }

@@ -5,6 +5,7 @@ import { secondClick } from '../../controls/second-click.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { avatarEl, FACES } from '../card-parts/faces.ts';
+import { focusBack } from '../chrome/focus-back.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { forAgent, sayName } from '../live-model/agent-words.ts';
 import { schedOps } from '../live-model/polling.ts';
@@ -146,8 +147,7 @@ export function waitClose(giveFocusBack = false) {
   WAIT.open = false;
   panel.hidden = true;
   button.ariaExpanded = 'false';
-  const back = WAIT.back instanceof HTMLElement && WAIT.back.isConnected ? WAIT.back : button;
-  if (giveFocusBack) back.focus({ preventScroll: true });
+  if (giveFocusBack && !focusBack(WAIT.back)) focusBack(button);
 }
 
 export function waitPaint() {
@@ -195,12 +195,7 @@ const row = (agent: Agent | undefined, text: string, kind: string, ...foot: Chil
   h(
     `.wait-row.${kind}`,
     agent ? avatarEl(agent) : ico('person'),
-    h(
-      '.lines',
-      agent && h('b', { dir: 'auto' }, sayName(agent)),
-      h('p', { dir: 'auto' }, text),
-      h('.wait-acts', ...foot),
-    ),
+    h('.lines', agent && h('b', { dir: 'auto' }, sayName(agent)), h('p', text), h('.wait-acts', ...foot)),
   );
 
 /** On the platform's own site, which the app opens in the browser. */

@@ -25,7 +25,7 @@ import { canConverse, convOpen, selectAgent } from './conversation.ts';
 import { draftActs, draftBack, saveDraft } from './drafts.ts';
 import { convSubmit } from './submit.ts';
 import { voxCancel } from './voice-message.ts';
-import { makeWritingBox, type WritingBox } from './writing-box.ts';
+import { boxOn, makeWritingBox, type WritingBox } from './writing-box.ts';
 
 const CB = {
   open: false,
@@ -151,7 +151,9 @@ function takeDraft() {
 export function openCmd(agentId: string, { keyboard = false } = {}) {
   const agent = S.byId.get(agentId);
   if (!agent) return;
-  leaveLayers('linking', 'menu');
+  leaveLayers('linking', 'menu', 'task-picker');
+  const other = boxOn(agentId);
+  if (other && other !== box) return other.focus(); // the conversation is open already
   if (CB.agentId !== agentId) voxCancel(box);
   if (CB.open) saveDraft(CB.agentId, ta.value, box.act);
   Object.assign(CB, {

@@ -1,11 +1,16 @@
 // What a click on an agent or on its answer does.
-import { S } from '../live-model/store.ts';
+import { serverMs } from '../../shared/platform-time.ts';
 import { answerOf } from '../card-parts/answer-chip.ts';
-import { agentBusy, agentFailed, agentWaits } from '../card-parts/status-line.ts';
+import { agentBusy, agentFailed, agentWaits, opsRuns } from '../card-parts/status-line.ts';
+import { fieldsOf } from '../live-model/records.ts';
+import { statusOf } from '../live-model/statuses.ts';
+import { agentKey, S } from '../live-model/store.ts';
 import { unrOf } from '../live-model/unread.ts';
 import { waitItems } from '../live-model/wait-items.ts';
+import { CONSOLE_SOURCES } from '../missions/conversation-lookup.ts';
 import { noLongerFresh } from '../new-agent/arrivals.ts';
 import { convLocal, desktop } from '../page/environment.ts';
+import { str } from '../page/text.ts';
 import { closeCmd, openCmd } from './command-box.ts';
 import { canConverse, convOpen, showResult } from './conversation.ts';
 
@@ -24,10 +29,44 @@ export function openAgent(agentId: string, { keyboard, answer }: OpenAgentOption
   if (unread && canConverse() && (answer || desktop)) return convOpen(agentId, unread.convId);
   if (desktop) return convOpen(agentId);
   noLongerFresh(agentId);
-  const isFree = !agentBusy(agentId) && !agentWaits(agentId) && !agentFailed(agentId);
-  if (convLocal() || isFree || !canConverse()) return openCmd(agentId, { keyboard });
-  closeCmd();
-  const asked = waitItems(agentId).find(({ convId }) => convId)?.convId;
   const isBusy = agentBusy(agentId);
-  convOpen(agentId, (!isBusy && asked) || mission?.convId, { steps: isBusy || agentFailed(agentId) });
+  const isAbout = isBusy || agentWaits(agentId) || agentFailed(agentId);
+  if (convLocal() || !isAbout || !canConverse()) return openCmd(agentId, { keyboard });
+  closeCmd();
+  const convId = isBusy ? busyConversation(agentId) : waitingConversation(agentId);
+  convOpen(agentId, convId, { steps: isBusy || agentFailed(agentId) });
+}
+
+function busyConversation(agentId: string): string {
+  const mission = [...S.missions.values()].findLast(
+    (one) => one.agentId === agentId && !one.finished && one.convId,
+  );
+  if (mission) return mission.convId;
+  const own = opsRuns(agentId).filter(
+    (run) => run.actor_type === 'owner' && CONSOLE_SOURCES.includes(run.channel) && run.conversation_id,
+  );
+  return own.sort((one, other) => (one.created_at < other.created_at ? 1 : -1))[0]?.conversation_id ?? '';
+}
+
+function waitingConversation(agentId: string): string {
+  const last = S.lastMission.get(agentId)?.convId ?? '';
+  const isAsking = ['approval', 'input'].includes(statusOf(agentKey(agentId)));
+  const asked = waitItems(agentId).find(({ convId }) => convId)?.convId;
+  return (isAsking && last) || asked || (agentFailed(agentId) && failedConversation(agentId)) || last;
+}
+
+/** Of its latest task or run that failed. */
+function failedConversation(agentId: string): string {
+  const ops = S.ops.get(agentId);
+  const tasks = (ops?.tasks ?? [])
+    .filter(({ status, last_status }) => status === 'error' || last_status === 'error')
+    .map(({ updated_at, metadata }) => ({
+      at: serverMs(updated_at as string),
+      convId: str(fieldsOf(metadata).conversation_id),
+    }));
+  const runs = (ops?.runs ?? [])
+    .filter(({ status }) => status === 'error')
+    .map((run) => ({ at: serverMs(run.updated_at || run.created_at), convId: run.conversation_id }));
+  const found = [...tasks, ...runs].filter(({ convId }) => convId).sort((one, other) => other.at - one.at);
+  return found[0]?.convId ?? '';
 }

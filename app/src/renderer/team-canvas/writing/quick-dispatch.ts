@@ -3,6 +3,7 @@ import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { avatarEl, FACES } from '../card-parts/faces.ts';
 import { statusWord } from '../card-parts/status-line.ts';
+import { focusBack } from '../chrome/focus-back.ts';
 import { isLayerOpen, leaveLayers } from '../chrome/layers.ts';
 import { deptLabel, roleOf, sayName } from '../live-model/agent-words.ts';
 import type { Agent } from '../live-model/records.ts';
@@ -104,7 +105,7 @@ export function palClose() {
   if (PAL.agentId) keepTyped();
   Object.assign(PAL, { open: false, agentId: '' });
   pal.close();
-  if (PAL.back instanceof HTMLElement && PAL.back.isConnected) PAL.back.focus({ preventScroll: true });
+  focusBack(PAL.back);
 }
 
 function keepTyped() {

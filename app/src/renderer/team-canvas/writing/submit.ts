@@ -1,8 +1,10 @@
 // The one send of the boxes. Once a command is accepted, the place where the owner talks to agents follows it.
+import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
 import { sendCommand, sendCommandWhen, type Sent } from '../missions/sending.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
+import { desktop } from '../page/environment.ts';
 import { canConverse, convOpen } from './conversation.ts';
 import { keepDraft } from './drafts.ts';
 import { attBusy, attGoing, attNothing, attSent, type FileRecord } from './message-files.ts';
@@ -14,14 +16,33 @@ export interface Written {
   act?: ReadyAction;
 }
 
+/** A message that has left its box and isn't accepted yet. */
+export interface OnTheWay {
+  id: string;
+  agentId: string;
+  text: string;
+  /** Its files are still being read. */
+  isQueued: boolean;
+}
+
+export const onTheWay = new Set<OnTheWay>();
+/** One has left, has changed or has arrived. */
+export const wayChanged = listeners<string>();
+let left = 0;
+
 /** False when there is nothing to send; the box then keeps what it has. */
 export function convSubmit(agentId: string, written: Written, useConv: boolean): boolean {
   const { text, act } = written;
   if (attBusy(agentId)) {
     const later = attLater(agentId, text, act);
     if (!later) return false;
-    toast(t('att_wait'));
-    void settle(agentId, written, later.files, sendCommandWhen(agentId, later.ready, useConv));
+    const message = leaves(agentId, later.preview, useConv, true);
+    const ready = later.ready.then((outgoingMessage) => {
+      Object.assign(message, { isQueued: false, text: outgoingMessage?.text || message.text });
+      wayChanged.tell(agentId);
+      return outgoingMessage;
+    });
+    void settle(message, written, later.files, sendCommandWhen(agentId, ready, useConv));
     return true;
   }
   const message = outgoing(agentId, text, act);
@@ -31,19 +52,38 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   }
   attGoing(agentId, message.files, true);
   const { hint, files } = message;
-  void settle(agentId, written, files, sendCommand(agentId, message.text, useConv, { files: message, hint }));
+  const sending = sendCommand(agentId, message.text, useConv, { files: message, hint });
+  void settle(leaves(agentId, message.text, useConv, false), written, files, sending);
   return true;
 }
 
-async function settle(agentId: string, { text, act }: Written, files: FileRecord[], sending: Promise<Sent>) {
+/** On the site the panel shows it at once; in the app the chat follows once it is accepted. */
+function leaves(agentId: string, text: string, useConv: boolean, isQueued: boolean): OnTheWay {
+  const message = { id: `way${++left}`, agentId, text, isQueued };
+  onTheWay.add(message);
+  if (!desktop && canConverse()) convOpen(agentId, '', { fresh: !useConv, focus: true });
+  else if (isQueued) toast(t('att_wait'));
+  wayChanged.tell(agentId);
+  return message;
+}
+
+async function settle(
+  message: OnTheWay,
+  { text, act }: Written,
+  files: FileRecord[],
+  sending: Promise<Sent>,
+) {
+  const { agentId } = message;
   const sent = await sending;
+  onTheWay.delete(message);
   if (sent === true) {
     attSent(agentId, files);
     const convId = S.conv.get(agentId);
-    if (convId && canConverse()) convOpen(agentId, convId);
-    return;
+    if (convId && desktop) convOpen(agentId, convId);
+  } else {
+    if (sent.error) toast(sent.error);
+    attGoing(agentId, files, false);
+    keepDraft(agentId, text, act);
   }
-  if (sent.error) toast(sent.error);
-  attGoing(agentId, files, false);
-  keepDraft(agentId, text, act);
+  wayChanged.tell(agentId);
 }

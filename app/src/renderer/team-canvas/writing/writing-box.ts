@@ -37,6 +37,15 @@ export interface WritingBox extends Place {
 const boxes: WritingBox[] = [];
 export const boxOn = (agentId: string) => boxes.find((box) => box.who() === agentId);
 
+/** A letter that was typed at nothing goes on in the open conversation. False when there is none to write in. */
+export function typeInPanel(letter: string): boolean {
+  const panel = boxes.find(({ el, who, ta }) => el.id === 'result' && who() && !ta.disabled);
+  if (!panel) return false;
+  panel.focus();
+  panel.ta.setRangeText(letter, panel.ta.selectionStart, panel.ta.selectionEnd, 'end');
+  return true;
+}
+
 const chooser = h('input', { type: 'file', multiple: true, hidden: true, tabindex: '-1' });
 let choosingFor: WritingBox | undefined;
 

@@ -1,0 +1,21 @@
+// The way to the conversation panel. Its code is only ever loaded on the platform's site.
+import { late } from '../../shared/late.ts';
+import { isLayerOpen } from '../chrome/layers.ts';
+import { UNR } from '../live-model/unread.ts';
+import { showResult, offerPanel } from '../writing/conversation.ts';
+import { cmdText } from '../writing/command-box.ts';
+import { ownTellers } from '../writing/tell-owner.ts';
+
+export function offerConversation() {
+  const panel = late(() => import('./panel.ts'));
+  offerPanel(
+    (agentId, convId, options) => void panel.open(({ convOpen }) => convOpen(agentId, convId, options)),
+  );
+  ownTellers.push(({ convId }) => convId !== '' && convId === UNR.shown); // the owner is looking at it
+  // the demo ends with the answer itself
+  ownTellers.push((mission) => {
+    if (mission.mode !== 'demo' || isLayerOpen('conversation') || cmdText()) return false;
+    showResult(mission);
+    return true;
+  });
+}

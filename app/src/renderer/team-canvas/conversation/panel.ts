@@ -1,0 +1,380 @@
+// The conversation with one agent, beside the cards. Only the platform's site has it: in the app the chat is there.
+import './conversation.css';
+import { $ } from '../../shared/element.ts';
+import { fill, h } from '../../shared/h.ts';
+import { isComposing } from '../../shared/keys.ts';
+import { serverMs } from '../../shared/platform-time.ts';
+import { settingsButton } from '../agent-settings/index.ts';
+import { avatarEl, facesChanged } from '../card-parts/faces.ts';
+import { statusWord } from '../card-parts/status-line.ts';
+import { joinLayers, leaveLayers } from '../chrome/layers.ts';
+import { currentView } from '../chrome/views.ts';
+import { allChanged, dataArrived } from '../live-model/board.ts';
+import { roleOf } from '../live-model/agent-words.ts';
+import { fieldsOf, listIn } from '../live-model/records.ts';
+import { statusOf } from '../live-model/statuses.ts';
+import { agentKey, isManager, isOff, S } from '../live-model/store.ts';
+import { UNR, unrRead } from '../live-model/unread.ts';
+import { convLookup } from '../missions/conversation-lookup.ts';
+import { missionAnswered, missionFinished, missionMoved } from '../missions/missions.ts';
+import { commandAccepted } from '../missions/sending.ts';
+import { convLocal, DEMO } from '../page/environment.ts';
+import { ico } from '../page/icons.ts';
+import { HttpError } from '../page/platform-access.ts';
+import { Live } from '../page/routes.ts';
+import { enc, shortName, str } from '../page/text.ts';
+import { waButton } from '../whatsapp/index.ts';
+import { t } from '../words/words.ts';
+import { offSwitch } from '../writing/agent-status.ts';
+import { ACTS, actsChanged, actsList, actsLoad } from '../writing/common-actions.ts';
+import { convOpen as reopen, selectAgent, type OpenOptions } from '../writing/conversation.ts';
+import { draftActs, draftBack, saveDraft } from '../writing/drafts.ts';
+import { convSubmit, wayChanged } from '../writing/submit.ts';
+import { voxCancel } from '../writing/voice-message.ts';
+import { makeWritingBox } from '../writing/writing-box.ts';
+import { buildLiveLine, liveEl, paintLive } from './live-line.ts';
+import { buildNeeds, forgetNeeds, loadAccess, loadApprovals, needsEl } from './needs.ts';
+import {
+  alsoEl,
+  buildList,
+  isListOpen,
+  listButton,
+  listedHere,
+  listEl,
+  loadList,
+  toggleList,
+} from './other-conversations.ts';
+import { panelAgent, panelMissions, panelWaiting, readWanted, RS, whileHere } from './panel-state.ts';
+import { loadSteps, stepsEl } from './steps.ts';
+import { body, buildThread, emptyThread, jump, paintThread, stickToEnd } from './thread.ts';
+
+const BUSY = 2000;
+const QUIET = 6000;
+
+const el = $('result');
+const face = h('span.cb-face');
+const nameLine = h('b', { dir: 'auto' });
+const subLine = h('small');
+const newButton = h('button.ghost.tiny-btn', { type: 'button' });
+const settings = settingsButton(() => RS.agentId);
+const off = h('.cb-err', { role: 'alert', hidden: true });
+const acts = h('.cv-acts', { hidden: true });
+const actsButton = h('button.ghost.tiny-btn', { type: 'button' });
+const siteLink = h('a', { target: '_blank', rel: 'noopener' });
+const ta = h('textarea', { rows: 1, dir: 'auto', enterkeyhint: 'send' });
+const send = h('button.primary', { type: 'button' });
+const agentName = () => shortName(panelAgent()?.name);
+const box = makeWritingBox({
+  el,
+  ta,
+  who: () => RS.agentId,
+  placeholder: () => t(RS.convId ? 'c_continue' : 'ph', { name: agentName() }),
+  label: () => t('cmdLabel', { name: panelAgent()?.name ?? '' }),
+});
+let timer: ReturnType<typeof setTimeout> | undefined;
+let areActsOpen = false;
+
+const isOpen = () => RS.agentId !== '';
+const isSheet = () => innerWidth < 760;
+
+build();
+
+function build() {
+  buildThread();
+  buildLiveLine();
+  buildList();
+  buildNeeds();
+  fill(newButton, ico('plus'));
+  newButton.title = newButton.ariaLabel = t('cv_new');
+  newButton.onclick = () => reopen(RS.agentId, '', { fresh: true, focus: true });
+  fill(send, ico('send'));
+  send.title = send.ariaLabel = t('send');
+  send.onclick = submit;
+  actsButton.textContent = t('actsTitle');
+  actsButton.onclick = () => {
+    areActsOpen = !areActsOpen;
+    paintActs();
+  };
+  siteLink.textContent = t('cv_elsewhere');
+  const close = { title: t('cv_close'), 'aria-label': t('cv_close'), onclick: closePanel };
+  fill(
+    el,
+    h(
+      'header',
+      face,
+      h('span.lines', nameLine, subLine),
+      listButton,
+      newButton,
+      settings,
+      h('button.ghost.tiny-btn', { type: 'button', ...close }, ico('close')),
+    ),
+    listEl,
+    alsoEl,
+    h('.cv-middle', body, jump),
+    needsEl,
+    stepsEl,
+    liveEl,
+    h('.cv-write', acts, off, box.chips, h('.cv-line', box.tools, ta, send)),
+    h(
+      'footer',
+      actsButton,
+      waButton(() => RS.agentId),
+      siteLink,
+      DEMO && h('small', t('cv_demo')),
+    ),
+  );
+  ta.onkeydown = (event) => {
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+    event.preventDefault();
+    submit();
+  };
+  joinLayers('conversation', { isOpen, close: closePanel });
+  joinLayers('conversation-list', { isOpen: isListOpen, close: () => toggleList(false) });
+  bindNews();
+}
+
+function bindNews() {
+  const ofPanel = ({ agentId }: { agentId: string }) => agentId === RS.agentId;
+  wayChanged.add((agentId) => {
+    if (agentId !== RS.agentId) return;
+    RS.seq++;
+    stickToEnd();
+    paint();
+    if (!panelWaiting().length) readSoon(0);
+  });
+  commandAccepted.add((accepted) => {
+    if (!ofPanel(accepted)) return;
+    RS.seq++;
+    RS.active = undefined; // the next read names the run that works now
+    if (accepted.convId && accepted.convId !== RS.convId) {
+      Object.assign(RS, { convId: accepted.convId, fresh: false, msgs: [], loaded: true });
+      UNR.shown = RS.convId;
+    }
+    const { row } = accepted;
+    if (row && !RS.msgs.some(({ id }) => id === row.id)) RS.msgs = [...RS.msgs, row];
+    paint();
+  });
+  draftBack.add((agentId) => {
+    if (agentId !== RS.agentId || ta.value || box.act) return;
+    takeDraft();
+    box.paint();
+  });
+  actsChanged.add((agentId) => agentId === RS.agentId && paintActs());
+  missionMoved.add(({ mission }) => ofPanel(mission) && paint());
+  for (const news of [missionAnswered, missionFinished])
+    news.add((mission) => ofPanel(mission) && readSoon(0));
+  readWanted.add(() => readSoon(0));
+  facesChanged.add(paintHead);
+  allChanged.add(() => isOpen() && paintLive());
+  dataArrived.add(() => {
+    if (!isOpen()) return;
+    if (panelAgent()) paintHead();
+    else closePanel();
+  });
+  setInterval(() => isOpen() && !document.hidden && paintLive(), 1000);
+  document.addEventListener('visibilitychange', () => readSoon(0));
+}
+
+export function convOpen(
+  agentId: string,
+  wanted: string,
+  { fresh = false, focus = false, steps }: OpenOptions,
+) {
+  if (!S.byId.has(agentId)) return;
+  if (isSheet()) leaveLayers('command-box');
+  const isNew = fresh && !convLocal();
+  const known = wanted || (agentId === RS.agentId && !RS.fresh ? RS.convId : '') || S.conv.get(agentId) || '';
+  const convId = convLocal() || isNew ? '' : known;
+  const isSame = agentId === RS.agentId && convId === RS.convId && isNew === RS.fresh;
+  if (!isSame) turnTo(agentId, convId, isNew);
+  if (steps !== undefined) RS.stepsOpen = steps;
+  if (convId) {
+    S.conv.set(agentId, convId);
+    markRead();
+  }
+  selectAgent(agentId);
+  el.hidden = false;
+  el.ariaLabel = panelAgent()?.name ?? '';
+  document.body.classList.add('conv-on');
+  $('scrim').hidden = !isSheet();
+  paintHead();
+  if (!isSame) {
+    void actsLoad(agentId);
+    if (!isSheet() && !S.hidden.has(agentId)) currentView()?.reveal(agentId);
+    if (!convId && !isNew) void lookUp();
+  }
+  paint();
+  readSoon(0);
+  const isElsewhere = document.activeElement?.matches('input, textarea') && document.activeElement !== ta;
+  if (!isSheet() && (focus || !isElsewhere)) setTimeout(() => isOpen() && box.focus(), 10);
+}
+
+/** The conversation that the platform knows, unless the owner has moved on. */
+async function lookUp() {
+  const isHere = whileHere();
+  const convId = await convLookup(RS.agentId);
+  if (!convId || !isHere() || RS.fresh) return;
+  RS.convId = convId;
+  markRead();
+  paintHead();
+  paint();
+  readSoon(0);
+}
+
+function leaveConversation() {
+  if (!isOpen()) return;
+  markRead();
+  voxCancel(box);
+  saveDraft(RS.agentId, ta.value, box.act);
+}
+
+function turnTo(agentId: string, convId: string, fresh: boolean) {
+  leaveConversation();
+  if (agentId !== RS.agentId) forgetNeeds();
+  Object.assign(RS, {
+    agentId,
+    convId,
+    fresh,
+    msgs: [],
+    active: undefined,
+    loaded: false,
+    failed: false,
+    stopping: false,
+    stepsOpen: false,
+    seq: RS.seq + 1,
+  });
+  areActsOpen = false;
+  emptyThread();
+  takeDraft();
+  box.paint();
+  void loadList(true);
+}
+
+function takeDraft() {
+  ta.value = S.drafts.get(RS.agentId) ?? '';
+  box.act = draftActs.get(RS.agentId);
+}
+
+export function closePanel() {
+  if (!isOpen()) return;
+  leaveConversation();
+  const { agentId } = RS;
+  const hadFocus = el.contains(document.activeElement);
+  Object.assign(RS, { agentId: '', convId: '', fresh: false, seq: RS.seq + 1 });
+  UNR.shown = '';
+  clearTimeout(timer);
+  el.hidden = true;
+  $('scrim').hidden = true;
+  document.body.classList.remove('conv-on');
+  selectAgent('');
+  if (hadFocus) currentView()?.focusCard(agentId);
+}
+
+/** As far as it has been read: the newest thing that is known of it. */
+function markRead() {
+  if (!RS.convId || convLocal()) return;
+  UNR.shown = RS.convId;
+  const listed = listedHere();
+  const times = [...RS.msgs.map(({ created_at }) => created_at), listed?.updated_at];
+  const newest = Math.max(0, ...times.map((at) => serverMs(at as string)));
+  const count = listed?.messages_count;
+  unrRead(RS.convId, newest || undefined, typeof count === 'number' ? count : null);
+}
+
+function readSoon(ms: number) {
+  clearTimeout(timer);
+  if (isOpen() && !document.hidden) timer = setTimeout(() => void read(), ms);
+}
+
+async function read() {
+  const isHere = whileHere();
+  await Promise.all([readThread(), loadApprovals(), loadAccess()]);
+  if (!isHere()) return;
+  void loadSteps();
+  void loadList();
+  const isBusy = RS.active || panelWaiting().length || panelMissions().some(({ finished }) => !finished);
+  readSoon(isBusy ? BUSY : QUIET);
+}
+
+async function readThread() {
+  const { agentId, convId } = RS;
+  if (convLocal() || !convId || panelWaiting().length) return paint();
+  const turn = ++RS.seq;
+  try {
+    const answer = fieldsOf(await Live.thread(agentId, convId));
+    if (turn !== RS.seq) return;
+    const { id, created_at } = fieldsOf(answer.active_run);
+    Object.assign(RS, {
+      msgs: listIn(answer, 'messages'),
+      active: str(id) ? { id: str(id), at: serverMs(created_at as string) || beganAt(str(id)) } : undefined,
+      loaded: true,
+      failed: false,
+    });
+  } catch (failure) {
+    if (turn !== RS.seq || !(failure instanceof HttpError) || failure.status === 401) return;
+    RS.failed = !RS.loaded;
+  }
+  paint();
+}
+
+/** As far as this page knows. */
+const beganAt = (runId: string) =>
+  (RS.active?.id === runId && RS.active.at) ||
+  panelMissions().find((mission) => mission.runId === runId)?.at ||
+  Date.now();
+
+function paint() {
+  if (!isOpen()) return;
+  paintThread();
+  paintLive();
+  paintActs();
+}
+
+function paintHead() {
+  const agent = panelAgent();
+  if (!agent) return;
+  const role = roleOf(agent);
+  fill(face, avatarEl(agent));
+  nameLine.textContent = role || agent.name;
+  const status = statusWord(statusOf(agentKey(agent.id)), agent);
+  subLine.textContent = [role && shortName(agent.name), status].filter(Boolean).join(' · ');
+  settings.hidden = isManager(agent) || convLocal();
+  const isAsleep = isOff(agent);
+  ta.disabled = send.disabled = isAsleep;
+  if (off.hidden === isAsleep) {
+    off.hidden = !isAsleep;
+    fill(off, isAsleep && offSwitch(agent, paintHead));
+  }
+  newButton.hidden = siteLink.hidden = !RS.convId || convLocal();
+  siteLink.href = isManager(agent)
+    ? '/agents?tab=team'
+    : `/agents?agent=${enc(agent.id)}&conv=${enc(RS.convId)}`;
+}
+
+let shownActs = '';
+
+function paintActs() {
+  const entry = ACTS.get(RS.agentId);
+  const has = (entry?.items.length ?? 0) > 0;
+  const isEmpty = !RS.convId && !RS.msgs.length && !panelWaiting().length;
+  acts.hidden = !has || !(isEmpty || areActsOpen);
+  actsButton.hidden = !has || isEmpty;
+  const signature = [RS.agentId, ...(entry?.items ?? []).map(({ label }) => label)].join('\n');
+  if (!entry || acts.hidden || signature === shownActs) return;
+  shownActs = signature;
+  const choose = box.choose;
+  fill(
+    acts,
+    actsList(RS.agentId, entry, (action) => choose(box.act?.label === action.label ? undefined : action)),
+  );
+}
+
+function submit() {
+  const agent = panelAgent();
+  const written = { text: ta.value, act: box.act };
+  if (!agent || isOff(agent) || !convSubmit(agent.id, written, !RS.fresh)) return;
+  ta.value = '';
+  box.act = undefined;
+  saveDraft(agent.id, '');
+  box.paint();
+}

@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest';
+
+vi.stubGlobal('location', { origin: 'http://team.example', search: '', hostname: 'team.example' });
+const { freePlace, lineTo } = await import('./free-place.ts');
+const { taskIcon } = await import('./task-icons.ts');
+
+const card = { left: 400, right: 560, top: 300, bottom: 480 };
+const area = { left: 0, right: 1200, top: 60, bottom: 900 };
+const free = { cards: [], taken: [], area, size: 1, rtl: false };
+
+test('a circle stands on the near side of its card, above it when that is taken, and never on another circle', () => {
+  expect(freePlace(card, free)).toEqual({ x: 144, y: 0 });
+  expect(freePlace(card, { ...free, rtl: true })).toEqual({ x: -144, y: 0 });
+  const beside = { left: 580, right: 740, top: 100, bottom: 700 };
+  expect(freePlace(card, { ...free, cards: [beside] })).toEqual({ x: 0, y: -188 });
+  const first = freePlace(card, free);
+  const taken = [{ x: 480 + first.x, y: 390 + first.y }];
+  expect(freePlace(card, { ...free, taken })).not.toEqual(first);
+});
+
+test('the line runs from edge to edge, and is gone when they touch', () => {
+  expect(lineTo(card, { x: 680, y: 390 }, 35)).toBe('M560.0 390.0L645.0 390.0');
+  expect(lineTo(card, { x: 580, y: 390 }, 35)).toBe('');
+});
+
+test.each([
+  [{ label: 'Write a post about our logo' }, 'mega'],
+  [{ label: 'Draft the video script' }, 'pen'],
+  [{ label: 'Design a logo' }, 'image'],
+  [{ label: 'Happy days' }, 'spark'],
+  [{ icon: 'chart', label: 'Write an email' }, 'chart'],
+  [{ label: 'Weekly', prompt: 'a sales report' }, 'chart'],
+])('the task %j has the icon %s', (task, icon) => {
+  expect(taskIcon(task)).toBe(icon);
+});

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { sharedApp } from '../support/journey.ts';
+import { card, loaded, openTeamOnSite, toastsOf } from '../support/live-team.ts';
+
+async function openSite() {
+  const app = await sharedApp();
+  app.platform.addSchool();
+  const site = await loaded(await openTeamOnSite(app));
+  await card(site, 'agent-school-4').waitFor();
+  const press = (name: string) => site.getByRole('button', { name, exact: true }).click();
+  return { ...app, site, press, panel: site.locator('#result'), toasts: toastsOf(site) };
+}
+
+test('on the site the panel follows a command: its steps, its answer, its files, a stop and an approval', async () => {
+  const { site, press, panel, platform } = await openSite();
+  const thread = panel.locator('.cv-body');
+  const write = async (words: string) => {
+    await panel.locator('textarea').fill(words);
+    await site.keyboard.press('Enter');
+  };
+  await card(site, 'agent-school-5').click();
+  await site.locator('#cmd textarea').fill('Check the <b>ads</b>');
+  await site.keyboard.press('Enter');
+  await expect.poll(() => thread.innerText()).toContain('Check the <b>ads</b>');
+  await press('Steps so far');
+  await panel.locator('.cv-step', { hasText: 'Doing the work' }).waitFor({ timeout: 20_000 });
+  await expect.poll(() => thread.innerText(), { timeout: 20_000 }).toContain('I’ve taken care of this');
+  expect(await thread.locator('.cv-text b').count()).toBe(0);
+
+  const live = panel.locator('.cv-live');
+  await live.waitFor({ state: 'hidden', timeout: 20_000 });
+  await write('#slow 3000');
+  await press('Stop');
+  await live.waitFor({ state: 'hidden', timeout: 20_000 });
+  expect(platform.requests('POST /api/agents/{agent}/runs/{run}/cancel')).toHaveLength(1);
+  await write('#approval');
+  await panel.getByRole('button', { name: 'Approve' }).click({ timeout: 20_000 });
+  await panel.locator('.cv-need').waitFor({ state: 'detached' });
+  expect(platform.requests('POST /api/agents/approvals/{id}/approve')).toHaveLength(1);
+
+  await press('New conversation');
+  await expect.poll(() => thread.innerText()).toContain('A new conversation with Paid ads.');
+  await write('And something else');
+  await panel.getByRole('button', { name: 'Conversations', exact: true }).click({ timeout: 20_000 });
+  await panel.locator('.cv-list button', { hasText: 'Check the' }).click();
+  await expect.poll(() => thread.innerText()).toContain('I’ve taken care of this');
+  await site.keyboard.press('Escape');
+  await panel.waitFor({ state: 'hidden' });
+}, 90_000);
