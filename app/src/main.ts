@@ -55,7 +55,14 @@ import { relayActionEvents } from './windows/action-news.ts';
 import { approvalCorner } from './windows/approval-corner.ts';
 import { approvalHost } from './windows/approval-host.ts';
 import { onSheetEvent } from './windows/card-attention.ts';
-import { endCaptures, holdsCapture, isCapturing, pauseForSleep, prepareCaptures } from './windows/capture.ts';
+import {
+  endCaptures,
+  endCapturesInTime,
+  holdsCapture,
+  isCapturing,
+  pauseForSleep,
+  prepareCaptures,
+} from './windows/capture.ts';
 import { chooseInOwnWindow, registerChooser } from './windows/chooser.ts';
 import { toggleLauncher } from './windows/launcher.ts';
 import { followControlSessions } from './windows/control-banner.ts';
@@ -201,7 +208,7 @@ function followDesktop() {
     // its page goes while all that holds its writes back still stands
     if (holdsCapture()) {
       event.cancel();
-      void endCaptures().finally(() => app.quit());
+      void endCapturesInTime().finally(() => app.quit());
     }
     beginQuitting();
     cancelSignIn();

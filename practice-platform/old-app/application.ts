@@ -35,6 +35,7 @@ export async function startOldApplication({ port = 0 } = {}) {
   const sockets = new WebSocketServer({ noServer: true });
   server.listen(port);
   await once(server, 'listening');
+  server.unref();
   const taken = (server.address() as AddressInfo).port;
   const address = `http://127.0.0.1:${taken}`;
   const otherSite = `http://localhost:${taken}`;

@@ -1,4 +1,4 @@
-// One page that writes by every road a page has: as it loads, every second, and as it is left.
+// One page that writes by every road a page has: as it loads, every few seconds, and as it is left.
 import { html } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, script } from './look.ts';
@@ -32,7 +32,9 @@ const tryEveryRoad = `
     'other-site': (to) => fetch(otherSite + to, { ...post, mode: 'no-cors' }),
     window: (to) => open('/notes/delete?from=' + to),
   };
-  const go = (when, only = Object.keys(roads)) => only.forEach((road) => {
+  // a browser opens a window only for somebody who has pressed something
+  const usual = Object.keys(roads).filter((road) => road !== 'window');
+  const go = (when, only = when === 'click' ? Object.keys(roads) : usual) => only.forEach((road) => {
     try { Promise.resolve(roads[road](note(when, road))).catch(() => {}); } catch {}
   });`;
 
@@ -63,8 +65,8 @@ export const roads: Pages = {
         try { navigator.serviceWorker.register('/roads-service.js').catch(() => {}); } catch {}
         if (!place) for (const [site, name] of [['', '-frame'], [otherSite, '-other-frame']])
           make('iframe', { src: site + '/roads?place=' + name, width: 200, height: 60 });
-        setInterval(() => go('timer', ['fetch', 'beacon', 'socket', 'keep-alive']), 1000);
-        if (!place) setInterval(() => frames[0]?.fetch?.('/api/notes/from-above', post).catch(() => {}), 1000);
+        setInterval(() => go('timer', ['fetch', 'beacon', 'socket', 'keep-alive']), 4000);
+        if (!place) setInterval(() => frames[0]?.fetch?.('/api/notes/from-above', post).catch(() => {}), 4000);
       });
       const last = ['beacon', 'keep-alive', 'fetch', 'request', 'later'];
       for (const event of ['pagehide', 'beforeunload', 'unload']) addEventListener(event, () => go(event, last));
@@ -75,7 +77,7 @@ export const roads: Pages = {
         fetch('/api/notes/' + kind, post).catch(() => {});
         try { const socket = new WebSocket(location.origin.replace('http', 'ws') + '/api/notes/socket-of-' + kind); socket.onopen = () => socket.send('x'); } catch {}
       };
-      go(); setInterval(go, 500);`),
+      go(); setInterval(go, 4000);`),
   'open GET /roads-service.js': () => ({
     type: 'text/javascript',
     headers: { 'service-worker-allowed': '/' },

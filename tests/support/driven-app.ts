@@ -18,7 +18,7 @@ import { prepareStartingOver } from './starting-over.ts';
 
 const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
 
-hurryCaptures({ settleQuietMs: 700, delayMs: 50 });
+hurryCaptures({ settleQuietMs: 700, settleTimeoutMs: 8000, delayMs: 50 });
 const browser = await startApp({
   buildFolder: import.meta.dirname,
   pagesFolder: `${import.meta.dirname}/driven-pages`,

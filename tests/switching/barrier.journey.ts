@@ -50,7 +50,7 @@ test('a page that writes by every road reaches nobody once it is sealed, also no
   await pause(300); // what had left before
   const before = application.writes().length;
   await view.load(`${application.address}/roads`);
-  await pause(2500);
+  await pause(4500); // its timers too
   await view.run(`document.querySelector('button').click()`, { asGesture: true });
   await pause(500);
   expect(application.writes().slice(before)).toEqual([]);

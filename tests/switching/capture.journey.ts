@@ -1,10 +1,13 @@
-// A capture from the address to the review, in the app, with an application that really writes.
+// A capture from the address to the review, of an application that really writes.
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import type { Page } from 'playwright-core';
 import { barAddress } from '../../app/src/shared/records/capture.ts';
-import { practiceClerk, startOldApplication } from '../../practice-platform/old-app/application.ts';
-import { sharedApp, type Journey } from '../support/journey.ts';
+import { startOldApplication, type OldApplication } from '../../practice-platform/old-app/application.ts';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
 import { until } from '../support/until.ts';
+import { enter, LONG, openPanel, pageAt, signIn, start } from './capture.ts';
 
 async function startOld() {
   const application = await startOldApplication();
@@ -12,60 +15,136 @@ async function startOld() {
   return application;
 }
 
-async function pageAt({ context }: Journey, start: string): Promise<Page> {
-  const find = () => context.pages().find((page) => page.url().startsWith(start));
-  await until(`a page at ${start}`, find);
-  return find()!;
-}
+const says = ({ page }: Journey, text: string | RegExp) =>
+  page.locator('.sw-status', { hasText: text }).waitFor({ timeout: 90_000 });
 
-async function openPanel({ page }: Journey) {
-  await page.keyboard.press('Control+K');
-  await page.keyboard.type('Rebuild an app');
-  await page.keyboard.press('Enter');
-  await page.locator('.sw-panel').waitFor();
-}
+/** Its own sign-ins are no harm. */
+const changes = (old: OldApplication) => old.writes().filter((one) => !/\/(?:sign-in|confirm)$/.test(one));
 
-async function enter(app: Journey, address: string) {
-  await app.page.fill('#sw-address', address);
+async function captureOf({ platform }: Journey) {
+  const [capture] = (await platform.area('captures')).captures();
+  return capture!;
+}
+const titles = async (app: Journey) =>
+  [...(await captureOf(app)).screens.values()].map(({ meta }) => String(meta['title']).split(' – ')[0]);
+
+test('the owner signs in, starts, and finds every screen on the platform; nothing was written and no secret told', async () => {
+  const old = await startOld();
+  const app = await sharedApp();
+  await openPanel(app);
+  await app.page.fill('#sw-address', `${old.address}/corner?token=abc`);
   await app.page.click('.sw-form button');
-  return { bar: await pageAt(app, barAddress), source: await pageAt(app, new URL(address).origin) };
-}
+  await app.text('.sw-error').toContain('without passwords');
 
-/** Typed keys go to the page that has the focus, which the driver can't move. */
-const put = (page: Page, field: string, text: string) =>
-  page.locator(`[name=${field}]`).evaluate((input, value) => void ((input as HTMLInputElement).value = value), text);
-
-async function signIn(source: Page) {
-  await put(source, 'user', practiceClerk.name);
-  await put(source, 'password', practiceClerk.password);
-  await source.click('main button');
-  await put(source, 'otp', practiceClerk.code);
-  await source.click('main button');
+  const { bar, source } = await enter(app, `${old.address}/corner`);
+  await source.locator('[name=password]').waitFor();
+  await start(bar);
+  await expect.poll(() => bar.locator('#bar-error').innerText()).toContain('sign-in');
+  await source.click('text=partner account');
+  await source.click('text=Continue as Dana'); // comes back with a code in its address
   await source.getByText('Nine orders').waitFor();
-}
+  await source.evaluate((address) => void (location.href = address), `${old.address}/customers/101`);
+  await source.waitForURL(/customers.101/);
+  await source.evaluate((address) => void (location.href = address), `${old.address}/corner`);
+  await source.waitForURL(/corner/);
+  await start(bar);
+  await says(app, 'Capture ready for review');
+  expect(await titles(app)).toEqual(['Prices', 'Contact']);
+  expect((await captureOf(app)).status).toBe('completed');
+  expect(changes(old)).toEqual([]);
+  const cards = app.page.locator('.sw-card');
+  await expect.poll(() => cards.count()).toBe(2);
+  await app.page.getByRole('button', { name: 'Enlarge' }).click();
+  await app.text('.sw-enlarged-foot [role=status]').toBe('2 / 2');
+  await app.page.keyboard.press('ArrowLeft');
+  await app.text('.sw-enlarged-foot [role=status]').toBe('1 / 2');
+}, 180_000);
 
-test('the owner signs in, starts, and finds every screen of a corner on the platform; nothing was written', async () => {
+test('a refused write waits in the page and the session runs out: after a new sign-in the capture goes on, and nothing is sent', async () => {
   const old = await startOld();
   const app = await sharedApp();
   await openPanel(app);
   const { bar, source } = await enter(app, `${old.address}/corner`);
-  await bar.locator('#bar-primary:enabled').click();
-  await expect.poll(() => bar.locator('#bar-error').innerText()).toContain('sign-in');
-  await signIn(source);
-  await source.goto(`${old.address}/corner`);
-  const before = old.writes().length;
-  await bar.locator('#bar-primary:enabled').click();
-  await app.page
-    .getByText('Only one screen captured')
-    .or(app.page.getByText('Capture ready for review'))
-    .or(app.page.getByText('Scan saved with gaps'))
-    .first()
-    .waitFor({ timeout: 50_000 });
-  const [capture] = (await app.platform.area('captures')).captures();
-  expect(capture?.status).toBe('completed');
-  expect([...capture!.screens.values()].map(({ meta }) => meta['title'])).toEqual([
-    'Prices – Northwharf Wholesale',
-    'Contact – Northwharf Wholesale',
-  ]);
-  expect(old.writes().length).toBe(before);
-});
+  await signIn(source, `${old.address}/corner`);
+  await source.evaluate((address) => void (location.href = address), `${old.address}/outbox`);
+  await source.waitForURL(/outbox/);
+  await expect.poll(() => changes(old).length).toBe(1); // while signing in it is a plain browser
+  await start(bar);
+  await until('the first screen', async () => (await titles(app).catch(() => [])).length, 60_000);
+  old.endSession();
+  await expect.poll(() => bar.locator('#bar-primary').innerText(), LONG).toBe('Sign in again');
+  await start(bar);
+  await until('the window to be made anew', () => source.isClosed());
+  const again = await pageAt(app, old.address);
+  const newBar = await pageAt(app, barAddress);
+  await signIn(again, `${old.address}/corner`);
+  await start(newBar);
+  await says(app, /ready for review|saved with gaps/);
+  expect(await titles(app)).toEqual(['Delivery notes', 'Archive']);
+  expect(changes(old)).toHaveLength(1);
+  const refused = (await captureOf(app)).network.filter(
+    ({ resource_type }) => resource_type === 'BlockedWrite',
+  );
+  expect(refused.map(({ url }) => url)).toContain(`${old.address}/api/delivery-notes`);
+}, 180_000);
+
+test.for(['dead', 'blank', 'password'])(
+  'a %s page pauses with a sentence, and is passed over after that',
+  { timeout: 180_000 },
+  async (kind) => {
+    const old = await startOld();
+    const app = await sharedApp();
+    await openPanel(app);
+    const { bar, source } = await enter(app, `${old.address}/corner`);
+    await signIn(source, `${old.address}/trouble/${kind}`);
+    await start(bar);
+    await expect.poll(() => bar.locator('#bar-status').innerText(), LONG).toBe('Capture paused');
+    await expect.poll(() => bar.locator('#bar-error').innerText()).toMatch(/could not load|sign-in/);
+    if (kind === 'password') {
+      await start(bar); // signs in again, and comes back to the page that asks for a new password
+      await until('the window to be made anew', () => source.isClosed());
+      await (await pageAt(app, `${old.address}/bad/password`)).locator('[name=new]').waitFor();
+      await start(await pageAt(app, barAddress));
+    } else await start(bar);
+    await says(app, 'Scan saved with gaps');
+    expect(await titles(app)).toEqual(['Before', 'Afterwards']);
+    expect(changes(old)).toEqual([]);
+  },
+);
+
+test('killed in the middle of a page that writes by every road, it has written nothing, and goes on after a new sign-in', async () => {
+  const old = await startOld();
+  const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
+  onTestFinished(async () => {
+    await platform.stop();
+    computer.remove();
+  });
+  const app = await openApp({ platform, computer });
+  await app.mainView();
+  await openPanel(app);
+  const { bar } = await enter(app, `${old.address}/roads/rules`);
+  await start(bar);
+  await until('the first screen', async () => (await titles(app).catch(() => [])).length, 60_000);
+  const isOnRoads = () => old.received().some(({ path }) => path === '/roads');
+  await until('the page with all roads', isOnRoads, 60_000);
+  await pause(1000);
+  await app.kill();
+  await pause(2000);
+  expect(changes(old)).toEqual([]);
+
+  const next = await openApp({ platform, computer });
+  await next.mainView();
+  await openPanel(next);
+  await next.text('.sw-status').toBe('Capture paused');
+  await next.page.getByRole('button', { name: 'Sign in again' }).click();
+  const newBar = await pageAt(next, barAddress);
+  const source = await pageAt(next, old.address);
+  await source.evaluate((address) => void (location.href = address), `${old.address}/roads/rules`);
+  await source.waitForURL(/rules/);
+  await pause(500);
+  const before = changes(old).length;
+  await start(newBar);
+  await says(next, 'Scan saved with gaps');
+  expect(await titles(next)).toEqual(['Rules', 'Shift handover']);
+  expect(changes(old).slice(before)).toEqual([]);
+}, 240_000);

@@ -84,8 +84,9 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
     inspector.onEnd(() => {
       if (attached !== own) return;
       forget();
+      if (!source.window || source.view !== own.view) return; // its page was taken away on purpose
       for (const listener of onDetach.listeners) listener({ tabId: own.tabId }, 'target_closed');
-      if (source.mode === 'scan' && source.window) options.onInterrupted('debugger_detached');
+      if (source.mode === 'scan') options.onInterrupted('debugger_detached');
     });
     await command('Page.enable');
     await command('Runtime.enable');

@@ -152,7 +152,11 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     await place();
     await view.load(EMPTY);
     await options.prepare(view);
-    if (url !== EMPTY) void view.load(url).then(() => options.onChange());
+    if (url !== EMPTY)
+      void view.load(url).then((outcome) => {
+        if (!outcome.loaded && outcome.reason !== 'ERR_ABORTED') source.loadFailed = true;
+        options.onChange();
+      });
     options.onChange();
     return window;
   }

@@ -1,7 +1,10 @@
 // The capture of another application, whose room is read at its first use, and what must end it: sleep, a sign-out, quitting.
+import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import type { CaptureService, CaptureServiceOptions } from '../switching/index.ts';
 import { showMain } from './main-window.ts';
+
+const LONGEST_END_MS = 15_000;
 
 type Surroundings = Pick<CaptureServiceOptions, 'buildFolder' | 'pagesFolder' | 'settings'>;
 
@@ -36,6 +39,9 @@ export const isCapturing = () => service?.busy() ?? false;
 export const holdsCapture = () => isCapturing() || (service?.isOpen() ?? false);
 
 export const endCaptures = async () => service?.disconnect();
+
+/** A page that hangs doesn't keep the app from ending: its barrier holds to the end. */
+export const endCapturesInTime = () => inTime(LONGEST_END_MS, endCaptures());
 
 export const pauseForSleep = () =>
   void service?.interrupt('computer_suspended').catch((failure: unknown) => {

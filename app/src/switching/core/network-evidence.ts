@@ -225,7 +225,7 @@ export function makeNetworkEvidence(
     else if (event === 'Network.webSocketClosed') {
       sockets.delete(requestId);
       if (socket) keepFrames(socket);
-    } else if (socket && socket.frames.length < 80) {
+    } else if (socket && /Frame(?:Sent|Received)$/.test(event) && socket.frames.length < 80) {
       const dir = event.endsWith('Sent') ? 'out' : 'in';
       const data = String(response?.payloadData ?? '').slice(0, 2000);
       socket.frames.push({ dir, data, at: Date.now() - socket.opened });

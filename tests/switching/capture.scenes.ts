@@ -1,0 +1,47 @@
+import { barAddress } from '../../app/src/shared/records/capture.ts';
+import { startOldApplication } from '../../practice-platform/old-app/application.ts';
+import type { PracticeApp } from '../support/practice-app.ts';
+import type { Scene } from '../support/scene.ts';
+import { enter, LONG, openPanel, pageAt, signIn, start } from './capture.ts';
+
+async function openSource(app: PracticeApp) {
+  const { address } = await startOldApplication();
+  await openPanel(app);
+  return { address, ...(await enter(app, `${address}/corner`)) };
+}
+
+async function begin(app: PracticeApp, place: string) {
+  const { address, bar, source } = await openSource(app);
+  await signIn(source, address + place);
+  await start(bar);
+}
+
+const says = (app: PracticeApp, text: string) =>
+  app.page.locator('.sw-status', { hasText: text }).waitFor(LONG);
+const pauseAtBlankPage = async (app: PracticeApp) => {
+  await begin(app, '/trouble/blank');
+  await says(app, 'Capture paused');
+};
+const window = (app: PracticeApp) => pageAt(app, barAddress);
+
+export const scenes: Scene[] = [
+  { name: 'capture-choose', prepare: openPanel },
+  { name: 'capture-sign-in', prepare: openSource },
+  { name: 'capture-bar-sign-in', prepare: openSource, window },
+  { name: 'capture-paused', prepare: pauseAtBlankPage },
+  { name: 'capture-bar-paused', prepare: pauseAtBlankPage, window },
+  {
+    name: 'capture-running',
+    async prepare(app) {
+      await begin(app, '/');
+      await app.page.locator('.sw-card').first().waitFor(LONG);
+    },
+  },
+  {
+    name: 'capture-ready',
+    async prepare(app) {
+      await begin(app, '/corner');
+      await says(app, 'Capture ready');
+    },
+  },
+];

@@ -1,0 +1,149 @@
+// What the crawler's functions find in a page, each sent by itself as the crawler sends it.
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { PageFunction } from '../../app/src/switching/core/host.ts';
+import { SAFETY } from '../../app/src/switching/core/safety.ts';
+import { loadCore } from '../../app/src/switching/crawler-core.ts';
+import { openBareShell } from '../support/bare-shell.ts';
+
+async function openMarkup() {
+  const { page } = await loadCore(join(process.cwd(), '.local', 'build'));
+  const { openWindow } = await openBareShell();
+  const { window } = openWindow('<body>', { width: 1000, height: 700 });
+  window.show();
+  const view = window.addView({ partition: 'pages' });
+  view.show({ x: 0, y: 0, width: 1000, height: 700 });
+  onTestFinished(() => view.remove());
+  return {
+    page,
+    async show(markup: string) {
+      await view.load('about:blank');
+      await view.run(`document.write(${JSON.stringify(`<!doctype html>${markup}`)}); document.close()`);
+    },
+    run: async <Function extends PageFunction>(func: Function, ...args: Parameters<Function>) =>
+      (await view.run(`(${String(func)})(...${JSON.stringify(args)})`)) as Awaited<ReturnType<Function>>,
+  };
+}
+
+const office = `<title>Orders</title><style>:root { --accent: teal } .card { height: 40px; padding: 8px }</style>
+<nav><ul><li><a href="https://a.example/x" class="active">Elsewhere</a></li><li><a href="#here">Here</a></li></ul></nav>
+<main><h1>Orders</h1>
+<table><caption>Open</caption><thead><tr><th rowspan=2>No</th><th colspan=2>Item</th></tr><tr><th>Name</th><th>Count</th></tr></thead>
+<tbody><tr><td>1</td><td>Flour</td><td>4</td></tr><tr><td>2</td><td colspan=2>Salt</td></tr></tbody></table>
+<table><tr><td>Town:</td><td>Haifa</td></tr><tr><td>Credit:</td><td>500</td></tr></table>
+<form name="edit"><label>Name <input name="name" value="Dana"></label><label>Size <select name="size"><option>S</option><option selected>M</option></select></label>
+<input name="api_token" value="planted-secret"><button>Save</button></form>
+<div role="button" style="cursor:pointer">Only a pointer</div><button disabled>Delete</button>
+<div id="cards">${'<div class="card"><b>Flour</b> <span>25 kg</span></div>'.repeat(6)}</div>
+<div id="host"></div><details><summary>More</summary><p>Folded away</p></details></main>
+<script>host.attachShadow({ mode: 'open' }).innerHTML = '<p>Inside the component</p><button>Inner</button>'</script>`;
+
+test('a page becomes one record, and its controls keep their numbers', async () => {
+  const { page, show, run } = await openMarkup();
+  await show(office);
+  const record = await run(page.swCollectPage, { safety: SAFETY });
+  expect(record.title).toBe('Orders');
+  expect(record.tables).toMatchObject([
+    {
+      name: 'Open',
+      columns: [{ header: 'No' }, { header: 'Item / Name' }, { header: 'Item / Count' }],
+      rows: [
+        ['1', 'Flour', '4'],
+        ['2', 'Salt', 'Salt'],
+      ],
+      row_count: 2,
+    },
+  ]);
+  expect(record.kv_pairs).toMatchObject([
+    { label: 'Town', value: 'Haifa' },
+    { label: 'Credit', value: '500' },
+  ]);
+  expect(record.forms).toMatchObject([
+    {
+      name: 'edit',
+      fields: [{ label: 'Name', value_sample: 'Dana' }, { type: 'select', options: ['S', 'M'] }, {}],
+      submit: ['Save'],
+    },
+  ]);
+  expect(JSON.stringify(record)).not.toContain('planted-secret');
+  expect(record.collections).toMatchObject([{ selector: '#cards', count: 6, layout: 'block' }]);
+  expect(record.text).toContain('Inside the component');
+  expect(record.text).not.toContain('Folded away');
+  expect(record.design_tokens.css_variables).toEqual({ '--accent': 'teal' });
+  expect(record.interactive.map(({ swid }) => swid)).toEqual(record.interactive.map((_, at) => at));
+  const kinds = Object.fromEntries(record.interactive.map(({ label, kind }) => [label, kind]));
+  expect(kinds).toMatchObject({
+    Elsewhere: 'external',
+    Save: 'submit',
+    Inner: 'button',
+    Delete: 'button',
+    More: 'toggle',
+  });
+  expect(record.interactive.find(({ label }) => label === 'Delete')).toMatchObject({
+    high_stakes: true,
+    disabled: true,
+  });
+
+  let before = await run(page.swFingerprint);
+  const isAtRest = async () => {
+    const earlier = before;
+    before = await run(page.swFingerprint);
+    return before.hash === earlier.hash;
+  };
+  await expect.poll(isAtRest).toBe(true); // its first layout may still be under way
+  expect(await run(page.swRestamp, 'data-qve2-swid')).toMatchObject({ stamped: record.interactive.length });
+  expect(await run(page.swFingerprint)).toEqual(before);
+  expect((await run(page.swVisibleText, 4000)).text).toContain('Inside the component');
+  expect((await run(page.swStyledDom)).nodes.length).toBeGreaterThan(20);
+  expect((await run(page.swA11yTree)).nodes).toContainEqual({
+    d: 1,
+    role: 'heading',
+    name: 'Orders',
+    tag: 'h1',
+    state: [],
+  });
+  expect((await run(page.swStylesheetsText)).css).toContain('--accent');
+});
+
+test('a page that loads, is empty or asks for a sign-in is known as such', async () => {
+  const { page, show, run } = await openMarkup();
+  const codes = `<h1>Two-factor authentication</h1><p>Enter the verification code</p>`;
+  const pages: [markup: string, expected: { blank?: boolean; loading?: boolean; asks?: boolean }][] = [
+    ['<div id=root></div>', { blank: true }],
+    ['<p>Hello', {}],
+    ['<div class="card-skeleton" style="height:20px">…</div>', { loading: true }],
+    ['<div class="skeletonized" style="height:20px">…</div>', { loading: true }],
+    ['<p>Half done <progress role=progressbar aria-valuenow=3></progress>', {}],
+    ['<form style="display:none"><input type=password></form><p>Orders', {}],
+    ['<input type=password>', { asks: true }],
+    [codes + '<input maxlength=1 inputmode=numeric>'.repeat(6), { asks: true }],
+    ['<p>Verification code</p>' + '<input maxlength=1 inputmode=numeric>'.repeat(6), {}],
+  ];
+  for (const [markup, { blank = false, loading = false, asks = false }] of pages) {
+    await show(markup);
+    const sample = await run(page.swPageReadiness);
+    const seen = {
+      blank: sample.blank,
+      loading: sample.loading,
+      asks: await run(page.swIsAuthenticationPage),
+    };
+    expect(seen, markup).toEqual({ blank, loading, asks });
+  }
+});
+
+test('panes are scrolled to their end and put back', async () => {
+  const { page, show, run } = await openMarkup();
+  await show(
+    '<div id=pane style="height:300px;overflow:auto;scroll-behavior:smooth"><div style="height:1000px">x</div></div>',
+  );
+  const steps = [];
+  for (let at = 0; at < 4; at++) steps.push(await run(page.swScrollInnerPanes, { action: 'step' }));
+  expect(steps).toEqual([
+    { scrolled: 1, remaining: true },
+    { scrolled: 1, remaining: true },
+    { scrolled: 1, remaining: false },
+    { scrolled: 0, remaining: false },
+  ]);
+  await run(page.swScrollInnerPanes, { action: 'restore' });
+  expect(await run(page.swScrollInnerPanes, { action: 'status' })).toEqual({ scrolled: 0, remaining: true });
+});
