@@ -68,7 +68,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
   const jobs = childJobs(core);
   const sending = outbox(core, runs);
   const deciding = approvals(core, runs);
-  let news: (() => void) | undefined;
+  let hearsNews = false;
 
   function takeEvents(events: RoomEvent[]) {
     const fresh = events.filter((event) => !event.id || !applied.has(event.id));
@@ -89,7 +89,9 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
       state.id = next;
       room.drafts.keepLast(next);
     }
-    if (state.id) news ??= followNews(core, runs);
+    if (!state.id || hearsNews) return;
+    hearsNews = true;
+    void followNews(core, runs);
   }
 
   let begun = 0;
@@ -100,8 +102,11 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
     try {
       opening = await core.wanted(room.routes.open(state.id));
     } catch (failure) {
+      if (readFailure(failure).status === 404 && !state.messages.length && state.id) {
+        onGone();
+        return false;
+      }
       state.isLoading = false;
-      if (readFailure(failure).status === 404 && !state.messages.length && state.id) onGone();
       state.trouble = errorText(failure, T('cr_wr_load_failed'));
       core.changed();
       return false;

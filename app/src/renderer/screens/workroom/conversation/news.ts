@@ -21,11 +21,9 @@ const NEWS = new Set([
 
 const REOPEN_MS = 3000;
 
-/** Answers the way to stop it; it ends with the conversation anyway. */
-export function followNews(core: Core, runs: RunFollower): () => void {
+/** Until the conversation is left, or the account may not hear it any more. */
+export async function followNews(core: Core, runs: RunFollower) {
   let after = '';
-  let stop = () => {};
-  let isStopped = false;
 
   function hear(name: string, data: unknown) {
     if (typeof data !== 'object' || !data || core.signal.aborted) return;
@@ -36,22 +34,15 @@ export function followNews(core: Core, runs: RunFollower): () => void {
     if (NEWS.has(event.type)) core.readSoon();
   }
 
-  async function follow() {
-    while (!isStopped) {
-      const stream = core.room.routes.news(after, hear);
-      stop = core.life.onLeave(stream.stop);
-      try {
-        await core.wanted(stream.done);
-      } catch (failure) {
-        if (isRefused(failure)) return;
-        core.readSoon();
-      }
-      await core.pause(REOPEN_MS);
+  for (;;) {
+    const stream = core.room.routes.news(after, hear);
+    const forget = core.life.onLeave(stream.stop);
+    try {
+      await core.wanted(stream.done.finally(forget));
+    } catch (failure) {
+      if (isRefused(failure)) return;
+      core.readSoon();
     }
+    await core.pause(REOPEN_MS);
   }
-  void follow();
-  return () => {
-    isStopped = true;
-    stop();
-  };
 }
