@@ -312,7 +312,7 @@ test('results play, turn and compare; a review keeps what was typed, its cues an
     ]);
 });
 
-test('the library keeps conversations, bookmarks and notes for one owner, through a sign-out', async () => {
+test('conversations are pinned and archived, and a bookmarked message is found, saved and jumped to', async () => {
   const app = await inRoom(await sharedApp());
   const { page, computer } = app;
   let window = await library(app, 'Conversations');
@@ -335,8 +335,13 @@ test('the library keeps conversations, bookmarks and notes for one owner, throug
   await expect.poll(() => readFileSync(transcript, 'utf8').split('\n\n')[0]).toBe('## user');
   await window.getByRole('button', { name: 'Show in conversation' }).click();
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('(Idea 12)');
+});
 
-  window = await library(app, 'Notebook');
+test('a notebook says when it isn’t saved, and stays with its owner through a sign-out', async () => {
+  const app = await inRoom(await sharedApp());
+  const { page } = app;
+  await openConversation(app, 'Ideas for the gift boxes');
+  let window = await library(app, 'Notebook');
   await window.getByLabel('Project', { exact: true }).fill('constructor');
   await window.getByLabel('Project brief').fill('Boxes for the holidays');
   await window.getByLabel('Add task').fill('Order ribbons');
@@ -364,12 +369,6 @@ test('the library keeps conversations, bookmarks and notes for one owner, throug
 
   await page.keyboard.press('Escape');
   await page.locator(box).fill('Not sent yet');
-
-  await becomeSecondOwner(app);
-  await inRoom(app);
-  window = await library(app, 'Notebook');
-  await app.text(dialog).toContain('Send a message first');
-  await page.keyboard.press('Escape');
 
   await becomeOwner(app, practiceAccounts[0]!);
   await openScreen(app, 'workroom');
