@@ -173,6 +173,7 @@ function bindNews() {
   });
   setInterval(() => isOpen() && !document.hidden && paintLive(), 1000);
   document.addEventListener('visibilitychange', () => readSoon(0));
+  addEventListener('resize', () => isOpen() && ($('scrim').hidden = !isSheet()));
 }
 
 export function convOpen(
