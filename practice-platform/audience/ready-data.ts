@@ -141,7 +141,7 @@ function addContacts(audience: Audience, now: number) {
       phone: at % 9 === 7 ? '' : `+9725${String(20_000_000 + at * 1237).padStart(8, '0')}`,
       status: 'active',
       created_at: timeAt(created),
-      updated_at: timeAt(now - ((at * 13) % 400) * DAY - (at % 600) * MINUTE),
+      updated_at: timeAt(now - ((at * 7919) % 575_999) * MINUTE),
       source_type: ['csv_import', 'app', 'manual', 'agent'][at % 4]!,
       locale: isHebrew ? 'he' : 'en',
       tags: tags.filter((_, index) => (at * 7 + index * 11) % 13 < 2),

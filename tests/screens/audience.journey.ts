@@ -13,7 +13,7 @@ const POLLED = { timeout: 25_000 };
 
 const inDialog = (app: Journey, name: string) => press(app, name, 'dialog[open]');
 const toast = (app: Journey) => app.texts('.ns-toast');
-const rowOf = (app: Journey, text: string) => app.page.locator('#embed-host tbody tr', { hasText: text });
+const rowOf = (app: Journey, text: string) => app.page.locator('#embed-host tbody tr:visible', { hasText: text });
 const alert = (app: Journey) => app.text('#embed-host [role=alert]:visible, dialog[open] [role=alert]');
 
 async function openAudience(app: Journey, path: string) {
@@ -35,11 +35,15 @@ test('a first list comes from a spreadsheet, and says what came in; one with not
   await press(app, 'New list');
   await box.getByLabel('New list name').fill('Friday');
   await press(app, 'Bring in new contacts');
-  const file = box.getByLabel('Choose a file');
-  await file.setInputFiles(sheet(['Name', 'Phone'], ['Nobody', '']));
+  const choose = async (file: ReturnType<typeof sheet>) => {
+    const chooser = page.waitForEvent('filechooser');
+    await press(app, 'Choose a file');
+    await (await chooser).setFiles(file);
+  };
+  await choose(sheet(['Name', 'Phone'], ['Nobody', '']));
   await press(app, 'Create and open list');
   await alert(app).toBe('No contacts were added. Check the file or text and retry.');
-  await file.setInputFiles(
+  await choose(
     sheet(
       ['Name', 'Phone', 'Email'],
       ['נועה כהן', '+972501234567', ''],
@@ -78,7 +82,7 @@ test('a list holds exactly those that were counted, and archiving it asks once a
   await press(app, 'New list');
   await box.getByLabel('New list name').fill('Loyal');
   await expect.poll(countOf).toBe(5000);
-  await box.getByLabel('Any of these tags').click();
+  await box.getByRole('combobox', { name: 'Any of these tags' }).click();
   await page.keyboard.type('vi');
   await page.keyboard.press('Enter');
   await expect.poll(countOf).toBeLessThan(1000);
@@ -128,6 +132,7 @@ test('contacts are searched, sorted and paged, chosen columns stay, and a count 
   await page.keyboard.press('Escape');
   await press(app, 'Cards');
   await press(app, 'Refresh', '#embed-pane');
+  await openAudience(app, CONTACTS);
   await box.locator('.web-card', { hasText: 'Failed sends' }).first().waitFor();
   await press(app, 'Table');
   await box.getByRole('columnheader', { name: 'Failed sends' }).waitFor();
@@ -208,12 +213,12 @@ test('a rule adds whoever writes "menu" to a list, and STOP shows in inbox, cont
   const form = page.locator('dialog[open]');
   await form.getByLabel('Rule name').fill('Menu');
   await form.getByLabel('Words or phrases').fill('menu');
-  await form.getByLabel('Action', { exact: true }).selectOption('add_to_list');
+  await form.getByLabel(/^Action(?! target)/).selectOption('add_to_list');
   await inDialog(app, 'Save rule');
   await alert(app).toBe('Choose a target for the action.');
   await form.getByLabel('Action target').selectOption({ label: 'Spring tasting' });
   await inDialog(app, 'Save rule');
-  await rowOf(app, 'Menu').waitFor();
+  await rowOf(app, 'Menu').first().waitFor();
   audience.customerWrites({ text: 'Menu' }, 'conversation-3');
   audience.customerWrites({ text: 'stop' }, 'conversation-4');
   await box.getByText('Rule and opt-out history').click();
@@ -229,7 +234,7 @@ test('a rule adds whoever writes "menu" to a list, and STOP shows in inbox, cont
   await app.texts('#embed-host tbody [data-column=status]').toEqual(['Unsubscribed']);
   await openAudience(app, '/audiences/permissions');
   await box.getByRole('searchbox').fill(phone);
-  await expect.poll(() => box.locator('tbody tr').count()).toBe(1);
+  await expect.poll(() => box.locator('tbody tr:visible').count()).toBe(1);
   await press(app, 'History');
   const change = rowOf(app, 'WhatsApp opt-out');
   await change.getByText('Recipient WhatsApp request').waitFor();
@@ -271,13 +276,15 @@ test('a number connected elsewhere appears, a refused change leaves its switch, 
   await automation.click();
   await expect.poll(() => automation.isChecked()).toBe(true);
 
-  const comeBack = platform.goAway();
   await openAudience(app, LISTS);
   await press(app, 'New list');
   await box.getByLabel('New list name').fill('Lost');
   await press(app, 'Empty list for later');
+  const comeBack = platform.goAway();
   await press(app, 'Create and open list');
-  await alert(app).toBe('No answer came. Your change may have been saved, so check before you try again.');
+  await app
+    .text('.aud-builder .failure')
+    .toBe('No answer came. Your change may have been saved, so check before you try again.');
   expect(await box.getByLabel('New list name').inputValue()).toBe('Lost');
   comeBack();
   await openAudience(app, '/audiences/settings');

@@ -58,6 +58,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     chatWith: ['marketing'],
     makesMarketing: true,
     paths: { home: '/audiences/campaigns', routes: ['/audiences', '/audiences/:section', '/audience'] },
+    load: () => import('../web-screens/audience/index.ts'),
   },
   phone: {
     title: 'phone_agents_title',

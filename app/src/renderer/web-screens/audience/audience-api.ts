@@ -2,6 +2,7 @@
 import { route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
 import type { ColumnViews, TableSort } from '../kit/index.ts';
+import { platformFetch } from '../runtime/index.ts';
 import { readActivity } from './settings/activity-records.ts';
 import { readConsentHistory, readPermissions } from './consent/consent-records.ts';
 import type { AudienceFilters } from './contacts/audience-filters.ts';
@@ -99,6 +100,10 @@ export function audienceApi(request: Requester) {
           route`/api/audience/contacts/${id}/history?kind=${kind}&limit=${size}&offset=${page * size}`,
         ),
       ),
+
+    /** The report as a file, or a refusal. */
+    exportContactActivity: (id: string, format: string, lang: string) =>
+      platformFetch(route`/api/audience/contacts/${id}/export?format=${format}&lang=${lang}`),
 
     permissions: async (view: string, { search, page, sort: { key, direction } }: Page) =>
       readPermissions(

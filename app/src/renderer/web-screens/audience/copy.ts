@@ -1,5 +1,4 @@
 // The words that several places of the audience share, by key: `tx('status.done')`.
-import { useMemo } from 'react';
 import { fillPlaceholders, useI18n, type Speech } from '../runtime/index.ts';
 
 const texts = (say: Speech['say']) => ({
@@ -85,10 +84,15 @@ const texts = (say: Speech['say']) => ({
 export type CopyKey = keyof ReturnType<typeof texts>;
 export type Copy = (key: CopyKey, values?: object) => string;
 
+/** One for each language: every message of a thread asks for it. */
+const copies = new WeakMap<Speech['say'], Copy>();
+
 export function useCopy(): Copy {
   const { say } = useI18n();
-  return useMemo(() => {
-    const words = texts(say);
-    return (key, values = {}) => fillPlaceholders(words[key], values);
-  }, [say]);
+  const known = copies.get(say);
+  if (known) return known;
+  const words = texts(say);
+  const copy: Copy = (key, values = {}) => fillPlaceholders(words[key], values);
+  copies.set(say, copy);
+  return copy;
 }

@@ -16,9 +16,9 @@ function widthOf(box: HTMLElement) {
 function watchWidth(box: HTMLElement, tell: () => void) {
   const watch = new ResizeObserver(([entry]) => {
     const width = entry?.contentRect.width;
-    if (!width || width === widths.get(box)) return;
+    if (!width) return;
     widths.set(box, width);
-    tell();
+    tell(); // also when another part has heard it first
   });
   watch.observe(box);
   return () => watch.disconnect();

@@ -132,7 +132,7 @@ export default function AudiencePermissions() {
             className="ghost"
             aria-label={say('Refresh')}
             data-tip={say('Refresh')}
-            onClick={() => read.reload({ quiet: true })}
+            onClick={() => read.reload()}
           >
             <Icon name="refresh" />
           </button>

@@ -6,6 +6,7 @@ import {
   Own,
   relativeAge,
   statusLabel,
+  statusTone,
   ToneBadge,
   type Column,
 } from '../../kit/index.ts';
@@ -121,9 +122,7 @@ export function contactColumns(
       id: 'status',
       label: tx('table.status'),
       sortable: true,
-      cell: ({ status }) => (
-        <ToneBadge tone={status === 'active' ? 'green' : 'default'}>{statusLabel(status, speech)}</ToneBadge>
-      ),
+      cell: ({ status }) => <ToneBadge tone={statusTone(status)}>{statusLabel(status, speech)}</ToneBadge>,
     },
   ];
 }

@@ -1,5 +1,5 @@
-import { Field, TextInput } from '../../kit/index.ts';
-import { useI18n } from '../../runtime/index.ts';
+import { Field, Own, TextInput } from '../../kit/index.ts';
+import { useI18n, useScreen } from '../../runtime/index.ts';
 import type { ContactImportForm } from './contact-import.ts';
 
 interface Props {
@@ -11,8 +11,13 @@ interface Props {
 /** Contacts out of a file, a pasted table, or typed by hand. What was typed in one way stays while another is chosen. */
 export function ContactImportFields({ value, onChange, disabled }: Props) {
   const { say } = useI18n();
+  const { chooseFiles } = useScreen();
   const set = (change: Partial<ContactImportForm>) => onChange({ ...value, ...change });
   const { mode } = value;
+  async function choose() {
+    const [file] = await chooseFiles({ accept: '.csv,.tsv,.txt,.xlsx,.xlsm' });
+    if (file) set({ file });
+  }
   const modes = {
     file: say('Excel or CSV file'),
     paste: say('Paste a table or text'),
@@ -29,13 +34,12 @@ export function ContactImportFields({ value, onChange, disabled }: Props) {
         ))}
       </div>
       {mode === 'file' && (
-        <Field label={say('Choose a file')}>
-          <input
-            type="file"
-            accept=".csv,.tsv,.txt,.xlsx,.xlsm"
-            onChange={({ target }) => set({ file: target.files?.[0] ?? null })}
-          />
-        </Field>
+        <div className="ns-row">
+          <button type="button" onClick={choose}>
+            {say('Choose a file')}
+          </button>
+          {value.file && <Own text={value.file.name} />}
+        </div>
       )}
       {mode === 'paste' && (
         <Field label={say('Contacts to add')}>

@@ -12,11 +12,12 @@ import {
   Pager,
   Placeholder,
   relativeAge,
+  StatTile,
   statusLabel,
+  statusTone,
   ToneBadge,
 } from '../../kit/index.ts';
-import { platformFetch, useI18n, useScreen } from '../../runtime/index.ts';
-import { route } from '../../../../shared/platform-path.ts';
+import { useI18n, useScreen } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useKept } from '../audience.ts';
 import { useCopy } from '../copy.ts';
 import { nameOf, type AudienceContact } from '../records.ts';
@@ -62,8 +63,7 @@ export default function AudienceContactProfile({ contactId, initialKind, onClose
       aria-pressed={!isDetails && kind === key}
       onClick={() => showKind(key)}
     >
-      <strong>{value}</strong>
-      <span>{label}</span>
+      <StatTile label={label} displayValue={value} />
     </button>
   );
 
@@ -84,9 +84,7 @@ export default function AudienceContactProfile({ contactId, initialKind, onClose
             <p className="ns-row">
               {one.email && <Ltr text={one.email} />}
               {one.phone && <Ltr text={one.phone} />}
-              <ToneBadge tone={one.status === 'active' ? 'green' : 'amber'}>
-                {statusLabel(one.status, speech)}
-              </ToneBadge>
+              <ToneBadge tone={statusTone(one.status)}>{statusLabel(one.status, speech)}</ToneBadge>
             </p>
             <div className="aud-metrics">
               <button
@@ -95,10 +93,8 @@ export default function AudienceContactProfile({ contactId, initialKind, onClose
                 aria-pressed={!isDetails && kind === 'joined'}
                 onClick={() => showKind('joined')}
               >
-                <strong>{relativeAge(one.created_at, lang)}</strong>
-                <span>
-                  {say('Added to audience')} <small>{formatDateOrDash(one.created_at, lang)}</small>
-                </span>
+                <StatTile label={say('Added to audience')} displayValue={relativeAge(one.created_at, lang)} />
+                <span className="ns-faint">{formatDateOrDash(one.created_at, lang)}</span>
               </button>
               {METRICS.map((key) =>
                 metric(key, kinds[key]!, formatCount(one.counts[key], lang), one.counts[key]),
@@ -142,6 +138,7 @@ export default function AudienceContactProfile({ contactId, initialKind, onClose
 function ExportReport({ contactId }: { contactId: string }) {
   const { say, lang } = useI18n();
   const { saveFile } = useScreen();
+  const { api } = useAudience();
   const tx = useCopy();
   const [running, setRunning] = useState('');
   const [error, setError] = useState('');
@@ -150,9 +147,7 @@ function ExportReport({ contactId }: { contactId: string }) {
     setRunning(format);
     setError('');
     try {
-      const answer = await platformFetch(
-        route`/api/audience/contacts/${contactId}/export?format=${format}&lang=${lang}`,
-      );
+      const answer = await api.exportContactActivity(contactId, format, lang);
       if (!answer.ok)
         throw new Error(platformErrorText(await answer.json().catch(() => ({})), tx('error.actionFailed')));
       await saveFile(`contact-activity.${format}`, await answer.blob());

@@ -1,4 +1,4 @@
-import { useDeferredValue, useMemo, useState } from 'react';
+import { startTransition, useMemo, useState } from 'react';
 import { searchable } from '../../../words/searchable.ts';
 import {
   ColumnsPicker,
@@ -29,14 +29,33 @@ function sourceOf({ source_type }: AudienceList, tx: Copy): string {
   return tx(known ? `source.${known}` : 'source.other');
 }
 
+/** It shows each letter at once, also while thousands of rows follow it. */
+function SearchInput({ label, onSearch }: { label: string; onSearch(text: string): void }) {
+  const [typed, setTyped] = useState('');
+  return (
+    <input
+      type="search"
+      dir="auto"
+      className="aud-search"
+      aria-label={label}
+      placeholder={label}
+      value={typed}
+      onChange={({ target: { value } }) => {
+        setTyped(value);
+        startTransition(() => onSearch(value));
+      }}
+    />
+  );
+}
+
 export default function ListDirectory() {
   const { say, lang } = useI18n();
   const tx = useCopy();
   const { api, dashboard, lists, busy, tryRun, goToSection } = useAudience();
   const confirmDialog = useConfirmDialog();
   const [view, setView] = useStoredView('lists');
-  const [typed, setTyped] = useState('');
-  const search = useDeferredValue(typed);
+  const [search, setSearch] = useState('');
+  const [clearings, setClearings] = useState(0);
   const [isBuilding, setBuilding] = useState(false);
 
   const known = useMemo(
@@ -63,6 +82,11 @@ export default function ListDirectory() {
       dedupeKey: `audience-list-${id}`,
     });
     if (isMeant) await tryRun(`delete-${id}`, async () => void (await api.archiveList(id)));
+  }
+
+  function clearSearch() {
+    setSearch('');
+    setClearings(clearings + 1);
   }
 
   if (isBuilding)
@@ -135,15 +159,7 @@ export default function ListDirectory() {
         </button>
       </HeaderActions>
       <div className="web-toolbar">
-        <input
-          type="search"
-          dir="auto"
-          className="aud-search"
-          aria-label={tx('directory.searchLists')}
-          placeholder={tx('directory.searchLists')}
-          value={typed}
-          onChange={({ target }) => setTyped(target.value)}
-        />
+        <SearchInput key={clearings} label={tx('directory.searchLists')} onSearch={setSearch} />
         <span className="web-end">
           {view === 'table' && <ColumnsPicker tableId="lists" columns={columns} />}
           <ViewToggle value={view} onChange={setView} />
@@ -189,7 +205,7 @@ export default function ListDirectory() {
             search.trim() ? (
               <p className="empty">
                 {tx('directory.noMatches')}
-                <button type="button" className="ghost" onClick={() => setTyped('')}>
+                <button type="button" className="ghost" onClick={clearSearch}>
                   {say('Clear search')}
                 </button>
               </p>

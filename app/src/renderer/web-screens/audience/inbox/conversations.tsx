@@ -123,7 +123,7 @@ export default function Conversations({ query }: SectionProps) {
             className="ghost"
             aria-label={say('Refresh')}
             data-tip={say('Refresh')}
-            onClick={() => read.reload({ quiet: true })}
+            onClick={() => read.reload()}
           >
             <Icon name="refresh" />
           </button>
@@ -243,9 +243,14 @@ export default function Conversations({ query }: SectionProps) {
     />
   ) : (
     key && (
-      <p className="empty" role={error ? 'alert' : 'status'}>
-        {error || say('Loading conversation…')}
-      </p>
+      <div className="empty">
+        <p role={error ? 'alert' : 'status'}>{error || say('Loading conversation…')}</p>
+        {!isWide && (
+          <button type="button" onClick={() => open('')}>
+            {say('Back to conversations')}
+          </button>
+        )}
+      </div>
     )
   );
   if (!isWide) return asked ? thread : list;
@@ -259,11 +264,16 @@ export default function Conversations({ query }: SectionProps) {
 
 /** From the list where it is there, else read alone. What is open stays while the list changes under it. */
 function useSelected(key: string, rows: WhatsAppConversation[]) {
+  const { say } = useI18n();
   const { api } = useAudience();
   const kept = useRef<WhatsAppConversation>(undefined);
   const listed = rows.find((one) => one.key === key);
   const isKnown = !key || !!listed || kept.current?.key === key;
-  const read = useAudienceRead(isKnown ? '' : key, async () => (isKnown ? undefined : api.conversation(key)));
+  const read = useAudienceRead(isKnown ? '' : key, async () => {
+    const found = isKnown ? undefined : await api.conversation(key);
+    if (!isKnown && !found) throw new Error(say('This conversation isn’t there anymore.'));
+    return found;
+  });
   const selected = listed ?? (read.data?.key === key ? read.data : undefined);
   if (selected) kept.current = selected;
   const error = read.error === undefined ? '' : (Object(read.error).message as string);

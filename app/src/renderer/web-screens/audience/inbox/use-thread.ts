@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useEvery, useLife } from '../../runtime/index.ts';
 import type { AudienceApi } from '../audience-api.ts';
 import { mergeMessages, type WhatsAppMessage } from './inbox-records.ts';
@@ -24,6 +24,8 @@ export function useThread(api: AudienceApi, key: string, revision: number) {
   const [state, setState] = useState(() => noThread(key));
   const [isLoadingOlder, setLoadingOlder] = useState(false);
   const thread = state.key === key ? state : noThread(key);
+  const open = useRef(key);
+  open.current = key;
   const change = (how: (before: Thread) => Thread) =>
     setState((before) => how(before.key === key ? before : noThread(key)));
   const ofKey = (failure: unknown) => (before: Thread) => ({
@@ -31,8 +33,8 @@ export function useThread(api: AudienceApi, key: string, revision: number) {
     error: Object(failure).message as string,
   });
 
-  async function readNewest(isWanted = () => true) {
-    if (!key) return;
+  async function readNewest(isNewest = () => true) {
+    const isWanted = () => open.current === key && isNewest();
     try {
       const { messages, cursor } = await api.messages(key);
       if (!isWanted()) return;

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { ErrorLine, formatPlatformTime, Icon, Placeholder, Table } from '../../kit/index.ts';
+import { ErrorLine, formatPlatformTime, Icon, Ltr, Placeholder, Table } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import type { ActivityAttempt, AREAS } from './activity-records.ts';
@@ -137,7 +137,7 @@ export default function AudienceActivityLog() {
               id: 'duration',
               label: say('Duration'),
               num: true,
-              cell: ({ duration }) => (duration === undefined ? '—' : `${duration} ms`),
+              cell: ({ duration }) => (duration === undefined ? '—' : <Ltr text={`${duration} ms`} />),
             },
             {
               id: 'details',
