@@ -18,7 +18,14 @@ export const firstText = (...values: unknown[]) => values.map(text).find(Boolean
 export const firstGiven = (...values: unknown[]) =>
   values.find((value) => value !== undefined && value !== null);
 
-const camel = (name: string) => name.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
+/** Hundreds of events a second are read, each under the same few names. */
+const camelNames = new Map<string, string>();
+
+function camel(name: string): string {
+  const known = camelNames.get(name) ?? name.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
+  camelNames.set(name, known);
+  return known;
+}
 
 export function reader(record: Fields) {
   const metadata = asRecord(record.metadata);
