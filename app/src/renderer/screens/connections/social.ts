@@ -259,7 +259,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
           made.dataset.network = id;
           return fill(
             made,
-            networkTile(id, { size: 28 }),
+            networkTile(id, { size: 28, title: '' }),
             h(
               '.ns-grow',
               h('strong', h('bdi', label)),

@@ -6,6 +6,7 @@ const SVG = 'http://www.w3.org/2000/svg';
 
 interface TileOptions {
   size?: number;
+  /** Empty beside the network's name, which then says it. */
   title?: string;
 }
 
@@ -16,9 +17,7 @@ export function networkTile(
 ): HTMLElement {
   const network = networkOf(id);
   const tile = h('span.network-tile', {
-    role: 'img',
-    ariaLabel: title || '?',
-    dataset: { tip: title },
+    ...(title ? { role: 'img', ariaLabel: title, dataset: { tip: title } } : { ariaHidden: 'true' }),
     style: {
       inlineSize: `${size}px`,
       blockSize: `${size}px`,
