@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { barAddress } from '../../app/src/shared/records/capture.ts';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
@@ -22,14 +23,19 @@ const pauseAtBlankPage = async (app: PracticeApp) => {
   await begin(app, '/trouble/blank');
   await says(app, 'Capture paused');
 };
-const window = (app: PracticeApp) => pageAt(app, barAddress);
+/** It takes the app's theme as it opens. */
+const inBar = {
+  window: (app: PracticeApp) => pageAt(app, barAddress),
+  switchTheme: (bar: Page, theme: string) =>
+    bar.evaluate((name) => void (document.documentElement.dataset.theme = name), theme),
+};
 
 export const scenes: Scene[] = [
   { name: 'capture-choose', prepare: openPanel },
   { name: 'capture-sign-in', prepare: openSource },
-  { name: 'capture-bar-sign-in', prepare: openSource, window },
+  { name: 'capture-bar-sign-in', prepare: openSource, ...inBar },
   { name: 'capture-paused', prepare: pauseAtBlankPage },
-  { name: 'capture-bar-paused', prepare: pauseAtBlankPage, window },
+  { name: 'capture-bar-paused', prepare: pauseAtBlankPage, ...inBar },
   {
     name: 'capture-running',
     async prepare(app) {

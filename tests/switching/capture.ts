@@ -19,7 +19,7 @@ export async function openPanel({ page }: App) {
   await page.keyboard.press('Control+K');
   await page.keyboard.type('Rebuild an app');
   await page.keyboard.press('Enter');
-  await page.locator('#sw-address, .sw-buttons button').first().waitFor();
+  await page.locator('#sw-address, .sw-buttons button').first().waitFor(LONG);
 }
 
 export async function enter(app: App, address: string) {

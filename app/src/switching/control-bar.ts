@@ -39,6 +39,7 @@ const crawlFailure = (reason = '') =>
 export interface ControlBarOptions {
   getState(): Promise<CaptureStatus>;
   onAction(action: Exclude<BarAction, 'reload'>): Promise<unknown>;
+  theme: string;
 }
 
 export type ControlBar = ReturnType<typeof makeControlBar>;
@@ -46,7 +47,7 @@ export type ControlBar = ReturnType<typeof makeControlBar>;
 /** One bar at a time is in use: a new one hears in its place. */
 let current: ControlBar | undefined;
 
-export function makeControlBar(source: SourceWindow, { getState, onAction }: ControlBarOptions) {
+export function makeControlBar(source: SourceWindow, { getState, onAction, theme }: ControlBarOptions) {
   let isPainting = false;
   let isPending = false;
   let error = '';
@@ -68,6 +69,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction }: Con
         phase: status?.phase ?? '',
         captured: status?.captured ?? 0,
         lang: currentLang(),
+        theme,
         address: /^https?:/.test(address) ? new URL(address).origin : source.origin,
         loading: isLoading,
         pending: isPending,

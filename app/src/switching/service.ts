@@ -30,6 +30,8 @@ export interface CaptureServiceOptions {
   pagesFolder: string;
   /** Brings the owner back to the main window. */
   onReturn(): void;
+  /** Of the main window: the bar lives apart and can't ask for it. */
+  theme(): Promise<string>;
   show?: boolean;
   settings?: Partial<CrawlSettings>;
 }
@@ -114,7 +116,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   async function initialize(origin: string) {
     const generation = ++epoch;
     const isCurrent = () => generation === epoch;
-    const core = await loadCore(buildFolder);
+    const [core, theme] = await Promise.all([loadCore(buildFolder), options.theme()]);
     const own = store;
     if (!isCurrent() || !own) throw new Error('capture_session_ended');
     const onInterrupted = (reason: string) => {
@@ -134,7 +136,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       prepare: (view) => pages.attach(view),
     });
     const pages = makeCrawlerHost(source, { buildFolder, rules: core, permits: core.permits, onInterrupted });
-    const bar = makeControlBar(source, { getState: async () => snapshot(), onAction: act });
+    const bar = makeControlBar(source, { getState: async () => snapshot(), onAction: act, theme });
 
     /** The capture's own way to the platform: nothing but its routes, as the owner for whom it was begun. */
     async function authFetch(address: string, init: RequestInit): Promise<Response> {

@@ -2,7 +2,7 @@
 import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import type { CaptureService, CaptureServiceOptions } from '../switching/index.ts';
-import { showMain } from './main-window.ts';
+import { mainWindow, showMain } from './main-window.ts';
 
 const LONGEST_END_MS = 15_000;
 
@@ -24,13 +24,19 @@ export function hurryCaptures(given: Surroundings['settings']) {
 
 export function captures(): Promise<CaptureService> {
   return (opening ??= import('../switching/index.ts').then(
-    ({ makeCaptureService }) => (service = makeCaptureService({ settings, ...surroundings, onReturn })),
+    ({ makeCaptureService }) =>
+      (service = makeCaptureService({ settings, ...surroundings, onReturn, theme })),
   ));
 }
 
 function onReturn() {
   showMain();
   tellWindow('switching:show');
+}
+
+async function theme(): Promise<string> {
+  const read = mainWindow()?.page.run('document.documentElement.dataset.theme', { asGesture: false });
+  return String((await inTime(1000, read?.catch(() => '') ?? Promise.resolve(''))) ?? '');
 }
 
 export const isCapturing = () => service?.busy() ?? false;

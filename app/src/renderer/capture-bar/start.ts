@@ -19,6 +19,7 @@ $('bar-back').onclick = () => scanControls.action('back');
 scanControls.onState((state) => void show(state));
 
 async function show(state: ControlBarState) {
+  if (!latest && state.theme) document.documentElement.dataset.theme = state.theme;
   latest = state;
   if (state.lang !== lookupLanguage() || !primary.textContent) {
     await Promise.all([loadWords(state.lang), words.load(state.lang)]);

@@ -54,6 +54,8 @@ export interface ControlBarState {
   phase: string;
   captured: number;
   lang: string;
+  /** The app's, when the window opened; empty when it isn't known. */
+  theme: string;
   /** The origin of the page below. */
   address: string;
   loading: boolean;

@@ -10,5 +10,7 @@ import { startTeamFeed } from './team-feed.ts';
 export function startTeamDock() {
   startColumnWidth();
   startTeamFeed();
-  qv2.onTeamFileNotSaved((why) => toast(tf('download_failed', { status: friendlyError({ message: why }) }), 'error'));
+  qv2.onTeamFileNotSaved((why) =>
+    toast(tf('download_failed', { status: friendlyError({ message: why }) }), 'error'),
+  );
 }
