@@ -1,7 +1,7 @@
 // How the making screens keep up: with a build that sends hundreds of pieces a second, and with letters typed in a search.
 import { setTimeout as pause } from 'node:timers/promises';
-import { median, type Figure } from '../support/figure.ts';
-import { framesAfterKey } from '../support/frames.ts';
+import type { Figure } from '../support/figure.ts';
+import { framesPerLetter } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { openScreen } from '../support/screens.ts';
 import { watch } from '../support/smoothness.ts';
@@ -18,12 +18,12 @@ export async function measure(): Promise<Figure[]> {
 
     const library = await openScreen(app, 'design');
     await library.locator('[data-style=ws_season_300]').waitFor({ state: 'attached' });
-    const styles = await framesPerLetter(app, 'Search by style', 'season1');
+    const styles = await framesPerLetter(app.page, 'Search by style', 'season1');
 
     const building = await streamedBuild(app);
     await app.page.getByRole('tab', { name: 'Saved versions' }).click();
     await app.page.locator('.studio-version').nth(20).waitFor({ state: 'attached' });
-    const versions = await framesPerLetter(app, 'Search the versions', 'request');
+    const versions = await framesPerLetter(app.page, 'Search the versions', 'request');
 
     const mark = { atMost: 2 };
     return [
@@ -34,16 +34,6 @@ export async function measure(): Promise<Figure[]> {
   } finally {
     await app.stop();
   }
-}
-
-async function framesPerLetter({ page }: PracticeApp, search: string, word: string) {
-  await page.getByRole('searchbox', { name: search }).focus();
-  const frames = [];
-  for (const letter of word) {
-    frames.push(await framesAfterKey(page, letter));
-    await pause(100);
-  }
-  return median(frames);
 }
 
 async function streamedBuild(app: PracticeApp): Promise<Figure[]> {

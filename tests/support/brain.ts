@@ -6,7 +6,7 @@ import { openTab, press } from './screens.ts';
 export const DIALOG = 'dialog:modal';
 export const SHEET = '.sheet-cover dialog';
 
-export const card = ({ page }: Journey, name: string) =>
+export const card = ({ page }: Pick<Journey, 'page'>, name: string) =>
   page.locator('.brain-card', { has: page.getByText(name, { exact: true }) });
 
 export async function openNotebook(app: Journey, name: string, tab?: string) {

@@ -1,5 +1,6 @@
 // How soon the page paints what the owner did, counted in frames.
 import type { Page } from 'playwright-core';
+import { median } from './figure.ts';
 
 declare global {
   interface Window {
@@ -19,6 +20,17 @@ export const framesAfterKey = (page: Page, key: string) =>
 /** With Ctrl held; the time runs from the letter. */
 export const framesAfterShortcut = (page: Page, key: string) =>
   framesAfter(page, { type: 'keydown', key }, () => page.keyboard.press(`Control+${key}`));
+
+/** Of the letters typed into a search, the one in the middle. */
+export async function framesPerLetter(page: Page, search: string, word: string) {
+  await page.getByRole('searchbox', { name: search }).focus();
+  const frames = [];
+  for (const letter of word) {
+    frames.push(await framesAfterKey(page, letter));
+    await page.waitForTimeout(100);
+  }
+  return median(frames);
+}
 
 /** From the event's own time to the end of the first frame after it. */
 async function framesAfter(page: Page, awaited: { type: string; key?: string }, act: () => Promise<void>) {

@@ -75,8 +75,7 @@ export function openBook(brain: Brain, notebook: NotebookLink) {
     else if (stopPoll) {
       stopPoll();
       stopPoll = undefined;
-      // what is remembered is from before the work
-      ctx.forget(`nb:${notebook.id}`);
+      void view?.reload(); // what is remembered is from before the work
     }
   }
 

@@ -33,6 +33,16 @@ export function conversation(brain: Brain, book: Book) {
   const listeners = new Set<() => void>();
   const tell = () => listeners.forEach((hear) => hear());
 
+  /** Of each talk, the chat that its first question begins. Two questions in a row begin one. */
+  const beginnings = new WeakMap<Said[], Promise<string>>();
+
+  function chatOf(said: Said[], question: string) {
+    const begun = beginnings.get(said) ?? routes.beginChat(book.id, cut(question, 80));
+    beginnings.set(said, begun);
+    begun.catch(() => beginnings.delete(said));
+    return begun;
+  }
+
   const state = {
     said: [] as Said[],
     /** The id of the open chat; empty before its first question. */
@@ -82,7 +92,7 @@ export function conversation(brain: Brain, book: Book) {
     const isShown = () => state.said === said && !book.signal.aborted;
     const source_ids = state.sources ?? book.data.sources.filter(isReady).map(({ id }) => id);
     try {
-      const chat = state.chat || (await routes.beginChat(book.id, cut(query, 80)));
+      const chat = state.chat || (await chatOf(said, query));
       if (isShown()) state.chat ||= chat;
       const sent = { chat_session_id: chat, ...options, conversation_history: history };
       const first = await routes.ask(book.id, { query, chat_session_id: chat, source_ids, options: sent });

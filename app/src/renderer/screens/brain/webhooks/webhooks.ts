@@ -83,6 +83,10 @@ export function openWebhooks(brain: Brain, changes: Changes) {
       title.hidden = target.value !== 'create';
       notebook.hidden = !title.hidden;
     };
+    if (!notebook.options.length) {
+      target.value = 'create';
+      target.onchange(new Event('change'));
+    }
 
     const send = () =>
       attempt(async () => {
