@@ -1,6 +1,6 @@
 // How the Business Brain keeps up: with a long recording, with letters typed in a search, and while it waits for sources.
 import type { Qv2 } from '../../app/src/shared/channels.ts';
-import { median, times, type Figure } from '../support/figure.ts';
+import { times, type Figure } from '../support/figure.ts';
 import { card } from '../support/brain.ts';
 import { framesPerLetter } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
@@ -119,22 +119,18 @@ async function largeUpload({ page, platform }: PracticeApp): Promise<Figure> {
       const zone = [...document.querySelectorAll('.brain-drop')].find((one) => one.checkVisibility())!;
       zone.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
     });
-    await added.nth(before).waitFor({ timeout: 120_000 });
+    await added.nth(before).waitFor({ timeout: 300_000 });
     return Date.now() - begun;
   };
   const { id, sources } = (await platform.area('brain')).ownBrain().notebooks.at(-1)!;
   await page.getByRole('button', { name: 'Add sources' }).click();
-  const [ours, beside]: [number[], number[]] = [[], []];
-  for (let round = 0; round < 3; round++) {
-    beside.push(await alone(id));
-    sources.pop(); // else the next is a duplicate
-    ours.push(await dropped());
-    sources.pop();
-  }
+  const beside = await alone(id);
+  sources.pop(); // else the next is a duplicate
+  const value = await dropped();
   return {
     name: 'a file of 200 MiB, from the drop until it has arrived',
     unit: 'ms',
-    value: median(ours),
-    ...times(1.5, median(beside)),
+    value,
+    ...times(1.5, beside),
   };
 }

@@ -8,8 +8,9 @@ import type { TabParts, TabView } from '../notebook/tab-view.ts';
 import { t } from '../words.ts';
 import { relationsOf, type Speaking } from './related.ts';
 
-const WIDTH = 760;
+const WIDTH = 800;
 const HEIGHT = 460;
+const MOST_LETTERS = 28;
 const RADIUS = HEIGHT / 2 - 60;
 
 const placeOf = (at: number, count: number) => {
@@ -24,8 +25,11 @@ export function sourceMap({ book }: TabParts): TabView {
   function draw(speaking: Speaking[]) {
     if (speaking.length < 2) return void fill(node, h('p.empty', t('graph_needs_two')));
     const { sources, lines } = relationsOf(speaking);
+    // no wider than the names need, so that they stay large
+    const longest = Math.max(...sources.map(({ name }) => cut(name, MOST_LETTERS).length));
+    const half = Math.min(WIDTH / 2, RADIUS + 24 + 7 * longest);
     const places = sources.map((_, at) => placeOf(at, sources.length));
-    const picture = shape('svg', { viewBox: `0 0 ${WIDTH} ${HEIGHT}` });
+    const picture = shape('svg', { viewBox: `${WIDTH / 2 - half} 0 ${2 * half} ${HEIGHT}` });
     for (const { from, to, shared } of lines) {
       const [one, other] = [places[from]!, places[to]!];
       picture.append(
@@ -47,14 +51,14 @@ export function sourceMap({ book }: TabParts): TabView {
   function spot(id: string, name: string, { x, y }: { x: number; y: number }) {
     const open = () => book.showSource(id);
     const group = shape('g', { role: 'button', tabindex: '0', 'aria-label': name });
-    const aside = Math.round((x - WIDTH / 2) / RADIUS);
+    const aside = Math.abs(x - WIDTH / 2) < 20 ? 0 : Math.sign(x - WIDTH / 2);
     const label = shape('text', {
       x: String(x + 16 * aside),
       y: String(aside ? y + 4 : y + (y < HEIGHT / 2 ? -16 : 24)),
       'text-anchor': ['end', 'middle', 'start'][aside + 1]!,
       direction: 'ltr',
     });
-    label.textContent = cut(name, 28);
+    label.textContent = cut(name, MOST_LETTERS);
     group.append(shape('circle', { cx: String(x), cy: String(y), r: '9' }), label);
     group.addEventListener('click', open);
     group.addEventListener('keydown', (event) => {
