@@ -100,10 +100,9 @@ test('a folder dropped on the library becomes notebooks, filed and open to read;
   await app.text('.ns-md').toContain('opens at nine');
 });
 
-test('text and files are pasted in, a failure is told in its row, and a large recording arrives in pieces, once', async () => {
+test('text and files are pasted in; a file that fails says so in its row, and the next one goes on', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
-  const { ownBrain } = await platform.area('brain');
   await openScreen(app, 'brain');
   await openNotebook(app, 'Office', 'sources');
   const rows = () => expect.poll(() => page.locator('.brain-progress').allInnerTexts(), { timeout: 30_000 });
@@ -132,21 +131,32 @@ test('text and files are pasted in, a failure is told in its row, and a large re
     expect.stringContaining('Couldn’t upload'),
     expect.stringContaining('Added'),
   ]);
+});
 
-  const talk = { name: 'talk.mp3', bytes: 20 * 1024 * 1024 };
+test('a large recording arrives in pieces, and is not sent twice', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const { ownBrain } = await platform.area('brain');
+  await openScreen(app, 'brain');
+  await openNotebook(app, 'Office', 'sources');
+  const rows = () =>
+    expect.poll(() => app.page.locator('.brain-progress').allInnerTexts(), { timeout: 40_000 });
+
+  const MIB = 1024 * 1024;
+  const talk = { name: 'talk.mp3', bytes: 17 * MIB };
   await dropInto(app, [talk]);
-  await rows().toEqual([any, any, any, any, expect.stringContaining('Added')]);
+  await rows().toEqual([expect.stringContaining('Added')]);
   const pieces = platform
     .requests(`${UPLOAD}-chunk`)
     .map(({ body }) => Object(body) as Record<string, File | string>);
   expect(pieces.map(({ chunk_index, chunk }) => [chunk_index, (chunk as File).size])).toEqual([
-    ['0', 8 * 1024 * 1024],
-    ['1', 8 * 1024 * 1024],
-    ['2', 4 * 1024 * 1024],
+    ['0', 8 * MIB],
+    ['1', 8 * MIB],
+    ['2', MIB],
   ]);
   expect(ownBrain().notebooks[0]!.sources.at(-1)).toMatchObject({ name: 'talk.mp3', size: talk.bytes });
   await dropInto(app, [talk]);
-  await rows().toEqual([any, any, any, any, any, expect.stringContaining('Already in this notebook')]);
+  await rows().toEqual([expect.anything(), expect.stringContaining('Already in this notebook')]);
   expect(platform.requests(`${UPLOAD}-chunk`)).toHaveLength(3);
 });
 

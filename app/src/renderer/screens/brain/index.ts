@@ -73,6 +73,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   let notebook: NotebookView | undefined;
   let tab: ScreenTab = 'notebooks';
   let view: View = home;
+  const scrolled = new WeakMap<View, number>();
 
   const bar = tabBar(
     (['notebooks', 'meetings', 'record'] as const).map((id) => ({ id, label: t(`tab_${id}`) })),
@@ -113,7 +114,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     next.enter?.();
     if (!isNew) void next.reload?.();
   }
-  const scrolled = new WeakMap<View, number>();
 
   function openNotebook(link: { id: string; title: string }) {
     notebook?.close();

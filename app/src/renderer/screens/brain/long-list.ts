@@ -2,7 +2,9 @@ import { replaceRows } from '../../shared/replace-rows.ts';
 import type { ScreenContext } from '../host/index.ts';
 
 /** What a tall window shows, and what a frame has time for. */
-const AT_ONCE = 60;
+const AT_ONCE = 30;
+/** While the owner types a word, the rest of its letters come first. */
+const REST_AFTER_MS = 200;
 
 /**
  * A list of any length that stands at once: its first rows come with the call, the others in the frames after it. A row
@@ -30,14 +32,17 @@ export function longList<Item extends { id: string }>(
   return (items: readonly Item[], { anew = false } = {}) => {
     stopGrowing();
     let shown = Math.max(AT_ONCE, anew ? 0 : list.childElementCount);
-    replaceRows(list, items.slice(0, shown).map(rowOf), 'id');
+    const first = items.slice(0, shown).map(rowOf);
+    // many rows go faster at once; one by one they keep the focus and whatever is pressed
+    if (anew && !list.contains(document.activeElement)) list.replaceChildren(...first);
+    else replaceRows(list, first, 'id');
     function grow() {
       list.append(...items.slice(shown, (shown += AT_ONCE)).map(rowOf));
-      growOn();
+      growOn(16);
     }
-    function growOn() {
-      stopGrowing = shown < items.length ? ctx.later(16, grow) : () => {};
+    function growOn(ms: number) {
+      stopGrowing = shown < items.length ? ctx.later(ms, grow) : () => {};
     }
-    growOn();
+    growOn(anew ? REST_AFTER_MS : 16);
   };
 }

@@ -1,6 +1,5 @@
 // Files of the owner's Google Drive on their way into a notebook.
-import { loadingNote } from '../../../controls/load-notes.ts';
-import { fill, h } from '../../host/index.ts';
+import { fill, h, loadedView } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Book } from '../notebook/book.ts';
 import { sheetLife } from '../sheet-life.ts';
@@ -10,31 +9,19 @@ import { followImport } from './import-progress.ts';
 
 export function openDrive(brain: Brain, book: Book) {
   const { ctx, box, routes } = brain;
-  const body = h('.ns-stack', loadingNote());
+  const body = h('.ns-stack');
   const sheet = ctx.sheet({ over: box, class: 'wide brain-drive', title: t('google_drive'), body });
   const life = sheetLife(sheet);
 
-  async function start() {
-    try {
-      const status = await routes.readDriveStatus();
-      if (life.signal.aborted) return;
-      if (!status.isAvailable) return fill(body, h('p.empty', t('drive_unavailable')));
-      if (!status.connected || status.needs_reconnect)
-        return fill(body, wayToConnections(status.needs_reconnect));
-      fill(body, driveBrowser(brain, status.max_import_files, life, bring));
-    } catch (failure) {
-      const retry = () => (fill(body, loadingNote()), start());
-      fill(
-        body,
-        h(
-          '.fail-note',
-          h('p.empty', { role: 'alert' }, ctx.errorText(failure, t('drive_failed'))),
-          h('button.ghost', { type: 'button', onclick: retry }, t('request_retry')),
-        ),
-      );
-    }
-    return undefined;
-  }
+  const view = loadedView(ctx, {
+    load: routes.readDriveStatus,
+    failed: t('drive_failed'),
+    paint({ isAvailable, connected, needs_reconnect, max_import_files }) {
+      if (!isAvailable) return h('p.empty', t('drive_unavailable'));
+      if (!connected || needs_reconnect) return wayToConnections(needs_reconnect);
+      return driveBrowser(brain, max_import_files, life, bring);
+    },
+  });
 
   function wayToConnections(isOld: boolean) {
     const open = () => {
@@ -59,5 +46,5 @@ export function openDrive(brain: Brain, book: Book) {
 
   // what has arrived by then shows in the notebook
   void sheet.closed.then(book.reload);
-  void start();
+  fill(body, view.node);
 }

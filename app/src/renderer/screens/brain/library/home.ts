@@ -30,6 +30,9 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
   const { ctx, routes, library } = brain;
   const batches = homeBatches(brain, changes);
 
+  /** As the search compares them; made once for each answer and not at each letter. */
+  let titles: { notebook: Notebook; title: string }[] = [];
+
   const path = h('nav.brain-path', { ariaLabel: t('folder_path') });
   const grid = h('.ns-cards');
   const empty = h('p.empty');
@@ -54,6 +57,7 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
     failed: t('library_failed'),
     paint(answer: LibraryAnswer) {
       library.held = { ...answer, folders: asTree(answer.folders) };
+      titles = answer.notebooks.map((notebook) => ({ notebook, title: searchable(notebook.title) }));
       // it may have been deleted elsewhere
       if (!library.held.folders.some(({ id }) => id === library.folder)) library.folder = '';
       showPath();
@@ -66,7 +70,8 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
     const { notebooks, folders } = library.held;
     const wanted = searchable(search.input.value.trim());
     const asCard = (notebook: Notebook) => ({ id: notebook.id, notebook });
-    if (wanted) return notebooks.filter(({ title }) => searchable(title).includes(wanted)).map(asCard);
+    if (wanted)
+      return titles.filter(({ title }) => title.includes(wanted)).map(({ notebook }) => asCard(notebook));
     const counts = countIn(folders, notebooks);
     return [
       ...folders

@@ -17,6 +17,16 @@ type Row = Pick<
   'id' | 'display_name' | 'filename' | 'file_type' | 'size_bytes' | 'uploaded_at' | 'status'
 >;
 
+const rowOf = ({ id, display_name, filename, file_type, size_bytes, uploaded_at, status }: Source): Row => ({
+  id,
+  display_name,
+  filename,
+  file_type,
+  size_bytes,
+  uploaded_at,
+  status,
+});
+
 export function sourcesPanel({ brain, book }: TabParts): TabView {
   const { ctx } = brain;
   const list = h('.brain-source-list');
@@ -28,7 +38,7 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
   let selected = '';
   let detail: ReturnType<typeof sourceDetail> | undefined;
   /** What is searched, made once for each answer and not at each letter. */
-  let haystack: { source: Source; text: string }[] = [];
+  let haystack: { row: Row; text: string }[] = [];
 
   const search = panelSearch({
     name: () => t('search_sources'),
@@ -68,15 +78,7 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
     const wanted = searchable(search.input.value.trim());
     const found = haystack.filter(({ text }) => text.includes(wanted));
     showRows(
-      found.map(({ source: { id, display_name, filename, file_type, size_bytes, uploaded_at, status } }) => ({
-        id,
-        display_name,
-        filename,
-        file_type,
-        size_bytes,
-        uploaded_at,
-        status,
-      })),
+      found.map(({ row }) => row),
       how,
     );
     empty.hidden = found.length > 0;
@@ -110,7 +112,7 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
   function update() {
     const { sources } = book.data;
     haystack = sources.map((source) => ({
-      source,
+      row: rowOf(source),
       text: searchable(`${sourceName(source)}\n${source.summary}`),
     }));
     search.node.hidden = !sources.length;
