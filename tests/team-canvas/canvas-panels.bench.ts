@@ -76,10 +76,13 @@ async function whileDragging(canvas: Page, agentId: string) {
       return (count * 1000) / (performance.now() - began);
     }, counted)
     .then((frames) => (value = frames));
+  let move: Promise<unknown> = Promise.resolve();
   for (let step = 0; value === undefined; step++) {
-    void canvas.mouse.move(x + 30 + Math.abs((step % 80) - 40) * 3, y + 30 + Math.abs((step % 60) - 30) * 3);
+    const [dx, dy] = [Math.abs((step % 80) - 40) * 3, Math.abs((step % 60) - 30) * 3];
+    move = canvas.mouse.move(x + 30 + dx, y + 30 + dy);
     await new Promise((resolve) => setTimeout(resolve, 8));
   }
+  await move;
   await canvas.mouse.up();
   return value;
 }
