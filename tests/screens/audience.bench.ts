@@ -35,6 +35,7 @@ export async function measure(): Promise<Figure[]> {
     // a thread of 500 messages, all of them shown
     await openScreen(app, 'outreach', '/audiences/conversations?conversation=conversation-2');
     const earlier = box.getByRole('button', { name: 'Earlier messages' });
+    await earlier.waitFor();
     while (await earlier.count()) {
       const before = await box.locator('.aud-message').count();
       await earlier.click();

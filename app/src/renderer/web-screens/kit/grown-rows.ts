@@ -6,24 +6,30 @@ const AFTER_PAINT = 250;
 
 /**
  * A long collection stands at once: what lies below the window follows after the first paint, and the rest of a very long
- * one as its end comes near. `end` goes to an element after the last row.
+ * one as its end comes near. `end` goes to an element after the last row. Another `search` begins with the first rows.
  */
-export function useGrownRows<Row>(all: Row[]): { rows: Row[]; end: (node: Element | null) => void } {
-  const [count, setCount] = useState(FIRST_ROWS);
+export function useGrownRows<Row>(
+  all: Row[],
+  search = '',
+): { rows: Row[]; end: (node: Element | null) => void } {
+  const [shown, setShown] = useState({ count: FIRST_ROWS, search });
+  if (shown.search !== search) setShown({ count: FIRST_ROWS, search });
   const watch = useRef<IntersectionObserver>(undefined);
-  const grow = (by: number) => startTransition(() => setCount((before) => before + by));
+  const growTo = (count: number) =>
+    startTransition(() => setShown((before) => ({ ...before, count: Math.max(before.count, count) })));
 
   useEffect(() => {
-    const frame = requestAnimationFrame(() => setTimeout(grow, 0, AFTER_PAINT - FIRST_ROWS));
+    const frame = requestAnimationFrame(() => setTimeout(growTo, 0, AFTER_PAINT));
     return () => cancelAnimationFrame(frame);
-  }, []);
+  }, [search]);
 
+  const { count } = shown;
   const hasMore = all.length > count;
   function end(node: Element | null) {
     watch.current?.disconnect();
     if (!node || !hasMore) return;
     watch.current = new IntersectionObserver(
-      ([seen]) => seen?.isIntersecting && count >= AFTER_PAINT && grow(AFTER_PAINT),
+      ([seen]) => seen?.isIntersecting && count >= AFTER_PAINT && growTo(count + AFTER_PAINT),
       { rootMargin: '1500px' },
     );
     watch.current.observe(node);

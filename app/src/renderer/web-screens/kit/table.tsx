@@ -63,6 +63,8 @@ interface TableProps<Row> {
   /** With `onSort` the rows come sorted, and this says how. */
   sort?: TableSort;
   onSort?(sort: TableSort): void;
+  /** What the rows were searched for: a long table then begins anew. */
+  search?: string;
   /** In place of a table without rows. */
   empty?: ReactNode;
 }
@@ -89,7 +91,7 @@ export function Table<Row extends object>(props: TableProps<Row>) {
     () => (sort && valueOf ? sortRows(props.rows, valueOf, sort.direction, lang) : props.rows),
     [props.rows, sort?.key, sort?.direction, lang],
   );
-  const { rows, end } = useGrownRows(sorted);
+  const { rows, end } = useGrownRows(sorted, props.search);
   if (!rows.length && empty !== undefined)
     return typeof empty === 'string' ? <p className="empty">{empty}</p> : empty;
 

@@ -174,6 +174,7 @@ export default function ListDirectory() {
           view={view}
           columns={columns}
           rows={rows}
+          search={search}
           onOpen={open}
           phone={{
             title: ({ name }) => <Own text={name} />,
