@@ -36,6 +36,14 @@ test('the owner signs in, starts, and finds every screen on the platform; nothin
   await app.page.click('.sw-form button');
   await app.text('.sw-error').toContain('without passwords');
 
+  await app.page.fill('#sw-address', 'http://127.0.0.1:47999/');
+  await app.page.click('.sw-form button');
+  const deadBar = await pageAt(app, barAddress);
+  await expect.poll(() => deadBar.locator('#bar-error').innerText(), LONG).toContain('could not load');
+  await deadBar.locator('#bar-stop:enabled').click();
+  await until('the window to close', () => deadBar.isClosed());
+  await app.page.locator('#sw-address').waitFor(LONG);
+
   const { bar, source } = await enter(app, `${old.address}/corner`);
   await source.locator('[name=password]').waitFor();
   await start(bar);

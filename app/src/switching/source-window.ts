@@ -181,11 +181,11 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     });
     view.on('refused', (refusal) => hearRefusal(refusal as RefusedRequest));
     view.on('changed', () => {
-      if (view.isLoading && !wasLoading) source.loadFailed = false;
       const hasEnded = wasLoading && !view.isLoading;
       wasLoading = view.isLoading;
       if (hasEnded) options.onChange();
     });
+    view.on('document-ready', () => (source.loadFailed = false)); // not told of the browser's own page for a failure
     view.on('failed', ({ reason }) => {
       // what the barrier has refused is no failed load: the page stays
       if (/BLOCKED_BY_CLIENT/.test(reason)) return;

@@ -38,6 +38,7 @@ function paint(state: ControlBarState) {
   const { status, phase, captured, address, loading, pending, needsLogin, loadFailed, lost } = state;
   const isRunning = status === 'running';
   const isPaused = status === 'paused';
+  document.body.classList.remove('unread');
   document.title = `${t('sw_title')} · Zevovozo`;
   write('bar-name', t('sw_title'));
   write('bar-address', address);
