@@ -96,6 +96,10 @@ export const areas = {
     ],
     load: () => import('./films/area.ts'),
   },
+  graphics: {
+    paths: ['/api/creative-generator', '/api/slideshow-automations/reference-assets'],
+    load: () => import('./graphics/area.ts'),
+  },
   ideas: { paths: ['/api/ideas'], load: () => import('./ideas/area.ts') },
   libraries: { paths: [], load: () => import('./libraries/area.ts') },
   'live-team': {

@@ -255,6 +255,10 @@ async function doors(qv2: Qv2, app: PracticeApp) {
     saveAs(app, join(app.computer.home, 'photo.png')),
   ]);
   await Promise.all([
+    qv2.create.saveFiles([{ address: `${app.platform.address}/practice/files/a.png`, name: 'a.png' }]),
+    saveAs(app, join(app.computer.home, 'a.png')),
+  ]);
+  await Promise.all([
     qv2.screen.saveBytes('order.txt', bytes),
     saveAs(app, join(app.computer.home, 'order.txt')),
   ]);

@@ -19,6 +19,7 @@ import {
   makingStream,
   makingUpload,
   saveMadeFile,
+  saveMadeFiles,
   stopMakingStream,
 } from '../screen-bridges/making-screens.ts';
 import { coreLive, coreSpeak, meetingTts, realtimeSdp } from '../screen-bridges/voice.ts';
@@ -47,6 +48,7 @@ export function registerScreenChannels() {
   answer('create:upload', makingUpload);
   answer('create:base', apiBase);
   answer('create:save-file', saveMadeFile);
+  answer('create:save-files', saveMadeFiles);
   answer('create:picture', makingPicture);
   answer('create:avatar-live', async (target) => {
     await openAvatarCall(asText(target), apiBase());

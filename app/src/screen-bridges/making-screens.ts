@@ -1,5 +1,6 @@
 /** The door for the screens that make something: a fixed list of routes, with files, uploads and streamed answers. */
 import { api, apiDataUrl, parsed, PlatformError, readData } from '../platform/client.ts';
+import { withBusiness } from '../platform/business-scope.ts';
 import { readEvents, type StreamRules } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
 import { request, type RequestOptions } from '../platform/request.ts';
@@ -8,19 +9,24 @@ import type {
   FileAnswer,
   FormFields,
   HeaderValues,
+  MadeFile,
   Method,
   PickedFile,
+  SavedFiles,
   StreamOutcome,
 } from '../shared/records/screen.ts';
-import type { ShellPage } from '../shell/index.ts';
-import { answerHeaders, methodName, textEntries } from './door-rules.ts';
+import { isWebAddress } from '../shared/web-address.ts';
+import { shell, type ShellPage } from '../shell/index.ts';
+import { answerHeaders, headersNamed, methodName, refusal, textEntries } from './door-rules.ts';
 import { allowedMethod, cleanHeaders } from './making-routes.ts';
+import { fetchBytes } from './private-media.ts';
 import { relayedStreams } from './relayed-streams.ts';
-import { askWhereToSave, safeFileName, saveAt } from './saved-files.ts';
+import { askWhereToSave, safeFileName, saveAt, saveInFolder } from './saved-files.ts';
 
 /** Only plain calls have a limit of time: a long generation or a large file is never cut off. */
 const CALL_WAIT = 120_000;
 const LARGEST_UPLOAD = 60 * 1024 * 1024;
+const LARGEST_SAVED = 1024 * 1024 * 1024;
 const STREAM_RULES: StreamRules = {
   longestLine: 4 * 1024 * 1024,
   tooLarge: 'stream event too large',
@@ -32,9 +38,12 @@ const streams = relayedStreams('create:stream');
 /** A `body` of null is none. */
 type Call = [method: Method, path: string, body: unknown, headers: HeaderValues];
 
+/** A call may name the business that its screen was opened for, since another may be open by the time it arrives. */
 export async function makingCall(...call: Call): Promise<unknown> {
   const { method, path, json, headers } = checked(call);
-  return api(method, path, json, { headers, timeoutMs: CALL_WAIT });
+  const ask = () => api(method, path, json, { headers, timeoutMs: CALL_WAIT });
+  const [[, business] = []] = headersNamed(['x-business-id'], call[3]);
+  return business ? withBusiness(business, ask) : ask();
 }
 
 export async function makingBinary(...call: Call): Promise<FileAnswer> {
@@ -77,6 +86,26 @@ export async function saveMadeFile(path: string, filename: string, body: unknown
   if (!place) return '';
   const answer = await requestOk(path, { method, json }, 'download');
   return saveAt(place, new Uint8Array(await answer.arrayBuffer()));
+}
+
+/**
+ * Files by their full addresses, on the platform or elsewhere: one where the owner says, several into a folder that they
+ * choose, over no other file. Null when they cancelled.
+ */
+export async function saveMadeFiles(files: MadeFile[]): Promise<SavedFiles | null> {
+  if (!files.every(({ address }) => isWebAddress(address))) throw refusal('not a web address', 400);
+  const named = files.map(({ address, name }) => ({ address, name: safeFileName(name, 'download') }));
+  const [only] = named.length === 1 ? named : [];
+  const place = await (only ? askWhereToSave(only.name) : shell.desktop.dialogs.folder());
+  if (!place) return null;
+  let saved = 0;
+  for (const { address, name } of named) {
+    const fetched = await fetchBytes(address, LARGEST_SAVED);
+    if (fetched.status !== 'ok') continue;
+    await (only ? saveAt(place, fetched.body) : saveInFolder(place, name, fetched.body));
+    saved++;
+  }
+  return { saved, failed: named.length - saved };
 }
 
 /** A data address; empty when the platform refuses the picture. */

@@ -36,10 +36,14 @@ export async function saveAt(path: string, bytes: Uint8Array): Promise<string> {
   return path;
 }
 
-/** Never over another file: a name that is taken becomes "name (1).ext". */
 export async function saveInDownloads(name: string, bytes: Uint8Array): Promise<string> {
   const folder = shell.app.folder('downloads');
   await mkdir(folder, { recursive: true });
+  return saveInFolder(folder, name, bytes);
+}
+
+/** Never over another file: a name that is taken becomes "name (1).ext". */
+export async function saveInFolder(folder: string, name: string, bytes: Uint8Array): Promise<string> {
   const ending = extname(name);
   const stem = name.slice(0, name.length - ending.length);
   for (let copy = 0; ; copy++) {

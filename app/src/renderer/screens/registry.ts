@@ -80,7 +80,13 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     outlives: ['PUT /api/content/uploads/{upload}'],
     load: () => import('./social/index.ts'),
   },
-  graphics: { title: 'graphics_title', button: 'btn-graphics', chatWith: ['marketing'] },
+  graphics: {
+    title: 'graphics_title',
+    button: 'btn-graphics',
+    chatWith: ['marketing'],
+    outlives: ['PUT /api/creative-generator/workspace'],
+    load: () => import('./graphics/index.ts'),
+  },
   design: {
     title: 'design_title',
     button: 'btn-design',

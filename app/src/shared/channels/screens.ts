@@ -5,8 +5,10 @@ import type {
   FileAnswer,
   FormFields,
   HeaderValues,
+  MadeFile,
   Method,
   PickedFile,
+  SavedFiles,
   SaveOutcome,
   ScreenStreamEvent,
   ScreenUploadFile,
@@ -80,6 +82,8 @@ export const requests = {
     saveFile: asks<[path: string, filename: string, body?: unknown], string>().on('create:save-file', {
       send: (path, filename, body = null) => [path, filename, body],
     }),
+    /** One file asks for its place, several for a folder. Null when the owner cancelled. */
+    saveFiles: asks<[files: MadeFile[]], SavedFiles | null>().on('create:save-files'),
     picture: asks<[path: string, mime?: string], string>().on('create:picture', {
       send: (path, mime = '') => [path, mime],
     }),

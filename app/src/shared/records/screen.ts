@@ -78,6 +78,17 @@ export interface FileAnswer {
   headers: HeaderValues;
 }
 
+/** Something made, by its full address, and the name to save it under. */
+export interface MadeFile {
+  address: string;
+  name: string;
+}
+
+export interface SavedFiles {
+  saved: number;
+  failed: number;
+}
+
 /** Not saved means that the owner cancelled. A write that fails is an error. */
 export type SaveOutcome = { saved: true; path: string } | { saved: false };
 

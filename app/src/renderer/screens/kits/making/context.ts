@@ -1,10 +1,12 @@
 // What a making screen is built with: its calls, its dialogs, its memory and its place. All that it starts through its
 // context ends when it leaves.
+import type { MadeFile } from '../../../../shared/records/screen.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { fill, type Screen, type ScreenContext, type ScreenName } from '../../host/index.ts';
 import { makingDialogs } from './dialogs.ts';
 import { errorNote } from './elements.ts';
 import { makingCalls } from './platform-calls.ts';
+import { t } from './words.ts';
 
 export interface MakingScreen {
   /** Loaded in the owner's language before the mount. */
@@ -111,6 +113,35 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     absolute(url: string): string {
       if (!url || /^(https?|data|blob):/i.test(url)) return url;
       return `${base || host.webBase}${url.startsWith('/') ? '' : '/'}${url}`;
+    },
+
+    /** The path of what lies on the platform itself; empty for any other address. */
+    ownPath(url: string): string {
+      if (/^\/(?!\/)/.test(url)) return url;
+      if (!URL.canParse(url)) return '';
+      const { origin, pathname, search } = new URL(url);
+      return [base, host.webBase].some((site) => URL.canParse(site) && new URL(site).origin === origin)
+        ? pathname + search
+        : '';
+    },
+    /** An address under which the page can show a picture or a clip, also one behind the session. */
+    shown(url: string): string {
+      const path = this.ownPath(url);
+      return path.startsWith('/api/') ? host.media(path) : this.absolute(url);
+    },
+    /** Saves what was made where the owner says, and tells how that went. False when nothing was saved. */
+    async saveMade(files: MadeFile[]): Promise<boolean> {
+      const answer = await qv2.create.saveFiles(
+        files.map(({ address, name }) => ({ name, address: this.absolute(address) })),
+      );
+      if (!answer) return false;
+      const { saved, failed } = answer;
+      const kind = failed ? 'error' : 'ok';
+      host.toast(
+        t(!saved ? 'ck_save_failed' : failed ? 'ck_saved_some' : 'ck_saved', { saved, failed }),
+        kind,
+      );
+      return saved > 0;
     },
 
     ...makingCalls(host),

@@ -23,5 +23,17 @@ export {
   type ButtonKind,
 } from './elements.ts';
 export { copyText, download, pickFiles, when } from './files.ts';
+export {
+  clamp,
+  creditsLeft,
+  detailText,
+  newId,
+  readDataUrl,
+  refusalOf,
+  rest,
+  type Refused,
+} from './generation.ts';
+export { languageOf, languageSelect, madeLanguages, windowLanguage } from './languages.ts';
+export { picturesDialog } from './picture-dialog.ts';
 export { qs, type BinaryAnswer, type Stream } from './platform-calls.ts';
 export { screenWords } from './words.ts';

@@ -1,0 +1,176 @@
+// What the images should say and to whom. Built once: answers and other views only bring it up to date.
+import {
+  button,
+  clamp,
+  field,
+  fill,
+  h,
+  input,
+  languageSelect,
+  rest,
+  textarea,
+} from '../../kits/making/index.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { addOwnConcept, generateBlocks } from '../concepts.ts';
+import { attachReference, removeReference } from '../reference.ts';
+import type { Studio } from '../studio.ts';
+import { DEFAULT_BLOCKS, MAX_BLOCKS, REFERENCE_TYPES, referenceTypeOf } from '../tables.ts';
+import { T, W } from '../words.ts';
+import { choiceGrid, placementGrid, vibePicker } from './choices.ts';
+import { landingSection } from './landing.ts';
+
+export function briefForm(studio: Studio): HTMLElement {
+  const { work, status, ctx } = studio;
+  const landing = landingSection(studio);
+  const placement = placementGrid(studio);
+  const vibe = vibePicker(studio);
+
+  const goal = textarea({
+    rows: 5,
+    class: 'gr-goal',
+    placeholder: T('cr_gr_goal_ph'),
+    oninput() {
+      const wasBlank = !work.form.goal.trim();
+      work.form.goal = goal.value;
+      studio.touch();
+      if (wasBlank !== !goal.value.trim()) studio.paint();
+    },
+  });
+  const language = languageSelect(work.form.language, (code) => {
+    work.form.language = code;
+    studio.touch();
+    studio.paint();
+  });
+  const count = input({
+    type: 'number',
+    min: 1,
+    max: MAX_BLOCKS,
+    onchange() {
+      work.form.count = clamp(count.value, 1, MAX_BLOCKS, DEFAULT_BLOCKS);
+      count.value = String(work.form.count);
+      studio.touch();
+      studio.paint();
+    },
+  });
+  const type = choiceGrid(
+    W('creativeGen.brief.referenceType'),
+    REFERENCE_TYPES.map(({ id }) => ({
+      id,
+      title: W(`creativeGen.referenceType.${id}.label`),
+      hint: W(`creativeGen.referenceType.${id}.description`),
+    })),
+    () => work.form.referenceType,
+    (id) => {
+      if (studio.isBusy()) return;
+      work.form.referenceType = id;
+      studio.touch();
+      studio.paint();
+    },
+  );
+
+  const reference = h('.gr-reference');
+  const referenceChanged = whenDifferent();
+  const attach = button('', () => attachReference(studio), { kind: 'plain', icon: 'image' });
+  const attachLabel = attach.appendChild(h('span'));
+
+  const addOwn = button(T('cr_gr_add_direct'), () => addOwnConcept(studio), { icon: 'plus' });
+  const review = button('', () => generateBlocks(studio, false), { kind: 'plain' });
+  const now = button('', () => generateBlocks(studio, true), { kind: 'primary' });
+  const [reviewChanged, nowChanged] = [whenDifferent(), whenDifferent()];
+
+  function update() {
+    const isBusy = studio.isBusy();
+    const { form } = work;
+    for (const view of [landing, placement, vibe, type]) view.update();
+    if (goal.value !== form.goal) goal.value = form.goal;
+    if (language.value !== form.language) language.value = form.language;
+    if (count !== document.activeElement) count.value = String(form.count);
+    rest(isBusy, goal, language, count, ...type.buttons, ...vibe.controls, attach, review, now);
+    rest(isBusy || !form.goal.trim(), addOwn);
+    paintReference();
+
+    const { concepts, queue } = status;
+    const isReviewing = concepts && !concepts.thenImages;
+    reviewChanged(isReviewing ? { ...concepts } : null, () =>
+      fill(
+        review,
+        isReviewing
+          ? [
+              W('creativeGen.brief.generatingPrompts'),
+              ` ${concepts.done}/${concepts.count}`,
+              concepts.elapsed > 0 && ` · ${Math.floor(concepts.elapsed)}s`,
+            ]
+          : W('creativeGen.brief.createPrompts'),
+      ),
+    );
+    const isMaking = !!concepts?.thenImages || !!queue;
+    nowChanged(isMaking, () =>
+      fill(now, isMaking ? T('cr_gr_generating_images') : W('creativeGen.brief.generateNow')),
+    );
+  }
+
+  function paintReference() {
+    const { url, assetId, name, dataUrl } = work.reference;
+    const type = referenceTypeOf(work.form.referenceType).id;
+    const isUpload = !!assetId;
+    referenceChanged([url, assetId, dataUrl.length, type], () => {
+      attachLabel.textContent = W(
+        isUpload || url ? 'creativeGen.reference.replace' : 'creativeGen.reference.upload',
+      );
+      fill(
+        reference,
+        isUpload || url
+          ? [
+              h('img', { src: dataUrl || ctx.shown(url), alt: '' }),
+              h(
+                '.ns-grow',
+                h(
+                  'strong',
+                  { dir: 'auto' },
+                  name || W(url ? 'creativeGen.reference.site' : 'creativeGen.reference.title'),
+                ),
+                h(
+                  'p.ns-faint',
+                  W(isUpload ? 'creativeGen.reference.attached' : 'creativeGen.reference.fromPage'),
+                ),
+              ),
+              button('', () => studio.isBusy() || removeReference(studio), {
+                icon: 'close',
+                title: W('creativeGen.reference.remove'),
+                small: true,
+              }),
+            ]
+          : h(
+              'div',
+              h(
+                'strong',
+                W('creativeGen.reference.invite', {
+                  type: W(`creativeGen.referenceType.${type}.labelLower`),
+                }),
+              ),
+              h('p.ns-faint', W('creativeGen.reference.inviteHint')),
+            ),
+      );
+    });
+  }
+
+  studio.onPaint(update);
+  update();
+  return h(
+    'section.gr-brief',
+    { ariaLabel: W('creativeGen.brief.title') },
+    h('div', h('h3', W('creativeGen.brief.title')), h('p.muted', W('creativeGen.brief.subtitle'))),
+    landing.node,
+    field(W('creativeGen.brief.goal'), goal),
+    h(
+      '.gr-pair',
+      field(W('creativeGen.brief.language'), language, W('creativeGen.brief.languageHint')),
+      field(W('creativeGen.brief.count'), count, W('creativeGen.brief.countHint')),
+    ),
+    h('.ns-stack', h('h4', W('creativeGen.brief.placement')), placement.node),
+    h('.ns-stack', h('h4', W('creativeGen.brief.referenceType')), type.node),
+    vibe.node,
+    h('.ns-stack', h('h4', W('creativeGen.reference.title')), reference, h('.ns-row', attach)),
+    h('.gr-acts', addOwn, review, now),
+  );
+}

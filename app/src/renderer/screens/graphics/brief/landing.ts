@@ -1,0 +1,103 @@
+// The brief filled from the owner's landing page, with the pictures that were found there.
+import { button, errorText, field, fill, h, icon, input, rest } from '../../kits/making/index.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { analyzeLanding, typeLandingUrl, useAsReference } from '../reference.ts';
+import type { SitePicture } from '../routes.ts';
+import type { Studio } from '../studio.ts';
+import { COST } from '../tables.ts';
+import { T, W } from '../words.ts';
+
+export function landingSection(studio: Studio) {
+  const { status, work, ctx } = studio;
+  void errorText;
+  const address = input({
+    type: 'url',
+    dir: 'ltr',
+    placeholder: 'https://example.com/offer',
+    oninput: () => typeLandingUrl(studio, address.value),
+    onkeydown: ({ key }: KeyboardEvent) => void (key === 'Enter' && analyzeLanding(studio)),
+  });
+  const analyze = button('', () => analyzeLanding(studio), { kind: 'plain' });
+  const source = h('.gr-source');
+  const pictures = h('.ns-stack');
+  const node = h(
+    'details.gr-fold',
+    h('summary', T('cr_gr_start_from_site')),
+    h(
+      '.ns-stack',
+      h('div', h('strong', W('creativeGen.autofill.title')), h('p.ns-faint', W('creativeGen.autofill.hint'))),
+      h('.ns-row.gr-address', field(W('creativeGen.autofill.url'), address), analyze),
+      source,
+      pictures,
+    ),
+  );
+  const [sourceChanged, picturesChanged, labelChanged] = [whenDifferent(), whenDifferent(), whenDifferent()];
+  let wasFilled = false;
+
+  function pictureButton({ url, label, recommended }: SitePicture, at: number) {
+    const isUsed = work.reference.url === url;
+    return h(
+      'button.gr-site-picture',
+      {
+        type: 'button',
+        ariaPressed: String(isUsed),
+        onclick: () => useAsReference(studio, url, W('creativeGen.notice.siteImageSelected')),
+      },
+      h('img', { src: ctx.shown(url), alt: '', loading: 'lazy', referrerPolicy: 'no-referrer' }),
+      h(
+        'span',
+        { dir: 'auto' },
+        isUsed
+          ? W('creativeGen.siteImages.selected')
+          : label || W('creativeGen.siteImages.image', { index: at + 1 }),
+      ),
+      h('span.ns-faint', W(isUsed ? 'creativeGen.siteImages.used' : 'creativeGen.siteImages.use')),
+      recommended && h('span.ns-badge.accent', W('creativeGen.siteImages.recommended')),
+    );
+  }
+
+  function update() {
+    const { landing, isAnalyzing } = status;
+    const isBusy = studio.isBusy();
+    if (address.value !== landing.url) address.value = landing.url;
+    rest(isBusy, address, analyze);
+    labelChanged(isAnalyzing, () =>
+      fill(
+        analyze,
+        isAnalyzing ? W('creativeGen.autofill.analyzing') : W('creativeGen.autofill.analyze', { cost: COST }),
+      ),
+    );
+    // opened for what has just come; afterwards it stays as the owner left it
+    const isFilled = !!landing.source || landing.images.length > 0 || isAnalyzing;
+    if (isFilled && !wasFilled) node.open = true;
+    wasFilled = isFilled;
+    sourceChanged(landing.source, () =>
+      fill(
+        source,
+        landing.source && [
+          icon('globe', 14),
+          h(
+            'div',
+            { dir: 'auto' },
+            h('strong', landing.source.title),
+            h('p.ns-faint', landing.source.summary),
+          ),
+        ],
+      ),
+    );
+    picturesChanged([landing.images, work.reference.url], () =>
+      fill(
+        pictures,
+        landing.images.length > 0 && [
+          h(
+            'div',
+            h('h4', W('creativeGen.siteImages.title')),
+            h('p.ns-faint', W('creativeGen.siteImages.hint', { count: landing.images.length })),
+          ),
+          h('.gr-site-pictures', landing.images.map(pictureButton)),
+        ],
+      ),
+    );
+  }
+  return { node, update };
+}

@@ -1,0 +1,130 @@
+// The studio's work as the platform keeps it: written shortly after each change, one write at a time, and never over what
+// another window or device has saved meanwhile.
+import { refusalOf } from '../kits/making/generation.ts';
+
+export type CopyStatus =
+  | 'loading'
+  /** Nothing was saved yet. */
+  | 'empty'
+  /** Earlier work is saved and can be resumed. */
+  | 'previous'
+  | 'load-error'
+  | 'pending'
+  | 'saving'
+  | 'saved'
+  | 'error'
+  /** The platform holds a newer copy. */
+  | 'conflict';
+
+const PAUSE_MS = 700;
+
+export interface CopyDoor {
+  /** Answers the new revision; fails with the status 409 when the platform holds another than `revision`. */
+  write(revision: number, text: string): Promise<number>;
+  readRevision(): Promise<number>;
+  /** The present work as it would be saved. */
+  snapshot(): string;
+  onStatus(): void;
+}
+
+export type CloudCopy = ReturnType<typeof cloudCopy>;
+
+export function cloudCopy({ write, readRevision, snapshot, onStatus }: CopyDoor) {
+  let status: CopyStatus = 'loading';
+  let revision = 0;
+  let saved = '';
+  let isReady = false;
+  let hasLeft = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let writing: Promise<void> | undefined;
+
+  function become(next: CopyStatus) {
+    status = next;
+    onStatus();
+  }
+
+  /** Writes unless nothing has changed, or the owner has to decide first. */
+  function flush(): Promise<void> {
+    clearTimeout(timer);
+    if (writing || !isReady || status === 'conflict') return writing ?? Promise.resolve();
+    const text = snapshot();
+    if (text === saved) {
+      if (status === 'pending' || status === 'error') become('saved');
+      return Promise.resolve();
+    }
+    become('saving');
+    writing = send(text).then((isWritten) => {
+      writing = undefined;
+      if (isWritten) return snapshot() === saved ? become('saved') : flush();
+    });
+    return writing;
+  }
+
+  async function send(text: string) {
+    try {
+      revision = await write(revision, text);
+      saved = text;
+      return true;
+    } catch (failure) {
+      become(refusalOf(failure).status === 409 ? 'conflict' : 'error');
+      return false;
+    }
+  }
+
+  return {
+    get status() {
+      return status;
+    },
+    get isReady() {
+      return isReady;
+    },
+    /** Nothing is written until `begin`. */
+    loading() {
+      isReady = false;
+      become('loading');
+    },
+    failed: () => become('load-error'),
+    /** From here on the present work is what the platform holds under this revision. */
+    begin(at: number, next: CopyStatus) {
+      [revision, saved, isReady] = [at, snapshot(), true];
+      become(next);
+    },
+    /** The work has changed, or may have. */
+    touch() {
+      if (!isReady) return;
+      if (status !== 'conflict') become(writing ? 'saving' : 'pending');
+      clearTimeout(timer);
+      if (hasLeft) void flush();
+      else timer = setTimeout(flush, PAUSE_MS);
+    },
+    flush,
+    /** The owner's word that their present work replaces the platform's. */
+    async keepMine() {
+      try {
+        revision = await readRevision();
+      } catch {
+        return; // the conflict stays
+      }
+      status = 'pending';
+      saved = '';
+      await flush();
+    },
+    /** What changes from now on is written at once. */
+    leave() {
+      hasLeft = true;
+      void flush();
+    },
+    /** Once no write is under way: what the next copy of the same work continues from, if something was not saved. */
+    async unsaved() {
+      while (writing) await writing;
+      return isReady && snapshot() !== saved ? { revision, saved, status } : undefined;
+    },
+    /** Continues another copy's work, which this one now holds. */
+    takeOver(from: { revision: number; saved: string; status: CopyStatus }) {
+      ({ revision, saved } = from);
+      isReady = true;
+      become(from.status === 'conflict' ? 'conflict' : 'pending');
+      if (status === 'pending') void flush();
+    },
+  };
+}

@@ -1,0 +1,136 @@
+// From a brief to concepts: made by the platform's model, written by the owner, or copied.
+import { asList, asRecord, asText } from '../host/index.ts';
+import { clamp, newId, refusalOf } from '../kits/making/index.ts';
+import { generateAll } from './images.ts';
+import { adaptedPrompt, directionOf, ownPrompt } from './prompts.ts';
+import type { Result } from './records.ts';
+import type { Studio } from './studio.ts';
+import { ANGLES, COST, DEFAULT_BLOCKS, MAX_BLOCKS, TARGETS } from './tables.ts';
+import { T, W } from './words.ts';
+
+const hasNoMood = ({ vibe, customVibe }: Studio['work']['form']) => vibe === 'other' && !customVibe.trim();
+
+class TooFew extends Error {}
+
+/** The concepts appear as they arrive, behind those that are there. */
+export async function generateBlocks(studio: Studio, thenImages: boolean) {
+  const { work, routes, status } = studio;
+  const { form } = work;
+  if (studio.isBusy()) return;
+  if (hasNoMood(form)) return studio.say('', T('cr_gr_vibe_missing'));
+  if (!form.goal.trim()) return studio.say('', W('creativeGen.error.goalMissing'));
+
+  const count = clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS);
+  const progress = (status.concepts = { thenImages, done: 0, count, elapsed: 0 });
+  studio.say('');
+  const begun = Date.now();
+  const earlier = [...work.blocks];
+  const direction = directionOf(form);
+  const { language } = form;
+  let received: unknown[] = [];
+
+  function show(blocks: unknown[]) {
+    const set = blocks.slice(0, count).map((entry, at): Result => {
+      const { angle, visualPrompt, visual_prompt, prompt } = asRecord(entry);
+      return {
+        id: `${begun}-${at}`,
+        angle: asText(angle) || ANGLES[at] || '',
+        visualPrompt: asText(visualPrompt) || asText(visual_prompt) || asText(prompt),
+        direction,
+        language,
+      };
+    });
+    work.blocks = [...earlier, ...set];
+    return set;
+  }
+
+  let set: Result[] | undefined;
+  try {
+    const answer = await ask();
+    const final = asList(asRecord(answer).blocks);
+    if (final.length) received = final;
+    set = show(received);
+    if (set.length < count) {
+      set = undefined;
+      throw new TooFew(W('creativeGen.error.tooFew', { count }));
+    }
+    studio.takeUsage(answer);
+    studio.say(
+      `${W('creativeGen.notice.promptsGenerated', { count })} ${W('creativeGen.notice.creditUsed', { cost: COST })}${studio.creditSuffix(answer)}`,
+    );
+  } catch (failure) {
+    const words =
+      failure instanceof TooFew
+        ? failure.message
+        : studio.failureWords(failure, W('creativeGen.error.promptsFailed'));
+    Object.assign(status, { notice: '', error: words });
+  }
+  if (work.blocks.length > earlier.length) studio.touch();
+  status.concepts = undefined;
+  studio.paint();
+  if (set && thenImages) await generateAll(studio, set);
+
+  async function ask(): Promise<unknown> {
+    let final: unknown;
+    let broken: string | undefined;
+    const stream = routes.conceptStream(form, count, (name, data) => {
+      const event = asRecord(data);
+      if (event.type === 'block') {
+        received.push(event);
+        Object.assign(progress, { done: received.length, elapsed: 0 });
+        show(received);
+      } else if (event.type === 'progress') {
+        progress.done = Number(event.blocks ?? received.length) || 0;
+        progress.elapsed = Number(event.elapsed) || 0;
+      } else if (event.type === 'reset') {
+        received = [];
+        progress.done = 0;
+        show(received);
+      } else if (event.type === 'done' || (name === 'result' && Array.isArray(event.blocks))) final = event;
+      else if (event.type === 'error') broken = asText(event.message) || W('creativeGen.error.promptsFailed');
+      studio.paint();
+    });
+    try {
+      await stream.done;
+    } catch (failure) {
+      const isMissing = [404, 405].includes(refusalOf(failure).status);
+      if (received.length || !isMissing) throw failure;
+      return routes.concepts(form, count);
+    }
+    if (broken !== undefined) throw new TooFew(broken);
+    return final;
+  }
+}
+
+export function addOwnConcept(studio: Studio) {
+  const { form, blocks } = studio.work;
+  if (hasNoMood(form)) return studio.say('', T('cr_gr_vibe_missing'));
+  if (studio.isBusy() || !form.goal.trim()) return;
+  blocks.push({
+    id: newId(),
+    angle: T('cr_gr_my_concept'),
+    visualPrompt: ownPrompt(form),
+    direction: directionOf(form),
+    language: form.language,
+  });
+  studio.touch();
+  studio.paint();
+}
+
+/** With the id of a placement the copy is the same picture in that shape. */
+export function duplicate(studio: Studio, concept: Result, placement = '') {
+  const { form, blocks } = studio.work;
+  const target = TARGETS.find(({ id }) => id === placement);
+  const { visualPrompt = '', sourceImageUrl } = concept;
+  blocks.push({
+    id: newId(),
+    angle: `${concept.angle ?? ''} · ${target?.label ?? T('cr_gr_copy')}`,
+    visualPrompt: target ? adaptedPrompt(visualPrompt, target) : visualPrompt,
+    sourceImageUrl: target ? concept.imageUrl : sourceImageUrl,
+    direction: concept.direction ?? directionOf(form),
+    language: concept.language || form.language,
+  });
+  studio.touch();
+  studio.openTab('images');
+  studio.paint();
+}

@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { cloudCopy } from './cloud-copy.ts';
+import { creativeDirection, withDirection } from './prompts.ts';
+import { addVersion, showVersion, type Result } from './records.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function openCopy() {
+  let work = 'a';
+  const written: [number, string][] = [];
+  const waiting: { resolve(revision: number): void; reject(failure: unknown): void }[] = [];
+  const copy = cloudCopy({
+    write: (revision, text) => {
+      written.push([revision, text]);
+      return new Promise((resolve, reject) => waiting.push({ resolve, reject }));
+    },
+    readRevision: async () => 9,
+    snapshot: () => work,
+    onStatus() {},
+  });
+  copy.begin(1, 'empty');
+  const change = (next: string) => {
+    work = next;
+    copy.touch();
+  };
+  return { copy, written, waiting, change };
+}
+
+test('changes are written once they pause, one write at a time, and none that was taken back', async () => {
+  const { copy, written, waiting, change } = openCopy();
+  for (const next of ['b', 'bc', 'bcd']) change(next);
+  await vi.advanceTimersByTimeAsync(699);
+  expect(written).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  change('x');
+  change('y');
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(written).toEqual([[1, 'bcd']]);
+  waiting[0]!.resolve(2);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(written[1]).toEqual([2, 'y']);
+  waiting[1]!.resolve(3);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(copy.status).toBe('saved');
+
+  change('z');
+  change('y');
+  await vi.advanceTimersByTimeAsync(700);
+  expect([copy.status, written.length]).toEqual(['saved', 2]);
+});
+
+test('a newer copy elsewhere is replaced only on the owner’s word, and unsaved work outlives its screen', async () => {
+  const { copy, written, waiting, change } = openCopy();
+  change('b');
+  copy.leave();
+  waiting[0]!.reject({ status: 409 });
+  await vi.advanceTimersByTimeAsync(0);
+  change('c');
+  await vi.advanceTimersByTimeAsync(2000);
+  expect([copy.status, written.length]).toEqual(['conflict', 1]);
+  expect(await copy.unsaved()).toMatchObject({ revision: 1, saved: 'a' });
+  void copy.keepMine();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(written[1]).toEqual([9, 'c']);
+});
+
+test('the direction joins a prompt only when there is a mood', () => {
+  expect(creativeDirection({ vibe: '  ' })).toBe('');
+  expect(withDirection(' Bread ', { vibe: ' ' })).toBe('Bread');
+  expect(withDirection('', { vibe: 'Calm ' })).toBe(
+    'Creative direction (apply consistently):\nMood and tone: Calm',
+  );
+});
+
+test('a picture from before versions were kept is the first version', () => {
+  const image = (imageUrl: string) => ({ imageUrl, imagePrompt: '', generatedAt: '' });
+  const result: Result = { id: '1', ...image('old') };
+  addVersion(result, image('new'));
+  expect(result).toMatchObject({ versions: [image('old'), image('new')], activeVersion: 1 });
+  expect([showVersion(result, 0), result.imageUrl, showVersion(result, 5)]).toEqual([true, 'old', false]);
+});

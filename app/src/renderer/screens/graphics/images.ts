@@ -1,0 +1,129 @@
+// Images for concepts: one, a correction, or a queue.
+import { asRecord, asText } from '../host/index.ts';
+import { correctionPrompt, imagePrompt } from './prompts.ts';
+import { workThrough } from './queue.ts';
+import type { Result } from './records.ts';
+import type { Studio } from './studio.ts';
+import { COST } from './tables.ts';
+import { T, W } from './words.ts';
+
+interface Wanted {
+  prompt?: string;
+  /** An image to start from, in the place of the studio's reference. */
+  from?: string;
+  isQuiet?: boolean;
+  isCorrection?: boolean;
+}
+
+/** After these nothing further is worth asking. */
+const FATAL = [401, 402, 403, 429];
+
+class OwnWords extends Error {}
+
+/** A picture behind the session goes along as data, since nobody else can read it. */
+async function sourceOf({ ctx, work: { reference } }: Studio, from = '') {
+  const url = from || (reference.assetId ? '' : reference.url);
+  if (!from && reference.dataUrl) return { dataUrl: reference.dataUrl };
+  if (!from && reference.assetId) throw new OwnWords(T('cr_gr_ref_unavailable'));
+  const path = ctx.ownPath(url);
+  if (!path) return { url };
+  const dataUrl = await ctx.picture(path, 'image/png').catch(() => '');
+  if (!dataUrl) throw new OwnWords(T('cr_gr_ref_load_failed'));
+  return { dataUrl };
+}
+
+/** Answers whether an image was made; `isFatal` when the next one would fail the same way. */
+export async function requestImage(studio: Studio, { id }: Result, wanted: Wanted = {}) {
+  const { work, routes, status } = studio;
+  const result = studio.resultWith(id);
+  if (!result) return { ok: false, isFatal: false };
+  const prompt = (wanted.prompt ?? imagePrompt(result, work.form)).trim();
+  const from = wanted.from || result.sourceImageUrl;
+  result.error = '';
+  try {
+    const source = await sourceOf(studio, from);
+    const answer = await routes.makeImage({
+      prompt,
+      source,
+      language: result.language || work.form.language,
+      isQuiet: !!wanted.isQuiet,
+    });
+    const imageUrl = asText(asRecord(answer).url);
+    if (!imageUrl) throw new OwnWords(W('creativeGen.error.noImageUrl'));
+    studio.takeUsage(answer);
+    const generatedAt = new Date().toISOString();
+    await studio.deliver(id, { imageUrl, imagePrompt: prompt, generatedAt }, wanted.isCorrection);
+    if (!wanted.isQuiet)
+      studio.say(
+        `${W('creativeGen.notice.imageGenerated')} ${W('creativeGen.notice.creditUsed', { cost: COST })}${studio.creditSuffix(answer)}`,
+      );
+    return { ok: true, isFatal: false };
+  } catch (failure) {
+    const isOwn = failure instanceof OwnWords;
+    result.error = isOwn ? failure.message : studio.failureWords(failure, W('creativeGen.error.imageFailed'));
+    Object.assign(status, { notice: '', error: result.error });
+    return { ok: false, isFatal: !isOwn && FATAL.includes(Object(failure).status) };
+  }
+}
+
+async function makeOne(studio: Studio, result: Result, wanted: Wanted) {
+  if (studio.isBusy()) return;
+  studio.status.running.add(result.id);
+  studio.say('');
+  await requestImage(studio, result, wanted);
+  studio.status.running.delete(result.id);
+  studio.paint();
+}
+
+/** The first image of a concept, or a variation of the one that it has. */
+export const generateOne = (studio: Studio, concept: Result) =>
+  makeOne(studio, concept, { from: concept.imageUrl });
+
+export function revise(studio: Studio, concept: Result) {
+  if (studio.isBusy()) return;
+  if (concept.revisionNotes?.trim())
+    return makeOne(studio, concept, {
+      prompt: correctionPrompt(concept, studio.work.form),
+      from: concept.imageUrl,
+      isCorrection: true,
+    });
+  concept.error = W('creativeGen.error.notesMissing');
+  studio.paint();
+}
+
+/** An image for each; a refusal that the next would meet too ends the queue. */
+export async function generateAll(studio: Studio, concepts: Result[]) {
+  const { ctx, status } = studio;
+  if (studio.isBusy()) return;
+  if (!concepts.length) return studio.say('', W('creativeGen.error.promptMissing'));
+  const queue = (status.queue = { done: 0, total: concepts.length, isStopping: false });
+  let made = 0;
+  let isHalted = false;
+  studio.say('');
+  await workThrough(
+    concepts,
+    Math.min(2, status.width),
+    () => ctx.alive && !isHalted && !queue.isStopping,
+    async (concept) => {
+      status.running.add(concept.id);
+      studio.paint();
+      const { ok, isFatal } = await requestImage(studio, concept, { isQuiet: true });
+      status.running.delete(concept.id);
+      made += Number(ok);
+      isHalted ||= isFatal;
+      queue.done++;
+      studio.paint();
+    },
+  );
+  status.queue = undefined;
+  const failed = queue.done - made;
+  const creditIssue = status.creditIssue;
+  if (!made && status.error) return studio.paint();
+  const summary = failed
+    ? T('cr_gr_images_done_failed', { count: made, failed })
+    : T('cr_gr_images_done', { count: made });
+  studio.say(summary);
+  // the queue stopped for want of credits: the way to more of them stays beside what was made
+  status.creditIssue = isHalted ? creditIssue : '';
+  studio.paint();
+}

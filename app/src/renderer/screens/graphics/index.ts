@@ -1,0 +1,55 @@
+// The graphics studio: a brief becomes concepts, and each concept images.
+import './graphics.css';
+import { append, h, screen, tabs, type MakingContext } from '../kits/making/index.ts';
+import { briefForm } from './brief/brief-form.ts';
+import { resultsView } from './results/results.ts';
+import { savedLine } from './saved-line.ts';
+import { openStudio, type Studio, type Tab } from './studio.ts';
+import { topOf } from './top.ts';
+import { T, words as ownWords } from './words.ts';
+
+function build(root: HTMLElement, ctx: MakingContext) {
+  const earlierVisit = ctx.cached<Studio>('studio');
+  const studio = openStudio(ctx, (tab) => bar.current === tab || bar.select(tab));
+  ctx.keep('studio', studio);
+  ctx.onClose(studio.copy.leave);
+
+  const views: Record<string, HTMLElement> = {
+    images: h('.gr-columns', briefForm(studio), resultsView(studio, false)),
+    history: resultsView(studio, true),
+  };
+  const badge = h('span.ns-badge');
+  const bar = tabs<Tab>(
+    [
+      { key: 'images', label: T('cr_gr_tab_images'), icon: 'image' },
+      { key: 'history', label: [T('cr_gr_tab_history'), badge], icon: 'clock' },
+    ],
+    show,
+    'images',
+  );
+  function show(tab: Tab) {
+    for (const [name, view] of Object.entries(views)) view.hidden = name !== tab;
+    ctx.setPlace(T(`cr_gr_tab_${tab}` as 'cr_gr_tab_images'));
+    studio.paint();
+  }
+  studio.onPaint(() => {
+    const { blocks, batch } = studio.work;
+    badge.textContent = String(blocks.length + batch.items.length);
+  });
+
+  append(
+    root,
+    h(
+      '.graphics',
+      topOf(studio),
+      bar.node,
+      savedLine(studio, () => bar.current || 'images'),
+      Object.values(views),
+    ),
+  );
+  show('images');
+  void studio.readUsage();
+  void studio.load(earlierVisit);
+}
+
+export const { words, mount } = screen({ words: ownWords, mount: build });

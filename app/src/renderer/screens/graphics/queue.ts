@@ -1,0 +1,15 @@
+/**
+ * Works through a list, `width` items at a time. What has begun is finished; `mayGoOn` is asked before each further one.
+ */
+export async function workThrough<Item>(
+  items: readonly Item[],
+  width: number,
+  mayGoOn: () => boolean,
+  work: (item: Item) => Promise<unknown>,
+) {
+  let next = 0;
+  async function worker() {
+    while (next < items.length && mayGoOn()) await work(items[next++]!);
+  }
+  await Promise.all(Array.from({ length: Math.min(width, items.length) }, worker));
+}

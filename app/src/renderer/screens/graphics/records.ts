@@ -1,0 +1,85 @@
+// What the studio holds: the brief, and every concept and bulk image with its versions.
+
+export interface Direction {
+  vibe?: string;
+}
+
+export interface Version {
+  imageUrl: string;
+  imagePrompt: string;
+  generatedAt: string;
+}
+
+/** A concept, or an image of a bulk run. */
+export interface Result extends Partial<Version> {
+  id: string;
+  angle?: string;
+  visualPrompt?: string;
+  favorite?: boolean;
+  direction?: Direction;
+  language?: string;
+  /** To start from, in the place of the studio's reference. */
+  sourceImageUrl?: string;
+  versions?: Version[];
+  activeVersion?: number;
+  revisionNotes?: string;
+  /** These four only in a bulk run. */
+  prompt?: string;
+  index?: number;
+  runLabel?: string;
+  total?: number;
+  status?: 'waiting' | 'running' | 'done' | 'failed' | 'stopped';
+  /** Why its last request failed. Never saved. */
+  error?: string;
+}
+
+export interface Brief {
+  goal: string;
+  count: number;
+  language: string;
+  target: string;
+  referenceType: string;
+  vibe: string;
+  customVibe: string;
+  /** Always empty: older briefs had one, which joins the goal. */
+  example: string;
+}
+
+export interface Reference {
+  /** Of an uploaded picture. */
+  assetId: string;
+  /** Of a picture on a website, or one made here. */
+  url: string;
+  name: string;
+  dataUrl: string;
+}
+
+export interface BulkReference {
+  id: string;
+  assetId: string;
+  name: string;
+  dataUrl: string;
+}
+
+export interface Workspace {
+  form: Brief;
+  blocks: Result[];
+  reference: Reference;
+  batch: { brief: string; count: number; items: Result[]; references: BulkReference[] };
+}
+
+/** A new picture becomes the last version, and the one that is shown. One from before versions were kept is the first. */
+export function addVersion(result: Result, image: Version) {
+  const { imageUrl, imagePrompt = '', generatedAt = '' } = result;
+  const earlier = result.versions?.length ? result.versions : [];
+  if (!earlier.length && imageUrl) earlier.push({ imageUrl, imagePrompt, generatedAt });
+  Object.assign(result, image, { versions: [...earlier, image], activeVersion: earlier.length });
+}
+
+/** False when there is no such version. */
+export function showVersion(result: Result, index: number): boolean {
+  const version = result.versions?.[index];
+  if (!version) return false;
+  Object.assign(result, version, { activeVersion: index, error: '' });
+  return true;
+}

@@ -1,0 +1,205 @@
+// What all parts of the studio share: its work, what is under way, the line that tells the owner, and the saved copy.
+import { listeners } from '../../shared/listeners.ts';
+import { asRecord } from '../host/index.ts';
+import { creditsLeft, detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
+import { cloudCopy } from './cloud-copy.ts';
+import type { Result, Version, Workspace } from './records.ts';
+import { addVersion } from './records.ts';
+import { graphicsRoutes, type SitePicture } from './routes.ts';
+import { W, T } from './words.ts';
+import { newWorkspace, snapshotOf } from './workspace.ts';
+
+export type Tab = 'images' | 'bulk' | 'history' | 'slideshow';
+export type Studio = ReturnType<typeof openStudio>;
+
+const newStatus = () => ({
+  notice: '',
+  error: '',
+  /** The last failure was about credits, which other ways in may help. */
+  creditIssue: '' as '' | 'credits' | 'subscription',
+  credits: undefined as number | undefined,
+  usage: undefined as { limit: number; remaining: number } | undefined,
+  /** How many images a queue asks for at a time. */
+  width: 1,
+  isAnalyzing: false,
+  isUploading: false,
+  concepts: undefined as { thenImages: boolean; done: number; count: number; elapsed: number } | undefined,
+  /** What of the results is being made. */
+  running: new Set<string>(),
+  queue: undefined as { done: number; total: number; isStopping: boolean } | undefined,
+  bulk: undefined as
+    { label: string; done: number; total: number; isPlanning: boolean; isStopping: boolean } | undefined,
+  landing: {
+    url: '',
+    source: undefined as { title: string; summary: string } | undefined,
+    images: [] as SitePicture[],
+  },
+  /** Results that were there at the opening, and show only in the history. */
+  earlier: new Set<string>(),
+  filter: 'all' as 'all' | 'favorites',
+  layout: 'grid' as 'grid' | 'list',
+});
+
+export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
+  const routes = graphicsRoutes(ctx);
+  const work: Workspace = newWorkspace();
+  const status = newStatus();
+  const painters = listeners();
+  /** The earlier work, as long as it can be resumed. */
+  let previous: Workspace | undefined;
+  let begun = () => {};
+  const begins = new Promise<void>((resolve) => (begun = resolve));
+
+  const paint = () => ctx.alive && painters.tell();
+  const copy = cloudCopy({
+    write: (revision, text) => routes.saveWorkspace(revision, JSON.parse(text)),
+    readRevision: async () => (await routes.workspace()).revision,
+    snapshot: () => JSON.stringify(snapshotOf(work)),
+    onStatus: paint,
+  });
+
+  /** The owner or an answer has changed the work. */
+  function touch() {
+    previous = undefined;
+    copy.touch();
+  }
+
+  function say(notice: string, error = '') {
+    Object.assign(status, { notice, error });
+    if (!error) status.creditIssue = '';
+    paint();
+  }
+
+  /** Takes what an answer says about credits and free images. */
+  function takeUsage(answer: unknown) {
+    status.credits = creditsLeft(answer) ?? status.credits;
+    const { detail } = asRecord(answer);
+    const told = detail && typeof detail === 'object' ? asRecord(detail) : asRecord(answer);
+    if (told.image_limit === undefined) return;
+    status.width = told.image_limit === null ? 2 : 1;
+    const limit = Number(told.image_limit) || 0;
+    const left = told.images_remaining ?? limit - (Number(told.images_used) || 0);
+    status.usage =
+      told.image_limit === null ? undefined : { limit, remaining: Math.max(0, Number(left) || 0) };
+  }
+
+  /** A failed call in the owner's words. */
+  function failureWords(failure: unknown, fallback: string): string {
+    const { status: code, data, code: reason, detail } = refusalOf(failure);
+    takeUsage(data);
+    status.creditIssue =
+      code !== 402 ? '' : reason === 'paid_subscription_required' ? 'subscription' : 'credits';
+    if (detail.code === 'image_content_policy') return W('creativeGen.error.contentPolicy');
+    if (status.creditIssue === 'subscription') return detailText(failure) || T('cr_gr_paid_only');
+    if (code === 402) return detailText(failure) || W('creativeGen.error.credits');
+    if (code === 401) return W('creativeGen.error.login');
+    // a paid call without an answer may have been carried out
+    if (!code) {
+      void readUsage();
+      return T('cr_gr_unknown_outcome');
+    }
+    return detailText(failure) || errorText(failure, fallback);
+  }
+
+  async function readUsage() {
+    takeUsage(await routes.usage().catch(() => ({})));
+    paint();
+  }
+
+  const creditSuffix = (answer: unknown) => {
+    const count = creditsLeft(answer);
+    return count === undefined ? '' : ` ${W('creativeGen.notice.creditsRemaining', { count })}`;
+  };
+
+  function hold(next: Workspace, isResumed: boolean) {
+    Object.assign(work, next);
+    status.earlier = new Set(isResumed ? [] : [...next.blocks, ...next.batch.items].map(({ id }) => id));
+    if (next.reference.assetId && !next.reference.dataUrl) say('', T('cr_gr_ref_saved_missing'));
+  }
+
+  /** The studio begins anew, with all that was made in the history. What an earlier visit couldn't save comes first. */
+  async function load(earlierVisit?: Studio) {
+    copy.loading();
+    try {
+      const unsaved = await earlierVisit?.copy.unsaved();
+      if (unsaved) {
+        hold(earlierVisit!.work, true);
+        copy.takeOver(unsaved);
+      } else {
+        const { revision, saved } = await routes.workspace();
+        if (!ctx.alive) return;
+        previous = saved;
+        const fresh = newWorkspace();
+        if (saved)
+          hold(
+            { ...fresh, blocks: [...saved.blocks], batch: { ...fresh.batch, items: [...saved.batch.items] } },
+            false,
+          );
+        copy.begin(revision, saved ? 'previous' : 'empty');
+      }
+      begun();
+    } catch {
+      copy.failed();
+    }
+    paint();
+  }
+
+  function resume() {
+    if (!previous) return;
+    hold(previous, true);
+    openTab('images');
+    touch();
+    paint();
+  }
+
+  return {
+    ctx,
+    routes,
+    work,
+    status,
+    copy,
+    openTab,
+    paint,
+    /** Hears of every change that a view may show. */
+    onPaint: painters.add,
+    touch,
+    say,
+    takeUsage,
+    readUsage,
+    failureWords,
+    creditSuffix,
+    load,
+    resume,
+    canResume: () => !!previous && copy.isReady,
+    /** Resolves once its work is there. */
+    begins,
+
+    isBusy: () =>
+      !copy.isReady ||
+      status.isAnalyzing ||
+      status.isUploading ||
+      !!status.concepts ||
+      !!status.queue ||
+      !!status.bulk ||
+      status.running.size > 0,
+
+    resultWith: (id: string): Result | undefined =>
+      work.blocks.find((one) => one.id === id) ?? work.batch.items.find((one) => one.id === id),
+
+    /**
+     * A picture that was paid for. It goes to the studio that holds the work by now: the owner may have left and come
+     * back while it was made.
+     */
+    async deliver(id: string, image: Version, clearsNotes = false) {
+      const present = ctx.cached<Studio>('studio') ?? this;
+      if (present !== this) await present.begins;
+      const result = present.resultWith(id);
+      if (!result) return;
+      addVersion(result, image);
+      Object.assign(result, { error: '', status: result.status && 'done' });
+      if (clearsNotes) result.revisionNotes = '';
+      present.touch();
+      present.paint();
+    },
+  };
+}

@@ -1,0 +1,76 @@
+// What every screen that spends credits reads from an answer or a refusal.
+import { asRecord, asText } from '../../host/index.ts';
+
+export interface Refused {
+  /** 0 when no answer came. */
+  status: number;
+  data: Record<string, unknown>;
+  /** The record in its detail; empty when that is a text. */
+  detail: Record<string, unknown>;
+  code: string;
+}
+
+export function refusalOf(failure: unknown): Refused {
+  const { status, data: answer } = Object(failure) as { status?: number; data?: unknown };
+  const data = asRecord(answer);
+  const detail = asRecord(data.detail);
+  return {
+    status: Number(status) || 0,
+    data,
+    detail,
+    code: asText(detail.error) || asText(detail.code) || asText(data.error),
+  };
+}
+
+/** The platform's own words for a refusal; empty when it gave none. */
+export function detailText(failure: unknown): string {
+  const { data } = refusalOf(failure);
+  if (typeof data.detail === 'string' && data.detail) return data.detail;
+  return asText(asRecord(data.detail).message) || asText(data.message);
+}
+
+/** Nothing when the answer doesn't say. */
+export function creditsLeft(answer: unknown): number | undefined {
+  const { credits, detail } = asRecord(answer);
+  const told = [credits, detail, answer]
+    .map(asRecord)
+    .find(({ credits_remaining: left }) => left !== undefined && left !== null);
+  const left = told && Number(told.credits_remaining);
+  return Number.isFinite(left) ? left : undefined;
+}
+
+/** A whole number within its bounds; `fallback` for what is no number. */
+export function clamp(value: unknown, least: number, most: number, fallback: number): number {
+  const number = value === '' || value === null ? NaN : Number(value);
+  return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.round(number))) : fallback;
+}
+
+/** For something made here that the platform keeps under this id. */
+export const newId = () =>
+  `bi_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
+
+export const readDataUrl = (file: Blob): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error ?? new Error('unreadable'));
+    reader.readAsDataURL(file);
+  });
+
+/**
+ * A control while its screen is at work. The one with the focus keeps it: what it starts must refuse by itself, and a
+ * text can only be read.
+ */
+export function rest(isResting: boolean, ...controls: (HTMLElement | undefined)[]) {
+  for (const control of controls) {
+    if (
+      control instanceof HTMLTextAreaElement ||
+      (control instanceof HTMLInputElement && control.type !== 'number')
+    )
+      control.readOnly = isResting;
+    else if (control && 'disabled' in control) {
+      control.disabled = isResting && control !== document.activeElement;
+      control.ariaDisabled = isResting ? 'true' : null;
+    }
+  }
+}

@@ -1,0 +1,48 @@
+// One picture of a set at a time, large.
+import { h, type Child, type ScreenContext } from '../../host/index.ts';
+import { fill } from '../../../shared/h.ts';
+import { button } from './elements.ts';
+import { t } from './words.ts';
+
+interface PictureSet {
+  /** Addresses that the page can show. */
+  urls: string[];
+  start?: number;
+  caption?(index: number): Child;
+  /** Width by height, such as "9 / 16". */
+  aspect?: string;
+}
+
+/** Resolves when it closes. Arrow keys step through the set, and never around its end. */
+export async function picturesDialog(host: ScreenContext, { urls, start = 0, caption, aspect }: PictureSet) {
+  let at = Math.min(Math.max(0, start), urls.length - 1);
+  const picture = h('img.ck-picture', { alt: '', style: aspect ? { aspectRatio: aspect } : {} });
+  const text = h('p.ns-faint', { dir: 'auto' });
+  const counter = h('span.ns-faint', { role: 'status' });
+  const previous = button('', () => show(at - 1), { icon: 'chevron', title: t('cr_gr_prev') });
+  const next = button('', () => show(at + 1), { icon: 'chevron', title: t('cr_gr_next') });
+
+  function show(index: number) {
+    if (index < 0 || index >= urls.length) return;
+    at = index;
+    picture.src = urls[at] ?? '';
+    counter.textContent = `${at + 1} / ${urls.length}`;
+    fill(text, caption?.(at));
+    previous.disabled = at === 0;
+    next.disabled = at === urls.length - 1;
+  }
+
+  const opened = host.dialog({
+    title: t('cr_gr_preview'),
+    class: 'wide',
+    body: [picture, urls.length > 1 && h('.ns-row.ck-steps', previous, counter, next), text],
+    actions: button(t('close'), () => opened.close(), { kind: 'primary' }),
+  });
+  opened.node.addEventListener('keydown', ({ key }) => {
+    const along = host.rtl ? -1 : 1;
+    const step = { ArrowRight: along, ArrowDown: along, ArrowLeft: -along, ArrowUp: -along }[key];
+    if (step) show(at + step);
+  });
+  show(at);
+  await opened.closed;
+}

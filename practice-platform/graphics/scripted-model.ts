@@ -1,0 +1,39 @@
+// In place of the models: concepts for a goal, and what a prompt would look like.
+import type { Drawing } from '../media/drawn-pictures.ts';
+
+const angles = [
+  ['Pain', 'Tired of bread that’s stale by noon?', 'נמאס מלחם שמתייבש עד הצהריים?'],
+  ['Outcome', 'The smell that gets everyone to the table', 'הריח שמביא את כולם לשולחן'],
+  ['Gap', 'One rise away from real bread', 'תפיחה אחת מלחם אמיתי'],
+  ['Action', 'Order by Thursday, pick up warm', 'מזמינים עד חמישי, אוספים חם'],
+  ['Proof', '412 neighbors can’t be wrong', '412 שכנים לא טועים'],
+  ['Hook', 'We start at 3 a.m. so you don’t have to', 'אנחנו מתחילים ב־3 בבוקר במקומך'],
+  ['Trust', 'Flour, water, salt and 24 hours', 'קמח, מים, מלח ו־24 שעות'],
+  ['Offer', 'Your second loaf is on us', 'הכיכר השנייה עלינו'],
+] as const;
+
+/** As many concepts as asked for, each with its headline in the language and the shape of its placement. */
+export function conceptsFor(request: Record<string, unknown>) {
+  const { count, language, target_ratio, target_direction } = request;
+  return Array.from({ length: Number(count) || 1 }, (_, at) => {
+    const [angle, english, hebrew] = angles[at % angles.length]!;
+    const headline = language === 'he' ? hebrew : english;
+    return {
+      angle,
+      visualPrompt: `A sunlit bakery table with a fresh loaf in front, and the headline “${headline}”. Format: ${String(target_ratio)}. ${String(target_direction)}`,
+    };
+  });
+}
+
+/** The last shape that a prompt names, the words it quotes, and what a correction asks for. */
+export function drawingOf(prompt: string, seed: number): Drawing {
+  const notes = /Apply only these user notes:\n([\s\S]*?)\nOriginal image prompt:/.exec(prompt)?.[1];
+  const quoted = /[“"״]([^”"״]{3,90})[”"״]/.exec(prompt)?.[1];
+  const [first = ''] = prompt.split(/[.\n]/, 1);
+  return {
+    ratio: prompt.match(/\b\d{1,2}:\d{1,2}\b/g)?.at(-1) ?? '1:1',
+    headline: quoted ?? first.slice(0, 70),
+    line: notes,
+    seed,
+  };
+}

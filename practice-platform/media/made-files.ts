@@ -1,0 +1,38 @@
+// Pictures, clips and speech that the platform made: `shared(openMadeFiles)`. Their addresses can't be guessed and open
+// without a session, as they do where an ad or a post shows them.
+import { randomUUID } from 'node:crypto';
+import type { Reply } from '../server/routes.ts';
+
+interface MadeFile {
+  type: string;
+  /** Made when it is first asked for. */
+  make(): Promise<Uint8Array>;
+}
+
+export function openMadeFiles() {
+  const files = new Map<string, MadeFile>();
+  const made = new Map<string, Promise<Uint8Array>>();
+
+  function bytesOf(name: string) {
+    const file = files.get(name);
+    if (!file) return undefined;
+    const bytes = made.get(name) ?? file.make();
+    made.set(name, bytes);
+    return bytes;
+  }
+
+  return {
+    /** Answers its name, which ends like `ending`. */
+    add(ending: string, type: string, make: MadeFile['make']) {
+      const name = `${randomUUID()}.${ending}`;
+      files.set(name, { type, make });
+      return name;
+    },
+    bytesOf,
+    async reply(name = ''): Promise<Reply> {
+      const bytes = await bytesOf(name);
+      if (!bytes) return { status: 404 };
+      return { headers: { 'content-type': files.get(name)!.type }, body: bytes };
+    },
+  };
+}

@@ -1,0 +1,143 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { saveAs } from '../support/chooser.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
+
+const IMAGE = 'POST /api/creative-generator/generate-image';
+const SAVE = 'PUT /api/creative-generator/workspace';
+const images = '.gr-columns';
+const cards = `${images} .gr-card`;
+const saved = '.gr-saved';
+
+async function inStudio(app: Journey) {
+  await openScreen(app, 'graphics');
+  await app.text(saved).toContain('Your earlier work is saved');
+  return app;
+}
+
+async function makeConcepts(app: Journey, goal: string, count = 2) {
+  const { page } = app;
+  await page.getByLabel('Campaign goal').fill(goal);
+  await page.getByLabel('Number of images').fill(String(count));
+  await press(app, 'Create prompts and edit before generating');
+  await app.text('.gr-alert').toContain(`Generated ${count} final prompts`);
+}
+
+const picturesIn = async ({ page }: Journey, within = cards) =>
+  page.locator(`${within} .gr-enlarge img`).count();
+
+test('a landing page fills the brief; its concepts become images, one of them corrected, set back, adapted and saved', async () => {
+  const app = await inStudio(await sharedApp());
+  const { page, platform, computer } = app;
+  await page.getByText('Start from your website').click();
+  await page.getByLabel('Landing page URL').fill('olivestreet.example/workshop');
+  await page.getByLabel('Landing page URL').press('Enter');
+  await app.text('.gr-alert').toContain('3 website images loaded');
+  expect(await page.getByLabel('Campaign goal').inputValue()).toContain('sourdough workshop');
+  expect(await page.locator('.gr-site-picture[aria-pressed=true]').innerText()).toContain('Recommended');
+
+  await press(app, 'Generate images now and edit later');
+  await expect.poll(() => page.locator(cards).count()).toBeGreaterThan(0);
+  await app.text('.gr-alert').toBe('Images created: 4');
+  expect(await picturesIn(app)).toBe(4);
+  const [asked] = platform.requests(IMAGE);
+  expect(asked?.body).toMatchObject({ language: 'en', suppress_result_email: true });
+  expect(String(Object(asked?.body).source_image_data_url)).toMatch(/^data:image\/png/);
+
+  const first = page.locator(cards).first();
+  await first.getByText('Correct this image').click();
+  await first.getByLabel('What should change?').fill('A larger headline');
+  await first.getByRole('button', { name: /Apply/ }).click();
+  await app.text('.gr-alert').toContain('Image generated.');
+  expect(await first.getByLabel('Choose a version').locator('option').count()).toBe(2);
+  expect(platform.requests(IMAGE).at(-1)?.body).toMatchObject({
+    prompt: expect.stringContaining(
+      'Apply only these user notes:\nA larger headline\nOriginal image prompt:',
+    ),
+  });
+  const corrected = await first.locator('img').getAttribute('src');
+  await first.getByLabel('Choose a version').selectOption('0');
+  await expect.poll(() => first.locator('img').getAttribute('src')).not.toBe(corrected);
+
+  await first.getByText('More', { exact: true }).click();
+  await first.getByLabel('Adapt to another placement').selectOption('instagram_story');
+  const story = page.locator(cards, { hasText: 'Instagram Story / Reel' }).last();
+  await story.getByRole('button', { name: /Create image/ }).click();
+  await story.locator('.gr-enlarge img').waitFor();
+  const isUpright = () =>
+    story
+      .locator('img')
+      .evaluate((image: HTMLImageElement) => image.naturalHeight > image.naturalWidth * 1.7);
+  await expect.poll(isUpright).toBe(true);
+
+  const place = join(computer.home, 'story.png');
+  await Promise.all([story.getByRole('button', { name: 'Save image' }).click(), saveAs(app, place)]);
+  await app.text('.ns-toast').toBe('Saved: 1');
+  expect(readFileSync(place).subarray(1, 4).toString()).toBe('PNG');
+});
+
+test('credits that run out end the queue; a refusal for content marks only its card', async () => {
+  const app = await inStudio(await sharedApp());
+  const { page, platform } = app;
+  await makeConcepts(app, 'Weekend bread', 3);
+  await page.locator(cards).nth(0).getByLabel('Image description').fill('A forbidden scene');
+  const refuse = () =>
+    platform.answer(IMAGE, {
+      status: 402,
+      body: {
+        detail: { error: 'insufficient_credits', message: 'Your credits are used up.', credits_remaining: 0 },
+      },
+    });
+  await page
+    .locator(cards)
+    .nth(0)
+    .getByRole('button', { name: /Create image/ })
+    .click();
+  await app.text(`${cards} .failure`).toContain('content policy');
+  expect(await page.locator(`${cards} .failure:visible`).count()).toBe(1);
+
+  const takeBack = refuse();
+  await press(app, 'Create missing images (3) · 3 credits');
+  await app.text('.gr-alert').toContain('Your credits are used up.');
+  expect(await page.locator('.gr-alert').getByRole('button', { name: 'Upgrade' }).count()).toBe(1);
+  expect(platform.requests(IMAGE).length).toBeLessThanOrEqual(3);
+  takeBack();
+});
+
+test('an image that arrives after the leave is in the history of its business alone; "Resume" brings the brief back', async () => {
+  const app = await inStudio(await sharedApp());
+  const { page, platform } = app;
+  await makeConcepts(app, 'A loaf for later');
+  let arrive = () => {};
+  platform.answer(IMAGE, { until: new Promise<void>((resolve) => (arrive = resolve)), times: 1 });
+  await page
+    .locator(cards)
+    .nth(0)
+    .getByRole('button', { name: /Create image/ })
+    .click();
+  await expect.poll(() => platform.requests(IMAGE).length).toBe(1);
+  await leaveScreen(app);
+  const writes = platform.requests(SAVE).length;
+  arrive();
+  await expect.poll(() => platform.requests(SAVE).length).toBeGreaterThan(writes);
+  expect(new Set(platform.requests(SAVE).map(({ businessId }) => businessId)).size).toBe(1);
+
+  await openScreen(app, 'graphics');
+  await app.text(saved).toContain('Your earlier work is saved');
+  expect(await page.getByLabel('Campaign goal').inputValue()).toBe('');
+  await press(app, 'Resume');
+  await expect.poll(() => page.getByLabel('Campaign goal').inputValue()).toBe('A loaf for later');
+  const later = page.locator(cards, { has: page.locator('.gr-enlarge') });
+  await expect.poll(() => later.count()).toBe(7);
+
+  (await platform.area('graphics')).saveElsewhere();
+  await page.getByLabel('Campaign goal').fill('Mine');
+  await app.text(saved).toContain('A newer copy was saved elsewhere');
+  await press(app, 'Keep mine');
+  await app.text(saved).toBe('Saved');
+  expect(platform.requests(SAVE).at(-1)?.body).toMatchObject({ state: { form: { goal: 'Mine' } } });
+  await openTab(app, 'history');
+  await expect.poll(() => page.locator('.gr-results:visible .gr-card').count()).toBe(9);
+});
