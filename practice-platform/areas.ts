@@ -196,6 +196,10 @@ export const areas = {
     load: () => import('./tasks/area.ts'),
   },
   'time-clock': { paths: ['/api/time-clock', '/practice/clock'], load: () => import('./time-clock/area.ts') },
+  video: {
+    paths: ['/api/video-studio', '/api/video-generation', '/api/connections/zernio-tiktok'],
+    load: () => import('./video/area.ts'),
+  },
   'voice-talk': {
     paths: ['/api/voice', '/v1/realtime', '/api/agents/{agent}/chat'],
     load: () => import('./voice-talk/area.ts'),

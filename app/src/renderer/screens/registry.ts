@@ -93,7 +93,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     chatWith: ['marketing'],
     load: () => import('./design/index.ts'),
   },
-  video: { title: 'video_title', button: 'btn-video', chatWith: ['marketing'] },
+  video: {
+    title: 'video_title',
+    button: 'btn-video',
+    chatWith: ['marketing'],
+    load: () => import('./video/index.ts'),
+  },
   avatars: { title: 'avatars_title', button: 'btn-avatars', chatWith: ['marketing'] },
   contracts: { title: 'contracts_title', button: 'btn-contracts', chatWith: ['sales', 'finance'] },
   voice: { title: 'voice_studio_title', button: 'btn-voice-studio', chatWith: ['support', 'sales'] },

@@ -2,7 +2,7 @@
 // context ends when it leaves.
 import type { MadeFile } from '../../../../shared/records/screen.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { fill, type Screen, type ScreenContext, type ScreenName } from '../../host/index.ts';
+import { fill, openAddress, type Screen, type ScreenContext, type ScreenName } from '../../host/index.ts';
 import { makingDialogs } from './dialogs.ts';
 import { errorNote } from './elements.ts';
 import { makingCalls } from './platform-calls.ts';
@@ -129,6 +129,8 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
       const path = this.ownPath(url);
       return path.startsWith('/api/') ? host.media(path) : this.absolute(url);
     },
+    /** Opens a page of the platform, or any other web address, in the owner's browser. */
+    openOutside: openAddress,
     /** Saves what was made where the owner says, and tells how that went. False when nothing was saved. */
     async saveMade(files: MadeFile[]): Promise<boolean> {
       const answer = await qv2.create.saveFiles(

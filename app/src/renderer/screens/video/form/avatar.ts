@@ -1,0 +1,95 @@
+// For a talking avatar: who speaks, and with which voice.
+import { button, field, fill, h, input, note, select, toggle } from '../../kits/making/index.ts';
+import { searchable } from '../../../words/searchable.ts';
+import { livePart } from '../live-part.ts';
+import type { Choice } from '../records.ts';
+import { modelOf } from '../rules.ts';
+import type { Studio } from '../studio.ts';
+import { W } from '../words.ts';
+
+export function avatarPickers(studio: Studio) {
+  const { state } = studio;
+  const isAvatar = () => modelOf(state.meta, state.choices).provider === 'heygen';
+  const queries = { avatarId: '', voiceId: '' };
+
+  function picker(name: string, search: string, all: Choice[], key: 'avatarId' | 'voiceId') {
+    const count = h('span.ns-faint', { role: 'status' });
+    const list = select([], undefined, { ariaLabel: name });
+    list.onchange = () => {
+      state.choices[key] = list.value;
+      studio.paint();
+    };
+    const box = input({
+      type: 'search',
+      placeholder: search,
+      ariaLabel: search,
+      value: queries[key],
+      oninput() {
+        queries[key] = box.value;
+        show();
+      },
+    });
+    function show() {
+      const wanted = searchable(queries[key].trim());
+      const found = all.filter((one) => searchable(Object.values(one).join(' ')).includes(wanted));
+      count.textContent = W('videoStudio.heygen.matches', { count: found.length });
+      fill(
+        list,
+        found.map(({ id, name: called, language, gender }) =>
+          h('option', { value: id }, [called, language, gender].filter(Boolean).join(' · ')),
+        ),
+      );
+      list.value = state.choices[key];
+    }
+    show();
+    return h('.ns-stack', h('.ns-row', h('h4', name), count), box, list);
+  }
+
+  return livePart(
+    '',
+    () => [isAvatar(), state.meta.hasHeyGen, state.people, state.isLoadingPeople],
+    () => {
+      const { people, isLoadingPeople, choices } = state;
+      if (!isAvatar()) return null;
+      if (!state.meta.hasHeyGen) return note(W('videoStudio.heygen.notConfigured'), 'warn');
+      const refresh = button(
+        W(isLoadingPeople ? 'videoStudio.heygen.refreshing' : 'videoStudio.heygen.refreshList'),
+        () => studio.loadPeople(true),
+        { small: true, disabled: isLoadingPeople },
+      );
+      if (!people) return isLoadingPeople ? note(W('videoStudio.heygen.loading')) : refresh;
+      const speedText = () => W('videoStudio.heygen.voiceSpeed', { speed: choices.speed.toFixed(1) });
+      const speedLabel = h('span', speedText());
+      const speed = h('input', {
+        type: 'range',
+        min: 0.5,
+        max: 1.5,
+        step: 0.1,
+        value: choices.speed,
+        ariaLabel: speedText(),
+        oninput() {
+          state.choices.speed = Number(speed.value);
+          speedLabel.textContent = W('videoStudio.heygen.voiceSpeed', {
+            speed: state.choices.speed.toFixed(1),
+          });
+        },
+      });
+      return h(
+        '.ns-card.ns-stack',
+        picker(
+          W('videoStudio.heygen.avatar'),
+          W('videoStudio.heygen.searchAvatar'),
+          people.avatars,
+          'avatarId',
+        ),
+        picker(W('videoStudio.heygen.voice'), W('videoStudio.heygen.searchVoice'), people.voices, 'voiceId'),
+        h('.ns-stack', speedLabel, speed),
+        field(
+          W('videoStudio.heygen.captions'),
+          toggle(choices.hasCaptions, (isOn) => void (state.choices.hasCaptions = isOn)),
+        ),
+        h('.ns-row', refresh),
+      );
+    },
+  );
+}

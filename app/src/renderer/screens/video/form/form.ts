@@ -1,0 +1,121 @@
+// What a video is made from. Text boxes stay as they are; every other part is drawn again only when it has changed.
+import { button, fill, h } from '../../kits/making/index.ts';
+import { livePart } from '../live-part.ts';
+import { modelOf, money, PROMPT_MAX, seconds } from '../rules.ts';
+import type { Studio } from '../studio.ts';
+import { T, W } from '../words.ts';
+import { avatarPickers } from './avatar.ts';
+import { modelChoices } from './choices.ts';
+import { longMode } from './long-mode.ts';
+import { referenceStrip } from './references.ts';
+import { countedBox } from './texts.ts';
+
+export function videoForm(studio: Studio) {
+  const { state, isAdmin } = studio;
+  const isSummary = () => state.choices.isLong && state.choices.isManual;
+  const label = livePart('', isSummary, () =>
+    isSummary()
+      ? [
+          h(
+            'h4',
+            W('videoStudio.form.videoSummary'),
+            ' ',
+            h('span.ns-faint', W('videoStudio.form.galleryLabelOnly')),
+          ),
+          h('p.ns-faint', W('videoStudio.form.summaryNote')),
+        ]
+      : h('h4', W('videoStudio.form.prompt')),
+  );
+  const prompt = countedBox(
+    {
+      rows: 5,
+      maxLength: PROMPT_MAX,
+      placeholder: W('videoStudio.form.promptPlaceholder'),
+      ariaLabel: W('videoStudio.form.prompt'),
+    },
+    (text) => {
+      state.texts.prompt = text;
+      studio.paint();
+    },
+  );
+  const references = referenceStrip(studio);
+  const [models, keys, ...settings] = modelChoices(studio);
+  const avatar = avatarPickers(studio);
+  const long = longMode(studio);
+
+  const quote = livePart(
+    'vd-quote',
+    () => [state.quote, studio.missing(), modelOf(state.meta, state.choices).provider],
+    () => {
+      if (modelOf(state.meta, state.choices).provider === 'heygen')
+        return h('p.ns-faint', W('videoStudio.quote.heygenBilled'));
+      if (state.quote.state === 'unknown') return h('p.ns-faint', T('cr_vd_price_unknown'));
+      if (state.quote.state === 'asked') return h('p.ns-faint', { role: 'status' }, T('cr_vd_price_asked'));
+      const known = studio.quoted();
+      if (!known) return null;
+      const { usd, duration, model, resolution, segments } = known;
+      const missing = studio.missing();
+      return [
+        h(
+          'p',
+          W(isAdmin ? 'videoStudio.quote.providerEstimate' : 'videoStudio.quote.thisVideoCosts'),
+          ' ',
+          h('strong', money(usd)),
+          isAdmin && ` ${W('videoStudio.quote.adminNotCharged')}`,
+        ),
+        h(
+          'p.ns-faint',
+          [
+            seconds(duration),
+            model,
+            resolution,
+            segments > 1 && W('videoStudio.quote.metaShots', { count: segments }),
+          ]
+            .filter(Boolean)
+            .join(' · '),
+        ),
+        missing > 0 &&
+          h('p.ck-error', W('videoStudio.quote.addMore', { amount: (missing / 100).toFixed(2) })),
+      ];
+    },
+  );
+  const generate = button('', studio.generate, { kind: 'primary' });
+
+  function update() {
+    for (const part of [label, references, models, keys, avatar, long, ...settings, quote]) part?.update();
+    prompt.show(state.texts.prompt);
+    const { isGenerating, choices } = state;
+    const price = studio.quoted();
+    const name = isGenerating
+      ? W('videoStudio.generate.sending')
+      : [
+          choices.isLong
+            ? W('videoStudio.generate.long', { duration: seconds(choices.longDuration) })
+            : W('videoStudio.generate.short'),
+          price && money(price.usd),
+        ]
+          .filter(Boolean)
+          .join(' · ');
+    if (generate.textContent !== name) fill(generate, name);
+    generate.disabled = !isGenerating && !studio.canGenerate();
+  }
+  studio.onPaint(update);
+  update();
+
+  return {
+    node: h(
+      'section.vd-form',
+      { ariaLabel: W('videoStudio.form.title') },
+      h('.ns-stack', label.node, prompt.node),
+      references.node,
+      models?.node,
+      keys?.node,
+      avatar.node,
+      long.node,
+      settings.map(({ node }) => node),
+      quote.node,
+      h('.ns-stack', generate, h('p.ns-faint', W('videoStudio.generate.background'))),
+    ),
+    focus: () => prompt.box.focus(),
+  };
+}

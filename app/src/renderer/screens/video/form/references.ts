@@ -1,0 +1,66 @@
+// The pictures and the one voice sample that a video is made from.
+import { button, h, pickFiles } from '../../kits/making/index.ts';
+import { livePart } from '../live-part.ts';
+import { MOST_PICTURES, type Reference } from '../records.ts';
+import { modelOf } from '../rules.ts';
+import type { Studio } from '../studio.ts';
+import { T, W } from '../words.ts';
+
+export function referenceStrip(studio: Studio) {
+  const { state, ctx } = studio;
+  const ofType = (type: Reference['type']) => state.references.filter((one) => one.type === type);
+
+  async function add() {
+    const file = await pickFiles('image/*,audio/mpeg,audio/wav,audio/x-wav');
+    if (!file) return;
+    const isVoice = file.type.startsWith('audio/');
+    const isFull = isVoice ? ofType('audio').length > 0 : ofType('image').length >= MOST_PICTURES;
+    if (!isFull) await studio.addReference(file);
+  }
+
+  function summary() {
+    const count = ofType('image').length;
+    if (!state.references.length) return W('videoStudio.ref.summaryEmpty');
+    if (ofType('audio').length)
+      return count === 1
+        ? W('videoStudio.ref.summaryOneImageVoice')
+        : W('videoStudio.ref.summaryImagesVoice', { count });
+    return count === 1 ? W('videoStudio.ref.summaryOneImage') : W('videoStudio.ref.summaryImages', { count });
+  }
+
+  function tile(reference: Reference) {
+    const { url, type, name } = reference;
+    return h(
+      '.vd-reference',
+      type === 'image'
+        ? h('img', { src: ctx.shown(url), alt: name })
+        : h('.vd-voice', { title: () => name }, W('videoStudio.ref.voiceSample')),
+      h('span.vd-tag', { dir: 'ltr' }, `@${type}${ofType(type).indexOf(reference) + 1}`),
+      button('', () => studio.removeReference(url), { icon: 'close', title: T('cr_vd_remove'), small: true }),
+    );
+  }
+
+  return livePart(
+    'ns-stack',
+    () => [state.references, state.isUploading, modelOf(state.meta, state.choices).provider === 'heygen'],
+    () => {
+      if (modelOf(state.meta, state.choices).provider === 'heygen') return null;
+      const hasRoom = ofType('image').length < MOST_PICTURES || !ofType('audio').length;
+      return [
+        h('div', h('h4', W('videoStudio.ref.label')), h('p.ns-faint', summary())),
+        h(
+          '.vd-references',
+          state.references.map(tile),
+          hasRoom &&
+            button('', add, {
+              icon: 'plus',
+              kind: 'plain',
+              title: T('cr_vd_add_ref'),
+              disabled: state.isUploading,
+            }),
+        ),
+        state.isUploading && h('p.ns-faint', { role: 'status' }, W('videoStudio.ref.uploading')),
+      ];
+    },
+  );
+}

@@ -1,0 +1,26 @@
+// Text boxes are built once, so that nothing that is drawn again takes the owner's typing.
+import { h, textarea } from '../../kits/making/index.ts';
+
+export function countedBox(
+  attributes: { rows: number; maxLength: number; placeholder: string; ariaLabel: string },
+  onInput: (text: string) => void,
+) {
+  const counter = h('span.ns-faint.vd-counter', { dir: 'ltr' });
+  const box = textarea({
+    ...attributes,
+    oninput() {
+      onInput(box.value);
+      count();
+    },
+  });
+  const count = () => void (counter.textContent = `${box.value.length} / ${attributes.maxLength}`);
+  count();
+  return {
+    box,
+    node: h('.vd-box', box, counter),
+    show(text: string) {
+      if (box.value !== text) box.value = text;
+      count();
+    },
+  };
+}

@@ -1,0 +1,136 @@
+// Every video of the owner. What is being made is followed; a clip is fetched only under the pointer or the focus.
+import { emptyNote } from '../../host/index.ts';
+import { button, errorNote, fill, h, icon } from '../../kits/making/index.ts';
+import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { livePart } from '../live-part.ts';
+import { isFinished, type Job } from '../records.ts';
+import { factsLine, since } from '../rules.ts';
+import type { Studio } from '../studio.ts';
+import { W } from '../words.ts';
+
+export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElement {
+  const { state, isAdmin, ctx } = studio;
+  const head = livePart(
+    'ns-row',
+    () => [state.jobs?.length, state.totalUsd],
+    () => [
+      h(
+        '.ns-grow',
+        h('h3', W('videoStudio.gallery.title')),
+        state.jobs &&
+          h(
+            'p.ns-faint',
+            [
+              W('videoStudio.gallery.count', { count: state.jobs.length }),
+              state.totalUsd > 0 && W('videoStudio.gallery.spent', { amount: state.totalUsd.toFixed(2) }),
+            ]
+              .filter(Boolean)
+              .join(' · '),
+          ),
+      ),
+      button(W('videoStudio.gallery.refresh'), studio.loadJobs, { icon: 'refresh', small: true }),
+    ],
+  );
+  const instead = livePart(
+    '',
+    () => [!!state.jobs, state.jobs?.length === 0, !state.jobs && String(state.jobsFailure ?? '')],
+    () => {
+      if (state.jobs?.length) return null;
+      if (state.jobs)
+        return emptyNote(
+          W('videoStudio.gallery.emptyLine1'),
+          h(
+            'p',
+            W('videoStudio.gallery.emptyLine2Prefix'),
+            ' ',
+            h('strong', W('videoStudio.gallery.emptyGenerate')),
+            '.',
+          ),
+        );
+      return state.jobsFailure
+        ? errorNote(state.jobsFailure, studio.loadJobs, W('videoStudio.err.jobs'))
+        : h('p.load-note', { role: 'status' }, h('span.spinner'), W('videoStudio.loading'));
+    },
+  );
+
+  function card(first: Job): LiveRow<Job> {
+    let job = first;
+    const media = h('.vd-media');
+    const title = h('strong', { dir: 'auto' });
+    const facts = h('span.ns-faint', { dir: 'ltr' });
+    const row = h(
+      'button.vd-card',
+      { type: 'button', onclick: () => isFinished(job) && play(job) },
+      media,
+      h('span.vd-card-text', title, facts),
+    );
+    const changed = whenDifferent();
+    const time = h('span');
+
+    function clip() {
+      const video = h('video', {
+        src: ctx.shown(job.videoUrl),
+        preload: 'none',
+        muted: true,
+        loop: true,
+        playsInline: true,
+        tabIndex: -1,
+      });
+      const start = () => void video.play().catch(() => {});
+      row.onpointerenter = row.onfocus = start;
+      row.onpointerleave = row.onblur = () => video.pause();
+      return [video, h('span.vd-play', icon('play', 16))];
+    }
+
+    function paint() {
+      title.textContent = job.prompt;
+      row.dataset.tip = job.prompt;
+      facts.textContent = factsLine(job, isAdmin);
+      row.classList.toggle('done', isFinished(job));
+      const { progress, error, status } = job;
+      if (isFinished(job)) return fill(media, clip());
+      if (status === 'failed')
+        return fill(
+          media,
+          icon('warning', 18),
+          h('span.ck-error', { dir: 'auto' }, error.slice(0, 140) || W('videoStudio.err.generationFailed')),
+        );
+      return fill(
+        media,
+        h('span.spinner'),
+        h(
+          'span',
+          progress ? W('videoStudio.gallery.stitching', progress) : W('videoStudio.gallery.rendering'),
+          ' ',
+          time,
+        ),
+        progress && h('span.ns-faint', W('videoStudio.gallery.metaLong')),
+      );
+    }
+    function update(next: Job) {
+      job = next;
+      changed(next, paint);
+      if (time.isConnected) time.textContent = since(next.createdAt);
+    }
+    update(first);
+    return { row, update };
+  }
+
+  const list = h('.vd-cards', { tabIndex: -1 });
+  const cards = rowsById(list, card, list);
+  function update() {
+    head.update();
+    instead.update();
+    cards.show(state.jobs ?? []);
+  }
+  studio.onPaint(update);
+  update();
+  return h(
+    'section.vd-gallery',
+    { ariaLabel: W('videoStudio.gallery.title') },
+    head.node,
+    instead.node,
+    list,
+  );
+}

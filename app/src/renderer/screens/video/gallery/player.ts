@@ -1,0 +1,66 @@
+// A finished video, large, with all that can be done with it.
+import { partOf } from '../../host/index.ts';
+import { button, copyText, h } from '../../kits/making/index.ts';
+import type { Job } from '../records.ts';
+import { factsLine } from '../rules.ts';
+import type { Studio } from '../studio.ts';
+import { W } from '../words.ts';
+import { publishPane } from './publish-pane.ts';
+
+/** `onReuse` brings the form to the front once it holds the video's settings. */
+export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) {
+  const { ctx, isAdmin } = studio;
+  const life = partOf(ctx.host);
+  const points =
+    isAdmin &&
+    job.usagePoints > 0 &&
+    W('videoStudio.modal.points', { points: job.usagePoints.toLocaleString(ctx.lang) });
+
+  async function remove() {
+    const word = W('videoStudio.modal.delete');
+    if (!(await ctx.confirmDo(word, W('videoStudio.modal.confirmDelete'), word))) return;
+    opened.close();
+    await studio.deleteJob(job);
+  }
+  async function reuse() {
+    opened.close();
+    void studio.reuse(job);
+    onReuse();
+  }
+
+  const opened = ctx.host.dialog({
+    title: h('span.vd-title', { dir: 'auto' }, job.prompt),
+    class: 'wide',
+    body: h(
+      '.ns-stack.vd-player',
+      h('video', {
+        src: ctx.shown(job.videoUrl),
+        controls: true,
+        muted: true,
+        playsInline: true,
+        preload: 'metadata',
+      }),
+      h('p.ns-faint', [factsLine(job, isAdmin), points].filter(Boolean).join(' ')),
+      h(
+        '.ns-row',
+        button(
+          W('videoStudio.modal.download'),
+          () => ctx.saveMade([{ address: job.videoUrl, name: `${job.id}.mp4` }]),
+          { icon: 'file', kind: 'plain' },
+        ),
+        button(W('videoStudio.modal.copyLink'), () => copyText(ctx.absolute(job.videoUrl)), {
+          icon: 'link',
+          kind: 'plain',
+        }),
+      ),
+      publishPane(studio, job, life.ctx),
+    ),
+    actions: [
+      button(W('videoStudio.modal.delete'), remove, { kind: 'danger', icon: 'trash' }),
+      button(W('videoStudio.modal.close'), () => opened.close(), { kind: 'plain' }),
+      button(W('videoStudio.modal.reuse'), reuse, { kind: 'primary', icon: 'refresh' }),
+    ],
+  });
+  await opened.closed;
+  life.leave();
+}

@@ -1,0 +1,213 @@
+// Publishing a finished video to TikTok, now or later, and how that went.
+import { partOf, type ScreenContext } from '../../host/index.ts';
+import { button, field, h, input, note, select, textarea, toggle, when } from '../../kits/making/index.ts';
+import { livePart } from '../live-part.ts';
+import { readPost, type Job, type Post } from '../records.ts';
+import type { Studio } from '../studio.ts';
+import { T, W } from '../words.ts';
+
+const STATUS_MS = 15_000;
+const SIGN_IN_MS = 4000;
+const SIGN_IN_READS = 45;
+
+/** `life` ends with the player. */
+export function publishPane(
+  studio: Studio,
+  job: Job,
+  life: ReturnType<typeof partOf>['ctx'] & ScreenContext,
+) {
+  const { state, routes, ctx } = studio;
+  const own = {
+    isScheduled: false,
+    isPromotional: false,
+    isWorking: false,
+    message: '',
+    isTrouble: false,
+    failure: undefined as unknown,
+    post: undefined as Post | undefined,
+  };
+  const caption = textarea({
+    rows: 2,
+    maxLength: 2200,
+    placeholder: W('videoStudio.tiktok.captionPlaceholder'),
+    ariaLabel: W('videoStudio.tiktok.captionPlaceholder'),
+  });
+  const time = input({
+    type: 'datetime-local',
+    dir: 'ltr',
+    ariaLabel: W('videoStudio.tiktok.scheduleLater'),
+  });
+
+  function tell(message: string, isTrouble = false) {
+    Object.assign(own, { message, isTrouble });
+    pane.update();
+  }
+  const trouble = (failure: unknown, fallback: string) => tell(studio.failed(failure, fallback), true);
+
+  async function loadPublisher() {
+    own.failure = undefined;
+    try {
+      await studio.loadPublisher();
+      await loadPost();
+    } catch (failure) {
+      own.failure = failure;
+    }
+    pane.update();
+  }
+
+  async function loadPost() {
+    if (!state.publisher?.isConnected) return;
+    const post = await routes.post(job.id).catch(() => undefined);
+    if (life.signal.aborted || !post) return;
+    own.post = post;
+    pane.update();
+  }
+
+  async function working(run: () => Promise<void>) {
+    if (own.isWorking) return;
+    own.isWorking = true;
+    tell('');
+    await run();
+    own.isWorking = false;
+    pane.update();
+  }
+
+  /** The browser takes over; the pane notices when it is done. */
+  const connect = () =>
+    working(async () => {
+      try {
+        await ctx.openOutside(await routes.signInAddress());
+        tell(T('cr_vd_connect_browser'));
+      } catch (failure) {
+        return trouble(failure, W('videoStudio.tiktok.msg.connectFailed'));
+      }
+      let left = SIGN_IN_READS;
+      const stop = life.every(SIGN_IN_MS, async () => {
+        const publisher = await studio.loadPublisher().catch(() => undefined);
+        const isDone = publisher?.isConnected && publisher.mayPost;
+        if (isDone || --left <= 0) stop();
+        if (!isDone) return;
+        tell(W('videoStudio.tiktok.msg.connected'));
+        await loadPost();
+      });
+    });
+
+  async function publish() {
+    const at = own.isScheduled ? new Date(time.value) : undefined;
+    if (at && !(at.getTime() > Date.now() + 60_000))
+      return tell(W('videoStudio.tiktok.msg.futureDate'), true);
+    const scheduledFor = at?.toISOString() ?? '';
+    await working(async () => {
+      try {
+        const answer = await routes.publish(job.id, {
+          caption: caption.value,
+          scheduledFor,
+          isPromotional: own.isPromotional,
+        });
+        const usual = { status: scheduledFor ? 'scheduled' : 'pending', scheduled_for: scheduledFor };
+        const given = Object.fromEntries(Object.entries(answer).filter(([, value]) => value));
+        own.post = readPost({ ...usual, ...given });
+        const error = own.post?.error;
+        tell(error || String(answer.message || W('videoStudio.tiktok.msg.accepted')), !!error);
+      } catch (failure) {
+        trouble(failure, W('videoStudio.tiktok.msg.publishFailed'));
+      }
+    });
+  }
+
+  const pane = livePart(
+    'ns-card ns-stack',
+    () => [state.publisher, { ...own, failure: String(own.failure ?? '') }],
+    () => {
+      const { publisher } = state;
+      const { isWorking, isScheduled, message, isTrouble, post, failure } = own;
+      const heading = h('h4', W('videoStudio.tiktok.publishTitle'));
+      if (!publisher)
+        return [
+          heading,
+          failure
+            ? h(
+                '.ns-row',
+                note(W('videoStudio.err.tiktok'), 'error'),
+                button(T('request_retry'), loadPublisher, { kind: 'plain', small: true }),
+              )
+            : h('p.load-note', { role: 'status' }, h('span.spinner'), W('videoStudio.loading')),
+        ];
+      const { isConfigured, isConnected, username, mayPost } = publisher;
+      const mode = select(
+        [
+          { value: 'now', label: W('videoStudio.tiktok.publishNow') },
+          { value: 'schedule', label: W('videoStudio.tiktok.scheduleLater') },
+        ],
+        isScheduled ? 'schedule' : 'now',
+        { ariaLabel: W('videoStudio.tiktok.when') },
+      );
+      mode.onchange = () => {
+        own.isScheduled = mode.value === 'schedule';
+        pane.update();
+      };
+      const connected = username
+        ? W('videoStudio.tiktok.connectedAs', { username })
+        : W('videoStudio.tiktok.connected');
+      const submit = isScheduled ? W('videoStudio.tiktok.scheduleBtn') : W('videoStudio.tiktok.publishBtn');
+      return [
+        h('div', heading, h('p.ns-faint', isConnected ? connected : W('videoStudio.tiktok.connectPrompt'))),
+        !isConnected &&
+          h(
+            '.ns-row',
+            button(W(isWorking ? 'videoStudio.tiktok.connecting' : 'videoStudio.tiktok.connect'), connect, {
+              kind: 'plain',
+              disabled: isWorking || !isConfigured,
+            }),
+          ),
+        isConnected && [
+          caption,
+          h(
+            '.ns-row.vd-publish',
+            mode,
+            isScheduled && time,
+            field(
+              W('videoStudio.tiktok.promotional'),
+              toggle(own.isPromotional, (isOn) => void (own.isPromotional = isOn)),
+            ),
+            button(isWorking ? W('videoStudio.tiktok.publishing') : submit, publish, {
+              kind: 'primary',
+              disabled: isWorking || !mayPost,
+            }),
+          ),
+        ],
+        isConnected &&
+          !mayPost &&
+          h(
+            '.ns-row',
+            note(W('videoStudio.tiktok.permissionMissing'), 'warn'),
+            button(W('videoStudio.tiktok.reconnect'), connect, { kind: 'plain', small: true }),
+          ),
+        !isConfigured && h('p.ns-faint', W('videoStudio.tiktok.notConfigured')),
+        message &&
+          h('p', { role: isTrouble ? 'alert' : 'status', class: isTrouble ? 'ck-error' : '' }, message),
+        post &&
+          h(
+            '.ns-row',
+            h(
+              'span',
+              h('strong', W('videoStudio.tiktok.status')),
+              ' ',
+              post.status || W('videoStudio.tiktok.pending'),
+            ),
+            post.scheduledFor && h('span.ns-faint', when(post.scheduledFor)),
+            post.url &&
+              button(W('videoStudio.tiktok.openPost'), () => ctx.openOutside(post.url), {
+                icon: 'external',
+                small: true,
+              }),
+            post.error && post.error !== message && h('span.ck-error', { dir: 'auto' }, post.error),
+          ),
+      ];
+    },
+  );
+  if (state.publisher) void loadPost();
+  else void loadPublisher();
+  life.every(STATUS_MS, loadPost);
+  return pane.node;
+}

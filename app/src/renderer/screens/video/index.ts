@@ -1,0 +1,67 @@
+// The video studio: clips from a prompt and pictures, talking avatars, and long videos made of clips.
+import './video.css';
+import { append, button, errorNote, fill, h, screen, type MakingContext } from '../kits/making/index.ts';
+import { videoForm } from './form/form.ts';
+import { gallery } from './gallery/gallery.ts';
+import { openPlayer } from './gallery/player.ts';
+import type { Access } from './records.ts';
+import { videoRoutes } from './routes.ts';
+import { openStudio } from './studio.ts';
+import { topOf } from './top.ts';
+import { waitlist } from './waitlist.ts';
+import { W, words as ownWords } from './words.ts';
+
+async function build(root: HTMLElement, ctx: MakingContext) {
+  const place = h('.vd-place');
+  append(
+    root,
+    h(
+      '.video-studio',
+      h('div', h('h2', W('videoStudio.title')), h('p.muted', W('videoStudio.subtitle'))),
+      place,
+    ),
+  );
+  await open();
+
+  async function open() {
+    fill(place, h('p.load-note', { role: 'status' }, h('span.spinner'), W('videoStudio.loading')));
+    try {
+      const access = await videoRoutes(ctx).access();
+      if (!ctx.alive) return;
+      if (access.allowed) buildStudio(access);
+      else fill(place, access.mayJoin ? waitlist(ctx, access.hasAsked) : locked());
+    } catch (failure) {
+      fill(place, errorNote(failure, open, W('videoStudio.err.access')));
+    }
+  }
+
+  function locked() {
+    const back = async () => ctx.host.window.selectAgent(await ctx.host.window.ensureChatAgent());
+    return h(
+      '.empty',
+      h('strong', W('videoStudio.locked.title')),
+      button(W('videoStudio.locked.back'), back, { kind: 'primary' }),
+    );
+  }
+
+  function buildStudio(access: Access) {
+    const studio = openStudio(ctx, access, () => fill(place, waitlist(ctx, false)));
+    const form = videoForm(studio);
+    function toForm() {
+      root.scrollTo({ top: 0 });
+      form.focus();
+    }
+    fill(
+      place,
+      topOf(studio, access.isConfigured),
+      h(
+        '.vd-columns',
+        form.node,
+        gallery(studio, (job) => openPlayer(studio, job, toForm)),
+      ),
+    );
+    studio.start();
+  }
+}
+
+export const { words, mount } = screen({ words: ownWords, mount: build });

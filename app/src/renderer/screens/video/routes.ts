@@ -1,0 +1,153 @@
+// All that the video studio asks of the platform.
+import { route } from '../../../shared/platform-path.ts';
+import { asRecord, asText } from '../host/index.ts';
+import { refusalOf, type MakingContext } from '../kits/making/index.ts';
+import {
+  readAccess,
+  readChoices,
+  readCredits,
+  readJob,
+  readJobs,
+  readModels,
+  readPost,
+  readPublisher,
+  readQuote,
+  readReferences,
+  type Access,
+  type Reference,
+} from './records.ts';
+import { writtenClips, type Choices, type Texts } from './rules.ts';
+
+export type VideoRoutes = ReturnType<typeof videoRoutes>;
+
+export interface PostRequest {
+  caption: string;
+  /** Empty for now. */
+  scheduledFor: string;
+  isPromotional: boolean;
+}
+
+export function videoRoutes(ctx: MakingContext) {
+  const references = async (call: Promise<unknown>) => readReferences(asRecord(await call).refs);
+
+  return {
+    /** A refusal is an answer too: the studio is locked. */
+    async access(): Promise<Access> {
+      try {
+        return readAccess(await ctx.get(route`/api/video-studio/access`));
+      } catch (failure) {
+        if (refusalOf(failure).status === 403) return readAccess({});
+        throw failure;
+      }
+    },
+    async owner() {
+      const { name, full_name, email } = asRecord(await ctx.get(route`/api/auth/me`));
+      return { name: asText(name) || asText(full_name), email: asText(email).trim() };
+    },
+    join: (email: string, name: string) =>
+      ctx.post(route`/api/video-generation/waitlist`, {
+        email,
+        name,
+        locale: ctx.lang,
+        source: 'video_studio',
+      }),
+
+    models: async () => readModels(await ctx.get(route`/api/video-studio/models`)),
+    quote: async ({ model, resolution, isLong, longDuration, duration }: Choices) =>
+      readQuote(
+        await ctx.post(route`/api/video-studio/quote`, {
+          model,
+          resolution,
+          duration: isLong ? longDuration : duration,
+          long_mode: isLong,
+        }),
+      ),
+    saveKey: (provider: 'fal' | 'bfl', key: string) =>
+      ctx.post(provider === 'fal' ? route`/api/video-studio/fal-key` : route`/api/video-studio/bfl-key`, {
+        api_key: key,
+      }),
+    async people(isFresh: boolean) {
+      const answer = await ctx.get(
+        route`/api/video-studio/heygen/catalog?refresh=${isFresh ? 'true' : undefined}`,
+      );
+      return { avatars: readChoices(answer, 'avatars'), voices: readChoices(answer, 'voices') };
+    },
+
+    credits: async () => readCredits(await ctx.get(route`/api/video-studio/credits`)),
+    async checkout(cents: number) {
+      const answer = await ctx.post(route`/api/video-studio/credits/checkout`, { amount_cents: cents });
+      return asText(asRecord(answer).checkout_url);
+    },
+
+    references: () => references(ctx.get(route`/api/video-studio/ref-media`)),
+    setReferences: (refs: Reference[]) => references(ctx.post(route`/api/video-studio/ref-media`, { refs })),
+    removeReference: (url: string) => references(ctx.del(route`/api/video-studio/ref-media?url=${url}`)),
+    async addReference(file: File, held: Reference[]) {
+      const { refs, url, type } = asRecord(await ctx.upload(route`/api/video-studio/upload-ref`, file));
+      const kind = asText(type) || (file.type.startsWith('audio/') ? 'audio' : 'image');
+      return readReferences(refs ?? [...held, { url, name: file.name, type: kind }]);
+    },
+
+    /** Sends what the owner sees, once. */
+    async generate(choices: Choices, texts: Texts, references: Reference[]) {
+      const { model, resolution, aspect, isManual } = choices;
+      const image_urls = references.filter(({ type }) => type === 'image').map(({ url }) => url);
+      const audio_urls = references.filter(({ type }) => type === 'audio').map(({ url }) => url);
+      const prompt = texts.prompt.trim();
+      const clips = isManual ? texts.clips.slice(0, writtenClips(choices)).map((clip) => clip.trim()) : [];
+      const voice_style = texts.voiceStyle.trim();
+      const shared = { prompt, model, resolution, aspect_ratio: aspect, image_urls, audio_urls };
+      const answer = asRecord(
+        choices.isLong
+          ? await ctx.post(route`/api/video-studio/long-generate`, {
+              ...shared,
+              story: isManual ? '' : texts.story.trim() || prompt,
+              prompt_mode: isManual ? 'manual' : 'auto',
+              segment_prompts: clips,
+              duration: choices.longDuration,
+              voice_style,
+            })
+          : await ctx.post(route`/api/video-studio/generate`, {
+              ...shared,
+              duration: choices.duration,
+              heygen_avatar_id: choices.avatarId,
+              heygen_voice_id: choices.voiceId,
+              heygen_speed: choices.speed,
+              heygen_caption: choices.hasCaptions,
+            }),
+      );
+      // until the platform lists it, the job knows what it was made from
+      const sent = {
+        ref_urls: image_urls,
+        audio_urls,
+        ...(choices.isLong && {
+          voice_style,
+          long_prompt_mode: isManual ? 'manual' : 'auto',
+          long_summary: isManual ? prompt : '',
+          long_segment_prompts: clips,
+        }),
+      };
+      return {
+        job: answer.job ? readJob({ ...asRecord(answer.job), ...sent }) : undefined,
+        credits: answer.credits ? asRecord(answer.credits) : undefined,
+      };
+    },
+
+    jobs: async () => readJobs(await ctx.get(route`/api/video-studio/jobs?limit=80`)),
+    deleteJob: (id: string) => ctx.del(route`/api/video-studio/jobs/${id}`),
+
+    publisher: async () => readPublisher(await ctx.get(route`/api/connections/zernio-tiktok/status`)),
+    signInAddress: async () =>
+      asText(asRecord(await ctx.get(route`/api/connections/zernio-tiktok/oauth/url`)).url),
+    post: async (id: string) => readPost(await ctx.get(route`/api/video-studio/jobs/${id}/tiktok-status`)),
+    publish: async (id: string, { caption, scheduledFor, isPromotional }: PostRequest) =>
+      asRecord(
+        await ctx.post(route`/api/video-studio/jobs/${id}/tiktok-publish`, {
+          caption: caption.trim(),
+          scheduled_for: scheduledFor,
+          timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
+          brand_organic_toggle: isPromotional,
+        }),
+      ),
+  };
+}

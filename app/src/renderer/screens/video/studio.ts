@@ -1,0 +1,321 @@
+// What all parts of the video studio share, and what the platform is asked for it.
+import { listeners } from '../../shared/listeners.ts';
+import { detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
+import {
+  isRunning,
+  readCredits,
+  readModels,
+  type Access,
+  type Choice,
+  type Credits,
+  type Job,
+  type Publisher,
+  type Quote,
+  type Reference,
+} from './records.ts';
+import { videoRoutes } from './routes.ts';
+import { firstChoices, hasText, MAX_SEGMENTS, missingCents, modelOf, reused, type Texts } from './rules.ts';
+import { T, W } from './words.ts';
+
+const QUOTE_PAUSE_MS = 250;
+const POLL_MS = 5000;
+const CHECKOUT_READS = 25;
+
+export type Studio = ReturnType<typeof openStudio>;
+
+const newState = () => ({
+  meta: readModels(),
+  hasModels: false,
+  choices: firstChoices(),
+  texts: {
+    prompt: '',
+    story: '',
+    clips: Array.from({ length: MAX_SEGMENTS }, () => ''),
+    voiceStyle: '',
+  } satisfies Texts as Texts,
+  references: [] as Reference[],
+  isUploading: false,
+  isGenerating: false,
+  /** A price that is being asked for holds the button; one that can't be had doesn't. */
+  quote: { state: 'none' } as { state: 'none' | 'asked' | 'unknown' } | { state: 'known'; quote: Quote },
+  credits: undefined as Credits | undefined,
+  creditsFailure: undefined as unknown,
+  /** In cents: the pack whose checkout is being opened. */
+  checkout: 0,
+  jobs: undefined as Job[] | undefined,
+  jobsFailure: undefined as unknown,
+  totalUsd: 0,
+  people: undefined as { avatars: Choice[]; voices: Choice[] } | undefined,
+  isLoadingPeople: false,
+  publisher: undefined as Publisher | undefined,
+  error: '',
+});
+
+export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist: () => void) {
+  const routes = videoRoutes(ctx);
+  const state = newState();
+  const painters = listeners();
+  const beginQuote = ctx.newest();
+  const beginJobs = ctx.newest();
+  let stopQuote = () => {};
+  let stopCheckout = () => {};
+
+  const paint = () => ctx.alive && painters.tell();
+  function say(error: string) {
+    state.error = error;
+    paint();
+  }
+  /** The platform's own words where it has some; after a lost answer what was paid for may still have begun. */
+  const failed = (failure: unknown, fallback: string) => detailText(failure) || errorText(failure, fallback);
+
+  const quoted = () => (state.quote.state === 'known' ? state.quote.quote : undefined);
+  const missing = () => (isAdmin ? 0 : missingCents(quoted(), state.credits?.spendableCents ?? 0));
+
+  function canGenerate(): boolean {
+    const { choices, meta, texts, isUploading, quote } = state;
+    const model = modelOf(meta, choices);
+    const isAvatar = model.provider === 'heygen';
+    return (
+      model.isSelectable &&
+      hasText(texts, choices) &&
+      !isUploading &&
+      (!isAvatar || (!!choices.avatarId && !!choices.voiceId)) &&
+      quote.state !== 'asked' &&
+      !missing()
+    );
+  }
+
+  /** Of a run of quick changes only the last is priced. The old price goes at once. */
+  function askQuote() {
+    stopQuote();
+    if (!state.hasModels) return;
+    const isWanted = beginQuote();
+    state.quote = { state: 'asked' };
+    paint();
+    stopQuote = ctx.later(QUOTE_PAUSE_MS, async () => {
+      const quote = await routes.quote(state.choices).catch(() => undefined);
+      if (!isWanted()) return;
+      state.quote = quote ? { state: 'known', quote } : { state: 'unknown' };
+      paint();
+    });
+  }
+
+  async function loadModels() {
+    try {
+      const meta = await routes.models();
+      const { model, resolution, duration } = meta.defaults;
+      if (!state.hasModels)
+        Object.assign(state.choices, {
+          ...(model && { model }),
+          ...(resolution && { resolution }),
+          ...(duration && { duration }),
+        });
+      Object.assign(state, { meta, hasModels: true });
+      askQuote();
+    } catch {
+      paint(); // the built-in model stays
+    }
+  }
+
+  async function loadCredits() {
+    try {
+      Object.assign(state, { credits: await routes.credits(), creditsFailure: undefined });
+    } catch (failure) {
+      state.creditsFailure = failure;
+    }
+    paint();
+  }
+
+  async function loadJobs() {
+    const isWanted = beginJobs();
+    try {
+      const { jobs, totalUsd } = await routes.jobs();
+      if (!isWanted()) return;
+      Object.assign(state, { jobs, totalUsd, jobsFailure: undefined });
+    } catch (failure) {
+      if (isWanted()) state.jobsFailure = failure;
+    }
+    paint();
+  }
+
+  async function loadReferences() {
+    state.references = await routes.references();
+    paint();
+  }
+
+  async function loadPeople(isFresh = false) {
+    if (state.isLoadingPeople || (state.people && !isFresh)) return;
+    state.isLoadingPeople = true;
+    say('');
+    try {
+      const people = await routes.people(isFresh);
+      state.people = people;
+      state.choices.avatarId ||= people.avatars[0]?.id ?? '';
+      state.choices.voiceId ||= people.voices[0]?.id ?? '';
+    } catch (failure) {
+      state.error = failed(failure, W('videoStudio.err.loadHeygenFailed'));
+    }
+    state.isLoadingPeople = false;
+    paint();
+  }
+
+  async function loadPublisher() {
+    state.publisher = await routes.publisher();
+    paint();
+    return state.publisher;
+  }
+
+  /** The payment happens in the browser; the balance is read for a while, until it shows there. */
+  async function buy(cents: number) {
+    if (state.checkout) return;
+    state.checkout = cents;
+    say('');
+    try {
+      const address = await routes.checkout(cents);
+      if (address) {
+        await ctx.openOutside(address);
+        ctx.host.toast(T('cr_vd_checkout_opened'));
+        let left = CHECKOUT_READS;
+        stopCheckout();
+        stopCheckout = ctx.every(POLL_MS, async () => {
+          await loadCredits();
+          if (--left <= 0) stopCheckout();
+        });
+      } else state.error = W('videoStudio.err.noCheckoutUrl');
+    } catch (failure) {
+      state.error = failed(failure, W('videoStudio.err.checkoutFailed'));
+    }
+    state.checkout = 0;
+    paint();
+  }
+
+  async function generate() {
+    const { choices, texts, meta } = state;
+    if (state.isGenerating || !canGenerate()) return;
+    if (state.isUploading) return say(W('videoStudio.err.waitUpload'));
+    const isAvatar = modelOf(meta, choices).provider === 'heygen';
+    state.isGenerating = true;
+    say('');
+    await loadReferences().catch(() => {});
+    const types = state.references.map(({ type }) => type);
+    const lacksPicture = !isAvatar && types.includes('audio') && !types.includes('image');
+    try {
+      if (lacksPicture) state.error = W('videoStudio.err.needImageForVoice');
+      else {
+        const { job, credits } = await routes.generate(choices, texts, state.references);
+        if (job) state.jobs = [job, ...(state.jobs ?? [])];
+        if (credits) {
+          const { packs = [], offers = [] } = state.credits ?? {};
+          const told = readCredits(credits);
+          state.credits = {
+            ...told,
+            packs: credits.packs ? told.packs : packs,
+            offers: credits.upgrade_offers ? told.offers : offers,
+          };
+        }
+      }
+    } catch (failure) {
+      generationFailed(failure);
+    }
+    state.isGenerating = false;
+    paint();
+  }
+
+  function generationFailed(failure: unknown) {
+    const { status, detail, code } = refusalOf(failure);
+    if (code === 'video_invite_required') return showWaitlist();
+    if (code === 'video_credits_required') {
+      const cents = Number(detail.balance_cents) || 0;
+      state.credits = { ...(state.credits ?? readCredits({})), spendableCents: cents, usd: cents / 100 };
+    }
+    if (status) {
+      state.error = failed(failure, W('videoStudio.err.generationFailed'));
+      return;
+    }
+    // no answer: it may have been taken on, so the list and the balance tell
+    state.error = T('cr_vd_unknown_outcome');
+    void loadJobs();
+    void loadCredits();
+  }
+
+  async function changeReferences(change: () => Promise<Reference[]>, fallback: string) {
+    say('');
+    try {
+      state.references = await change();
+    } catch (failure) {
+      state.error = failed(failure, fallback);
+      await loadReferences().catch(() => {});
+    }
+    paint();
+  }
+
+  async function addReference(file: File) {
+    state.isUploading = true;
+    await changeReferences(
+      () => routes.addReference(file, state.references),
+      W('videoStudio.err.uploadFailed'),
+    );
+    state.isUploading = false;
+    paint();
+  }
+
+  async function reuse(job: Job) {
+    const { choices, texts } = reused(job, state.meta);
+    Object.assign(state, { choices, texts });
+    askQuote();
+    paint();
+    if (modelOf(state.meta, choices).provider === 'heygen') void loadPeople();
+    const references = [
+      ...job.pictureUrls.map((url, at) => ({ url, type: 'image' as const, name: `reference ${at + 1}` })),
+      ...job.voiceUrls.map((url, at) => ({ url, type: 'audio' as const, name: `audio reference ${at + 1}` })),
+    ];
+    await changeReferences(() => routes.setReferences(references), W('videoStudio.err.reuseRefFailed'));
+  }
+
+  async function deleteJob(job: Job) {
+    try {
+      await routes.deleteJob(job.id);
+      state.jobs = state.jobs?.filter(({ id }) => id !== job.id);
+    } catch (failure) {
+      state.error = failed(failure, W('videoStudio.err.deleteFailed'));
+    }
+    paint();
+  }
+
+  function start() {
+    void loadModels();
+    void loadJobs();
+    void loadCredits();
+    loadReferences().catch(() => {});
+    loadPublisher().catch(() => {}); // the player asks again, and says what is wrong
+    ctx.every(POLL_MS, () => state.jobs?.some(isRunning) && loadJobs());
+  }
+
+  return {
+    ctx,
+    routes,
+    state,
+    isAdmin,
+    paint,
+    onPaint: painters.add,
+    say,
+    failed,
+    start,
+    canGenerate,
+    quoted,
+    missing,
+    askQuote,
+    loadModels,
+    loadCredits,
+    loadJobs,
+    loadPeople,
+    loadPublisher,
+    buy,
+    generate,
+    addReference,
+    removeReference: (url: string) =>
+      changeReferences(() => routes.removeReference(url), W('videoStudio.err.removeRefFailed')),
+    reuse,
+    deleteJob,
+  };
+}

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import { readJob, readModels, readPost, readReferences } from './records.ts';
+import { factsLine, heldDuration, money, reused, seconds, since, withModel, firstChoices } from './rules.ts';
+import { isEmail } from './waitlist.ts';
+
+test('lengths, times and sums', () => {
+  expect([0, 59, 60, 75, -3].map(seconds)).toEqual(['0s', '59s', '1m', '1m 15s', '0s']);
+  const now = Date.parse('2026-03-01T10:00:00Z');
+  expect(since('2026-03-01T09:58:59', now)).toBe('1m 1s');
+  expect([since('2026-03-01T10:00:30Z', now), since('soon', now)]).toEqual(['0s', '']);
+  expect([money(), money(12.5)]).toEqual(['$0.00', '$12.50']);
+});
+
+test.each([
+  ['a@b.co', true],
+  ['a@b.co.il', true],
+  ['a@b', false],
+  ['a@b.', false],
+  ['a@.b', false],
+  ['a b@c.d', false],
+  ['a@b@c.d', false],
+])('%s is an address: %s', (text, is) => expect(isEmail(text)).toBe(is));
+
+test('a length that the model doesn’t make becomes the nearest, the first of two', () => {
+  const meta = readModels({
+    models: [
+      { id: 'a', durations: [5, 10] },
+      { id: 'b', durations: [6, 10] },
+      { id: 'c', duration_max: 12, resolutions: ['720p'] },
+    ],
+  });
+  const [a, b, c] = meta.models as [never, never, never];
+  expect([heldDuration(meta, a, 15), heldDuration(meta, b, 8), heldDuration(meta, c, 15)]).toEqual([
+    10, 6, 12,
+  ]);
+  expect(withModel(firstChoices(), meta, c)).toMatchObject({ model: 'c', duration: 12, resolution: '720p' });
+});
+
+test('of many references four pictures and one voice sample stay, each once', () => {
+  const picture = (url: string) => ({ url, type: 'file' });
+  const voice = (url: string) => ({ url, type: 'audio' });
+  const kept = readReferences([voice('v'), voice('w'), ...'aabcdef'.split('').map(picture), { url: '' }]);
+  expect(kept.map(({ url }) => url).join('')).toBe('vabcd');
+  expect(kept[1]).toEqual({ url: 'a', type: 'image', name: 'reference' });
+});
+
+test('a clip-by-clip video is long again, at a length that it can have', () => {
+  const job = readJob({
+    model_id: 'seedance-2',
+    duration: 45,
+    long_prompt_mode: 'manual',
+    long_summary: 'Day',
+  });
+  expect(reused(job, readModels())).toMatchObject({
+    choices: { isLong: true, isManual: true, longDuration: 45, duration: 15 },
+    texts: { prompt: 'Day' },
+  });
+  expect(factsLine(readJob({ model_id: 'm', duration: 5, resolution: '480p', cost_usd: 1 }), false)).toBe(
+    'm · 5s · 480p · AUTO',
+  );
+  expect(readPost({ status: '' })).toBeUndefined();
+});
