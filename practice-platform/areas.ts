@@ -200,6 +200,7 @@ export const areas = {
     paths: ['/api/video-studio', '/api/video-generation', '/api/connections/zernio-tiktok'],
     load: () => import('./video/area.ts'),
   },
+  voice: { paths: ['/api/voice-studio'], load: () => import('./voice/area.ts') },
   'voice-talk': {
     paths: ['/api/voice', '/v1/realtime', '/api/agents/{agent}/chat'],
     load: () => import('./voice-talk/area.ts'),

@@ -101,7 +101,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
   },
   avatars: { title: 'avatars_title', button: 'btn-avatars', chatWith: ['marketing'] },
   contracts: { title: 'contracts_title', button: 'btn-contracts', chatWith: ['sales', 'finance'] },
-  voice: { title: 'voice_studio_title', button: 'btn-voice-studio', chatWith: ['support', 'sales'] },
+  voice: {
+    title: 'voice_studio_title',
+    button: 'btn-voice-studio',
+    chatWith: ['support', 'sales'],
+    load: () => import('./voice/index.ts'),
+  },
   studio: { title: 'studio_title', button: 'btn-studio-embed', load: () => import('./studio/index.ts') },
   timeclock: {
     title: 'time_clock_title',

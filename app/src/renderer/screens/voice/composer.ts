@@ -1,0 +1,268 @@
+// A script, how it is to be spoken, its price, and the last two recordings.
+import { button, download, field, fill, h, textarea, toggle } from '../kits/making/index.ts';
+import type { Studio, Voice } from './studio.ts';
+import { failureWords, problem, W } from './words.ts';
+
+export const MAX_TEXT = 10_000;
+const QUOTE_PAUSE_MS = 350;
+const MOST_RESULTS = 2;
+
+const TAGS = [
+  ['conversational', '[warm, conversational] '],
+  ['excited', '[excited] '],
+  ['thoughtful', '[thoughtful] '],
+  ['slow', '[slow, measured] '],
+  ['fast', '[quick, light, playful pace] '],
+  ['whisper', '[whispering] '],
+] as const;
+
+type Quote =
+  { state: 'none' | 'asked' } | { state: 'known'; credits: string } | { state: 'failed'; why: string };
+
+export function composer(studio: Studio) {
+  const { ctx } = studio;
+  const beginQuote = ctx.newest();
+  const results = h('.vo-results');
+  let stopQuote = () => {};
+  let quote: Quote = { state: 'none' };
+  let quotedVoice: string | undefined;
+  /** The script before the first tag or direction. */
+  let original: string | undefined;
+  /** As the last tag left it: typing since then belongs to the script. */
+  let tagged = '';
+  const settings = { isOn: false, variation: 50, similarity: 75 };
+
+  const script = textarea({
+    rows: 8,
+    maxLength: MAX_TEXT,
+    placeholder: W('voiceStudio.placeholder'),
+    oninput: scriptChanged,
+  });
+  const counter = h('span.ns-faint', { dir: 'ltr' });
+  const restore = button(W('voiceStudio.restoreScript'), () => {
+    script.value = original ?? script.value;
+    original = undefined;
+    scriptChanged();
+  });
+
+  function scriptChanged() {
+    counter.textContent = `${script.value.length.toLocaleString()} / ${MAX_TEXT.toLocaleString()}`;
+    restore.hidden = original === undefined || original === script.value;
+    askQuote();
+  }
+
+  function askQuote() {
+    stopQuote();
+    const isWanted = beginQuote();
+    const voice = studio.speaker();
+    const text = script.value;
+    quotedVoice = voice?.id;
+    quote = { state: voice && text.trim() ? 'asked' : 'none' };
+    paintFooter();
+    if (!voice || !text.trim()) return;
+    stopQuote = ctx.later(QUOTE_PAUSE_MS, async () => {
+      const told = await studio.price(voice, text).then(
+        (credits): Quote => ({ state: 'known', credits }),
+        (failure): Quote => ({ state: 'failed', why: failureWords(failure) }),
+      );
+      if (!isWanted()) return;
+      quote = told;
+      paintFooter();
+    });
+  }
+
+  function insertTag(tag: string) {
+    original ??= script.value;
+    script.setRangeText(tag, script.selectionStart, script.selectionEnd, 'end');
+    tagged = script.value;
+    script.focus();
+    scriptChanged();
+  }
+
+  // how it is to be spoken
+  const instructions = textarea({
+    rows: 2,
+    maxLength: 2000,
+    placeholder: W('voiceStudio.directionPlaceholder'),
+  });
+  const proposal = h('div');
+
+  async function prepare() {
+    const text = original !== undefined && script.value === tagged ? original : script.value;
+    if (!text.trim()) return ctx.host.toast(problem('invalid_text'), 'error');
+    try {
+      propose(await studio.direct(text, instructions.value));
+    } catch (failure) {
+      const isSignedOut = Object(failure).status === 401;
+      ctx.host.toast(problem(isSignedOut ? 'signin' : 'direction_failed'), 'error');
+    }
+  }
+  function propose(text: string) {
+    const apply = () => {
+      original ??= script.value;
+      script.value = tagged = text.slice(0, MAX_TEXT);
+      fill(proposal);
+      scriptChanged();
+    };
+    fill(
+      proposal,
+      h(
+        '.ns-card.ns-stack',
+        h('p.ns-faint', W('voiceStudio.proposal')),
+        h('p.vo-passage', { dir: 'auto' }, text),
+        h(
+          '.ns-row',
+          button(W('voiceStudio.applyDirection'), apply, { kind: 'plain' }),
+          button(W('voiceStudio.cancel'), () => fill(proposal)),
+        ),
+      ),
+    );
+  }
+
+  function slider(key: 'variation' | 'similarity') {
+    const value = h('span', String(settings[key]));
+    const control: HTMLInputElement = h('input', {
+      type: 'range',
+      min: 0,
+      max: 100,
+      step: 5,
+      value: settings[key],
+      disabled: true,
+      ariaLabel: W(`voiceStudio.${key}`),
+      oninput() {
+        settings[key] = Number(control.value);
+        value.textContent = control.value;
+      },
+    });
+    const node = h(
+      '.ns-stack',
+      h('.ns-row', h('span', W(`voiceStudio.${key}`)), value),
+      control,
+      h('p.ns-faint', W(`voiceStudio.${key}Hint`)),
+    );
+    return { control, node };
+  }
+  const sliders = [slider('variation'), slider('similarity')];
+  const ownSettings = toggle(
+    false,
+    (isOn) => {
+      settings.isOn = isOn;
+      for (const { control } of sliders) control.disabled = !isOn;
+    },
+    W('voiceStudio.customSettings'),
+  );
+
+  // its price, and the recording
+  const line = h('p.ns-faint', { role: 'status' });
+  const generate = button(W('voiceStudio.generate'), speak, { kind: 'primary', icon: 'play' });
+  let isSpeaking = false;
+
+  function paintFooter() {
+    const words = {
+      none: () => (studio.speaker() ? '' : W('voiceStudio.selectVoice')),
+      asked: () => W('voiceStudio.quoteLoading'),
+      known: () => W('voiceStudio.cost', { credits: quote.state === 'known' ? quote.credits : '' }),
+      failed: () => (quote.state === 'failed' ? quote.why : ''),
+    };
+    line.textContent = isSpeaking ? W('voiceStudio.generating') : words[quote.state]();
+    line.classList.toggle('ck-error', quote.state === 'failed' && !isSpeaking);
+    generate.disabled = !isSpeaking && quote.state !== 'known';
+  }
+
+  async function speak() {
+    const voice = studio.speaker();
+    const text = script.value;
+    if (!voice || quote.state !== 'known') return;
+    const { credits } = quote;
+    const isCustom = settings.isOn;
+    isSpeaking = true;
+    paintFooter();
+    try {
+      const made = await studio.speak(
+        voice,
+        text,
+        isCustom
+          ? { stability: 1 - settings.variation / 100, similarity_boost: settings.similarity / 100 }
+          : undefined,
+      );
+      if (!ctx.alive) return;
+      show({ ...made, voice, text, isCustom, credits: made.headers['x-voice-credits'] || credits });
+    } catch (failure) {
+      const isUnknown = !Object(failure).status;
+      ctx.host.toast(isUnknown ? W('voiceStudio.unknownOutcome') : failureWords(failure), 'error');
+    }
+    isSpeaking = false;
+    paintFooter();
+  }
+
+  interface Spoken {
+    url: string;
+    blob: Blob;
+    voice: Voice;
+    text: string;
+    isCustom: boolean;
+    credits: string;
+  }
+
+  function show({ url, blob, voice, text, isCustom, credits }: Spoken) {
+    results.prepend(
+      h(
+        'section.vo-card',
+        { dataset: { url } },
+        h('h3', W('voiceStudio.result'), ' · ', h('bdi', voice.name)),
+        h('audio', { src: url, controls: true }),
+        h(
+          'details',
+          h('summary', W('voiceStudio.recordingDetails')),
+          h('p.vo-passage', { dir: 'auto' }, text),
+          h('p.ns-faint', W(isCustom ? 'voiceStudio.customSettings' : 'voiceStudio.originalSettings')),
+        ),
+        h(
+          '.ns-row',
+          button(W('voiceStudio.download'), () => download(blob, 'voice.mp3'), {
+            kind: 'plain',
+            icon: 'file',
+          }),
+          credits && h('span.ns-faint', W('voiceStudio.charged', { credits })),
+        ),
+        h('p.ns-faint', W('voiceStudio.resultHint')),
+      ),
+    );
+    while (results.children.length > MOST_RESULTS) {
+      const oldest = results.lastElementChild as HTMLElement;
+      URL.revokeObjectURL(oldest.dataset.url ?? '');
+      oldest.remove();
+    }
+  }
+
+  studio.onPaint(() => studio.speaker()?.id !== quotedVoice && askQuote());
+  scriptChanged();
+  const card = h(
+    'section.vo-card',
+    { ariaLabel: W('voiceStudio.script') },
+    field(W('voiceStudio.script'), script, W('voiceStudio.hint')),
+    h('.ns-row.vo-under', restore, counter),
+    h('div', h('h4', W('voiceStudio.delivery')), h('p.ns-faint', W('voiceStudio.deliveryHint'))),
+    h(
+      '.vo-tags',
+      TAGS.map(([word, tag]) =>
+        button(W(`voiceStudio.${word}`), () => insertTag(tag), { kind: 'plain', small: true }),
+      ),
+    ),
+    h('p.ns-faint', W('voiceStudio.tagHint')),
+    field(W('voiceStudio.optionalDirection'), instructions),
+    h('.ns-row', button(W('voiceStudio.prepare'), prepare, { kind: 'plain', icon: 'sparkle' })),
+    proposal,
+    h(
+      'details',
+      h('summary', W('voiceStudio.advancedDelivery')),
+      h(
+        '.ns-stack.vo-settings',
+        h('.ns-row', h('span.ns-grow', W('voiceStudio.customSettings')), ownSettings),
+        sliders.map(({ node }) => node),
+      ),
+    ),
+    h('.vo-footer', line, generate),
+  );
+  return [card, results];
+}

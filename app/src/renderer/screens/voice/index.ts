@@ -1,0 +1,22 @@
+// The voice studio: the owner's own voices, and speech in them.
+import './voice.css';
+import { append, h, screen, type MakingContext } from '../kits/making/index.ts';
+import { composer } from './composer.ts';
+import { library } from './library.ts';
+import { openStudio } from './studio.ts';
+import { W, words as ownWords } from './words.ts';
+
+function build(root: HTMLElement, ctx: MakingContext) {
+  const studio = openStudio(ctx);
+  append(
+    root,
+    h(
+      '.voice-studio',
+      h('div', h('h2', W('voiceStudio.heading')), h('p.muted', W('voiceStudio.intro'))),
+      h('.vo-columns', library(studio), h('.vo-column', composer(studio))),
+    ),
+  );
+  void studio.load();
+}
+
+export const { words, mount } = screen({ words: ownWords, mount: build });

@@ -1,0 +1,205 @@
+// A voice is made from one recording, picked or spoken. The dialog stays filled until the voice is there.
+import { openMicrophone } from '../../shared/microphone.ts';
+import { partOf } from '../host/index.ts';
+import { button, field, fill, h, input, note, pickFiles } from '../kits/making/index.ts';
+import { isValidSegment, LARGEST_SAMPLE, lengthOf, LONGEST, recordingName, SHORTEST } from './sample.ts';
+import type { Studio } from './studio.ts';
+import { failureWords, problem, T, W } from './words.ts';
+
+const TYPES = 'audio/mpeg,audio/wav,audio/x-wav,audio/mp4,audio/x-m4a,audio/webm,audio/ogg,audio/flac';
+
+export function newVoice({ ctx, create }: Studio) {
+  const { ctx: life, leave } = partOf(ctx.host);
+  const beginSample = life.newest();
+  let file: File | undefined;
+  let duration = 0;
+  let segment = { start: 0, end: 0 };
+  let isTrimmed = false;
+  let recorder: MediaRecorder | undefined;
+
+  const name = input({ maxLength: 80, placeholder: W('voiceStudio.namePlaceholder') });
+  const consent = h('input', { type: 'checkbox' });
+  const fileLine = h('p.ns-faint', { dir: 'auto' });
+  const picker = h('.ns-stack');
+  const failure = h('p.failure', { role: 'alert' });
+  const player = h('audio', { preload: 'metadata' });
+  const record = button('', toggleRecording, { kind: 'plain', icon: 'mic' });
+  const recordLabel = record.appendChild(h('span', W('voiceStudio.record')));
+
+  async function take(next: File) {
+    failure.textContent = '';
+    if (next.size > LARGEST_SAMPLE) {
+      failure.textContent = problem('invalid_audio');
+      return;
+    }
+    const isWanted = beginSample();
+    file = next;
+    duration = 0;
+    fileLine.textContent = next.name;
+    fill(picker);
+    player.src = life.objectUrl(next);
+    try {
+      const length = await lengthOf(player, next);
+      if (!isWanted()) return;
+      duration = length;
+      segment = { start: 0, end: Math.min(length, LONGEST) };
+      isTrimmed = length > LONGEST;
+      paintPicker();
+    } catch {
+      if (isWanted()) failure.textContent = problem('preview');
+    }
+  }
+
+  function paintPicker() {
+    const seconds = Math.round(duration);
+    const told = h('p.ns-faint', W('voiceStudio.sourceDuration', { seconds }));
+    const trim = (isOn: boolean) => () => {
+      isTrimmed = isOn;
+      if (!isOn) segment = { start: 0, end: duration };
+      paintPicker();
+    };
+    if (duration < SHORTEST) return void fill(picker, told, note(problem('sample_duration'), 'error'));
+    if (!isTrimmed)
+      return void fill(
+        picker,
+        told,
+        h('.ns-row', button(W('voiceStudio.chooseSegment'), trim(true), { small: true, kind: 'plain' })),
+      );
+    const summary = h('p.ns-faint', { role: 'status' });
+    const edge = (key: 'start' | 'end', label: string) => {
+      const box = input({
+        type: 'number',
+        min: 0,
+        step: 0.1,
+        value: segment[key].toFixed(1),
+        oninput() {
+          segment[key] = Number(box.value) || 0;
+          summarize();
+        },
+      });
+      return field(label, box);
+    };
+    function summarize() {
+      const { start, end } = segment;
+      summary.textContent = isValidSegment(segment, duration)
+        ? W('voiceStudio.selectionSummary', {
+            start: start.toFixed(1),
+            end: end.toFixed(1),
+            seconds: (end - start).toFixed(1),
+          })
+        : problem('invalid_selection');
+    }
+    function play() {
+      player.currentTime = segment.start;
+      player.ontimeupdate = () => player.currentTime >= segment.end && player.pause();
+      return player.play().catch(() => {});
+    }
+    fill(
+      picker,
+      told,
+      h('h4', W('voiceStudio.selectionTitle')),
+      h('p.ns-faint', W(duration > LONGEST ? 'voiceStudio.longSampleHint' : 'voiceStudio.selectionHint')),
+      h(
+        '.vo-pair',
+        edge('start', W('voiceStudio.selectionStart')),
+        edge('end', W('voiceStudio.selectionEnd')),
+      ),
+      summary,
+      h(
+        '.ns-row',
+        button(W('voiceStudio.previewSelection'), play, { small: true, kind: 'plain', icon: 'play' }),
+        duration <= LONGEST && button(W('voiceStudio.useWholeSample'), trim(false), { small: true }),
+      ),
+    );
+    summarize();
+  }
+
+  async function toggleRecording() {
+    if (recorder) return recorder.stop();
+    failure.textContent = '';
+    const microphone = await openMicrophone().catch(() => undefined);
+    if (!microphone) {
+      failure.textContent = problem('microphone');
+      return;
+    }
+    if (life.signal.aborted) return microphone.release();
+    const running = (recorder = new MediaRecorder(microphone.stream));
+    const begun = Date.now();
+    const pieces: Blob[] = [];
+    const tell = () => {
+      const seconds = Math.floor((Date.now() - begun) / 1000);
+      recordLabel.textContent = W('voiceStudio.recording', { seconds });
+    };
+    tell();
+    const ends = [
+      life.every(500, tell),
+      life.later(LONGEST * 1000, () => running.state !== 'inactive' && running.stop()),
+      life.onLeave(() => running.state !== 'inactive' && running.stop()),
+    ];
+    running.ondataavailable = ({ data }) => void pieces.push(data);
+    running.onstop = () => {
+      recorder = undefined;
+      for (const end of ends) end();
+      microphone.release();
+      if (life.signal.aborted) return;
+      recordLabel.textContent = W('voiceStudio.record');
+      const type = running.mimeType || 'audio/webm';
+      void take(new File(pieces, recordingName(type), { type }));
+    };
+    running.start(); // without slices, so that the file knows its length
+  }
+
+  function wrong() {
+    if (!name.value.trim()) return 'invalid_name';
+    if (!consent.checked) return 'consent_required';
+    if (!file) return 'invalid_audio';
+    if (duration && duration < SHORTEST) return 'sample_duration';
+    return isTrimmed && !isValidSegment(segment, duration) ? 'invalid_selection' : '';
+  }
+
+  async function make() {
+    const code = wrong();
+    failure.textContent = code && problem(code);
+    if (code || !file) return;
+    fill(submit, W('voiceStudio.creating'));
+    try {
+      await create(file, name.value.trim(), isTrimmed ? segment : undefined);
+      opened.close();
+    } catch (refused) {
+      failure.textContent = failureWords(refused);
+      fill(submit, W('voiceStudio.create'));
+    }
+  }
+
+  const submit = button(W('voiceStudio.create'), make, { kind: 'primary' });
+  const opened = life.dialog({
+    title: W('voiceStudio.newVoice'),
+    body: h(
+      '.ns-stack.vo-new',
+      field(W('voiceStudio.name'), name),
+      h('h4', W('voiceStudio.sample')),
+      h(
+        '.ns-row',
+        button(
+          W('voiceStudio.upload'),
+          async () => {
+            const picked = await pickFiles(TYPES);
+            if (picked) await take(picked);
+          },
+          { kind: 'plain', icon: 'file' },
+        ),
+        record,
+      ),
+      fileLine,
+      picker,
+      player,
+      h('p.ns-faint', W('voiceStudio.sampleHint')),
+      h('details', h('summary', W('voiceStudio.readSample')), h('p.vo-passage', W('voiceStudio.passage'))),
+      h('label.vo-consent', consent, h('span', W('voiceStudio.consent'))),
+      h('p.ns-faint', W('voiceStudio.privacy')),
+      failure,
+    ),
+    actions: [button(T('cancel'), () => opened.close(), { kind: 'plain' }), submit],
+  });
+  void opened.closed.then(leave);
+}

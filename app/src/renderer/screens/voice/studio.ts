@@ -1,0 +1,121 @@
+// The owner's voices, and the one that is chosen.
+import { route } from '../../../shared/platform-path.ts';
+import { listeners } from '../../shared/listeners.ts';
+import { asRecord, asText, listIn } from '../host/index.ts';
+import type { MakingContext } from '../kits/making/index.ts';
+import { failureWords } from './words.ts';
+
+export const MAX_VOICES = 5;
+
+export interface Voice {
+  id: string;
+  name: string;
+  /** "ready", "verification_required", or whatever means that it is still being made. */
+  status: string;
+}
+
+interface Voices {
+  voices: Voice[];
+  /** False while the platform can't make or use any. */
+  isConfigured: boolean;
+}
+
+export interface Segment {
+  start: number;
+  end: number;
+}
+
+export interface VoiceSettings {
+  stability: number;
+  similarity_boost: number;
+}
+
+const readVoice = (entry: unknown): Voice => {
+  const { id, name, status } = asRecord(entry);
+  return { id: asText(id), name: asText(name), status: asText(status) };
+};
+
+export type Studio = ReturnType<typeof openStudio>;
+
+export function openStudio(ctx: MakingContext) {
+  const painters = listeners();
+  const known = ctx.cached<Voices>('voices');
+  const state = {
+    ...(known ?? { voices: [], isConfigured: true }),
+    isLoading: !known,
+    selected: '',
+    failure: undefined as unknown,
+  };
+  const paint = () => ctx.alive && painters.tell();
+  const chosen = () => state.voices.find(({ id }) => id === state.selected);
+
+  async function load() {
+    try {
+      const { voices, isConfigured } = await ctx.fresh('voices', async (): Promise<Voices> => {
+        const answer = await ctx.get(route`/api/voice-studio/voices`);
+        return {
+          voices: listIn(answer, 'voices').map(readVoice),
+          isConfigured: asRecord(answer).configured !== false,
+        };
+      });
+      Object.assign(state, { voices, isConfigured, failure: undefined });
+      if (!chosen()) state.selected = voices.find(({ status }) => status === 'ready')?.id ?? '';
+    } catch (failure) {
+      state.failure = failure;
+    }
+    state.isLoading = false;
+    paint();
+  }
+
+  return {
+    ctx,
+    state,
+    paint,
+    onPaint: painters.add,
+    load,
+    chosen,
+    /** The chosen voice, when it can speak. */
+    speaker: () => (state.isConfigured && chosen()?.status === 'ready' ? chosen() : undefined),
+    choose(id: string) {
+      state.selected = id;
+      paint();
+    },
+    async create(sample: File, name: string, segment?: Segment) {
+      const voice = readVoice(
+        await ctx.upload(
+          route`/api/voice-studio/voices`,
+          sample,
+          {
+            name,
+            consent: 'true',
+            ...(segment && { start_seconds: segment.start, end_seconds: segment.end }),
+          },
+          { fieldName: 'sample' },
+        ),
+      );
+      state.voices = [voice, ...state.voices.filter(({ id }) => id !== voice.id)];
+      state.selected = voice.id;
+      paint();
+      void load();
+    },
+    async remove({ id }: Voice) {
+      try {
+        await ctx.del(route`/api/voice-studio/voices/${id}`);
+        await load();
+      } catch (failure) {
+        ctx.host.toast(failureWords(failure), 'error');
+      }
+    },
+
+    price: async (voice: Voice, text: string) =>
+      asText(asRecord(await ctx.post(route`/api/voice-studio/quote`, { voice_id: voice.id, text })).credits),
+    direct: async (text: string, instructions: string) =>
+      asText(asRecord(await ctx.post(route`/api/voice-studio/direction`, { text, instructions })).text),
+    speak: (voice: Voice, text: string, voice_settings?: VoiceSettings) =>
+      ctx.binary('POST', route`/api/voice-studio/speech`, {
+        voice_id: voice.id,
+        text,
+        ...(voice_settings && { voice_settings }),
+      }),
+  };
+}
