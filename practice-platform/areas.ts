@@ -150,6 +150,7 @@ export const areas = {
     load: () => import('./releases/area.ts'),
   },
   secrets: { paths: ['/api/connections/secrets'], load: () => import('./secrets/area.ts') },
+  slideshows: { paths: ['/api/creative-generator'], load: () => import('./slideshows/area.ts') },
   social: { paths: ['/api/content'], load: () => import('./social/area.ts') },
   spending: {
     paths: ['/api/agents/spend-log', '/api/agents/credits', '/api/agents/budgets', '/api/referral'],

@@ -89,6 +89,7 @@ export function socialRoutes(
     'GET /api/connections/zernio/status': (call) => ({
       body: {
         configured: true,
+        enabled: true,
         accounts: own(call).accounts,
         platforms,
         entitlement: entitlement(own(call)),

@@ -54,7 +54,7 @@ test('a script with tags is priced and heard; what was typed after a tag isn’t
   await script.fill('Good morning.');
   await press(app, 'Whisper');
   await page.keyboard.type('Fresh bread today.');
-  await app.text('.vo-footer').toContain('Price: 1 credits');
+  await app.text('.vo-footer').toContain('Price in credits: 1');
   await press(app, 'Suggest delivery');
   await app.text('.vo-column').toContain('Suggested script');
   expect(platform.requests('POST /api/voice-studio/direction')[0]?.body).toMatchObject({
@@ -63,7 +63,7 @@ test('a script with tags is priced and heard; what was typed after a tag isn’t
   await press(app, 'Use it');
   await press(app, 'Restore the earlier script');
   expect(await script.inputValue()).toBe('Good morning.');
-  await app.text('.vo-footer').toContain('Price: 1 credits');
+  await app.text('.vo-footer').toContain('Price in credits: 1');
   await press(app, 'Create speech');
   const player = page.locator('.vo-results audio');
   await player.waitFor();
@@ -71,7 +71,7 @@ test('a script with tags is priced and heard; what was typed after a tag isn’t
   const time = () => player.evaluate((audio: HTMLAudioElement) => audio.currentTime);
   await expect.poll(time).toBeGreaterThan(0.2);
   expect(platform.requests(SPEAK)[0]?.body).toEqual({ voice_id: 'voice-dana', text: 'Good morning.' });
-  await app.text('.vo-results').toContain('Charged: 1 credits');
+  await app.text('.vo-results').toContain('Credits charged: 1');
 });
 
 test('a voice is made from a recording, and leaving frees the microphone', async () => {

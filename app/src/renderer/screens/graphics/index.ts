@@ -1,6 +1,6 @@
 // The graphics studio: a brief becomes concepts, and each concept images.
 import './graphics.css';
-import { append, h, screen, tabs, type MakingContext } from '../kits/making/index.ts';
+import { append, errorNote, fill, h, screen, tabs, type MakingContext } from '../kits/making/index.ts';
 import { briefForm } from './brief/brief-form.ts';
 import { resultsView } from './results/results.ts';
 import { savedLine } from './saved-line.ts';
@@ -17,7 +17,23 @@ function build(root: HTMLElement, ctx: MakingContext) {
   const views: Record<string, HTMLElement> = {
     images: h('.gr-columns', briefForm(studio), resultsView(studio, false)),
     history: resultsView(studio, true),
+    slideshow: h('div'),
   };
+  let hasSlideshows = false;
+  async function openSlideshows() {
+    if (hasSlideshows) return;
+    hasSlideshows = true;
+    const box = h('div');
+    fill(views.slideshow!, h('p.load-note', { role: 'status' }, h('span.spinner'), T('loading_short')), box);
+    try {
+      const { mountSlideshows } = await import('../kits/making/slideshow/index.ts');
+      await mountSlideshows(box, ctx);
+      views.slideshow!.firstElementChild?.remove();
+    } catch (failure) {
+      hasSlideshows = false;
+      fill(views.slideshow!, errorNote(failure, openSlideshows, T('cr_vd_module_missing')));
+    }
+  }
   const badge = h('span.ns-badge');
   const bar = tabs<Tab>(
     [
@@ -29,6 +45,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
   );
   function show(tab: Tab) {
     for (const [name, view] of Object.entries(views)) view.hidden = name !== tab;
+    if (tab === 'slideshow') void openSlideshows();
     ctx.setPlace(T(`cr_gr_tab_${tab}` as 'cr_gr_tab_images'));
     studio.paint();
   }

@@ -41,7 +41,8 @@ export function videoRoutes(ctx: MakingContext) {
       }
     },
     async owner() {
-      const { name, full_name, email } = asRecord(await ctx.get(route`/api/auth/me`));
+      const { user } = asRecord(await ctx.get(route`/api/auth/me`));
+      const { name, full_name, email } = asRecord(user);
       return { name: asText(name) || asText(full_name), email: asText(email).trim() };
     },
     join: (email: string, name: string) =>

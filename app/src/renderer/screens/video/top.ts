@@ -1,7 +1,7 @@
 // Above the studio: what went wrong, the balance with ways to add to it, and plans that bring more.
 import { badge, fmtDate } from '../host/index.ts';
 import { button, errorNote, h, note } from '../kits/making/index.ts';
-import { livePart } from './live-part.ts';
+import { livePart } from '../kits/making/live-part.ts';
 import { money } from './rules.ts';
 import type { Studio } from './studio.ts';
 import { W } from './words.ts';

@@ -97,7 +97,7 @@ export function newVoice({ ctx, create }: Studio) {
     fill(
       picker,
       told,
-      h('h4', W('voiceStudio.selectionTitle')),
+      h('h3', W('voiceStudio.selectionTitle')),
       h('p.ns-faint', W(duration > LONGEST ? 'voiceStudio.longSampleHint' : 'voiceStudio.selectionHint')),
       h(
         '.vo-pair',
@@ -177,7 +177,7 @@ export function newVoice({ ctx, create }: Studio) {
     body: h(
       '.ns-stack.vo-new',
       field(W('voiceStudio.name'), name),
-      h('h4', W('voiceStudio.sample')),
+      h('h3', W('voiceStudio.sample')),
       h(
         '.ns-row',
         button(

@@ -34,6 +34,7 @@ export {
   type Refused,
 } from './generation.ts';
 export { languageOf, languageSelect, madeLanguages, windowLanguage } from './languages.ts';
+export { livePart, type LivePart } from './live-part.ts';
 export { picturesDialog } from './picture-dialog.ts';
 export { qs, type BinaryAnswer, type Stream } from './platform-calls.ts';
 export { screenWords } from './words.ts';

@@ -1,7 +1,7 @@
 // For a talking avatar: who speaks, and with which voice.
 import { button, field, fill, h, input, note, select, toggle } from '../../kits/making/index.ts';
 import { searchable } from '../../../words/searchable.ts';
-import { livePart } from '../live-part.ts';
+import { livePart } from '../../kits/making/live-part.ts';
 import type { Choice } from '../records.ts';
 import { modelOf } from '../rules.ts';
 import type { Studio } from '../studio.ts';

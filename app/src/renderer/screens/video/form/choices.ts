@@ -1,7 +1,7 @@
 // The model, and what it can be told: length, resolution, shape.
 import { button, field, h, input, note } from '../../kits/making/index.ts';
 import type { Child } from '../../host/index.ts';
-import { livePart, type LivePart } from '../live-part.ts';
+import { livePart, type LivePart } from '../../kits/making/live-part.ts';
 import type { Model } from '../records.ts';
 import { lengthsOf, modelOf, money, withModel, type Choices } from '../rules.ts';
 import type { Studio } from '../studio.ts';

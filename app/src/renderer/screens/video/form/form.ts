@@ -1,6 +1,6 @@
 // What a video is made from. Text boxes stay as they are; every other part is drawn again only when it has changed.
 import { button, fill, h } from '../../kits/making/index.ts';
-import { livePart } from '../live-part.ts';
+import { livePart } from '../../kits/making/live-part.ts';
 import { modelOf, money, PROMPT_MAX, seconds } from '../rules.ts';
 import type { Studio } from '../studio.ts';
 import { T, W } from '../words.ts';
@@ -106,6 +106,7 @@ export function videoForm(studio: Studio) {
     node: h(
       'section.vd-form',
       { ariaLabel: W('videoStudio.form.title') },
+      h('h3', W('videoStudio.form.title')),
       h('.ns-stack', label.node, prompt.node),
       references.node,
       models?.node,

@@ -1,6 +1,6 @@
 // A video of half a minute or more: clips of 15 seconds, from one story or written one by one.
 import { field, h, input, toggle } from '../../kits/making/index.ts';
-import { livePart } from '../live-part.ts';
+import { livePart } from '../../kits/making/live-part.ts';
 import {
   clipCount,
   clipRange,

@@ -1,6 +1,6 @@
 // The pictures and the one voice sample that a video is made from.
 import { button, h, pickFiles } from '../../kits/making/index.ts';
-import { livePart } from '../live-part.ts';
+import { livePart } from '../../kits/making/live-part.ts';
 import { MOST_PICTURES, type Reference } from '../records.ts';
 import { modelOf } from '../rules.ts';
 import type { Studio } from '../studio.ts';

@@ -3,7 +3,7 @@ import { emptyNote } from '../../host/index.ts';
 import { button, errorNote, fill, h, icon } from '../../kits/making/index.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { livePart } from '../live-part.ts';
+import { livePart } from '../../kits/making/live-part.ts';
 import { isFinished, type Job } from '../records.ts';
 import { factsLine, since } from '../rules.ts';
 import type { Studio } from '../studio.ts';

@@ -1,7 +1,7 @@
 // Publishing a finished video to TikTok, now or later, and how that went.
 import { partOf, type ScreenContext } from '../../host/index.ts';
 import { button, field, h, input, note, select, textarea, toggle, when } from '../../kits/making/index.ts';
-import { livePart } from '../live-part.ts';
+import { livePart } from '../../kits/making/live-part.ts';
 import { readPost, type Job, type Post } from '../records.ts';
 import type { Studio } from '../studio.ts';
 import { T, W } from '../words.ts';
@@ -121,7 +121,7 @@ export function publishPane(
     () => {
       const { publisher } = state;
       const { isWorking, isScheduled, message, isTrouble, post, failure } = own;
-      const heading = h('h4', W('videoStudio.tiktok.publishTitle'));
+      const heading = h('h3', W('videoStudio.tiktok.publishTitle'));
       if (!publisher)
         return [
           heading,

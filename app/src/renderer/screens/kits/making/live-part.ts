@@ -1,5 +1,5 @@
-import { whenDifferent } from '../../shared/when-different.ts';
-import { h, repaint, type Child } from '../host/index.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { h, repaint, type Child } from '../../host/index.ts';
 
 export interface LivePart {
   node: HTMLElement;

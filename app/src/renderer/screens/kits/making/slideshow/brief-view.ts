@@ -1,0 +1,424 @@
+// The brief. Every field is built once and only hidden while it has no say, so that nothing takes the owner's typing.
+import { h, type Child, fill } from '../../../host/index.ts';
+import { button, field, input, select, textarea, toggle } from '../elements.ts';
+import { pickFiles } from '../files.ts';
+import { languageSelect } from '../languages.ts';
+import { livePart } from '../live-part.ts';
+import type { Maker } from './maker.ts';
+import { copyVoice } from './copy-voice.ts';
+import { photoCard } from './photo-card.ts';
+import { LARGEST_PHOTO, smallerPicture } from './photos.ts';
+import type { Brief } from './records.ts';
+import { isResearched, isStory, slideCounts, withContentStyle } from './rules.ts';
+import {
+  CONTENT_STYLES,
+  FORMATS,
+  NARRATIVE_DEVICES,
+  optionsOf,
+  photoLimit,
+  templateOptions,
+  VISUAL_STYLES,
+  X_WAYS_SUBSTYLES,
+} from './vocabulary.ts';
+import { T, W } from './words.ts';
+
+type KeyOf<Kind> = { [Key in keyof Brief]: Brief[Key] extends Kind ? Key : never }[keyof Brief];
+
+export function briefView(maker: Maker): HTMLElement {
+  const { state } = maker;
+  const updates: (() => void)[] = [];
+  const brief = () => state.brief;
+  const hasPhotos = () => brief().photos.length > 0;
+  const story = () => isStory(brief().contentStyle);
+  const researched = () => isResearched(brief().contentStyle);
+  const subtle = () => researched() && brief().promotionMode === 'subtle';
+
+  function change(patch: Partial<Brief>) {
+    Object.assign(state.brief, patch);
+    maker.paint();
+  }
+  function shown<Node extends HTMLElement>(node: Node, isShown: () => boolean): Node {
+    updates.push(() => (node.hidden = !isShown()));
+    return node;
+  }
+  function line(key: KeyOf<string>, name: string, most: number, placeholder = '', attributes = {}) {
+    const box = input({
+      maxLength: most,
+      placeholder,
+      ...attributes,
+      oninput() {
+        const wasBlank = !String(brief()[key]).trim();
+        Object.assign(state.brief, { [key]: box.value });
+        if (wasBlank !== !box.value.trim()) maker.paint();
+      },
+    });
+    updates.push(() => box.value !== brief()[key] && (box.value = String(brief()[key])));
+    return Object.assign(field(name, box), { box });
+  }
+  function choice(
+    key: KeyOf<string>,
+    name: string,
+    options: { value: string; label: string }[],
+    hint?: Child,
+  ) {
+    const list = select(options, brief()[key]);
+    list.onchange = () =>
+      change(key === 'contentStyle' ? withContentStyle(brief(), list.value) : { [key]: list.value });
+    updates.push(() => (list.value = brief()[key]));
+    return Object.assign(field(name, list), { list, hint });
+  }
+  function chips<Value extends string | boolean>(
+    name: string,
+    options: [Value, string][],
+    isOn: (value: Value) => boolean,
+    choose: (value: Value) => Partial<Brief>,
+    isOff: (value: Value) => boolean = () => false,
+  ) {
+    const buttons = options.map(([value, label]) =>
+      h('button.ss-chip', { type: 'button', onclick: () => change(choose(value)) }, label),
+    );
+    updates.push(() => {
+      for (const [at, [value]] of options.entries()) {
+        buttons[at]!.ariaPressed = String(isOn(value));
+        buttons[at]!.disabled = isOff(value);
+      }
+    });
+    return h('.ns-stack', h('h4', name), h('.ss-chips', { role: 'group', ariaLabel: name }, buttons));
+  }
+  const oneOf = (key: KeyOf<string>, name: string, options: [string, string][]) =>
+    chips(
+      name,
+      options,
+      (value) => brief()[key] === value,
+      (value) => ({ [key]: value }),
+    );
+
+  const goal = textarea({
+    rows: 3,
+    maxLength: 1500,
+    placeholder: T('cr_gr_ss_goal_ph'),
+    oninput() {
+      const wasBlank = !brief().goal.trim();
+      state.brief.goal = goal.value;
+      if (wasBlank !== !goal.value.trim()) maker.paint();
+    },
+  });
+  updates.push(() => goal.value !== brief().goal && (goal.value = brief().goal));
+
+  const format = oneOf(
+    'outputFormat',
+    W('carousel.format.label'),
+    optionsOf(FORMATS, 'fmt').map(({ value, label }) => [value, label]),
+  );
+  const tooMany = shown(
+    h('p.ns-faint', W('carousel.userImages.igCap')),
+    () => brief().photos.length > photoLimit(brief().outputFormat),
+  );
+
+  const device = choice('device', T('cr_gr_ss_device_label'), optionsOf(NARRATIVE_DEVICES, 'nd'));
+  const topic = line('topic', T('cr_gr_ss_topic_label'), 300, T('cr_gr_ss_topic_ph'));
+  updates.push(() => {
+    device.list.disabled = researched();
+    topic.box.disabled = researched();
+  });
+  const language = languageSelect(brief().language, (code) => change({ language: code }));
+  updates.push(() => (language.value = brief().language));
+  const grid = h(
+    '.ss-grid',
+    device,
+    topic,
+    choice('template', T('cr_gr_sx_template'), templateOptions()),
+    shown(
+      choice('visualStyle', T('cr_gr_ss_visual_label'), optionsOf(VISUAL_STYLES, 'vs')),
+      () => !hasPhotos(),
+    ),
+    choice('contentStyle', T('cr_gr_ss_content_label'), optionsOf(CONTENT_STYLES, 'cs')),
+    shown(
+      choice('xWays', T('cr_gr_ss_sub_style_label'), optionsOf(X_WAYS_SUBSTYLES, 'xw')),
+      () => brief().contentStyle === 'x_ways',
+    ),
+    field(T('cr_gr_ss_lang_label'), language),
+  );
+  const hints = [
+    shown(h('p.ns-faint', T('cr_gr_sx_template_hint')), () => !!brief().template),
+    shown(h('p.ns-faint', T('cr_gr_ss_storybook_hint')), story),
+  ];
+
+  const research = shown(
+    h(
+      '.ns-card.ns-stack',
+      h('p.ns-faint', T('cr_gr_ss_research_hint')),
+      line('researchTopic', T('cr_gr_ss_research_topic_label'), 500, T('cr_gr_ss_research_topic_ph')),
+      oneOf('researchKind', T('cr_gr_ss_research_kind_label'), [
+        ['tools', T('cr_gr_ss_research_tools')],
+        ['tips', T('cr_gr_ss_research_tips')],
+      ]),
+      oneOf('promotionMode', T('cr_gr_ss_promotion_mode_label'), [
+        ['editorial', T('cr_gr_ss_editorial_mode')],
+        ['subtle', T('cr_gr_ss_subtle_mode')],
+      ]),
+      shown(
+        h(
+          '.ns-stack',
+          line('featured', T('cr_gr_ss_featured_solution_label'), 180, T('cr_gr_ss_featured_solution_ph')),
+          h('p.ns-faint', T('cr_gr_ss_subtle_hint')),
+        ),
+        subtle,
+      ),
+    ),
+    researched,
+  );
+
+  const picture = livePart(
+    'ns-stack',
+    () => [brief().ctaImage.length, brief().ctaImageName],
+    () => {
+      const { ctaImage, ctaImageName } = brief();
+      return [
+        h('h4', T('cr_gr_ss_cta_img_label')),
+        h(
+          '.ns-row',
+          ctaImage && [
+            h('img.ss-thumb', { src: ctaImage, alt: '' }),
+            h('span', { dir: 'auto' }, ctaImageName),
+          ],
+          button(W(ctaImage ? 'secretVault.rotateSave' : 'seo.65'), addPicture, {
+            kind: 'plain',
+            small: true,
+          }),
+          ctaImage &&
+            button('', () => change({ ctaImage: '', ctaImageName: '' }), {
+              icon: 'close',
+              title: W('common.remove'),
+              small: true,
+            }),
+        ),
+      ];
+    },
+  );
+  updates.push(picture.update);
+  async function addPicture() {
+    const file = await pickFiles('image/*');
+    if (!file) return;
+    if (file.size > LARGEST_PHOTO) return maker.say(T('cr_gr_ss_err_img'));
+    const ctaImage = await smallerPicture(file);
+    if (!ctaImage) return;
+    change({ ctaImage, ctaImageName: file.name });
+    maker.say('');
+  }
+  const address = line('ctaUrl', T('cr_gr_ss_cta_url_label'), 1000, T('cr_gr_ss_cta_url_ph'), { dir: 'ltr' });
+  const platforms = chips(
+    T('cr_gr_ss_platform_label'),
+    [
+      ['ios', T('cr_gr_ss_platform_ios')],
+      ['android', T('cr_gr_ss_platform_android')],
+      ['web', T('cr_gr_ss_platform_web')],
+    ],
+    (id) => brief().ctaPlatforms.includes(id),
+    (id) => {
+      const { ctaPlatforms } = brief();
+      const rest = ctaPlatforms.filter((one) => one !== id);
+      return { ctaPlatforms: rest.length < ctaPlatforms.length ? rest : [...rest, id] };
+    },
+  );
+  const isPlain = () => !researched() && !hasPhotos();
+  const action = h(
+    '.ns-stack',
+    h(
+      '.ss-grid',
+      shown(address, () => !researched() || subtle()),
+      shown(picture.node, isPlain),
+    ),
+    shown(
+      h('.ns-stack', platforms, h('p.ns-faint', T('cr_gr_ss_platform_hint'))),
+      () => isPlain() && !!(brief().ctaUrl.trim() || brief().ctaImage),
+    ),
+  );
+
+  const bridge = toggle(
+    false,
+    (salesBridge) =>
+      change({
+        salesBridge,
+        slideCount:
+          salesBridge && brief().countMode === 'fixed' && brief().slideCount < 5 ? 6 : brief().slideCount,
+      }),
+    T('cr_gr_ss_sales_bridge_label'),
+  );
+  const bridgeBox = bridge.querySelector('input')!;
+  updates.push(() => {
+    bridgeBox.checked = brief().salesBridge;
+    bridgeBox.disabled = story() || researched();
+  });
+
+  const count = livePart(
+    '',
+    () => [brief().countMode, slideCounts(brief()), brief().slideCount],
+    () => {
+      if (brief().countMode !== 'fixed') return null;
+      const list = select(
+        slideCounts(brief()).map((of) => ({ value: String(of) })),
+        String(brief().slideCount),
+        { ariaLabel: T('cr_gr_ss_count_label') },
+      );
+      list.onchange = () => change({ slideCount: Number(list.value) });
+      return list;
+    },
+  );
+  updates.push(count.update);
+
+  const accent = h('input.ss-accent', {
+    type: 'color',
+    ariaLabel: T('cr_gr_sx_accent'),
+    oninput: () => void (state.brief.accent = accent.value),
+  });
+  updates.push(() => (accent.value = brief().accent.toLowerCase()));
+  const voice = livePart(
+    'ns-row',
+    () => [brief().voiceSpec, brief().voiceSpecName],
+    () => {
+      const { voiceSpec, voiceSpecName } = brief();
+      const label = voiceSpec ? voiceSpecName || T('cr_gr_sx_style_active') : T('cr_gr_sx_extract');
+      return [
+        button(label, () => copyVoice(maker), { kind: 'plain', small: true }),
+        voiceSpec &&
+          button('', () => change({ voiceSpec: '', voiceSpecName: '' }), {
+            icon: 'close',
+            title: T('cr_gr_sx_clear'),
+            small: true,
+          }),
+      ];
+    },
+  );
+  updates.push(voice.update);
+
+  const native = ['tiktok_native_photo', 'tiktok_text_chip', 'camera_roll_dump'];
+  const look = h(
+    '.ss-grid',
+    shown(
+      chips(
+        T('cr_gr_ss_graphics_label'),
+        [
+          [true, T('cr_gr_ss_with_graphics')],
+          [false, W('mediaLibrary.textOnly')],
+        ],
+        (value) => brief().withGraphics === value,
+        (withGraphics) => ({ withGraphics }),
+        (value) => !value && story(),
+      ),
+      () => !hasPhotos(),
+    ),
+    shown(
+      h(
+        '.ns-stack',
+        oneOf('countMode', T('cr_gr_ss_count_label'), [
+          ['random', T('cr_gr_ss_random')],
+          ['fixed', T('cr_gr_ss_choose')],
+        ]),
+        count.node,
+      ),
+      () => !hasPhotos(),
+    ),
+    oneOf('textAlign', T('cr_gr_ss_align_label'), [
+      ['right', T('cr_gr_ss_align_right')],
+      ['center', T('cr_gr_ss_align_center')],
+      ['left', T('cr_gr_ss_align_left')],
+    ]),
+    shown(
+      chips(
+        T('cr_gr_sx_authenticity'),
+        [
+          [false, T('cr_gr_sx_polished')],
+          [true, T('cr_gr_sx_authentic')],
+        ],
+        (value) => brief().authentic === value,
+        (authentic) => ({ authentic }),
+      ),
+      () => !hasPhotos(),
+    ),
+    h(
+      '.ns-stack',
+      oneOf('textStyle', T('cr_gr_sx_text_style'), [
+        ['auto', T('cr_gr_sx_auto')],
+        ['overlay', T('cr_gr_sx_overlay')],
+        ['chip', T('cr_gr_sx_chip')],
+      ]),
+      shown(accent, () => brief().textStyle === 'chip' || brief().visualStyle === 'tiktok_text_chip'),
+      shown(h('p.ns-faint', T('cr_gr_sx_native_only')), () => !native.includes(brief().visualStyle)),
+    ),
+    h('.ns-stack', h('h4', T('cr_gr_sx_clone')), voice.node),
+  );
+
+  const generate = button('', () => maker.generate({ enhanced: false, scriptOnly: true }), {
+    kind: 'primary',
+  });
+  const straight = button(
+    T('cr_gr_sx_straight'),
+    () => maker.generate({ enhanced: false, scriptOnly: false }),
+    {
+      kind: 'plain',
+      title: T('cr_gr_sx_straight_hint'),
+    },
+  );
+  const enhanced = button(
+    T('cr_gr_ss_enhanced_btn'),
+    () => maker.generate({ enhanced: true, scriptOnly: false }),
+    {
+      kind: 'plain',
+      title: T('cr_gr_ss_enhanced_hint'),
+    },
+  );
+  const another = button(T('cr_gr_ss_btn_variation'), maker.roll, {
+    kind: 'plain',
+    title: T('cr_gr_ss_variation_hint'),
+  });
+  const error = h('p.failure', { role: 'alert' });
+  const waiting = h('p.ns-faint', { role: 'status' }, T('cr_gr_ss_generating_sub'));
+  const photos = photoCard(maker);
+
+  function update() {
+    for (const one of updates) one();
+    photos.update();
+    const { isGenerating } = state;
+    const isIdle = !isGenerating && !!brief().goal.trim();
+    const label = T(isGenerating ? 'cr_gr_ss_generating' : 'cr_gr_ss_generate');
+    if (generate.textContent !== label) fill(generate, label);
+    generate.disabled = isGenerating;
+    for (const one of [straight, enhanced, another]) one.disabled = !isIdle;
+    enhanced.hidden = hasPhotos();
+    waiting.hidden = !isGenerating;
+    error.textContent = state.error;
+  }
+  maker.onPaint(update);
+  update();
+
+  return h(
+    'section.ss-brief',
+    { ariaLabel: T('cr_gr_ss_title') },
+    h('div', h('h3', T('cr_gr_ss_title')), h('p.muted', T('cr_gr_ss_intro'))),
+    field(T('cr_gr_ss_goal_label'), goal),
+    format,
+    tooMany,
+    photos.node,
+    grid,
+    hints,
+    research,
+    action,
+    shown(
+      h(
+        '.ns-row',
+        h(
+          '.ns-grow',
+          h('h4', T('cr_gr_ss_sales_bridge_label')),
+          h('p.ns-faint', T('cr_gr_ss_sales_bridge_hint')),
+        ),
+        bridge,
+      ),
+      () => !hasPhotos(),
+    ),
+    look,
+    error,
+    h('.ns-row', generate, straight, enhanced, another),
+    waiting,
+  );
+}

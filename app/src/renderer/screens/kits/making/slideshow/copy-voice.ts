@@ -1,0 +1,39 @@
+// A way of writing, taken from a text that the owner likes.
+import { h } from '../../../host/index.ts';
+import { button, field, input, textarea } from '../elements.ts';
+import type { Maker } from './maker.ts';
+import { failureWords, T } from './words.ts';
+
+export function copyVoice({ ctx, routes, state, paint }: Maker) {
+  const name = input({ placeholder: T('cr_gr_sx_clone_name_ph') });
+  const text = textarea({ rows: 9, maxLength: 8000, placeholder: T('cr_gr_sx_clone_text_ph') });
+  const failure = h('p.failure', { role: 'alert' });
+
+  async function extract() {
+    failure.textContent = text.value.trim() ? '' : T('cr_gr_sx_clone_need_text');
+    if (failure.textContent) return;
+    try {
+      const voice = await routes.copyVoice(text.value.trim(), name.value.trim(), state.brief.language);
+      state.brief.voiceSpec = voice.spec;
+      state.brief.voiceSpecName = voice.name || T('cr_gr_sx_cloned_style');
+      paint();
+      opened.close();
+    } catch (refused) {
+      failure.textContent = failureWords(refused);
+    }
+  }
+  const opened = ctx.host.dialog({
+    title: T('cr_gr_sx_clone'),
+    body: h(
+      '.ns-stack',
+      h('p.ns-faint', T('cr_gr_sx_clone_hint')),
+      field(T('cr_gr_sx_clone_name'), name),
+      field(T('cr_gr_sx_clone_text'), text),
+      failure,
+    ),
+    actions: [
+      button(T('cr_gr_ss_cancel'), () => opened.close(), { kind: 'plain' }),
+      button(T('cr_gr_sx_extract'), extract, { kind: 'primary' }),
+    ],
+  });
+}

@@ -1,0 +1,24 @@
+// The slideshow maker. It is no screen: the studios that show it load it with `import()`, into a box of their own.
+import './slideshow.css';
+import { append } from '../elements.ts';
+import type { MakingContext } from '../context.ts';
+import { briefView } from './brief-view.ts';
+import { historyView } from './history-view.ts';
+import { openMaker } from './maker.ts';
+import { resultView } from './result-view.ts';
+import { words } from './words.ts';
+
+export async function mountSlideshows(box: HTMLElement, ctx: MakingContext) {
+  await words.load();
+  if (!ctx.alive) return;
+  const maker = openMaker(ctx);
+  const result = resultView(maker);
+  box.classList.add('slideshows');
+  append(
+    box,
+    historyView(maker, () => result.scrollIntoView({ block: 'start' })),
+    briefView(maker),
+    result,
+  );
+  void maker.loadHistory();
+}

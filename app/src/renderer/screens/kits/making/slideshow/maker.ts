@@ -1,0 +1,164 @@
+// What the parts of the slideshow maker share: the brief, the slideshow that is shown, and the saved ones.
+import { listeners } from '../../../../shared/listeners.ts';
+import type { MakingContext } from '../context.ts';
+import { newBrief, type HistoryItem, type Slide, type Slideshow } from './records.ts';
+import { slideshowRoutes } from './routes.ts';
+import {
+  isResearched,
+  picturesOf,
+  restoredBrief,
+  slideFile,
+  variation,
+  type GenerationMode,
+} from './rules.ts';
+import { failureWords, T } from './words.ts';
+
+export type Maker = ReturnType<typeof openMaker>;
+
+export function openMaker(ctx: MakingContext) {
+  const routes = slideshowRoutes(ctx);
+  const painters = listeners();
+  const shown = listeners<Slideshow>();
+  const beginHistory = ctx.newest();
+  const state = {
+    brief: newBrief(),
+    isGenerating: false,
+    isTakingPhotos: false,
+    error: '',
+    show: undefined as Slideshow | undefined,
+    history: [] as HistoryItem[],
+    historyFailure: undefined as unknown,
+    hasMore: false,
+    next: '',
+    isLoadingMore: false,
+    isSaving: false,
+  };
+  const paint = () => ctx.alive && painters.tell();
+  function say(error: string) {
+    state.error = error;
+    paint();
+  }
+
+  /** Another slideshow, or another reading of the same. */
+  function present(show: Slideshow) {
+    const isOther = show.historyId !== state.show?.historyId;
+    state.show = show;
+    if (isOther) shown.tell(show);
+    paint();
+  }
+
+  async function loadHistory(before = '') {
+    const isWanted = beginHistory();
+    state.isLoadingMore = !!before;
+    paint();
+    try {
+      const { items, hasMore, next } = await routes.history(before || undefined);
+      if (!isWanted()) return;
+      const known = new Set(before ? state.history.map(({ id }) => id) : []);
+      state.history = [...(before ? state.history : []), ...items.filter(({ id }) => !known.has(id))];
+      Object.assign(state, { hasMore, next, historyFailure: undefined });
+    } catch (failure) {
+      if (!isWanted()) return;
+      state.historyFailure = failure;
+    }
+    state.isLoadingMore = false;
+    paint();
+  }
+
+  async function generate(mode: GenerationMode) {
+    const { brief } = state;
+    if (state.isGenerating) return;
+    if (!brief.goal.trim()) return say(T('cr_gr_ss_err_goal'));
+    if (isResearched(brief.contentStyle) && brief.promotionMode === 'subtle' && !brief.featured.trim())
+      return say(T('cr_gr_ss_err_featured'));
+    Object.assign(state, { isGenerating: true, show: undefined });
+    say('');
+    try {
+      present(await routes.generate(brief, mode));
+    } catch (failure) {
+      state.error = failureWords(failure);
+    }
+    state.isGenerating = false;
+    paint();
+    void loadHistory();
+  }
+
+  function roll() {
+    Object.assign(state.brief, variation(state.brief));
+    return generate({ enhanced: false, scriptOnly: false });
+  }
+
+  /** Brings a saved brief back, and either shows its slideshow or makes it again. */
+  async function load(listed: HistoryItem, isRun: boolean) {
+    const item = isRun ? listed : await routes.historyItem(listed.id).catch(() => listed);
+    const brief = restoredBrief(item, state.brief);
+    if (item.saved.had_image) {
+      brief.ctaImage = await routes.callToActionPicture(item.id).catch(() => '');
+      brief.ctaImageName = brief.ctaImage && T('cr_gr_ss_hist_had_image');
+    }
+    state.brief = brief;
+    say('');
+    if (isRun) await generate({ enhanced: item.saved.enhanced === true, scriptOnly: false });
+    else present(item.slideshow);
+  }
+
+  async function rate(id: string, isRated: boolean) {
+    function mark(is: boolean) {
+      for (const item of state.history) if (item.id === id) item.isRated = is;
+      if (state.show?.historyId === id) state.show.isRated = is;
+    }
+    mark(isRated);
+    say('');
+    try {
+      await routes.rate(id, isRated ? 1 : 0);
+    } catch (failure) {
+      mark(!isRated);
+      say(failureWords(failure));
+    }
+  }
+
+  async function remove(item: HistoryItem) {
+    const before = state.history;
+    state.history = before.filter(({ id }) => id !== item.id);
+    say('');
+    try {
+      await routes.deleteItem(item.id);
+    } catch (failure) {
+      state.history = before;
+      say(failureWords(failure));
+    }
+  }
+
+  async function savePictures(slides: Slide[]) {
+    state.isSaving = true;
+    paint();
+    await ctx
+      .saveMade(
+        picturesOf(slides).map((slide) => ({
+          address: slide.url,
+          name: slideFile(slides.indexOf(slide) + 1, slides.length, slide.url),
+        })),
+      )
+      .catch((failure: unknown) => ctx.host.toast(failureWords(failure), 'error'));
+    state.isSaving = false;
+    paint();
+  }
+
+  return {
+    ctx,
+    routes,
+    state,
+    paint,
+    onPaint: painters.add,
+    /** Hears of every slideshow that takes another's place. */
+    onShow: shown.add,
+    say,
+    loadHistory,
+    generate,
+    roll,
+    load,
+    rate,
+    remove,
+    savePictures,
+  };
+}

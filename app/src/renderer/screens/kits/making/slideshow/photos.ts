@@ -1,0 +1,29 @@
+// The owner's pictures, made small before they are held or sent.
+import { readDataUrl } from '../generation.ts';
+
+export const LARGEST_PHOTO = 12 * 1024 * 1024;
+
+/**
+ * A JPEG data address, at most `longest` pixels on its longer side and never enlarged. Upright as it was taken; what was
+ * transparent is white. A picture that can't be drawn stays as it is; an unreadable file is empty.
+ */
+export async function smallerPicture(file: File, longest = 1440, quality = 0.85): Promise<string> {
+  const original = await readDataUrl(file).catch(() => '');
+  if (!original) return '';
+  try {
+    const picture = await createImageBitmap(file, { imageOrientation: 'from-image' });
+    const scale = Math.min(1, longest / Math.max(picture.width, picture.height));
+    const board = document.createElement('canvas');
+    board.width = Math.max(1, Math.round(picture.width * scale));
+    board.height = Math.max(1, Math.round(picture.height * scale));
+    const pen = board.getContext('2d');
+    if (!pen) return original;
+    pen.fillStyle = 'white';
+    pen.fillRect(0, 0, board.width, board.height);
+    pen.drawImage(picture, 0, 0, board.width, board.height);
+    picture.close();
+    return board.toDataURL('image/jpeg', quality);
+  } catch {
+    return original;
+  }
+}

@@ -1,0 +1,130 @@
+// The choices of a slideshow. Their ids travel to the platform; the owner reads their words.
+import { asList, asText } from '../../../host/index.ts';
+import type { WordKeyOf } from './words.ts';
+import { T } from './words.ts';
+
+export const VISUAL_STYLES = [
+  'bold_gradient',
+  'minimal_clean',
+  'photographic',
+  'meme_screenshot',
+  'editorial_magazine',
+  'dark_neon',
+  'pastel_soft',
+  'threed_render',
+  'tiktok_native_photo',
+  'tiktok_text_chip',
+  'camera_roll_dump',
+] as const;
+
+export const SLIDESHOW_TEMPLATES = {
+  'study-tools': '📚',
+  'ai-recommender': '🤖',
+  'money-savings': '💰',
+  'job-search': '💼',
+  'girl-selfcare': '🧖‍♀️',
+  'ten-minute-changes': '⏱️',
+  'girls-therapy': '💬',
+  'academic-weapon': '🎓',
+  'marathon-tips': '🏃',
+  'food-deals': '🍔',
+  'god-says': '🙏',
+  'christian-advice': '✝️',
+  'bible-verses': '📖',
+  'start-over-with-god': '🌅',
+  'christian-tok': '✨',
+} as const;
+
+export const CONTENT_STYLES = [
+  'x_ways',
+  'educational',
+  'countdown_ranking',
+  'storytelling',
+  'personal_rules',
+  'pov_relatable',
+  'tips_with_proof',
+  'x_steps',
+  'hot_take',
+  'web_researched',
+  'storybook_story',
+  'micro_story',
+  'listicle',
+  'before_after',
+  'problem_solution',
+  'myth_busting',
+  'confession_reframe',
+  'truth_bombs',
+  'micro_actions_loop',
+  'local_list',
+  'vibe_list',
+] as const;
+
+export const X_WAYS_SUBSTYLES = [
+  'auto',
+  'informative',
+  'belief_flip',
+  'mistakes',
+  'insider_secrets',
+  'countdown_rank',
+  'lazy_shortcuts',
+  'self_test',
+] as const;
+
+export const NARRATIVE_DEVICES = [
+  'auto',
+  'metaphor',
+  'historical_figure',
+  'fictional_story',
+  'famous_quote',
+  'personal_confession',
+  'fable_parable',
+  'myth_legend',
+  'everyday_analogy',
+  'case_study',
+  'conversation',
+  'what_if',
+  'shocking_stat',
+  'contrarian_truth',
+  'day_in_life',
+  'myth_vs_reality',
+] as const;
+
+export const FORMATS = ['tiktok', 'ig_portrait', 'ig_square'] as const;
+const ROLES = 'hook way step problem agitate build bridge story twist solution cta slide'.split(' ');
+
+/** As it is drawn; an unknown format is upright. */
+export const aspectOf = (format: string) =>
+  ({ ig_portrait: '4 / 5', ig_square: '1 / 1' })[format] ?? '9 / 16';
+/** The most of the owner's photos. */
+export const photoLimit = (format: string) => (format.startsWith('ig_') ? 10 : 14);
+
+interface Option {
+  value: string;
+  label: string;
+}
+
+/** `family` is how the words of the ids begin. */
+export const optionsOf = (ids: readonly string[], family: 'vs' | 'cs' | 'xw' | 'fmt' | 'nd'): Option[] =>
+  ids.map((value) => ({ value, label: nameOf(family, value) }));
+
+export const nameOf = (family: 'vs' | 'cs' | 'xw' | 'fmt' | 'nd' | 'role', id: string) => {
+  const known: readonly string[] = {
+    vs: VISUAL_STYLES,
+    cs: CONTENT_STYLES,
+    xw: X_WAYS_SUBSTYLES,
+    fmt: FORMATS,
+    nd: NARRATIVE_DEVICES,
+    role: ROLES,
+  }[family];
+  return known.includes(id) ? T(`cr_gr_${family}_${id}` as WordKeyOf) : id;
+};
+
+export const templateOptions = (): Option[] => [
+  { value: '', label: T('cr_gr_tpl_none') },
+  ...Object.entries(SLIDESHOW_TEMPLATES).map(([value, emoji]) => ({
+    value,
+    label: `${emoji} ${T(`cr_gr_tpl_${value.replaceAll('-', '_')}` as WordKeyOf)}`,
+  })),
+];
+
+export const textsIn = (value: unknown) => asList(value).map(asText).filter(Boolean);
