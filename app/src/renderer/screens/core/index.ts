@@ -129,7 +129,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
         board.paint();
       },
       read() {
-        if (peek.showsSystem()) peek.paint();
+        if (peek.shows('system')) peek.paint();
         else board.paint();
       },
       note: (text, open) => thread.add('done', text, { open: open && (() => showing(open)) }),
@@ -212,6 +212,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     {
       changed(isOpen) {
         screen.classList.toggle('peeking', isOpen);
+        galleryButton.ariaPressed = String(peek.shows('gallery'));
+        systemButton.ariaPressed = String(peek.shows('system'));
         countMade();
         paintTarget();
       },
@@ -277,7 +279,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   };
   const galleryButton = h(
     'button.ghost',
-    { type: 'button', dataset: { act: 'gallery' } },
+    { type: 'button', ariaPressed: 'false', dataset: { act: 'gallery' } },
     t('gallery'),
     made,
   );
@@ -287,6 +289,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     {
       type: 'button',
       hidden: true,
+      ariaPressed: 'false',
       dataset: { act: 'map' },
       onclick: () => showing(() => peek.toggleSystem(systemButton)),
     },
@@ -355,7 +358,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     screen.classList.toggle('solo', isFolded);
     storeChoice(PANEL_KEY, isFolded ? 'closed' : 'open');
     const name = t(isFolded ? 'panelShow' : 'panelHide');
-    Object.assign(panelButton, { title: name, ariaLabel: name, ariaPressed: String(isFolded) });
+    Object.assign(panelButton, { title: name, ariaLabel: name });
     if (isFolded) peek.leave();
   }
 
@@ -419,7 +422,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     8000,
     () => {
       const id = systems.current();
-      if (!peek.showsSystem() && (id || systems.hasNews()))
+      if (!peek.shows('system') && (id || systems.hasNews()))
         return systems.load(id || (systems.list()[0]?.id ?? ''));
       return undefined;
     },

@@ -4,6 +4,7 @@ import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
+import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 
 export interface Chapter {
   /** Where it begins. */
@@ -94,5 +95,3 @@ function makeToc(scroller: HTMLElement) {
 }
 
 const labelOf = ({ topic }: Chapter) => topic || t('chapter_start');
-
-const prefersStillness = () => matchMedia('(prefers-reduced-motion: reduce)').matches;

@@ -1,13 +1,12 @@
-import type { Child } from '../../host/index.ts';
-import { fill } from '../../host/index.ts';
+import { repaint, type Child } from '../../host/index.ts';
 
 const filledWith = new WeakMap<Element, string>();
 
 /** Tells whether it built anything: a placed page and a playing film stay when the facts are those of the last time. */
-export function fillWhenDifferent(element: Element, facts: unknown, build: () => Child): boolean {
+export function fillWhenDifferent(element: HTMLElement, facts: unknown, build: () => Child): boolean {
   const signature = JSON.stringify(facts ?? null);
   if (filledWith.get(element) === signature) return false;
   filledWith.set(element, signature);
-  fill(element, build());
+  repaint(element, build);
   return true;
 }

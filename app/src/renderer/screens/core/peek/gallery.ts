@@ -7,6 +7,8 @@ import { isMachineName } from '../results/addresses.ts';
 import { isSoundProduct, type Product, type Products } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import type { Calls, Handoff, Manager } from '../routes.ts';
+import { ofSystem } from '../system-map/map.ts';
+import type { Systems } from '../system-map/systems.ts';
 import type { Team } from '../team.ts';
 import { t } from '../words.ts';
 import { WEEK_HOURS } from './agents-latest-work.ts';
@@ -35,10 +37,11 @@ interface Parts {
   views: SmallViews;
   manager(): Manager | undefined;
   conversation(): string;
+  systems: Systems;
 }
 
 export function openGallery(
-  { calls, mission, team, products, views, manager, conversation }: Parts,
+  { calls, mission, team, products, views, manager, conversation, systems }: Parts,
   changed: () => void,
 ) {
   const gathered = new Map<string, Product>();
@@ -74,8 +77,12 @@ export function openGallery(
       .cards()
       .flatMap((card) => worthShowing(card).map((product) => ({ ...product, isLive: !hasEnded(card) })));
     const earlier = [...gathered.values()].sort((one, other) => (other.at ?? 0) - (one.at ?? 0));
+    const audiences: Product[] = systems
+      .all()
+      .filter(({ audience }) => audience)
+      .map((system) => ofSystem(system, 'audience'));
     const seen = new Set<string>();
-    return [...current, ...earlier]
+    return [...current, ...audiences, ...earlier]
       .filter((product) => {
         const address = addressOf(product);
         const name = product.type === 'page' ? products.pageNames.get(address) : undefined;

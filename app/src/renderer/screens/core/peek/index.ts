@@ -1,4 +1,5 @@
 // The large view over the stage: one agent's work, one result, or everything that was made.
+import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 import { h, openAddress, type ScreenContext } from '../../host/index.ts';
 import { isChoosing, type Approvals } from '../approvals.ts';
 import type { Board } from '../board/index.ts';
@@ -104,7 +105,7 @@ export function openPeekView(parts: Parts, { changed }: Events) {
   /** Its view grows out of what was pressed. */
   function grow(from: HTMLElement) {
     const [start, end] = [from.getBoundingClientRect(), view.getBoundingClientRect()];
-    if (!start.width || !end.width || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+    if (!start.width || !end.width || prefersStillness()) return;
     const x = start.x + start.width / 2 - end.x - end.width / 2;
     const y = start.y + start.height / 2 - end.y - end.height / 2;
     const scale = `scale(${start.width / end.width}, ${start.height / end.height})`;
@@ -466,7 +467,7 @@ export function openPeekView(parts: Parts, { changed }: Events) {
     },
     openSystem,
     toggleSystem: (from: HTMLElement) => (peek?.of === 'system' ? close() : openSystem(undefined, from)),
-    showsSystem: () => peek?.of === 'system',
+    shows: (what: Peek['of']) => peek?.of === what,
     openProduct: (product: Product, from?: HTMLElement) => open({ of: 'product', product, back: peek }, from),
     made: () => gallery.all().length,
     isBlank: gallery.isBlank,

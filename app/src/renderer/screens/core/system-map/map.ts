@@ -1,6 +1,7 @@
 // The map of a business system: what brings people in, where they land, who they are, and what brings them back.
+import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { fill, h, type Child, type ScreenContext } from '../../host/index.ts';
+import { fill, h, repaint, type Child, type ScreenContext } from '../../host/index.ts';
 import { copyButton } from '../../kits/account/index.ts';
 import type { WorkKind } from '../board/card.ts';
 import { kindIcon, sceneOf } from '../board/scenes.ts';
@@ -10,7 +11,7 @@ import { plain } from '../text.ts';
 import { t } from '../words.ts';
 import type { SystemCalls } from './calls.ts';
 import { mapWires } from './map-wires.ts';
-import { paintPeople, peopleOf } from './people.ts';
+import { peopleOf } from './people.ts';
 import type { PhoneCalls } from './phone-dialog.ts';
 import {
   partState,
@@ -42,7 +43,10 @@ interface NodeLook {
   state?: PartState;
   picture?: HTMLElement | null;
   more?: Child;
+  /** Opens large. */
   product?: Product;
+  /** What a press does when there is no result to open. */
+  go?(): void;
 }
 
 const COLUMNS = ['sysBring', 'sysTake', 'sysKeep', 'sysBack'] as const;
@@ -100,19 +104,19 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
     return known;
   }
 
-  function drawNode({ kind, title, line, state = 'done', picture, more, product }: NodeLook) {
+  function drawNode({ kind, title, line, state = 'done', picture, more, product, go }: NodeLook) {
     const view = picture ? h('div.core-media', picture) : null;
     const text = [
       kindIcon(kind),
       h('span', h('strong', title), line ? h('small', { dir: 'auto' }, line) : null),
     ];
+    const press = product ? () => open(product, view ?? made) : go;
+    if (view && press) view.onclick = press; // the button below it is for the keyboard
     const made: HTMLElement = h(
       'article.core-node',
       { dataset: { kind, state } },
       view,
-      product
-        ? h('button.ghost', { type: 'button', onclick: () => open(product, view ?? made) }, text)
-        : h('div', text),
+      press ? h('button.ghost', { type: 'button', onclick: press }, text) : h('div', text),
       more ? h('div.core-node-more', more) : null,
     );
     return made;
@@ -144,15 +148,16 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
     const nodes = [bringing, landing, keeping, bringingBack];
     for (const [at, { nodes: place, whenNew }] of columns.entries())
       whenNew(facts[at], () => {
-        fill(place, nodes[at]!(system).map(drawNode));
+        repaint(place, () => nodes[at]!(system).map(drawNode));
         requestAnimationFrame(drawWires);
       });
 
     const fresh = customers.filter((one) => systems.isFresh(one.id)).length;
     const now = [shownCustomers(system).shown, systems.person(), systems.chat(), page.url, fresh];
+    // a stage that is being chosen must not be drawn anew
     if (!people.querySelector('select:focus'))
       whenPeople(now, () =>
-        paintPeople(people, () =>
+        repaint(people, () =>
           peopleOf({ ctx, systemCalls, systems, phone, code: codeOf, repaint: paint }, system),
         ),
       );
@@ -249,6 +254,7 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
             h('span', [came.filter((one) => one.stage === stage).length], ' ', t(`st_${stage}`)),
           ),
         ],
+        go: () => people.scrollIntoView({ behavior: prefersStillness() ? 'instant' : 'smooth' }),
       },
     ];
   }

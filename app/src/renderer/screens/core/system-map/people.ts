@@ -1,6 +1,7 @@
 // The customers who came in through a system: what was done with each, and where they stand.
-import { iconEl } from '../../../look/icons.ts';
-import { fill, h, type ScreenContext } from '../../host/index.ts';
+import { h, type ScreenContext } from '../../host/index.ts';
+import type { WorkKind } from '../board/card.ts';
+import { kindIcon } from '../board/scenes.ts';
 import { t, words } from '../words.ts';
 import type { SystemCalls } from './calls.ts';
 import type { PhoneCalls } from './phone-dialog.ts';
@@ -15,7 +16,10 @@ import {
 } from './system.ts';
 import type { Systems } from './systems.ts';
 
+const STEP_ICONS: Record<string, WorkKind> = { call: 'phone', whatsapp: 'whatsapp', mail: 'mail' };
 const KNOWN_STATES = ['queued', 'sent', 'ringing', 'talking', 'done'];
+/** By then the map was read again, and a call that goes on stands in the button's place. */
+const SHOWN_MS = 4000;
 const isOnCall = ({ kind, state }: CustomerStep) => kind === 'call' && ['ringing', 'talking'].includes(state);
 
 interface Parts {
@@ -74,7 +78,7 @@ export function peopleOf({ ctx, systemCalls, systems, phone, code, repaint }: Pa
           h(
             'span.ns-badge',
             { class: toneOf(step) },
-            iconEl(step.kind === 'call' ? 'phone' : 'message', 12),
+            kindIcon(STEP_ICONS[step.kind] ?? 'work', 12),
             ' ',
             stepWord(step),
           ),
@@ -95,7 +99,7 @@ export function peopleOf({ ctx, systemCalls, systems, phone, code, repaint }: Pa
       if (callNow.ariaBusy === 'true') return;
       callNow.ariaBusy = 'true';
       await phone.callPerson(system.id, { customer_id: id });
-      callNow.ariaBusy = null;
+      ctx.later(SHOWN_MS, () => (callNow.ariaBusy = null));
     };
     return h(
       'div.core-person-more',
@@ -130,9 +134,4 @@ function toneOf({ state, hasReplied, success }: CustomerStep) {
   if (hasReplied || success) return 'ok';
   if (['ringing', 'talking'].includes(state)) return 'accent';
   return KNOWN_STATES.includes(state) ? '' : 'bad';
-}
-
-/** A stage that is being chosen must not be drawn anew. */
-export function paintPeople(place: HTMLElement, draw: () => ReturnType<typeof peopleOf>) {
-  if (!place.querySelector('select:focus')) fill(place, draw());
 }

@@ -1,6 +1,6 @@
 // The systems of the open business, as last read, and what is new in them.
 import type { ScreenContext } from '../../host/index.ts';
-import { newCard, type Card, type WorkKind } from '../board/card.ts';
+import { newCard, type WorkKind } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
 import type { Product, Products } from '../results/products.ts';
 import type { Calls, Handoff } from '../routes.ts';
@@ -40,7 +40,8 @@ interface Events {
 export function openSystems({ ctx, calls, systemCalls, mission, products }: Parts, events: Events) {
   let list: SystemRow[] = [];
   const data = new Map<string, BusinessSystem>();
-  const works = new Map<string, { card: Card; products: Product[] }>();
+  /** A piece of work on the board is read with it; an earlier one once. */
+  const works = new Map<string, { isEarlier: boolean; products: Product[] }>();
   const fresh = new Map<string, number>();
   let isBusy = false;
   let failure = '';
@@ -93,16 +94,16 @@ export function openSystems({ ctx, calls, systemCalls, mission, products }: Part
     if (!handoff || !WITH_FILES.includes(kind)) return;
     const current = mission.cards().find(({ id }) => id === handoff);
     if (current) {
-      works.set(handoff, { card: current, products: products.of(current, kind as WorkKind) });
+      works.set(handoff, { isEarlier: false, products: products.of(current, kind as WorkKind) });
       return;
     }
-    if (works.has(handoff) || partState(part) === 'working') return;
+    if (works.get(handoff)?.isEarlier || partState(part) === 'working') return;
     week ??= calls.handoffs(WEEK_HOURS, 300).catch(() => []);
     const earlier = (await week).find(({ id }) => id === handoff);
     if (!earlier) return;
     const card = newCard({ ...earlier, goal: title }, 0, { kind: kind as WorkKind });
     await mission.follow(card);
-    works.set(handoff, { card, products: products.of(card, kind as WorkKind) });
+    works.set(handoff, { isEarlier: true, products: products.of(card, kind as WorkKind) });
   }
 
   /** What the WhatsApp agent and the open person wrote to each other. */

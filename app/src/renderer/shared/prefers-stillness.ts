@@ -1,0 +1,2 @@
+/** The owner's system asks for less motion. */
+export const prefersStillness = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
