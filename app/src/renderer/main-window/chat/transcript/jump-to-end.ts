@@ -3,7 +3,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
-import type { StayAtEnd } from '../../ground/layout/index.ts';
+import type { StayAtEnd } from '../../../shared/stay-at-end.ts';
 
 const worthScrolling = 80;
 

@@ -1,7 +1,7 @@
 // A conversation on screen. The window has one; a view beside it makes another.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
-import { stayAtEnd } from '../../ground/layout/index.ts';
+import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { earlierMessages } from './earlier-messages.ts';
 import { jumpToEnd } from './jump-to-end.ts';
 import { messageList } from './message-list.ts';

@@ -19,7 +19,6 @@ export { returnFocus } from './return-focus.ts';
 export { onLayoutReset, resetLayout } from './reset-layout.ts';
 export { sidePane, type SideTab } from './side-pane.ts';
 export { sideFold } from './sidebar-fold.ts';
-export { stayAtEnd, type StayAtEnd } from './stay-at-end.ts';
 export {
   VIEW_REFRESH,
   closeWorkspace,

@@ -3,6 +3,7 @@ import { loadingNote } from '../../../controls/load-notes.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { mdView } from '../../../shared/md/md.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { h } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
@@ -17,7 +18,6 @@ import { T } from '../words.ts';
 import { cardRow } from './card-row.ts';
 import { messageRow, type Said } from './message-row.ts';
 
-const NEAR_END = 72;
 const SETTLED = ['completed', 'approved', 'rejected', 'cancelled'];
 const TROUBLED = ['failed', 'error', 'blocked', 'completed_with_errors', 'attention'];
 
@@ -69,23 +69,21 @@ export function transcript(
     { tabIndex: 0, role: 'region', ariaLabel: T('workroom_title') },
     content,
   );
+  /** The empty room is read from its top. */
+  const end = stayAtEnd(scroller, content, () => !state.messages.length || isInHand());
   const latest = button(T('cr_wr_latest'), toEnd, { kind: 'plain', icon: 'chevron', small: true });
   latest.classList.add('wr-latest');
   const node = h('.wr-transcript', scroller, latest);
 
-  let sticks = true;
   let shownMessages: Message[] | undefined;
   let shownCardList: WorkCard[] | undefined;
 
-  scroller.onscroll = () => {
-    sticks = scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop < NEAR_END;
-    latest.hidden = sticks || !state.messages.length;
-  };
+  const offerLatest = () => void (latest.hidden = end.following() || !state.messages.length);
+  end.onMoved(offerLatest);
 
   function toEnd() {
-    sticks = true;
-    scroller.scrollTop = scroller.scrollHeight;
-    latest.hidden = true;
+    end.pinToEnd(true);
+    offerLatest();
   }
 
   /** Nothing moves away under a press, or from what the owner has selected. */
@@ -158,9 +156,8 @@ export function transcript(
     );
     replies.show(growing.map((reply) => ({ ...reply, isGrowing: reply.isGrowing && isWorking })));
     paintTyping(!growing.length);
-    // the empty room is read from its top
-    if (sticks && state.messages.length && !isInHand()) scroller.scrollTop = scroller.scrollHeight;
-    latest.hidden = sticks || !state.messages.length;
+    end.pinToEnd(); // what was held until now
+    offerLatest();
     if (!state.isLoading && log.ariaLive === 'off') requestAnimationFrame(() => (log.ariaLive = 'polite'));
   }
 
@@ -180,7 +177,7 @@ export function transcript(
     goTo(id: string) {
       const row = [...log.children].find((one) => (one as HTMLElement).dataset.message === id);
       if (!(row instanceof HTMLElement)) return;
-      sticks = false;
+      end.letGo();
       row.scrollIntoView({ block: 'center' });
       row.focus({ preventScroll: true });
     },

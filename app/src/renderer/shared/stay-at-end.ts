@@ -6,6 +6,8 @@ export interface StayAtEnd {
   following(): boolean;
   /** Unforced it leaves a reader where they are. Force it only for what the owner did or must see. */
   pinToEnd(force?: boolean): void;
+  /** For a jump to something further up. */
+  letGo(): void;
   /** After every scroll and every change of size. */
   onMoved(listener: () => void): void;
 }
@@ -13,7 +15,12 @@ export interface StayAtEnd {
 const nearEnd = 40;
 const gestureMs = 400;
 
-export function stayAtEnd(scroller: HTMLElement, content: HTMLElement): StayAtEnd {
+/** `isHeld`: nothing may move at the moment. */
+export function stayAtEnd(
+  scroller: HTMLElement,
+  content: HTMLElement,
+  isHeld: () => boolean = () => false,
+): StayAtEnd {
   const listeners: (() => void)[] = [];
   let following = true;
   let lastPosition = 0;
@@ -44,7 +51,7 @@ export function stayAtEnd(scroller: HTMLElement, content: HTMLElement): StayAtEn
   function pinToEnd(force = false) {
     if (force) follow(true);
     else if (following) noticeScroll();
-    if (!following) return;
+    if (!following || (!force && isHeld())) return;
     scroller.scrollTop = scroller.scrollHeight;
     lastPosition = scroller.scrollTop;
     lastWidth = scroller.clientWidth;
@@ -77,5 +84,10 @@ export function stayAtEnd(scroller: HTMLElement, content: HTMLElement): StayAtEn
   }
   follow(true);
 
-  return { following: () => following, pinToEnd, onMoved: (listener) => void listeners.push(listener) };
+  return {
+    following: () => following,
+    pinToEnd,
+    letGo: () => follow(false),
+    onMoved: (listener) => void listeners.push(listener),
+  };
 }
