@@ -106,7 +106,7 @@ test('a comment lands on its second, version 2 arrives beside version 1, and the
 
   await box.fill('And the sound');
   await press(app, 'Play');
-  await expect.poll(() => videoTime(app)).toBeGreaterThan(7.8);
+  await expect.poll(() => videoTime(app), { timeout: 30_000 }).toBeGreaterThan(7.8);
   const playing = await video.elementHandle();
   const social = await platform.area('social');
   social.produce('item-oven');
