@@ -10,7 +10,7 @@ import { normalizeUrl, sameOrigin } from './url-identity.ts';
 
 /** What lies with the page itself: met again after the owner has resumed, it is passed over. */
 const OF_THE_PAGE =
-  /^source_(?:http_\d+|blank|still_loading|visual_unstable|redirect_out_of_scope|login|readiness_unavailable|screenshot_unavailable)$/;
+  /^source_(?:http_\d+|blank|still_loading|visual_unstable|redirect_out_of_scope|login|readiness_unavailable|screenshot_unavailable|screen_refused)$/;
 
 const pauseReasons: Record<string, string> = {
   source_login: 'login',

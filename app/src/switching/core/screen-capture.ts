@@ -37,6 +37,8 @@ export interface CapturedScreen {
   content: ContentFrame | null;
 }
 
+const tooLarge = [413, 422];
+
 type Issue = { kind: string; count?: number; collector?: string; frameId?: number };
 
 export type ScreenCapture = ReturnType<typeof makeScreenCapture>;
@@ -52,6 +54,9 @@ export function makeScreenCapture(
   pictures: Pictures,
   queue: Queue,
 ) {
+  /** The last screen that didn't go up was refused for its size, also without what matters least. */
+  let isTooLarge = false;
+
   /** Of a queued address. */
   async function captureScreen(item: CrawlItem, queuedNorm: string) {
     await settling.navigate(item.url);
@@ -137,7 +142,8 @@ export function makeScreenCapture(
     report.phase('uploading', wish.url);
     const answer = await uploadScreenSafe(meta, files, 'capture');
     const id = answer?.screen?.id;
-    if (!id) throw new Error(crawl.lastError || 'screen upload failed');
+    if (!id)
+      throw new Error(isTooLarge ? 'source_screen_refused' : crawl.lastError || 'screen upload failed');
     crawl.now.screenIds[key] = id;
     crawl.now.stats.screens = Object.keys(crawl.now.screenIds).length;
     await crawl.save();
@@ -274,12 +280,13 @@ export function makeScreenCapture(
     const upload = (given: object) => client.uploadScreen(crawl.now.captureId, given, files);
     try {
       return await upload(meta).catch(async (failure: PlatformFailure) => {
-        if (failure.status !== 413 && failure.status !== 422) throw failure;
+        if (!tooLarge.includes(failure.status ?? 0)) throw failure;
         const answer = await upload(slimMeta(meta));
         report.say('warn', `המטא־דאטה של מסך קוצץ כדי להיכנס למגבלת השרת (${what})`);
         return answer;
       });
     } catch (failure) {
+      isTooLarge = tooLarge.includes((failure as PlatformFailure).status ?? 0);
       crawl.count('errors');
       crawl.fail(failure, `${what} upload: `, 160);
       report.say('warn', `העלאת מסך נכשלה (${what}): ${textOf(failure).slice(0, 70)}`);
