@@ -183,6 +183,9 @@ export function openConnections(accounts: Accounts, errands: Errands) {
       if (!agentIds.includes(agentId)) agentIds.push(agentId);
     },
     addAccount,
+    /** A link to a service calls it by the last part of its name. */
+    providerCalled: (name: string) =>
+      services.some(({ provider }) => provider === name) ? name : `composio:${name}`,
     /** The catalogue grows to some 500 services. */
     addManyServices() {
       for (let n = apps.length + services.length; n < 500; n++)

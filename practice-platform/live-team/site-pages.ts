@@ -4,7 +4,7 @@ import type { Connections } from '../connections/connections.ts';
 import { html, page } from '../server/page.ts';
 import { asText, type Routes } from '../server/routes.ts';
 
-export function sitePages({ accountOf }: Accounts, { addAccount }: Connections): Routes {
+export function sitePages({ accountOf }: Accounts, { addAccount, providerCalled }: Connections): Routes {
   const simple =
     (title: string, text: string): Routes[string] =>
     (call) => {
@@ -35,7 +35,7 @@ export function sitePages({ accountOf }: Accounts, { addAccount }: Connections):
     },
     'POST /connections': (call) => {
       accountOf(call);
-      addAccount(asText(call.body.provider), asText(call.body.account));
+      addAccount(providerCalled(asText(call.body.provider)), asText(call.body.account));
       return page('Connected', html`<p>You can close this window.</p>`);
     },
   };

@@ -32,13 +32,18 @@ export function accessRequests({ agentOf }: Businesses, waiting: Waiting, connec
       const requests = waiting
         .accessRequests(call)
         .filter((one) => (conversation ? one.conversation_id === conversation : one.agent_id === agent.id))
-        .map((request) => ({
-          ...request,
-          kind: 'connection',
-          status: 'pending',
-          available_instances: connections.instancesOf(call, request.target),
-          extra: {},
-        }));
+        .map((request) => {
+          const available_instances = connections.instancesOf(call, request.target);
+          return {
+            ...request,
+            target_label: request.label,
+            kind: 'connection',
+            status: 'pending',
+            state: available_instances.length ? 'needs_grant' : 'needs_connect',
+            available_instances,
+            extra: {},
+          };
+        });
       return { body: { requests } };
     },
     'POST /api/agents/{agent}/action-requests/{request}/grant': (call) => {

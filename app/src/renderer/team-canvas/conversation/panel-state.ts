@@ -23,8 +23,6 @@ export const RS = {
   seq: 0,
 };
 
-/** What is shown may be another thing. */
-export const panelChanged = listeners();
 /** The platform may know something new. */
 export const readWanted = listeners();
 

@@ -143,7 +143,7 @@ function bindNews() {
     if (!panelWaiting().length) readSoon(0);
   });
   commandAccepted.add((accepted) => {
-    if (!ofPanel(accepted)) return;
+    if (!panelWaiting().some(({ text }) => text === accepted.text)) return; // it left from somewhere else
     RS.seq++;
     RS.active = undefined; // the next read names the run that works now
     if (accepted.convId && accepted.convId !== RS.convId) {
@@ -231,7 +231,7 @@ function leaveConversation() {
 
 function turnTo(agentId: string, convId: string, fresh: boolean) {
   leaveConversation();
-  if (agentId !== RS.agentId) forgetNeeds();
+  forgetNeeds();
   Object.assign(RS, {
     agentId,
     convId,
