@@ -58,11 +58,12 @@ function makeBar() {
     ),
   ];
   const element = el('div', 'bulk-bar');
-  element.append(
-    count,
+  const acts = el('div', 'bulk-acts');
+  acts.append(
     ...changes,
     iconButton('close', () => t('clear_selection'), clearPicks),
   );
+  element.append(count, acts);
   $('agent-list').before(element);
   return { element, count, changes };
 }
