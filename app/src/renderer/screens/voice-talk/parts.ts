@@ -6,7 +6,7 @@ export function openParts() {
   const all: (() => void)[] = [];
   return {
     part(spec: string, facts: () => unknown, make: () => Child): HTMLElement {
-      const node = h(spec);
+      const node = h(spec, { tabIndex: -1 }); // it holds the focus when the control that had it is gone
       const when = whenDifferent();
       all.push(() => when(facts(), () => repaint(node, make)));
       return node;

@@ -1,6 +1,7 @@
 // Beside a building call: how the app comes about, and the way to see it.
 import { shortened } from '../../../shared/cut.ts';
 import { iconEl } from '../../look/icons.ts';
+import { plainText } from '../../shared/plain-text.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { fill, h, repaint } from '../host/index.ts';
@@ -62,7 +63,7 @@ export function buildPreview(builds: Builds) {
         fill(
           log,
           build.log.map(({ kind, text }) =>
-            h('li', iconEl(icons[kind], 14), h('span', { dir: 'auto' }, text)),
+            h('li', iconEl(icons[kind], 14), h('span', { dir: 'auto' }, plainText(text))),
           ),
         );
         log.scrollTop = log.scrollHeight;

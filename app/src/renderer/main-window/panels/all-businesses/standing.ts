@@ -2,7 +2,7 @@
 import type { BusinessMatter, BusinessStanding } from '../../../../shared/records/business.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { counted } from './figures.ts';
-import { plainText } from './plain-text.ts';
+import { plainText } from '../../../shared/plain-text.ts';
 
 export const isLate = ({ due_at }: BusinessMatter, now = Date.now()) => (serverMs(due_at) || now) < now;
 

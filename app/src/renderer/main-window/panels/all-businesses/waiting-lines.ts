@@ -1,6 +1,6 @@
 // Which of the waiting things get a line, and what a line says.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
-import { plainText } from './plain-text.ts';
+import { plainText } from '../../../shared/plain-text.ts';
 
 /** Every business has its turn before any has a second, so that a busy one hides no other. In the order of the list. */
 export function first<Item extends Pick<BusinessWaitingItem, 'business_id'>>(

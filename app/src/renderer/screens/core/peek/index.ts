@@ -182,7 +182,7 @@ export function openPeekView(parts: Parts, { changed }: Events) {
 
     paintHead(peek, { card, member, kind, pick });
     const approval = card && approvalOf(card, approvals.waiting());
-    if (!isChoosing(asks))
+    if (!approval || !isChoosing(asks))
       fillWhenDifferent(asks, approval?.id, () => (approval ? approvalRow(approval) : null));
     paintPicks(peek, shown, pick);
     if (pick) showLarge(pick);

@@ -188,7 +188,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
     isMuted: () => isMuted,
     needsUnlock: () => needsUnlock,
     transcript: transcript.lines,
-    /** Nothing while nobody is heard. */
-    pitches: () => (status === 'listening' && !isMuted ? microphone?.pitches() : undefined),
+    /** While the model listens. A muted microphone is silent here too. */
+    pitches: () => (status === 'listening' ? microphone?.pitches() : undefined),
   };
 }
