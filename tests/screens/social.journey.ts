@@ -87,8 +87,16 @@ test('a comment lands on its second, version 2 arrives beside version 1, and the
   await expect
     .poll(() => video.evaluate((one: HTMLVideoElement) => one.duration), { timeout: 20_000 })
     .toBe(20);
-  await page.locator('.review-line').fill('7.5');
+  await page.locator('.review-line').evaluate((line: HTMLInputElement) => {
+    for (const second of ['7.5', '12', '7.5']) {
+      line.value = second;
+      line.dispatchEvent(new Event('input'));
+    }
+  });
   await expect.poll(() => videoTime(app)).toBe(7.5);
+  await expect
+    .poll(() => video.evaluate((one: HTMLVideoElement) => one.readyState), { timeout: 20_000 })
+    .toBeGreaterThan(1);
   await box.fill('Turn the light on');
   await page.locator('.review-line').fill('12');
   await box.press('Enter');

@@ -12,6 +12,8 @@ export type Player = ReturnType<typeof playVideo>;
 export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
   let frame = 0;
   let isBroken = false;
+  /** Where to go after the seek that is under way. */
+  let next: number | undefined;
 
   function follow() {
     moved();
@@ -36,6 +38,10 @@ export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
   };
   video.ontimeupdate = () => frame || moved();
   video.onloadedmetadata = changed;
+  video.onseeked = () => {
+    if (next !== undefined) video.currentTime = next;
+    next = undefined;
+  };
   video.onerror = () => {
     isBroken = true;
     changed();
@@ -47,18 +53,21 @@ export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
     pause: () => video.pause(),
     isPlaying: () => !video.paused,
     isBroken: () => isBroken,
-    time: () => video.currentTime,
+    time: () => next ?? video.currentTime,
     length: () => (Number.isFinite(video.duration) ? video.duration : 0),
+    /** One at a time: a video that is sent away and back before it has arrived never shows a picture again. */
     seek(seconds: number) {
       video.pause();
       const last = (Number.isFinite(video.duration) ? video.duration : seconds) - 0.05;
-      video.currentTime = Math.max(0, Math.min(seconds, last));
+      const to = Math.max(0, Math.min(seconds, last));
+      if (video.seeking) next = to;
+      else video.currentTime = to;
       moved();
     },
     /** A video that is only paused and removed keeps its connection. */
     end() {
       stopFollowing();
-      video.onerror = video.onpause = null;
+      video.onerror = video.onpause = video.onseeked = null;
       release(video);
     },
   };
