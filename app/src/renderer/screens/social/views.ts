@@ -22,7 +22,7 @@ export const views: Record<ViewName, ViewRow> = {
   board: {
     narrowedBy: ['businesses', 'platform', 'words', 'rating'],
     takesChanges: true,
-    open: (_, hub) => boardView(hub),
+    open: boardView,
   },
   library: { narrowedBy: ['businesses', 'platform', 'words'], open: libraryView },
   insights: { narrowedBy: ['businesses', 'platform'], open: insightsView },

@@ -3,7 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
 import { keptRows } from '../kept-rows.ts';
-import { emptyNote, fill, h } from '../../host/index.ts';
+import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
 import { t as windowWord } from '../../../words/lookup.ts';
 import type { Hub, HubView } from '../hub.ts';
 import type { Item } from '../records.ts';
@@ -12,8 +12,8 @@ import { BOARD_STAGES, byRating, columnOf } from './card-facts.ts';
 import { itemCard } from './card.ts';
 import { firstUpload } from './first-upload.ts';
 
-export function boardView(hub: Hub): HubView {
-  const upload = firstUpload(hub);
+export function boardView(ctx: ScreenContext, hub: Hub): HubView {
+  const upload = firstUpload(ctx, hub);
   const columns = BOARD_STAGES.map((stage) => {
     const count = h('span.hub-count');
     const cards = h('.hub-cards');

@@ -1,14 +1,15 @@
 // From the empty board straight to a review: a file becomes a new item with its first version.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { cut } from '../../../../shared/cut.ts';
-import { h } from '../../host/index.ts';
+import { h, type ScreenContext } from '../../host/index.ts';
 import { failureText, icon, mediaKind, uploadVersion } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import { t } from '../words.ts';
 
 const ACCEPT = 'video/mp4,video/quicktime,video/webm,.m4v,image/jpeg,image/png,image/webp';
 
-export function firstUpload(hub: Hub) {
+/** `view` ends with the board: who has gone on to something else is told, not taken away from it. */
+export function firstUpload(view: ScreenContext, hub: Hub) {
   const { ctx, calls } = hub;
   const status = h('p.hub-busy', { role: 'status' });
   const button = busyButton('', '', choose);
@@ -29,7 +30,7 @@ export function firstUpload(hub: Hub) {
         ...{ title, kind, business_id: hub.pickedBusiness(), platforms: [], stage: 'idea' },
       });
       await uploadVersion(ctx, item.id, file);
-      if (ctx.signal.aborted) return ctx.toast(t('review.uploadDone', { n: file.name }), 'ok');
+      if (view.signal.aborted) return ctx.toast(t('review.uploadDone', { n: file.name }), 'ok');
       hub.openItem(item.id);
     } catch (failure) {
       ctx.toast(failureText(failure, t('review.uploadFailed')), 'error');
