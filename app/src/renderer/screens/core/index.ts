@@ -196,6 +196,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const peek = openPeekView(
     {
       ctx,
+      stage,
       calls,
       mission,
       team,
@@ -212,6 +213,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     {
       changed(isOpen) {
         screen.classList.toggle('peeking', isOpen);
+        stage.inert = isOpen;
         galleryButton.ariaPressed = String(peek.shows('gallery'));
         systemButton.ariaPressed = String(peek.shows('system'));
         countMade();

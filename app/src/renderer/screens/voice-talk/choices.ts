@@ -24,11 +24,12 @@ interface Options {
   hasMeeting: boolean;
   /** What is still being read may bring more to choose from. */
   isLoading: boolean;
+  hasFailed: boolean;
 }
 
 export function choiceRows(
   now: Choices,
-  { agents, hasMeeting, isLoading }: Options,
+  { agents, hasMeeting, isLoading, hasFailed }: Options,
   choose: (change: Partial<Choices>) => void,
 ): Child {
   const row = <Name extends keyof Choices>(
@@ -71,7 +72,7 @@ export function choiceRows(
             agents.map(({ id }) => id),
             nameOf,
           )
-        : !isLoading && field(t('label_agent'), h('p.ns-faint', t('no_agents'))),
+        : !isLoading && !hasFailed && field(t('label_agent'), h('p.ns-faint', t('no_agents'))),
       row('approvalMode', t('label_approval'), DECIDING, (way) => t(`approval_${way}`)),
     ],
     now.mode === 'chat' && row('persona', t('label_persona'), PERSONAS, (persona) => t(`persona_${persona}`)),

@@ -146,11 +146,12 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const settings = part(
     '.vt-settings',
     () => [call.isOn(), choices, agents, meetingConfig?.enabled, isLoading, String(loadFailure)],
-    () =>
-      !call.isOn() && [
-        choiceRows(choices, { agents, hasMeeting: !!meetingConfig?.enabled, isLoading }, choose),
-        loadFailure !== undefined && failedNote(loadFailure, load),
-      ],
+    () => {
+      if (call.isOn()) return null;
+      const hasFailed = loadFailure !== undefined;
+      const found = { agents, hasMeeting: !!meetingConfig?.enabled, isLoading, hasFailed };
+      return [choiceRows(choices, found, choose), hasFailed && failedNote(loadFailure, load)];
+    },
   );
   const controls = part('.vt-controls', () => [call.isOn(), call.isMuted(), choices.mode], callButtons);
   const body = h('.vt-body', stage, preview.node);

@@ -51,6 +51,8 @@ const MOST_PICKS = 7;
 
 interface Parts {
   ctx: ScreenContext;
+  /** Lies under the view. */
+  stage: HTMLElement;
   calls: Calls;
   mission: Mission;
   team: Team;
@@ -81,6 +83,8 @@ export function openPeekView(parts: Parts, { changed }: Events) {
   const approvalRow = approvals.rows();
   let peek: Peek | undefined;
   let isReading = false;
+  /** Gets the focus back. */
+  let opener: HTMLElement | null = null;
 
   let [head, asks, view, picks, strip] = newPlaces();
   let galleryView: ReturnType<typeof gallery.makeView> | undefined;
@@ -88,6 +92,9 @@ export function openPeekView(parts: Parts, { changed }: Events) {
   const node = h('section.core-peek', { hidden: true, ariaLabel: t('peekTitle') });
 
   function open(next: Peek, from?: HTMLElement) {
+    const focused = document.activeElement as HTMLElement | null;
+    const [isInside, isInStrip] = [node.contains(focused), strip.contains(focused)];
+    if (!peek) opener = focused;
     previewPane.detach();
     peek = next;
     [head, asks, view, picks, strip] = newPlaces();
@@ -99,6 +106,9 @@ export function openPeekView(parts: Parts, { changed }: Events) {
     paint();
     if (from) grow(from);
     void read();
+    // whoever writes meanwhile goes on writing
+    const current = isInStrip && strip.querySelector<HTMLElement>('[aria-current]');
+    if (isInside || parts.stage.contains(focused)) (current || head.querySelector('button'))?.focus();
     changed(true);
   }
 
@@ -126,10 +136,12 @@ export function openPeekView(parts: Parts, { changed }: Events) {
     peek = undefined;
     map?.end();
     map = undefined;
+    const hadFocus = node.contains(document.activeElement);
     node.hidden = true;
     node.replaceChildren();
     team.mark('');
     changed(false);
+    if (hadFocus) opener?.focus();
   }
 
   /** Only what an agent without a card does is read here; all else comes with the board. */
