@@ -101,7 +101,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
       T('cr_wr_stop_confirm'),
       W('agentProgress.stop'),
     );
-    if (!isSure || !asked || asked !== conversation) return;
+    if (!isSure || !asked?.isWorking() || asked !== conversation) return; // it may have ended meanwhile
     isStopping = true;
     paint();
     const outcome = await asked.stop();

@@ -24,7 +24,7 @@ export function discovery(room: Room, ways: Pick<Ways, 'compose'>) {
   const grid = h('div');
   const choice = choiceButtons<Group>(
     { class: 'segmented', name: () => T('cr_wr_ask') },
-    [...groups],
+    groups.filter((group) => !group || offered.some((one) => one.group === group)),
     (group) => button(T(GROUP_WORDS[group]), () => show(group), { kind: 'plain' }),
   );
 

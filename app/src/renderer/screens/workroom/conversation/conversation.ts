@@ -141,6 +141,8 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
     });
   }
 
+  // at a quit or a sign-out the window goes without a leave
+  life.listen(window, 'pagehide', () => sending.giveBack({ isLast: true }));
   life.every(TEAM_READ_MS, () => isTeamAtWork(state.workspace) && state.id && read());
   room.drafts.keepLast(id);
   void read();

@@ -80,9 +80,12 @@ export function outbox(core: Core, runs: RunFollower) {
   return {
     send,
     sendAgain,
-    /** At the leave: what hasn't reached the platform joins the draft of this conversation. */
-    giveBack() {
-      const unsent = [...waiting.values()].filter(({ key }) => !underWay.has(key));
+    /**
+     * At the leave: what hasn't reached the platform joins the draft of this conversation. `isLast`: nobody will be here
+     * to hear whether what is under way has arrived.
+     */
+    giveBack({ isLast = false } = {}) {
+      const unsent = [...waiting.values()].filter(({ key }) => isLast || !underWay.has(key));
       room.drafts.giveBack(
         state.id,
         unsent.map(({ text }) => text),

@@ -10,10 +10,11 @@ import type { LibraryWindow, TabView } from './tab.ts';
 const SHORT = 420;
 const BEGINNING = 180;
 
-export function messagesTab({ room, conversation, say, useText, close, goTo }: LibraryWindow): TabView {
+export function messagesTab(window: LibraryWindow): TabView {
+  const { room, conversation, say, useText, close, goTo } = window;
   const { library } = room;
   const { state } = conversation;
-  const selected = new Set<string>();
+  const { ticked } = window.kept;
   let query = '';
   const saved = h('input', { type: 'checkbox', onchange: paint });
   const role = select(
@@ -58,14 +59,14 @@ export function messagesTab({ room, conversation, say, useText, close, goTo }: L
   }
 
   function handOff() {
-    const chosen = state.messages.filter(({ id }) => selected.has(id));
+    const chosen = state.messages.filter(({ id }) => ticked.has(id));
     const said = chosen.map((message) => `${speaker(message)}:\n${message.text}`);
     return useText([T('cr_wr_handoff_intro'), ...said, `${T('cr_wr_handoff_end')} `].join('\n\n'));
   }
 
   function paintSelection() {
-    fill(useWord, `${T('cr_wr_lib_use_selected')} (${selected.size})`);
-    use.disabled = !selected.size;
+    fill(useWord, `${T('cr_wr_lib_use_selected')} (${ticked.size})`);
+    use.disabled = !ticked.size;
   }
 
   function paint() {
@@ -86,13 +87,13 @@ export function messagesTab({ room, conversation, say, useText, close, goTo }: L
     const { id, text } = message;
     const box = h('input', {
       type: 'checkbox',
-      checked: selected.has(id),
+      checked: ticked.has(id),
       disabled: !id,
       ariaLabel: text.slice(0, 80),
     });
     box.onchange = () => {
-      if (box.checked) selected.add(id);
-      else selected.delete(id);
+      if (box.checked) ticked.add(id);
+      else ticked.delete(id);
       paintSelection();
     };
     const small = { small: true } as const;

@@ -149,7 +149,7 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
             h('.ns-row', h('.ns-grow', next), button(T('cr_wr_nb_add'), addTask, { kind: 'plain' })),
           ]
         : h('p.muted', T('cr_wr_nb_missing')),
-      h('.ns-row', save),
+      h('.ns-row.wr-save', save),
     ),
   };
 }

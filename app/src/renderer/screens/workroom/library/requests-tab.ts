@@ -185,8 +185,7 @@ export function requestsTab(window: LibraryWindow): TabView {
 }
 
 /** Requests come from other computers and owners as a file. It is looked at before anything of it is kept. */
-function packSection({ room: { library } }: LibraryWindow, onAdded: () => void) {
-  let pack: Packed[] | undefined;
+function packSection({ room: { library }, kept }: LibraryWindow, onAdded: () => void) {
   const line = h('p', { role: 'status' });
   const held = h('div');
   const save = button(T('cr_wr_pk_export'), savePack, { kind: 'plain', small: true });
@@ -217,27 +216,27 @@ function packSection({ room: { library } }: LibraryWindow, onAdded: () => void) 
   async function open() {
     const file = await pickFiles('application/json,.json');
     if (!file) return;
-    pack = file.size > LARGEST_PACK ? undefined : readPack(await file.text());
-    tell(pack ? '' : T('cr_wr_pk_invalid'), true);
+    kept.pack = file.size > LARGEST_PACK ? undefined : readPack(await file.text());
+    tell(kept.pack ? '' : T('cr_wr_pk_invalid'), true);
     paint();
   }
 
   function add(requests: Packed[]) {
     const isAdded = library.update(({ templates }) => addPack(templates, requests));
-    if (isAdded) pack = undefined;
+    if (isAdded) kept.pack = undefined;
     tell(T(isAdded ? 'cr_wr_pk_added' : 'cr_wr_pk_no_space'), !isAdded);
     onAdded();
   }
 
   function drop() {
-    pack = undefined;
+    kept.pack = undefined;
     tell('');
     paint();
   }
 
   function paint() {
     save.disabled = !library.current.templates.length;
-    const requests = pack;
+    const requests = kept.pack;
     fill(
       held,
       requests && [

@@ -3,6 +3,7 @@ import type { Conversation } from '../conversation/conversation.ts';
 import type { Result } from '../model/result.ts';
 import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
+import type { Packed } from './saved-requests.ts';
 
 /** What the room around the window is asked for. */
 export interface AroundLibrary {
@@ -17,6 +18,13 @@ export interface LibraryWindow extends AroundLibrary {
   room: Room;
   conversation: Conversation;
   ways: Ways;
+  /** Stays while the window is open, whichever tab is shown. */
+  kept: {
+    /** The ids of messages that are to be used together. */
+    ticked: Set<string>;
+    /** A pack that was read and not added yet. */
+    pack?: Packed[];
+  };
   /** It was opened on this tab, for what stands in the message box. */
   keepsBoxText: boolean;
   /** In the status line, until something else is to be said. */

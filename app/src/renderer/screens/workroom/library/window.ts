@@ -59,6 +59,7 @@ export function libraryWindow(
     room,
     conversation,
     ways,
+    kept: { ticked: new Set() },
     keepsBoxText: initial === 'templates',
     say: (text) => say(status, library.hasFailed ? T('cr_wr_lib_save_failed') : text),
     setChanged: (changed) => void (isChanged = changed),
