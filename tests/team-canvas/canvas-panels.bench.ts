@@ -149,6 +149,7 @@ async function pollsBeside(app: PracticeApp): Promise<Figure[]> {
 
 async function restingThread(app: PracticeApp): Promise<Figure[]> {
   app.platform.addSchool();
+  await app.mainView(); // until then the app opens no further window
   const site = await loaded(await openTeamOnSite(app));
   await card(site, 'agent-school-10').click();
   await site.getByRole('button', { name: 'Show the conversation' }).click();
