@@ -1,4 +1,4 @@
-/** An agent's words for one line: no marks of markdown, and a link as its label. */
+/** Written words for one line: no marks of markdown, and a link as its label. */
 export const plainText = (text: string | undefined) =>
   (text ?? '')
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')

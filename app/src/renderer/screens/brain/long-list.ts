@@ -16,6 +16,7 @@ export function longList<Item extends { id: string }>(
   build: (item: Item) => HTMLElement,
 ) {
   const built = new Map<string, { signature: string; row: HTMLElement }>();
+  let latest: readonly Item[] = [];
   let stopGrowing = () => {};
 
   function rowOf(item: Item) {
@@ -31,11 +32,17 @@ export function longList<Item extends { id: string }>(
   /** `anew`: another choice of items, so that nothing has to stay where the owner is reading. */
   return (items: readonly Item[], { anew = false } = {}) => {
     stopGrowing();
-    let shown = Math.max(AT_ONCE, anew ? 0 : list.childElementCount);
-    const first = items.slice(0, shown).map(rowOf);
-    // many rows go faster at once; one by one they keep the focus and whatever is pressed
-    if (anew && !list.contains(document.activeElement)) list.replaceChildren(...first);
-    else replaceRows(list, first, 'id');
+    // one more letter often finds the same
+    const isSame =
+      anew && items.length === latest.length && items.every(({ id }, at) => id === latest[at]!.id);
+    latest = items;
+    let shown = Math.max(AT_ONCE, anew && !isSame ? 0 : list.childElementCount);
+    if (!isSame) {
+      const first = items.slice(0, shown).map(rowOf);
+      // many rows go faster at once; one by one they keep the focus and whatever is pressed
+      if (anew && !list.contains(document.activeElement)) list.replaceChildren(...first);
+      else replaceRows(list, first, 'id');
+    }
     function grow() {
       list.append(...items.slice(shown, (shown += AT_ONCE)).map(rowOf));
       growOn(16);

@@ -13,16 +13,20 @@ interface DropArea {
 }
 
 export function dropArea(ctx: ScreenContext, { title, hint, onFiles }: DropArea) {
-  const give = (files: File[]) => files.length && onFiles({ files, unreadable: 0 });
-
   const folderChooser = h('input', { type: 'file', multiple: true, hidden: true, webkitdirectory: true });
   folderChooser.onchange = () => {
     const files = [...(folderChooser.files ?? [])];
     folderChooser.value = ''; // so that the same folder can be chosen again
-    void give(files.filter(({ webkitRelativePath }) => !isSkipped(webkitRelativePath)));
+    void onFiles({
+      files: files.filter(({ webkitRelativePath }) => !isSkipped(webkitRelativePath)),
+      unreadable: 0,
+    });
   };
 
-  const chooseFiles = async () => give(await ctx.chooseFiles({ accept: ACCEPTED.join(','), multiple: true }));
+  async function chooseFiles() {
+    const files = await ctx.chooseFiles({ accept: ACCEPTED.join(','), multiple: true });
+    if (files.length) await onFiles({ files, unreadable: 0 });
+  }
 
   const area = h(
     '.brain-drop',

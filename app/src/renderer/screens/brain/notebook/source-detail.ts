@@ -105,6 +105,7 @@ export function sourceDetail(brain: Brain, book: Book, first: Source, close: () 
     if (!isWanted() || !whole || whole === text.value) return;
     const { scrollTop } = text;
     text.value = whole;
+    text.setSelectionRange(0, 0); // else whoever comes by keyboard begins at its end
     text.scrollTop = scrollTop;
   }
 

@@ -9,6 +9,8 @@ import { EFFORTS, LENGTHS, type Said } from './conversation.ts';
 import { saidMessage } from './said-message.ts';
 import { chooseSources } from './source-picker.ts';
 
+const NEAR_END_PX = 40;
+
 export function chatPanel({ brain, book, talk }: TabParts): TabView {
   const { state, options } = talk;
   const log = h('.brain-log', { role: 'log' });
@@ -57,17 +59,22 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
   function showSaid() {
     update();
     for (const known of messages.keys()) if (!state.said.includes(known)) messages.delete(known);
-    const before = log.childElementCount;
+    const { scrollTop, clientHeight, scrollHeight } = brain.box;
+    const isAtEnd = scrollTop + clientHeight > scrollHeight - NEAR_END_PX;
     for (const said of state.said) {
       const message = messages.get(said) ?? saidMessage(brain, book, said);
       messages.set(said, message);
       message.update();
     }
     const nodes = state.said.map((said) => messages.get(said)!.node);
-    if (nodes.length !== before || nodes.some((node, at) => node !== log.children[at]))
-      log.replaceChildren(...nodes);
-    form.scrollIntoView({ block: 'end' });
+    const isSame =
+      nodes.length === log.childElementCount && nodes.every((node, at) => node === log.children[at]);
+    if (!isSame) log.replaceChildren(...nodes);
+    // whoever reads further up isn't moved by an answer on its way
+    if (isAtEnd || !isSame) showEnd();
   }
+
+  const showEnd = () => void (brain.box.scrollTop = brain.box.scrollHeight);
 
   function onsubmit(event: Event) {
     event.preventDefault();
@@ -85,13 +92,14 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
       box.focus();
     }),
   );
-  talk.onChange(() => log.isConnected && showSaid());
+  talk.onChange(() => form.checkVisibility() && showSaid());
   update();
   return {
     node: h('.ns-stack.brain-chat', tools, log, needsSources, form),
     update,
     enter() {
       showSaid();
+      showEnd();
       box.focus({ preventScroll: true });
     },
   };

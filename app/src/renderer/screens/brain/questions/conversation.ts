@@ -43,6 +43,9 @@ export function conversation(brain: Brain, book: Book) {
     return begun;
   }
 
+  /** By their chats, the talks that still wait for an answer. The platform may not know the question yet. */
+  const waiting = new Map<string, Said[]>();
+
   const state = {
     said: [] as Said[],
     /** The id of the open chat; empty before its first question. */
@@ -61,17 +64,21 @@ export function conversation(brain: Brain, book: Book) {
 
   const begin = book.life.newest();
 
-  async function openChat(id: string) {
-    const isWanted = begin();
+  async function readTalk(id: string) {
     const messages = await routes.readChat(book.id, id);
-    if (!isWanted()) return;
-    state.chat = id;
-    state.said = messages.map(({ role, content, references }) => ({
+    return messages.map(({ role, content, references }): Said => ({
       isQuestion: role === 'user',
       state: 'done',
       text: content,
       references,
     }));
+  }
+
+  async function openChat(id: string) {
+    const isWanted = begin();
+    const said = waiting.get(id) ?? (await readTalk(id));
+    if (!isWanted()) return;
+    Object.assign(state, { chat: id, said });
     tell();
   }
 
@@ -91,8 +98,10 @@ export function conversation(brain: Brain, book: Book) {
     tell();
     const isShown = () => state.said === said && !book.signal.aborted;
     const source_ids = state.sources ?? book.data.sources.filter(isReady).map(({ id }) => id);
+    let chat = state.chat;
     try {
-      const chat = state.chat || (await chatOf(said, query));
+      chat ||= await chatOf(said, query);
+      waiting.set(chat, said);
       if (isShown()) state.chat ||= chat;
       const sent = { chat_session_id: chat, ...options, conversation_history: history };
       const first = await routes.ask(book.id, { query, chat_session_id: chat, source_ids, options: sent });
@@ -102,6 +111,7 @@ export function conversation(brain: Brain, book: Book) {
     } catch (failure) {
       Object.assign(answer, { state: 'failed', text: ctx.errorText(failure, t('answer_failed')) });
     }
+    if (!said.some(({ state }) => state === 'pending')) waiting.delete(chat);
     tell();
     void loadChats().catch(() => {}); // the list keeps what it has
   }

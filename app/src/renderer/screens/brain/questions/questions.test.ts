@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
-import { historyOf, type Said } from './conversation.ts';
+import { expect, test, vi } from 'vitest';
+import { lifeOf } from '../../host/life.ts';
+import { conversation, historyOf, type Said } from './conversation.ts';
 import { relationsOf } from './related.ts';
 
 const said = (text: string, more: Partial<Said> = {}): Said => ({
@@ -35,4 +36,28 @@ test('sources are joined by two longer words, whatever their capitals and hyphen
     sources: { length: 18 },
     lines: { length: 153 },
   });
+});
+
+test('an answer that is waited for is there when its chat is opened again, and one that never ends says so', async () => {
+  vi.useFakeTimers();
+  const { signal } = new AbortController();
+  const routes = {
+    listChats: async () => [],
+    beginChat: async () => 'new',
+    readChat: async () => [{ role: 'user', content: 'Earlier', references: [] }],
+    ask: async () => ({ job: 'job' }),
+    readJob: async () => ({ status: 'running', progress: { message: 'Reading', percent: 40 } }),
+  };
+  const ctx = { errorText: (failure: Error) => failure.message };
+  const book = { id: 'book', data: { sources: [] }, signal, life: lifeOf(signal) };
+  const talk = conversation({ ctx, routes } as never, book as never);
+  void talk.ask('Why?');
+  await vi.advanceTimersByTimeAsync(1200);
+  await talk.openChat('earlier');
+  expect(talk.state.said).toMatchObject([{ text: 'Earlier' }]);
+  await talk.openChat('new');
+  expect(talk.state.said).toMatchObject([{ text: 'Why?' }, { state: 'pending', text: 'Reading · 40%' }]);
+  await vi.advanceTimersByTimeAsync(31 * 60_000);
+  expect(talk.state.said.at(-1)).toMatchObject({ state: 'failed', text: expect.stringMatching(/./) });
+  vi.useRealTimers();
 });

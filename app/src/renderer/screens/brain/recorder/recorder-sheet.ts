@@ -12,7 +12,7 @@ export function openRecorderSheet(brain: Brain, book: Book) {
   const { ctx, box } = brain;
   let close = () => {};
   const recorder = recorderPanel(brain, { id: book.id, title: book.title }, () => {
-    close();
+    if (!recorder.isBusy()) close();
     return book.reload();
   });
 

@@ -98,9 +98,10 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     if (isLeft && !(await ctx.confirm(t('confirm_discard_recording'), { ok: t('discard'), danger: true })))
       return;
     try {
-      const taken = await sound.start(() => !ctx.signal.aborted);
+      const taken = await sound.start(() => node.isConnected);
       if (!taken) return;
-      recording = { sound: taken, ms: 0, title: defaultTitle(), notebook: into, isInHand: true };
+      title.placeholder = defaultTitle();
+      recording = { sound: taken, ms: 0, title: title.placeholder, notebook: into, isInHand: true };
       keepRecording(ctx, recording);
       brain.offerRecording();
       fill(result);
@@ -142,8 +143,9 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     own.isInHand = true;
     const file = recordedFile(own);
     const row = progressRow(file.name);
-    fill(
-      result,
+    // it goes when the next recording begins, also while this one is still on its way
+    const told = h(
+      '.ns-stack',
       h(
         '.ns-row',
         h('audio.ns-grow', { controls: true, src: ctx.objectUrl(file), ariaLabel: file.name }),
@@ -151,12 +153,13 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       ),
       row.node,
     );
+    fill(result, told);
     try {
       const { notebook, source } = await saveRecording(brain, own, row);
       await whenTranscribed(brain, notebook.id, source, row);
       void library.reload();
       if (onSaved) return void onSaved();
-      result.append(
+      told.append(
         h(
           '.ns-row',
           button('primary', t('open_notebook'), () => brain.openNotebook(notebook)),
