@@ -1,4 +1,4 @@
-// Small builders of word-processing files, workbooks and presentations: just the parts that a reader looks at.
+// Small builders of word-processing files, workbooks and presentations. Of documents and slides just the parts that a reader looks at.
 import { zipSync } from 'fflate';
 
 export type Entries = Record<string, string | Uint8Array>;
@@ -60,15 +60,34 @@ export const slide = {
   },
 };
 
+const FORMATS = 'http://schemas.openxmlformats.org';
+const PACKAGE = `${FORMATS}/package/2006`;
+const RELATIONS = `${FORMATS}/officeDocument/2006/relationships`;
+const SHEETS = `xmlns="${FORMATS}/spreadsheetml/2006/main"`;
+const SHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
+
+const typedRelationships = (parts: (readonly [type: string, target: string])[]) =>
+  `<Relationships xmlns="${PACKAGE}/relationships">${each(
+    parts,
+    ([type, target], at) =>
+      `<Relationship Id="rId${at + 1}" Type="${RELATIONS}/${type}" Target="${target}"/>`,
+  )}</Relationships>`;
+
+/** A to Z, then AA. */
+const columnName = (at: number): string =>
+  (at < 26 ? '' : columnName(Math.floor(at / 26) - 1)) + String.fromCharCode(65 + (at % 26));
+
+/** Complete: owners save them, and spreadsheet programs open no other. */
 export const workbook = {
   rows: (rows: (string | number)[][]) =>
-    each(rows, (row) => {
-      const cells = each(row, (value) =>
-        typeof value === 'number'
-          ? `<c t="n"><v>${value}</v></c>`
-          : `<c t="inlineStr"><is><t>${escaped(value)}</t></is></c>`,
-      );
-      return `<row>${cells}</row>`;
+    each(rows, (row, below) => {
+      const cells = each(row, (value, beside) => {
+        const place = `${columnName(beside)}${below + 1}`;
+        return typeof value === 'number'
+          ? `<c r="${place}" t="n"><v>${value}</v></c>`
+          : `<c r="${place}" t="inlineStr"><is><t>${escaped(value)}</t></is></c>`;
+      });
+      return `<row r="${below + 1}">${cells}</row>`;
     }),
   /** `sheets` are the rows by the sheet's name, `strings` what stands inside each shared string. */
   file(sheets: Record<string, string>, strings: string[] = [], level: 0 | 1 = 1) {
@@ -77,14 +96,27 @@ export const workbook = {
       rows,
       part: `worksheets/sheet${at + 1}.xml`,
     }));
-    const list = each(all, ({ name, part }) => `<sheet name="${escaped(name)}" r:id="${part}"/>`);
+    const list = each(
+      all,
+      ({ name }, at) => `<sheet name="${escaped(name)}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`,
+    );
+    const parts = [
+      ...all.map(({ part }) => ['worksheet', part] as const),
+      ['sharedStrings', 'sharedStrings.xml'] as const,
+    ];
+    const types = each(
+      parts,
+      ([type, part]) => `<Override PartName="/xl/${part}" ContentType="${SHEET_TYPE}.${type}+xml"/>`,
+    );
     const entries: Entries = {
-      'xl/workbook.xml': `<workbook><sheets>${list}</sheets></workbook>`,
-      'xl/_rels/workbook.xml.rels': relationships(all.map(({ part }) => part)),
-      'xl/sharedStrings.xml': `<sst>${each(strings, (string) => `<si>${string}</si>`)}</sst>`,
+      '[Content_Types].xml': `<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/xl/workbook.xml" ContentType="${SHEET_TYPE}.sheet.main+xml"/>${types}</Types>`,
+      '_rels/.rels': typedRelationships([['officeDocument', 'xl/workbook.xml']]),
+      'xl/workbook.xml': `<workbook ${SHEETS} xmlns:r="${RELATIONS}"><sheets>${list}</sheets></workbook>`,
+      'xl/_rels/workbook.xml.rels': typedRelationships(parts),
+      'xl/sharedStrings.xml': `<sst ${SHEETS}>${each(strings, (string) => `<si>${string}</si>`)}</sst>`,
     };
     for (const { part, rows } of all) {
-      entries[`xl/${part}`] = `<worksheet><sheetData>${rows}</sheetData></worksheet>`;
+      entries[`xl/${part}`] = `<worksheet ${SHEETS}><sheetData>${rows}</sheetData></worksheet>`;
     }
     return zip(entries, level);
   },
