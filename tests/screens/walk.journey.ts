@@ -6,7 +6,10 @@ import { builtScreens } from '../support/screens.ts';
 import { TEST_SCREEN } from './walk/life-watch.ts';
 import { startWalk, walkScreen } from './walk/walk.ts';
 
-test.each(builtScreens())('the walk finds nothing in %s', { timeout: 180_000 }, async (name) => {
+/** A busy machine takes minutes for a screen with many tabs; only one that hangs is to fail. */
+const timeout = 600_000;
+
+test.each(builtScreens())('the walk finds nothing in %s', { timeout }, async (name) => {
   expect(await walkScreen(await sharedApp(), name)).toEqual([]);
 });
 

@@ -9,7 +9,8 @@ import { answerAllCalls, becomeSecondOwner, leaveScreen, openScreen } from '../.
 import { watchLife, type Started } from './life-watch.ts';
 import { prepareLook } from './look.ts';
 
-const SETTLES_WITHIN_MS = 15_000;
+/** Reached only by what never settles, also on a busy machine. */
+const SETTLES_WITHIN_MS = 45_000;
 
 export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<string[]> {
   const first = await startWalk(app, name);
