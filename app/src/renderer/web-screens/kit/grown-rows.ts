@@ -3,6 +3,8 @@ import { startTransition, useEffect, useRef, useState } from 'react';
 /** More than any window shows at once. */
 const FIRST_ROWS = 50;
 const AFTER_PAINT = 250;
+/** Whoever types the next letter meanwhile doesn't wait for rows that they won't see. */
+const AFTER_SEARCH_MS = 300;
 
 /**
  * A long collection stands at once: what lies below the window follows after the first paint, and the rest of a very long
@@ -19,8 +21,14 @@ export function useGrownRows<Row>(
     startTransition(() => setShown((before) => ({ ...before, count: Math.max(before.count, count) })));
 
   useEffect(() => {
-    const frame = requestAnimationFrame(() => setTimeout(growTo, 0, AFTER_PAINT));
-    return () => cancelAnimationFrame(frame);
+    let later = 0;
+    const frame = requestAnimationFrame(() => {
+      later = window.setTimeout(growTo, search ? AFTER_SEARCH_MS : 0, AFTER_PAINT);
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(later);
+    };
   }, [search]);
 
   const { count } = shown;

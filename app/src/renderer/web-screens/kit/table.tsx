@@ -33,6 +33,8 @@ export interface PhoneRow<Row> {
   sub?(row: Row): ReactNode;
   /** A short value or a button at the end. */
   trail?(row: Row): ReactNode;
+  /** A button beside a row that opens. */
+  act?(row: Row): ReactNode;
 }
 
 interface TableProps<Row> {
@@ -214,7 +216,7 @@ function Rows<Row extends object>({
   onOpen,
   canOpen = () => true,
   selected,
-  phone: { title, sub, trail },
+  phone: { title, sub, trail, act },
 }: Shown<Row> & { phone: PhoneRow<Row> }) {
   const text = (row: Row) => (
     <span className="set-text">
@@ -238,6 +240,7 @@ function Rows<Row extends object>({
                 {trail?.(row)}
               </div>
             )}
+            {act?.(row)}
           </li>
         ))}
       </ul>

@@ -25,6 +25,35 @@ import { contactColumns } from './contact-columns.tsx';
 
 const AudienceContactProfile = deferredFeature(() => import('./contact-profile.tsx'));
 
+/** Asks when it is submitted, and for everything once it is empty. Typing draws nothing else. */
+function ContactSearch({ onSearch }: { onSearch(text: string): void }) {
+  const { say } = useI18n();
+  const tx = useCopy();
+  const [typed, setTyped] = useState('');
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    onSearch(typed.trim());
+  }
+  return (
+    <form className="aud-search" role="search" onSubmit={submit}>
+      <input
+        type="search"
+        dir="auto"
+        aria-label={tx('placeholder.search')}
+        placeholder={tx('placeholder.search')}
+        value={typed}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          if (!target.value) onSearch('');
+        }}
+      />
+      <button type="submit" className="ghost" aria-label={say('Search')} data-tip={say('Search')}>
+        <Icon name="search" />
+      </button>
+    </form>
+  );
+}
+
 /** The list stands in the query of the section's path. */
 export default function ContactDirectory({ query }: SectionProps) {
   const speech = useI18n();
@@ -34,7 +63,6 @@ export default function ContactDirectory({ query }: SectionProps) {
   const asked = query.get('list') ?? '';
   const list = !dashboard.data || lists.some(({ id }) => id === asked) ? asked : '';
   const [view, setView] = useStoredView('contacts');
-  const [typed, setTyped] = useState('');
   const [ask, setAsk] = useState({
     search: '',
     page: 0,
@@ -60,13 +88,6 @@ export default function ContactDirectory({ query }: SectionProps) {
       setAsk({ ...ask, page: lastPage(contacts.data.count, PAGE_SIZE) });
   }, [contacts.data]);
 
-  function find(search: string) {
-    setAsk({ ...ask, search, page: 0 });
-  }
-  function submit(event: FormEvent) {
-    event.preventDefault();
-    find(typed.trim());
-  }
   const choose = (id: string) => goToSection('contacts', id ? { list: id } : {}, { replace: true });
   const show = ({ id }: AudienceContact, kind: string) => setOpen({ id, kind });
   const columns = useMemo(() => contactColumns(speech, tx, show), [speech.say, tx]);
@@ -94,22 +115,7 @@ export default function ContactDirectory({ query }: SectionProps) {
           {addButton}
         </HeaderActions>
         <div className="web-toolbar">
-          <form className="aud-search" role="search" onSubmit={submit}>
-            <input
-              type="search"
-              dir="auto"
-              aria-label={tx('placeholder.search')}
-              placeholder={tx('placeholder.search')}
-              value={typed}
-              onChange={({ target }) => {
-                setTyped(target.value);
-                if (!target.value) find('');
-              }}
-            />
-            <button type="submit" className="ghost" aria-label={say('Search')} data-tip={say('Search')}>
-              <Icon name="search" />
-            </button>
-          </form>
+          <ContactSearch onSearch={(search) => setAsk({ ...ask, search, page: 0 })} />
           <select aria-label={tx('field.list')} value={list} onChange={({ target }) => choose(target.value)}>
             <option value="">{tx('directory.allContacts')}</option>
             {lists.map(({ id, name }) => (

@@ -180,6 +180,7 @@ export default function ListDirectory() {
             title: ({ name }) => <Own text={name} />,
             sub: (list) => (list.description ? <Own text={list.description} /> : sourceOf(list, tx)),
             trail: ({ contacts_count }) => formatCount(contacts_count, lang),
+            act: archiveButton,
           }}
           card={(list) => (
             <>

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import { ErrorLine, Field, formatCount, Own, TextInput } from '../../kit/index.ts';
 import { useI18n, useLife, useRead } from '../../runtime/index.ts';
 import type { AudienceApi } from '../audience-api.ts';
@@ -198,7 +198,14 @@ interface ExistingProps {
   estimate: Estimate | undefined;
 }
 
-function ExistingContacts({ lists, tags, filters, onChange, estimate }: ExistingProps) {
+/** With thousands of lists the letters of the new one's name must not draw it again. */
+const ExistingContacts = memo(function ExistingContacts({
+  lists,
+  tags,
+  filters,
+  onChange,
+  estimate,
+}: ExistingProps) {
   const { say, lang } = useI18n();
   const set = (change: AudienceFilters) => onChange({ ...filters, ...change });
   const chosen = filters.list_ids ?? [];
@@ -274,7 +281,7 @@ function ExistingContacts({ lists, tags, filters, onChange, estimate }: Existing
       </p>
     </>
   );
-}
+});
 
 /** The builder with the tags that the business's contacts have. */
 export function NewListPanel({

@@ -31,12 +31,16 @@ import {
 } from './inbox-records.ts';
 
 const SEARCH_AFTER_MS = 250;
+/** The list shows columns from the one, and has that much room beside a conversation from the other. */
+const COLUMNS_FROM = 560;
+const COLUMNS_BESIDE_FROM = 1000;
 
 /** The open conversation stands in the query. From 760 px on the newest is open where none does. */
 export default function Conversations({ query }: SectionProps) {
   const { say, lang } = useI18n();
   const tx = useCopy();
   const isWide = useWideScreen();
+  const hasColumns = useWideScreen(COLUMNS_BESIDE_FROM);
   const { api, goToSection } = useAudience();
   const [view, setView] = useStoredView('conversations');
   const [listBox, setListBox] = useState<HTMLElement | null>(null);
@@ -151,7 +155,7 @@ export default function Conversations({ query }: SectionProps) {
             <Table
               label={tx('tabs.conversations')}
               view={view}
-              columnsFrom={560}
+              columnsFrom={COLUMNS_FROM}
               rows={rows}
               rowKey={(one) => one.key}
               selected={key}
@@ -255,7 +259,7 @@ export default function Conversations({ query }: SectionProps) {
   );
   if (!isWide) return asked ? thread : list;
   return (
-    <div className={view === 'cards' ? 'aud-inbox aud-with-cards' : 'aud-inbox'}>
+    <div className={hasColumns && view === 'table' ? 'aud-inbox aud-with-columns' : 'aud-inbox'}>
       {list}
       {thread || (shown && <p className="empty">{tx('empty.selectConversation')}</p>)}
     </div>

@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { formatMessageTime, formatTimeOrDash, Ltr, ToneBadge } from '../../kit/index.ts';
+import { formatMessageTime, formatTimeOrDash, Icon, Ltr, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useCopy } from '../copy.ts';
 import { messageStatus, textOf, type WhatsAppMessage } from './inbox-records.ts';
@@ -44,8 +44,14 @@ export const MessageRow = memo(function MessageRow({ message, onDetails }: Props
       <footer>
         <span>{formatMessageTime(created_at, lang) || formatTimeOrDash(created_at, lang)}</span>
         {(isOwn || message.isUnsubscribe) && <ToneBadge tone={tone}>{label}</ToneBadge>}
-        <button type="button" className="ghost tiny-btn" onClick={() => onDetails(message)}>
-          {say('Message details')}
+        <button
+          type="button"
+          className="ghost tiny-btn"
+          aria-label={say('Message details')}
+          data-tip={say('Message details')}
+          onClick={() => onDetails(message)}
+        >
+          <Icon name="more" size={14} />
         </button>
       </footer>
     </li>
