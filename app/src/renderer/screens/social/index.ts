@@ -63,7 +63,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     top.show(isView ? viewName() : undefined);
     filters.show(isView ? views[viewName()].narrowedBy : []);
     const { list, trouble: failure } = hub.state;
-    const why = isView && list === 'ready' && failure;
+    const showsList = isView && viewName() === 'board'; // the others tell of what they load themselves
+    const why = showsList && list === 'ready' && failure;
     whenTroubled(why, () => fill(trouble, why && oldNote(why, hub.loadItems)));
     if (shown?.key === key) return shown.view.update?.();
     shown?.leave();
