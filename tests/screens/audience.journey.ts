@@ -13,7 +13,8 @@ const POLLED = { timeout: 25_000 };
 
 const inDialog = (app: Journey, name: string) => press(app, name, 'dialog[open]');
 const toast = (app: Journey) => app.texts('.ns-toast');
-const rowOf = (app: Journey, text: string) => app.page.locator('#embed-host tbody tr:visible', { hasText: text });
+const rowOf = (app: Journey, text: string) =>
+  app.page.locator('#embed-host tbody tr:visible', { hasText: text });
 const alert = (app: Journey) => app.text('#embed-host [role=alert]:visible, dialog[open] [role=alert]');
 
 async function openAudience(app: Journey, path: string) {

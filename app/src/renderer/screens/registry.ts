@@ -105,6 +105,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     title: 'voice_studio_title',
     button: 'btn-voice-studio',
     chatWith: ['support', 'sales'],
+    load: () => import('./voice/index.ts'),
   },
   studio: { title: 'studio_title', button: 'btn-studio-embed', load: () => import('./studio/index.ts') },
   timeclock: {

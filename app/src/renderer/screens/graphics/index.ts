@@ -39,6 +39,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     [
       { key: 'images', label: T('cr_gr_tab_images'), icon: 'image' },
       { key: 'history', label: [T('cr_gr_tab_history'), badge], icon: 'clock' },
+      { key: 'slideshow', label: T('cr_gr_tab_slideshow'), icon: 'video' },
     ],
     show,
     'images',

@@ -1,0 +1,146 @@
+import { expect, test } from 'vitest';
+import { silence } from '../../practice-platform/media/sample-files.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { openScreen, openTab, press } from '../support/screens.ts';
+
+const slides = '.ss-slide';
+const GENERATE = 'POST /api/creative-generator/generate-slideshow';
+
+async function inMaker(app: Journey) {
+  await openScreen(app, 'graphics');
+  await openTab(app, 'slideshow');
+  await app.text('.ss-history summary').toBe('Earlier slideshows (30)');
+  return app;
+}
+
+test('a script is edited by hand and by instruction, then drawn; a slide is rewritten and one inserted', async () => {
+  const app = await inMaker(await sharedApp());
+  const { page, platform } = app;
+  await press(app, 'Write script');
+  await app.text('.ss-brief .failure').toBe('Write what the slideshow is for.');
+  await page.getByLabel('Goal').fill('Keep bread fresh');
+  await press(app, 'Write script');
+  await expect.poll(() => page.locator(`${slides} .ss-phone`).count()).toBe(6);
+  expect(platform.requests(GENERATE)[0]?.body).toMatchObject({ script_only: true, slide_count: null });
+
+  const second = page.locator(slides).nth(1);
+  await second.getByRole('button', { name: 'Edit' }).click();
+  await second.getByLabel('Slide text').fill('Not in the fridge. Ever.');
+  await second.getByRole('button', { name: 'Save' }).click();
+  await expect
+    .poll(() => second.locator('.ss-phone p').allInnerTexts())
+    .toEqual(['Not in the fridge.', 'Ever.']);
+  await page.getByLabel('What should change on all slides?').fill('shorter');
+  await press(app, 'Improve all');
+  await expect.poll(() => second.innerText()).toContain('– shorter.');
+
+  await press(app, 'Approve and create images (6)');
+  await expect.poll(() => page.locator(`${slides} img`).count()).toBe(6);
+  await second.getByLabel('What should change on this slide?').fill('Use a bread box');
+  await second.getByRole('button', { name: 'Update' }).click();
+  await expect.poll(() => second.innerText()).toContain('Use a bread box');
+  await second.getByRole('button', { name: 'Add a slide after' }).click();
+  await press(app, 'Add', 'dialog[open]');
+  await expect.poll(() => page.locator(`${slides} img`).count()).toBe(7);
+  await app.text('.ss-result h3').toBe('7/7 slides ready');
+});
+
+test('an old slideshow is rated, loaded and made again; a refused rating is taken back', async () => {
+  const app = await inMaker(await sharedApp());
+  const { page, platform } = app;
+  await page.locator('.ss-history summary').click();
+  const item = page.locator('.ss-item').first();
+  const rate = item.getByRole('button', { name: 'This one worked' });
+  platform.answer('POST /api/creative-generator/slideshow-history/{id}/rate', { status: 500, times: 1 });
+  await rate.click();
+  await app.text('.ss-brief .failure').not.toBe('');
+  expect(await rate.getAttribute('aria-pressed')).toBe('false');
+  await rate.click();
+  await expect.poll(() => rate.getAttribute('aria-pressed')).toBe('true');
+  await press(app, 'Show more');
+  await expect.poll(() => page.locator('.ss-item').count()).toBe(35);
+
+  await item.getByRole('button', { name: 'Load', exact: true }).click();
+  await expect.poll(() => page.getByLabel('Goal').inputValue()).toBe('Show how we bake at night');
+  await expect.poll(() => page.locator(`${slides} img`).count()).toBe(4);
+  await page.locator('.ss-history summary').click();
+  await item.getByRole('button', { name: 'Create again' }).click();
+  await expect.poll(() => platform.requests(GENERATE).length).toBe(1);
+  expect(platform.requests(GENERATE)[0]?.body).toMatchObject({ script_only: false, slide_count: 4 });
+});
+
+test('a post is scheduled and published on TikTok; of two Instagram accounts one fails, and each line says so', async () => {
+  const app = await inMaker(await sharedApp());
+  const { page, platform } = app;
+  await page.locator('.ss-history summary').click();
+  await page.locator('.ss-item').first().getByRole('button', { name: 'Load', exact: true }).click();
+  await press(app, 'Connect TikTok');
+  await expect.poll(() => platform.finishErrand('sign-in', 'tiktok')).toBe(true);
+  await page.getByRole('button', { name: 'Publish to TikTok' }).waitFor({ timeout: 15_000 });
+  const mode = page.locator('.ss-boxes select').first();
+  await mode.selectOption('schedule');
+  await press(app, 'Schedule for TikTok');
+  await app.text('.ss-boxes [role=alert]').toBe('Choose a time at least a minute from now.');
+  await mode.selectOption('now');
+  await press(app, 'Publish to TikTok');
+  await page.getByRole('button', { name: 'Open post' }).waitFor({ timeout: 25_000 });
+
+  await press(app, 'Connect Instagram via Zernio');
+  await expect.poll(() => platform.finishErrand('sign-in', 'instagram', 'Market stall')).toBe(true);
+  const second = page.locator('.ss-chip', { hasText: 'Market stall' });
+  await second.waitFor({ timeout: 15_000 });
+  await second.click();
+  await press(app, 'Publish to Instagram');
+  await app.text('.ss-boxes').toContain('Market stall: Instagram asks this account to sign in again.');
+  expect(await page.locator('.ss-boxes').innerText()).toContain('Olive Street Bakery: published');
+});
+
+test('own photos become slides in their order; a file that is too large adds none', async () => {
+  const app = await inMaker(await sharedApp());
+  const { page, platform } = app;
+  // a picture that lies on its side, as a canvas in the page draws it
+  const draw = (width: number, height: number) =>
+    page.evaluate(
+      ([wide, high]) => {
+        const board = Object.assign(document.createElement('canvas'), { width: wide, height: high });
+        return board.toDataURL('image/png').split(',')[1]!;
+      },
+      [width, height],
+    );
+  const file = async (name: string, width: number, height: number) => ({
+    name,
+    mimeType: 'image/png',
+    buffer: Buffer.from(await draw(width, height), 'base64'),
+  });
+  const add = async (files: { name: string; mimeType: string; buffer: Buffer }[]) => {
+    const choosing = page.waitForEvent('filechooser');
+    await press(app, 'Add photos');
+    await (await choosing).setFiles(files);
+  };
+  await add([{ name: 'huge.png', mimeType: 'image/png', buffer: silence(13 * 1024 * 1024) }]);
+  await app.text('.ss-brief .failure').toContain('too large');
+  await add([await file('wide.png', 2880, 1440), await file('small.png', 300, 400)]);
+  await app.texts('.ss-photo').toHaveLength(2);
+  await page.locator('.ss-photo').first().getByRole('button', { name: 'Move down' }).click();
+  await expect.poll(() => page.locator('.ss-photo').first().innerText()).toContain('small.png');
+  await page.getByLabel('Goal').fill('Our week');
+  await press(app, 'Create with images');
+  await expect.poll(() => page.locator(`${slides} img`).count()).toBe(2);
+  const sent = Object(platform.requests(GENERATE)[0]?.body);
+  expect(sent).toMatchObject({ output_format: 'ig_portrait' });
+  const sizes = await page.evaluate(
+    (sources: string[]) =>
+      Promise.all(
+        sources.map(async (src) => {
+          const image = Object.assign(new Image(), { src });
+          await image.decode();
+          return [image.naturalWidth, image.naturalHeight];
+        }),
+      ),
+    sent.slide_images,
+  );
+  expect(sizes).toEqual([
+    [300, 400],
+    [1440, 720],
+  ]);
+});
