@@ -9,7 +9,7 @@ import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { charge } from '../spending/charge.ts';
 import { openReferences } from './references.ts';
 import { readyWork } from './ready-work.ts';
-import { conceptsFor, drawingOf } from './scripted-model.ts';
+import { conceptsFor, drawingOf, planFor } from './scripted-model.ts';
 
 const BASE = '/api/creative-generator';
 const CONCEPT_MS = 250;
@@ -141,6 +141,13 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
       const drawing = { ...drawingOf(prompt, seed++), inside: await sourceOf(call.body) };
       await pause(IMAGE_MS, undefined, { ref: false });
       return { body: { url: addPicture(drawing), ...told } };
+    },
+
+    [`POST ${BASE}/batch-plan`]: async (call) => {
+      accounts.accountOf(call);
+      judge(asText(call.body.brief));
+      await pause(IMAGE_MS, undefined, { ref: false });
+      return { body: { prompts: planFor(call.body), ...pay(call) } };
     },
 
     [`GET ${BASE}/workspace`]: (call) => {

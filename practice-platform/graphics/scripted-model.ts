@@ -25,6 +25,41 @@ export function conceptsFor(request: Record<string, unknown>) {
   });
 }
 
+const shapes: Record<string, string> = {
+  youtube_thumbnail: '16:9',
+  instagram_story: '9:16',
+  instagram_carousel: '4:5',
+  whatsapp_status: '9:16',
+  tiktok_reel: '9:16',
+  linkedin_feed: '4:5',
+  google_display: '16:9',
+  website_hero: '16:9',
+};
+const breads = [
+  'Rye',
+  'Challah',
+  'Olive bread',
+  'Baguette',
+  'Sesame bagel',
+  'Walnut loaf',
+  'Focaccia',
+  'Spelt',
+];
+const days = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday'];
+
+/** A prompt for each image of a bulk run. With "one fails" in the brief, the third one will. */
+export function planFor({ brief, count, target }: Record<string, unknown>) {
+  const hasFailure = /one fails/i.test(String(brief));
+  return Array.from({ length: Number(count) || 1 }, (_, at) => {
+    const [bread, day] = [breads[at % breads.length]!, days[Math.floor(at / breads.length) % days.length]!];
+    const failure = hasFailure && at === 2 ? ' Please fail.' : '';
+    return {
+      angle: `${bread}, ${day}`,
+      visualPrompt: `${bread} on a wooden board, with the words “${bread}, fresh on ${day}”.${failure} Format: ${shapes[String(target)] ?? '1:1'}`,
+    };
+  });
+}
+
 /** The last shape that a prompt names, the words it quotes, and what a correction asks for. */
 export function drawingOf(prompt: string, seed: number): Drawing {
   const notes = /Apply only these user notes:\n([\s\S]*?)\nOriginal image prompt:/.exec(prompt)?.[1];

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { chartPicture } from '../../practice-platform/documents/chart-picture.ts';
 import { saveAs } from '../support/chooser.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
@@ -140,4 +141,34 @@ test('an image that arrives after the leave is in the history of its business al
   expect(platform.requests(SAVE).at(-1)?.body).toMatchObject({ state: { form: { goal: 'Mine' } } });
   await openTab(app, 'history');
   await expect.poll(() => page.locator('.gr-results:visible .gr-card').count()).toBe(9);
+});
+
+test('a bulk run asks for three at a time; "Stop" lets those finish, and a failed one is tried again alone', async () => {
+  const app = await inStudio(await sharedApp());
+  const { page, platform } = app;
+  await openTab(app, 'bulk');
+  const bulk = page.locator('.gr-columns:visible');
+  const picture = (name: string) => ({ name, mimeType: 'image/png', buffer: chartPicture() });
+  const choosing = page.waitForEvent('filechooser');
+  await press(app, 'Add images', '.gr-columns:visible');
+  await (await choosing).setFiles([picture('one.png'), picture('two.png')]);
+  await expect.poll(() => bulk.innerText()).toContain('Reference images (2/6)');
+  await bulk.getByLabel('Ideas').fill('All our breads; one fails');
+  await bulk.getByLabel('Number of images').fill('30');
+  let release = () => {};
+  const takeBack = platform.answer(IMAGE, { until: new Promise<void>((resolve) => (release = resolve)) });
+  await press(app, 'Create images (30)', '.gr-columns:visible');
+  await expect.poll(() => bulk.locator('.gr-card').count()).toBe(30);
+  await expect.poll(() => platform.requests(IMAGE).length).toBe(3);
+  expect(Object(platform.requests(IMAGE)[0]?.body).source_image_data_urls).toHaveLength(2);
+  await press(app, 'Stop', '.gr-columns:visible');
+  takeBack();
+  release();
+  await app.text('.gr-alert').toBe('Images created: 2 · Failed: 1 · Stopped');
+  expect(platform.requests(IMAGE)).toHaveLength(3);
+  const failed = bulk.locator('.gr-card').nth(2);
+  platform.answer(IMAGE, { body: { url: '/api/uploads/photo.png' }, times: 1 });
+  await failed.getByRole('button', { name: 'Try again' }).click();
+  await failed.locator('.gr-enlarge').waitFor();
+  expect(platform.requests(IMAGE)).toHaveLength(4);
 });

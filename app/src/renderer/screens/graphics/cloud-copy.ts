@@ -39,6 +39,7 @@ export function cloudCopy({ write, readRevision, snapshot, onStatus }: CopyDoor)
   let writing: Promise<void> | undefined;
 
   function become(next: CopyStatus) {
+    if (status === next) return;
     status = next;
     onStatus();
   }

@@ -1,6 +1,8 @@
 // The graphics studio: a brief becomes concepts, and each concept images.
 import './graphics.css';
 import { append, errorNote, fill, h, screen, tabs, type MakingContext } from '../kits/making/index.ts';
+import { bulkForm } from './bulk/bulk-form.ts';
+import { bulkGallery } from './bulk/bulk-gallery.ts';
 import { briefForm } from './brief/brief-form.ts';
 import { resultsView } from './results/results.ts';
 import { savedLine } from './saved-line.ts';
@@ -16,7 +18,8 @@ function build(root: HTMLElement, ctx: MakingContext) {
 
   const views: Record<string, HTMLElement> = {
     images: h('.gr-columns', briefForm(studio), resultsView(studio, false)),
-    history: resultsView(studio, true),
+    bulk: h('.gr-columns', bulkForm(studio), bulkGallery(studio, false)),
+    history: h('.gr-history', bulkGallery(studio, true), resultsView(studio, true)),
     slideshow: h('div'),
   };
   let hasSlideshows = false;
@@ -38,6 +41,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
   const bar = tabs<Tab>(
     [
       { key: 'images', label: T('cr_gr_tab_images'), icon: 'image' },
+      { key: 'bulk', label: T('cr_gr_tab_bulk'), icon: 'layers' },
       { key: 'history', label: [T('cr_gr_tab_history'), badge], icon: 'clock' },
       { key: 'slideshow', label: T('cr_gr_tab_slideshow'), icon: 'video' },
     ],

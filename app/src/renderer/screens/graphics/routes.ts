@@ -10,8 +10,8 @@ import { readWorkspace } from './workspace.ts';
 
 export interface ImageRequest {
   prompt: string;
-  /** At most one of both. */
-  source: { dataUrl?: string; url?: string };
+  /** One of them; several pictures only for a bulk run. */
+  source: { dataUrl?: string; url?: string; dataUrls?: string[] };
   language: string;
   /** One of many: the platform sends no mail about it. */
   isQuiet: boolean;
@@ -46,13 +46,15 @@ export function graphicsRoutes(ctx: MakingContext) {
         {
           prompt,
           model: MODEL,
-          source_image_data_url: source.dataUrl || null,
-          source_image_url: source.url || null,
+          ...sentSource(source),
           language,
           suppress_result_email: isQuiet,
         },
         own,
       ),
+
+    planBulk: (request: Record<string, unknown>) =>
+      ctx.post(route`/api/creative-generator/batch-plan`, request, own),
 
     async workspace(): Promise<{ revision: number; saved?: Workspace }> {
       const { state, revision, references } = asRecord(
@@ -66,6 +68,14 @@ export function graphicsRoutes(ctx: MakingContext) {
     },
   };
 }
+
+const sentSource = ({ dataUrl, url, dataUrls }: ImageRequest['source']) =>
+  dataUrls
+    ? {
+        source_image_data_url: dataUrls[0] ?? null,
+        source_image_data_urls: dataUrls.length > 1 ? dataUrls : null,
+      }
+    : { source_image_data_url: dataUrl || null, source_image_url: url || null };
 
 function conceptRequest(form: Brief, count: number) {
   const language = languageOf(form.language);

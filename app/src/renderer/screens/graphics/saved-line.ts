@@ -54,6 +54,7 @@ export function savedLine({ copy, ...studio }: Studio, tab: () => Tab): HTMLElem
     });
   }
   studio.onPaint(update);
+  studio.onSaved(update);
   update();
   return line;
 }

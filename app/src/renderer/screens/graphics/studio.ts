@@ -45,6 +45,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   const work: Workspace = newWorkspace();
   const status = newStatus();
   const painters = listeners();
+  /** Apart from the others: it changes with the first letter that is typed, and again when that is saved. */
+  const savedPainters = listeners();
   /** The earlier work, as long as it can be resumed. */
   let previous: Workspace | undefined;
   let begun = () => {};
@@ -55,7 +57,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     write: (revision, text) => routes.saveWorkspace(revision, JSON.parse(text)),
     readRevision: async () => (await routes.workspace()).revision,
     snapshot: () => JSON.stringify(snapshotOf(work)),
-    onStatus: paint,
+    onStatus: savedPainters.tell,
   });
 
   /** The owner or an answer has changed the work. */
@@ -120,6 +122,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   /** The studio begins anew, with all that was made in the history. What an earlier visit couldn't save comes first. */
   async function load(earlierVisit?: Studio) {
     copy.loading();
+    paint();
     try {
       const unsaved = await earlierVisit?.copy.unsaved();
       if (unsaved) {
@@ -162,6 +165,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     paint,
     /** Hears of every change that a view may show. */
     onPaint: painters.add,
+    onSaved: savedPainters.add,
     touch,
     say,
     takeUsage,
@@ -195,8 +199,9 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
       if (present !== this) await present.begins;
       const result = present.resultWith(id);
       if (!result) return;
-      addVersion(result, image);
-      Object.assign(result, { error: '', status: result.status && 'done' });
+      if (result.status) Object.assign(result, image, { status: 'done' });
+      else addVersion(result, image);
+      result.error = '';
       if (clearsNotes) result.revisionNotes = '';
       present.touch();
       present.paint();

@@ -1,0 +1,136 @@
+// The brief of a bulk run. Language, placement and mood are those of the studio's own brief.
+import {
+  button,
+  clamp,
+  field,
+  fill,
+  h,
+  input,
+  languageSelect,
+  livePart,
+  rest,
+  textarea,
+} from '../../kits/making/index.ts';
+import { placementGrid, vibePicker } from '../brief/choices.ts';
+import type { Studio } from '../studio.ts';
+import { COST, DEFAULT_BATCH, MAX_BATCH } from '../tables.ts';
+import { T, W } from '../words.ts';
+import { addReferences, MAX_REFERENCES, startRun } from './run.ts';
+
+export function bulkForm(studio: Studio): HTMLElement {
+  const { work, status } = studio;
+  const placement = placementGrid(studio);
+  const vibe = vibePicker(studio);
+  const letters = h('span.ns-faint');
+  const brief = textarea({
+    rows: 10,
+    placeholder: T('cr_gr_bulk_ph'),
+    oninput() {
+      work.batch.brief = brief.value;
+      countLetters();
+      studio.touch();
+    },
+  });
+  const countLetters = () =>
+    void (letters.textContent = T('cr_gr_bulk_chars', { count: brief.value.trim().length }));
+  const count = input({
+    type: 'number',
+    min: 1,
+    max: MAX_BATCH,
+    onchange() {
+      work.batch.count = clamp(count.value, 1, MAX_BATCH, DEFAULT_BATCH);
+      count.value = String(work.batch.count);
+      studio.touch();
+      studio.paint();
+    },
+  });
+  const language = languageSelect(work.form.language, (code) => {
+    work.form.language = code;
+    studio.touch();
+    studio.paint();
+  });
+
+  const references = livePart(
+    'ns-stack',
+    () => work.batch.references.map(({ id, dataUrl }) => [id, !!dataUrl]),
+    () => {
+      const all = work.batch.references;
+      const remove = (id: string) => () => {
+        work.batch.references = all.filter((one) => one.id !== id);
+        studio.touch();
+        studio.paint();
+      };
+      return [
+        h('h4', `${T('cr_gr_bulk_refs')} (${all.length}/${MAX_REFERENCES})`),
+        all.length
+          ? h(
+              '.gr-bulk-references',
+              all.map(({ id, name, dataUrl }) =>
+                h(
+                  '.gr-bulk-reference',
+                  dataUrl ? h('img', { src: dataUrl, alt: name }) : h('span', { dir: 'auto' }, name),
+                  button('', remove(id), { icon: 'close', small: true, title: W('common.remove') }),
+                ),
+              ),
+            )
+          : h(
+              'p.ns-faint',
+              T('cr_gr_bulk_refs_empty', { count: MAX_REFERENCES }),
+              ' ',
+              T('cr_gr_bulk_refs_hint'),
+            ),
+      ];
+    },
+  );
+  const add = button(T('cr_gr_bulk_add_refs'), () => addReferences(studio), { kind: 'plain', icon: 'image' });
+  const start = button('', () => startRun(studio), { kind: 'primary' });
+  const stop = button('', () => {
+    if (status.bulk) status.bulk.isStopping = true;
+    studio.say(T('cr_gr_bulk_stopping_note'));
+  });
+
+  function update() {
+    const { bulk, usage } = status;
+    const isBusy = studio.isBusy();
+    for (const part of [placement, vibe, references]) part.update();
+    if (brief.value !== work.batch.brief) brief.value = work.batch.brief;
+    countLetters();
+    if (count !== document.activeElement) count.value = String(work.batch.count);
+    language.value = work.form.language;
+    rest(isBusy || work.batch.references.length >= MAX_REFERENCES, add);
+    rest(isBusy, ...vibe.controls);
+    const label = bulk?.isPlanning
+      ? T('cr_gr_bulk_planning')
+      : bulk
+        ? T('cr_gr_bulk_progress', { done: bulk.done, total: bulk.total })
+        : T('cr_gr_bulk_generate', { count: work.batch.count });
+    if (start.textContent !== label) fill(start, label);
+    rest(isBusy || usage?.remaining === 0, start);
+    stop.hidden = !bulk || bulk.isPlanning;
+    stop.disabled = !!bulk?.isStopping;
+    fill(stop, T(bulk?.isStopping ? 'cr_gr_stopping' : 'cr_gr_stop'));
+  }
+  studio.onPaint(update);
+  update();
+
+  return h(
+    'section.gr-brief',
+    { ariaLabel: T('cr_gr_bulk_title') },
+    h('div', h('h3', T('cr_gr_bulk_title')), h('p.muted', T('cr_gr_bulk_intro'))),
+    h('.ns-stack', field(T('cr_gr_bulk_ideas'), brief), letters),
+    h(
+      '.gr-pair',
+      field(
+        T('cr_gr_bulk_count'),
+        count,
+        T('cr_gr_bulk_count_hint', { max: MAX_BATCH, plan: COST, image: COST }),
+      ),
+      field(W('creativeGen.brief.language'), language),
+    ),
+    h('.ns-stack', h('h4', W('creativeGen.brief.placement')), placement.node),
+    references.node,
+    h('.ns-row', add),
+    vibe.node,
+    h('.gr-acts', start, stop),
+  );
+}
