@@ -17,6 +17,8 @@ export interface Drawing {
   inside?: Uint8Array;
   /** Fills the ground with it. */
   isPhoto?: boolean;
+  /** In pixels. */
+  longest?: number;
 }
 
 const looks = [
@@ -50,8 +52,8 @@ export const sizeOf = (ratio: string, longest = 900): [width: number, height: nu
 
 export async function drawPicture(drawing: Drawing): Promise<Buffer> {
   const { createCanvas, loadImage } = await openCanvas();
-  const { ratio, headline, line, seed, inside, isPhoto } = drawing;
-  const [width, height] = sizeOf(ratio);
+  const { ratio, headline, line, seed, inside, isPhoto, longest } = drawing;
+  const [width, height] = sizeOf(ratio, longest);
   const [ground, accent, ink] = looks[seed % looks.length]!;
   const board = createCanvas(width, height);
   const pen = board.getContext('2d');

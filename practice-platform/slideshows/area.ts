@@ -45,7 +45,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
   let count = 0;
   let seed = 0;
 
-  function draw({ text, source_image }: Slide, format: unknown) {
+  function draw({ text, source_image }: Slide, format: unknown, longest?: number) {
     const [, photo] = /^data:image\/[\w.+-]+;base64,(.+)$/.exec(source_image ?? '') ?? [];
     const drawing = {
       ratio: ratios[String(format)] ?? '9:16',
@@ -53,6 +53,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
       seed: seed++,
       inside: photo ? Buffer.from(photo, 'base64') : undefined,
       isPhoto: !!photo,
+      longest,
     };
     return `${BASE}/images/${made.add('png', 'image/png', () => drawPicture(drawing))}`;
   }
@@ -96,9 +97,15 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
     if (!found) throw new Refusal(404, 'This slideshow no longer exists.');
     return found;
   }
+  const thumbs = new Map<string, string>();
+  function thumbOf({ id, slides: [first], params }: Saved) {
+    const known = thumbs.get(id) ?? (first && draw(first, params.output_format, 160));
+    if (known) thumbs.set(id, known);
+    return known;
+  }
   const listed = ({ picture, ...item }: Saved) => ({
     ...item,
-    thumb_url: item.slides[0]?.url,
+    thumb_url: thumbOf({ picture, ...item }),
     params: { ...item.params, had_image: !!picture },
   });
 

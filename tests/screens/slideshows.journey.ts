@@ -1,5 +1,6 @@
+import { truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { silence } from '../../practice-platform/media/sample-files.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { openScreen, openTab, press } from '../support/screens.ts';
 
@@ -18,7 +19,7 @@ test('a script is edited by hand and by instruction, then drawn; a slide is rewr
   const { page, platform } = app;
   await press(app, 'Write script');
   await app.text('.ss-brief .failure').toBe('Write what the slideshow is for.');
-  await page.getByLabel('Goal').fill('Keep bread fresh');
+  await page.getByLabel('Goal', { exact: true }).fill('Keep bread fresh');
   await press(app, 'Write script');
   await expect.poll(() => page.locator(`${slides} .ss-phone`).count()).toBe(6);
   expect(platform.requests(GENERATE)[0]?.body).toMatchObject({ script_only: true, slide_count: null });
@@ -61,7 +62,9 @@ test('an old slideshow is rated, loaded and made again; a refused rating is take
   await expect.poll(() => page.locator('.ss-item').count()).toBe(35);
 
   await item.getByRole('button', { name: 'Load', exact: true }).click();
-  await expect.poll(() => page.getByLabel('Goal').inputValue()).toBe('Show how we bake at night');
+  await expect
+    .poll(() => page.getByLabel('Goal', { exact: true }).inputValue())
+    .toBe('Show how we bake at night');
   await expect.poll(() => page.locator(`${slides} img`).count()).toBe(4);
   await page.locator('.ss-history summary').click();
   await item.getByRole('button', { name: 'Create again' }).click();
@@ -112,18 +115,21 @@ test('own photos become slides in their order; a file that is too large adds non
     mimeType: 'image/png',
     buffer: Buffer.from(await draw(width, height), 'base64'),
   });
-  const add = async (files: { name: string; mimeType: string; buffer: Buffer }[]) => {
+  const add = async (files: string | { name: string; mimeType: string; buffer: Buffer }[]) => {
     const choosing = page.waitForEvent('filechooser');
     await press(app, 'Add photos');
     await (await choosing).setFiles(files);
   };
-  await add([{ name: 'huge.png', mimeType: 'image/png', buffer: silence(13 * 1024 * 1024) }]);
+  const huge = join(app.computer.home, 'huge.png');
+  writeFileSync(huge, '');
+  truncateSync(huge, 13 * 1024 * 1024);
+  await add(huge);
   await app.text('.ss-brief .failure').toContain('too large');
   await add([await file('wide.png', 2880, 1440), await file('small.png', 300, 400)]);
   await app.texts('.ss-photo').toHaveLength(2);
   await page.locator('.ss-photo').first().getByRole('button', { name: 'Move down' }).click();
   await expect.poll(() => page.locator('.ss-photo').first().innerText()).toContain('small.png');
-  await page.getByLabel('Goal').fill('Our week');
+  await page.getByLabel('Goal', { exact: true }).fill('Our week');
   await press(app, 'Create with images');
   await expect.poll(() => page.locator(`${slides} img`).count()).toBe(2);
   const sent = Object(platform.requests(GENERATE)[0]?.body);
