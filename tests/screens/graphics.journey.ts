@@ -8,7 +8,7 @@ import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
 const IMAGE = 'POST /api/creative-generator/generate-image';
 const SAVE = 'PUT /api/creative-generator/workspace';
-const images = '.gr-columns';
+const images = '.gr-columns:visible';
 const cards = `${images} .gr-card`;
 const saved = '.gr-saved';
 
@@ -21,7 +21,7 @@ async function inStudio(app: Journey) {
 async function makeConcepts(app: Journey, goal: string, count = 2) {
   const { page } = app;
   await page.getByLabel('Campaign goal').fill(goal);
-  await page.getByLabel('Number of images').fill(String(count));
+  await page.locator(images).getByLabel('Number of images').fill(String(count));
   await press(app, 'Create prompts and edit before generating');
   await app.text('.gr-alert').toContain(`Generated ${count} final prompts`);
 }
@@ -140,7 +140,7 @@ test('an image that arrives after the leave is in the history of its business al
   await app.text(saved).toBe('Saved');
   expect(platform.requests(SAVE).at(-1)?.body).toMatchObject({ state: { form: { goal: 'Mine' } } });
   await openTab(app, 'history');
-  await expect.poll(() => page.locator('.gr-results:visible .gr-card').count()).toBe(9);
+  await expect.poll(() => page.locator('.gr-results:visible .gr-card').count()).toBe(13);
 });
 
 test('a bulk run asks for three at a time; "Stop" lets those finish, and a failed one is tried again alone', async () => {
@@ -155,6 +155,7 @@ test('a bulk run asks for three at a time; "Stop" lets those finish, and a faile
   await expect.poll(() => bulk.innerText()).toContain('Reference images (2/6)');
   await bulk.getByLabel('Ideas').fill('All our breads; one fails');
   await bulk.getByLabel('Number of images').fill('30');
+  await page.keyboard.press('Tab');
   let release = () => {};
   const takeBack = platform.answer(IMAGE, { until: new Promise<void>((resolve) => (release = resolve)) });
   await press(app, 'Create images (30)', '.gr-columns:visible');

@@ -88,6 +88,9 @@ test('a post is scheduled and published on TikTok; of two Instagram accounts one
   await press(app, 'Publish to TikTok');
   await page.getByRole('button', { name: 'Open post' }).waitFor({ timeout: 25_000 });
 
+  // the plan's three accounts are taken
+  await app.qv2.create.call('POST', '/api/connections/zernio/slots/checkout', { quantity: 1 });
+  platform.finishErrand('checkout');
   await press(app, 'Connect Instagram via Zernio');
   await expect.poll(() => platform.finishErrand('sign-in', 'instagram', 'Market stall')).toBe(true);
   const second = page.locator('.ss-chip', { hasText: 'Market stall' });

@@ -59,6 +59,8 @@ export function photoCard(maker: Maker) {
       small: true,
       title: W('carousel.userImages.moveDown'),
     });
+    up.ariaLabel = W('carousel.userImages.moveUp');
+    down.ariaLabel = W('carousel.userImages.moveDown');
     function remove() {
       state.brief.photos = state.brief.photos.filter(({ id }) => id !== photo.id);
       maker.paint();
