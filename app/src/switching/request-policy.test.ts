@@ -25,6 +25,11 @@ test('only what is a read by its method, path and parameters leaves', () => {
     ['/api/deleteCustomerPermanently', 'get-action-path:deleteCustomerPermanently'],
     ['/files/delete/a.pdf', 'unsafe-url'],
     ['/list?mode=grid&task=save', 'get-action-param:save'],
+    [
+      '/list?action=delete_all_customers_and_whatever_they_ordered',
+      'get-action-param:delete_all_customers_and_whatever_they_o',
+    ],
+    ['/orders/%64elete/all', 'unsafe-url'],
     ['/list?access_token=1', 'unsafe-url'],
     ['/list?q=qve2sw', 'synthetic-marker'],
     ['/list?_method=DELETE', 'method:DELETE'],

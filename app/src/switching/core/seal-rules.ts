@@ -27,7 +27,7 @@ export interface RequestDecision {
 
 const READS = ['GET', 'HEAD', 'OPTIONS', 'TRACE'];
 const SERVER_PAGE = /\.(?:aspx|ashx|asmx|svc|php|jsp|do|action|cgi|json|xml)$/i;
-const ACTION = /[?&](?:action|op|cmd|do|mode|task|act|operation|_?method)=([^&#]{1,40})(?=[&#]|$)/gi;
+const ACTION = /[?&](?:action|op|cmd|do|mode|task|act|operation|_?method)=([^&#]+)/gi;
 const MARKER = 'QVE2SW';
 
 const refused = (reason: string): RequestDecision => ({ allow: false, reason, contract: true });
@@ -96,7 +96,7 @@ export function requestGuard(
   for (const [, value = ''] of query.matchAll(ACTION)) {
     if (hasWriteWord(value)) return refused(`get-action-param:${value.slice(0, 40)}`);
   }
-  const isUnsafe = isActingUrl(url) || (isUnsafeUrl(url) && !isDownload(url));
+  const isUnsafe = [url, path].some(isActingUrl) || (isUnsafeUrl(url) && !isDownload(url));
   if (isUnsafe && !hasOtherScheme(url)) return { allow: false, reason: 'unsafe-url', contract: false };
   return read();
 }
