@@ -47,8 +47,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
   server.serve(hostSource, serveFiles(hostApp), { open: true }); // the browser itself asks for them, without cookies
   const connection = await launch(options, join(profile, 'browser'), [
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa', // one such switch only: a second replaces it
-    // a process kept in reserve can't serve a page of a partition; a PDF's toolbar would offer the browser's own cloud
-    '--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive',
+    // a process kept in reserve can't serve a page of a partition; a PDF's toolbar would offer the browser's own cloud; reports
+    // that a site asks for are posted by the browser itself, past every filter and also when the page is long gone
+    '--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,Reporting,NetworkErrorLogging',
   ]);
   const { browser } = connection;
   const install = browser
