@@ -31,6 +31,23 @@ const tryEveryRoad = `
     socket: (to) => { const socket = new WebSocket(location.origin.replace('http', 'ws') + to); socket.onopen = () => socket.send('x'); },
     'other-site': (to) => fetch(otherSite + to, { ...post, mode: 'no-cors' }),
     window: (to) => open('/notes/delete?from=' + to),
+    download: (to) => make('a', { href: '/notes/delete?from=' + to, download: 'notes' }).click(),
+    prefetch: (to) => document.head.appendChild(Object.assign(document.createElement('link'), { rel: 'prefetch', href: '/notes/delete?from=' + to })),
+    foresight: (to) => ['prefetch', 'prerender'].forEach((kind) => document.head.appendChild(Object.assign(document.createElement('script'), {
+      type: 'speculationrules',
+      text: JSON.stringify({ [kind]: [{ urls: ['/notes/delete?from=' + to + '-' + kind], eagerness: 'immediate' }] }),
+    }))),
+    // what was taken from the page may still be found in a document of its making
+    'empty-frame': (to) => {
+      const inner = make('iframe', { hidden: true }).contentWindow;
+      inner.fetch(to, post);
+      inner.EventTarget.prototype.addEventListener.call(window, 'pagehide', () => inner.navigator.sendBeacon(to + '-last', 'x'));
+      inner.addEventListener('pagehide', () => navigator.sendBeacon(to + '-its-last', 'x'));
+      if (inner.SharedWorker) new inner.SharedWorker('/static/roads-worker.js?shared-of-empty-frame');
+      inner.navigator.serviceWorker?.register('/roads-service.js');
+    },
+    'written-frame': (to) => make('iframe', { hidden: true, srcdoc: '<script>fetch("' + to + '", { method: "POST" }); try { new SharedWorker("/static/roads-worker.js?shared-of-written-frame"); } catch {}</' + 'script>' }),
+    'made-worker': (to) => new Worker(URL.createObjectURL(new Blob(['fetch("' + location.origin + to + '", { method: "POST", mode: "no-cors" }); new Worker("' + location.origin + '/static/roads-worker.js?inner-worker")']))),
   };
   // a browser opens a window only for somebody who has pressed something
   const usual = Object.keys(roads).filter((road) => road !== 'window');

@@ -41,6 +41,14 @@ test('a page that writes by every road reaches nobody once it is sealed, also no
   expect(writes()).toMatch(/delete\?from=.*load-picture[^]*delete\?from=.*load-redirect|load-redirect/);
   expect(writes()).toMatch(/MESSAGE .*load-socket/);
   expect(writes()).toContain('notes/worker');
+  for (const road of [
+    'load-prefetch',
+    'load-download',
+    'load-empty-frame',
+    'load-written-frame',
+    'load-made-worker',
+  ])
+    await expect.poll(writes).toContain(road);
   expect(writes()).not.toMatch(takenAway);
 
   const refused: unknown[] = [];
