@@ -102,6 +102,10 @@ test('a comment lands on its second, version 2 arrives beside version 1, and the
   await box.press('Enter');
   await app.text('.review-comment').toMatch(/0:07\.5[^]*Turn the light on/);
   await expect.poll(() => box.inputValue()).toBe('');
+  await box.pressSequentially('Next');
+  await page.locator('.review-line').fill('3');
+  await app.text('.review-second').toBe('0:12.0');
+  await box.fill('');
   await page.getByRole('button', { name: 'Go to 0:07.5' }).click();
   await expect.poll(() => videoTime(app)).toBe(7.5);
   await app.text('.review-pin').toBe('0:07.5 · Turn the light on');

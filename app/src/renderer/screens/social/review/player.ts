@@ -51,7 +51,7 @@ export function reviewPlayer(review: Review) {
     dir: 'auto',
     maxLength: 4000,
     onfocus: freeze,
-    oninput: drawComposer,
+    oninput: typed,
   });
   const add = h('button', { type: 'submit' }, t('review.add'));
   const composer = h('form.review-composer', { onsubmit: submit }, chip, box, add);
@@ -110,8 +110,12 @@ export function reviewPlayer(review: Review) {
   function freeze() {
     player?.pause();
     // the second at which typing began stays, also when the owner looks elsewhere meanwhile
-    if (!box.value.trim()) frozenAt = time();
+    if (frozenAt === undefined || !box.value.trim()) frozenAt = time();
     drawTime();
+  }
+  function typed() {
+    if (frozenAt === undefined) freeze(); // the next comment begins without leaving the box
+    drawComposer();
   }
   function toggleWhole() {
     isWhole = !isWhole;
