@@ -9,6 +9,7 @@ const { values } = parseArgs({
 const platform = await startPracticePlatform({ port: Number(values.port), folder: values.folder });
 platform.addLargeBusiness();
 platform.addSchool();
+platform.addNewBusiness();
 platform.addOtherBusinesses();
 platform.addReadyWaiting();
 platform.errandsEndThemselves(4000);

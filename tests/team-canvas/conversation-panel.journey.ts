@@ -40,6 +40,14 @@ test('on the site the panel follows a command: its steps, its answer, its files,
 
   await press('New conversation');
   await expect.poll(() => thread.innerText()).toContain('A new conversation with Paid ads.');
+  const goOn = platform.answer('POST /api/agents/{agent}/chat/start', {
+    status: 500,
+    body: { detail: 'Too busy' },
+  });
+  await write('And something else');
+  await panel.getByRole('alert').getByText("Couldn't send: Too busy").waitFor();
+  expect(await panel.locator('textarea').inputValue()).toBe('And something else');
+  goOn();
   await write('And something else');
   await panel.getByRole('button', { name: 'Conversations', exact: true }).click({ timeout: 20_000 });
   await panel.locator('.cv-list button', { hasText: 'Check the' }).click();

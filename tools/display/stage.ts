@@ -58,6 +58,7 @@ export async function openStage(options: StageOptions) {
   if (!display) throw new Error('The display does not answer');
   platform.addLargeBusiness();
   platform.addSchool();
+  platform.addNewBusiness();
   platform.addOtherBusinesses();
   platform.addReadyWaiting();
   computer.changeSettings({ realtime_origin: platform.address });

@@ -29,7 +29,7 @@ import { offSwitch } from '../writing/agent-status.ts';
 import { ACTS, actsChanged, actsList, actsLoad } from '../writing/common-actions.ts';
 import { convOpen as reopen, selectAgent, type OpenOptions } from '../writing/conversation.ts';
 import { draftActs, draftBack, saveDraft } from '../writing/drafts.ts';
-import { convSubmit, wayChanged } from '../writing/submit.ts';
+import { convSubmit, showRefusalsWith, wayChanged } from '../writing/submit.ts';
 import { voxCancel } from '../writing/voice-message.ts';
 import { makeWritingBox } from '../writing/writing-box.ts';
 import { buildLiveLine, liveEl, paintLive } from './live-line.ts';
@@ -58,6 +58,7 @@ const subLine = h('small');
 const newButton = h('button.ghost.tiny-btn', { type: 'button' });
 const settings = settingsButton(() => RS.agentId);
 const off = h('.cb-err', { role: 'alert', hidden: true });
+const refusal = h('.cb-err', { role: 'alert', dir: 'auto', hidden: true });
 const acts = h('.cv-acts', { hidden: true });
 const actsButton = h('button.ghost.tiny-btn', { type: 'button' });
 const siteLink = h('a', { target: '_blank', rel: 'noopener' });
@@ -114,7 +115,7 @@ function build() {
     needsEl,
     stepsEl,
     liveEl,
-    h('.cv-write', acts, off, box.chips, h('.cv-line', box.tools, ta, send)),
+    h('.cv-write', acts, off, refusal, box.chips, h('.cv-line', box.tools, ta, send)),
     h(
       'footer',
       actsButton,
@@ -141,6 +142,12 @@ function bindNews() {
     stickToEnd();
     paint();
     if (!panelWaiting().length) readSoon(0);
+  });
+  showRefusalsWith((agentId, error) => {
+    if (agentId !== RS.agentId) return false;
+    refusal.textContent = error;
+    refusal.hidden = false;
+    return true;
   });
   commandAccepted.add((accepted) => {
     if (!panelWaiting().some(({ text }) => text === accepted.text)) return; // it left from somewhere else
@@ -194,6 +201,7 @@ export function convOpen(
     markRead();
   }
   selectAgent(agentId);
+  refusal.hidden = true;
   el.hidden = false;
   el.ariaLabel = panelAgent()?.name ?? '';
   document.body.classList.add('conv-on');

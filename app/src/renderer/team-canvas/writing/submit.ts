@@ -30,6 +30,10 @@ export const onTheWay = new Set<OnTheWay>();
 export const wayChanged = listeners<string>();
 let left = 0;
 
+/** Says whether it showed the refusal. The open conversation has a line of its own for it. */
+let showInPanel = (_agentId: string, _error: string) => false;
+export const showRefusalsWith = (panel: typeof showInPanel) => void (showInPanel = panel);
+
 /** False when there is nothing to send; the box then keeps what it has. */
 export function convSubmit(agentId: string, written: Written, useConv: boolean): boolean {
   const { text, act } = written;
@@ -81,7 +85,7 @@ async function settle(
     const convId = S.conv.get(agentId);
     if (convId && desktop) convOpen(agentId, convId);
   } else {
-    if (sent.error) toast(sent.error);
+    if (sent.error && !showInPanel(agentId, sent.error)) toast(sent.error);
     attGoing(agentId, files, false);
     keepDraft(agentId, text, act);
   }
