@@ -1,5 +1,6 @@
 // The small pictures of the tiles. They are read when their tile comes near, and through the page's own line: what the
 // browser loads by itself would take the connections that the polls need.
+import { endMedia } from '../../shared/end-media.ts';
 import { h } from '../../shared/h.ts';
 import { picture } from '../card-parts/faces.ts';
 import { ico } from '../page/icons.ts';
@@ -77,7 +78,6 @@ async function firstFrame(address: string): Promise<HTMLElement | undefined> {
   const { videoWidth: width, videoHeight: height } = video;
   const still = h('canvas', { width, height });
   if (came === 'loadeddata' && width) still.getContext('2d')?.drawImage(video, 0, 0);
-  video.removeAttribute('src');
-  video.load();
+  endMedia(video);
   return came === 'loadeddata' && width ? still : undefined;
 }

@@ -98,7 +98,9 @@ export function useRequester(): Requester {
         );
       });
       const refusal = say('That didn’t work. Try again.');
-      if (!response.ok) throw new Error(localizeError(platformErrorText(data, refusal)));
+      // what a server says of its own failure helps nobody
+      const why = response.status < 500 ? platformErrorText(data, refusal) : refusal;
+      if (!response.ok) throw new Error(localizeError(why));
       return data;
     };
     return { request, flush };

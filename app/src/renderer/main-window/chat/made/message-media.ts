@@ -1,4 +1,5 @@
 // Pictures, clips and sounds of the platform in a reply, each with a button that saves it.
+import { endMedia } from '../../../shared/end-media.ts';
 import { checkedPath } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
@@ -73,8 +74,7 @@ function player(kind: 'audio' | 'video', bytes: Blob, name: string, gone: AbortS
   made.setAttribute('controlslist', 'nodownload noremoteplayback'); // saving goes through our own button
   made.onerror = () => made.parentElement?.remove();
   gone.addEventListener('abort', () => {
-    made.removeAttribute('src');
-    made.load();
+    endMedia(made);
     URL.revokeObjectURL(address);
   });
   return made;

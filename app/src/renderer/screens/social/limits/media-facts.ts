@@ -1,4 +1,5 @@
 // What this computer can tell of a file before it is sent.
+import { endMedia } from '../../../shared/end-media.ts';
 import { endingOf, mediaKind, type MediaKind } from '../../kits/social/index.ts';
 
 const LONGEST_READ_MS = 8000;
@@ -32,10 +33,6 @@ export async function readMediaFacts(file: File): Promise<MediaFacts> {
 
 function videoFacts(address: string): Promise<Partial<MediaFacts>> {
   const video = document.createElement('video');
-  const release = () => {
-    video.removeAttribute('src');
-    video.load();
-  };
   return new Promise<Partial<MediaFacts>>((resolve, reject) => {
     video.muted = true;
     video.preload = 'metadata';
@@ -47,7 +44,7 @@ function videoFacts(address: string): Promise<Partial<MediaFacts>> {
       });
     video.onerror = reject;
     video.src = address;
-  }).finally(release);
+  }).finally(() => endMedia(video));
 }
 
 async function pictureFacts(address: string): Promise<Partial<MediaFacts>> {

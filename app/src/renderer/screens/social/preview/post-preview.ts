@@ -1,5 +1,6 @@
 // A post as it will look on a network: in its feed, or filling a phone.
 import './preview.css';
+import { endMedia } from '../../../shared/end-media.ts';
 import { tabBar } from '../../../controls/tabs.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -14,7 +15,6 @@ import {
 import type { Kind } from '../records.ts';
 import type { HubCalls } from '../routes.ts';
 import { captionPreview } from '../rules/caption-preview.ts';
-import { release } from '../review/playing.ts';
 import { t } from '../words.ts';
 
 export const PREVIEW_NETWORKS = ['instagram', 'tiktok', 'youtube'];
@@ -141,7 +141,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
   function end() {
     if (kept?.element instanceof HTMLVideoElement) {
       kept.element.onplay = kept.element.onpause = null;
-      release(kept.element);
+      endMedia(kept.element);
     }
     kept = undefined;
   }

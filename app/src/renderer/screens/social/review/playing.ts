@@ -1,4 +1,5 @@
 // One video on the stage: its position for every frame, seeks, and an end that frees its connection.
+import { endMedia } from '../../../shared/end-media.ts';
 
 interface Heard {
   /** For every frame while it plays, and after each seek. */
@@ -64,17 +65,10 @@ export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
       else video.currentTime = to;
       moved();
     },
-    /** A video that is only paused and removed keeps its connection. */
     end() {
       stopFollowing();
       video.onerror = video.onpause = video.onseeked = null;
-      release(video);
+      endMedia(video);
     },
   };
-}
-
-export function release(video: HTMLVideoElement) {
-  video.pause();
-  video.removeAttribute('src');
-  video.load();
 }

@@ -1,4 +1,5 @@
 // A finished video, large, with all that can be done with it.
+import { endMedia } from '../../../shared/end-media.ts';
 import { partOf } from '../../host/index.ts';
 import { button, copyText, h } from '../../kits/making/index.ts';
 import type { Job } from '../records.ts';
@@ -28,18 +29,19 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
     onReuse();
   }
 
+  const video = h('video', {
+    src: ctx.shown(job.videoUrl),
+    controls: true,
+    muted: true,
+    playsInline: true,
+    preload: 'metadata',
+  });
   const opened = ctx.host.dialog({
     title: h('span.vd-title', { dir: 'auto' }, job.prompt),
     class: 'wide',
     body: h(
       '.ns-stack.vd-player',
-      h('video', {
-        src: ctx.shown(job.videoUrl),
-        controls: true,
-        muted: true,
-        playsInline: true,
-        preload: 'metadata',
-      }),
+      video,
       h('p.ns-faint', [factsLine(job, isAdmin), points].filter(Boolean).join(' ')),
       h(
         '.ns-row',
@@ -62,5 +64,6 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
     ],
   });
   await opened.closed;
+  endMedia(video);
   life.leave();
 }

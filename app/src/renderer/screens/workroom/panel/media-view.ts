@@ -1,4 +1,5 @@
 // A picture, a clip or a recording: in its own tab, beside another one, and in a review.
+import { endMedia } from '../../../shared/end-media.ts';
 import { minutesAndSeconds } from '../../../shared/platform-time.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, type MakingContext } from '../../kits/making/index.ts';
@@ -162,7 +163,7 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
 
   function release() {
     stopSlow();
-    if (media instanceof HTMLMediaElement) media.removeAttribute('src');
+    if (media instanceof HTMLMediaElement) endMedia(media);
     if (address.startsWith('blob:')) URL.revokeObjectURL(address);
     media = undefined;
     address = '';
