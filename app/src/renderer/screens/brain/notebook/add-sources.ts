@@ -96,4 +96,4 @@ export function addSources(brain: Brain, book: Book) {
   };
 }
 
-const firstLine = (text: string) => text.trim().split('\n', 1)[0]!.slice(0, 60);
+const firstLine = (text: string) => text.trim().split('\n', 1)[0]!.slice(0, 60).replace(/[.\s]+$/, '');
