@@ -96,4 +96,5 @@ export function addSources(brain: Brain, book: Book) {
   };
 }
 
-const firstLine = (text: string) => text.trim().split('\n', 1)[0]!.slice(0, 60).replace(/[.\s]+$/, '');
+/** Without the dot of a sentence, which an ending follows. */
+const firstLine = (text: string) => /^.{0,59}[^.\s]/.exec(text.trim())?.[0] ?? '';
