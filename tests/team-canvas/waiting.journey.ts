@@ -15,6 +15,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
   const { canvas, platform, press, page, text, qv2 } = await openBoard();
   const agentId = 'agent-school-5';
   platform.addWaiting({ type: 'approval', agentId, text: 'Raise the budget to 90 a day' });
+  platform.addWaiting({ type: 'approval', agentId, text: 'Pay the agency' });
   const more = { action: { tool: 'zevovozo.action_plan.run' } };
   platform.addWaiting({ type: 'approval', agentId, text: 'Run the spring plan', more });
   await openPalette(canvas);
@@ -35,8 +36,16 @@ test('what waits is counted and listed; a double click decides once, and a read 
   ])
     await rows.filter({ hasText: words }).waitFor();
 
-  await rows.filter({ hasText: 'Raise the budget' }).getByRole('button', { name: 'Approve' }).dblclick();
-  await rows.filter({ hasText: 'Raise the budget' }).waitFor({ state: 'detached' });
+  const approve = canvas.locator('.wait-row.ap').first().getByRole('button', { name: 'Approve' });
+  const approvals = await rows.filter({ hasText: /Raise the budget|Pay the agency/ }).count();
+  await approve.click();
+  await expect
+    .poll(() => rows.filter({ hasText: /Raise the budget|Pay the agency/ }).count())
+    .toBe(approvals - 1);
+  // a double click's second half falls on the next approval, which has moved up
+  await canvas.mouse.down({ clickCount: 2 });
+  await canvas.mouse.up({ clickCount: 2 });
+  await canvas.waitForTimeout(500);
   expect(platform.requests('POST /api/agents/approvals/{id}/approve')).toHaveLength(1);
   await rows.filter({ hasText: 'Check the contract' }).getByRole('button', { name: 'Not needed' }).click();
   await press('Remove it?');

@@ -212,7 +212,8 @@ export function approvalActs(approval: Approval): Child[] {
         type: 'button',
         dataset: { key: `${name} ${id}` },
         disabled: isDeciding(approval),
-        onclick: () => decideApproval(approval, yes),
+        // a double click's second half may fall on the next one, which has moved up
+        onclick: ({ detail }: MouseEvent) => detail < 2 && decideApproval(approval, yes),
       },
       t(word),
     );
