@@ -142,7 +142,9 @@ function showPanel() {
             ? 'single_screen'
             : undefined;
     write(guideTitle, `sw_step_${guide}`);
-    write(guideText, coverage ? `sw_${coverage}_hint` : `sw_hint_${guide}`);
+    const isSigningInAgain = active && guide === 'login';
+    const hint = isSigningInAgain ? 'sw_source_login' : (`sw_hint_${guide}` as const);
+    write(guideText, coverage ? `sw_${coverage}_hint` : hint);
     write(status, isLost ? 'sw_status_lost' : isPending ? 'working' : `sw_${coverage ?? state}`);
     status.hidden = state === 'idle' && !isPending && !isLost;
     localize(counts, () => `${t('sw_screens')}: ${captured}${origin ? ` · ${origin}` : ''}`);
