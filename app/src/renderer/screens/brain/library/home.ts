@@ -60,8 +60,10 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
       titles = answer.notebooks.map((notebook) => ({ notebook, title: searchable(notebook.title) }));
       // it may have been deleted elsewhere
       if (!library.held.folders.some(({ id }) => id === library.folder)) library.folder = '';
-      showPath();
-      showList();
+      keepingFocus(() => {
+        showPath();
+        showList();
+      });
       return listing;
     },
   });
@@ -115,9 +117,17 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
   function openFolder(id: string) {
     library.folder = id;
     search.input.value = '';
-    showPath();
-    showList({ anew: true });
-    if (document.activeElement === document.body)
+    keepingFocus(() => {
+      showPath();
+      showList({ anew: true });
+    });
+  }
+
+  /** When the card or the step that had it is gone, the open folder's step takes it. */
+  function keepingFocus(show: () => void) {
+    const hadFocus = [path, listing].some((part) => part.contains(document.activeElement));
+    show();
+    if (hadFocus && document.activeElement === document.body)
       path.querySelector<HTMLElement>('[aria-current]')?.focus({ preventScroll: true });
   }
 
