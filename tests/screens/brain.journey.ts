@@ -185,6 +185,7 @@ test('sources get ready while the owner types, and then the polling stops', asyn
 
   await openTab(app, 'overview');
   await app.text('.ns-md').toContain('broken');
+  await page.getByText('Writing the overview…').waitFor({ state: 'hidden' });
   const polls = () => platform.requests('GET /api/kb/notebooks/{notebook}/overview').length;
   await page.waitForTimeout(1000);
   const before = polls();
