@@ -16,19 +16,31 @@ interface Question extends Message {
   confirm: Words;
   cancel?: Words;
   danger?: boolean;
+  /** Whose language and theme it takes; the window's else. */
+  within?: HTMLElement;
   /** Takes the question back. */
   signal?: AbortSignal;
 }
 
 /** True only by the confirming button. A question about something that ends opens with the focus on "cancel". */
-export function confirmDialog({ content = [], confirm, cancel: back, danger, signal, ...message }: Question) {
+export function confirmDialog(question: Question) {
+  const {
+    content = [],
+    confirm,
+    cancel: back,
+    danger,
+    within = document.body,
+    signal,
+    ...message
+  } = question;
   const dialog = makeDialog(message);
   const yes = button(danger ? 'danger' : 'primary', confirm, () => dialog.close('yes'));
   const { actions, cancel } = dialogActions(dialog, yes);
   if (back) localize(cancel, () => textOf(back));
   (danger ? cancel : yes).autofocus = true;
   dialog.append(...content, actions);
-  return showDialog(dialog, signal).then(() => dialog.returnValue === 'yes' && !signal?.aborted);
+  const show = () => within.appendChild(dialog).showModal();
+  return showDialog(dialog, signal, show).then(() => dialog.returnValue === 'yes' && !signal?.aborted);
 }
 
 export function alertDialog(message: Message): Promise<void> {

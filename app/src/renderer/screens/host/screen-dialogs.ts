@@ -11,17 +11,19 @@ interface ConfirmOptions {
   ok?: string;
   cancel?: string;
   danger?: boolean;
+  /** A part with a language and a theme of its own. */
+  within?: HTMLElement;
 }
 
 export function screenDialogs(signal: AbortSignal) {
-  function confirm(text: Child, { title, ok = t('ok'), cancel, danger }: ConfirmOptions = {}) {
+  function confirm(text: Child, { title, ok = t('ok'), ...options }: ConfirmOptions = {}) {
     const message =
       typeof text !== 'string'
         ? { title: title ?? ok, content: nodesOf(text) }
         : title
           ? { title, body: text }
           : questionAndRest(text);
-    return confirmDialog({ ...message, confirm: ok, cancel, danger, signal });
+    return confirmDialog({ ...message, ...options, confirm: ok, signal });
   }
 
   return {

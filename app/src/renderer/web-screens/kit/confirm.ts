@@ -1,4 +1,4 @@
-import { useScreen } from '../runtime/index.ts';
+import { useStage } from '../runtime/screen.ts';
 
 interface ConfirmRequest {
   title: string;
@@ -13,16 +13,22 @@ interface ConfirmRequest {
 let latest: Promise<unknown> = Promise.resolve();
 const open = new Map<string, Promise<boolean>>();
 
-/** The window's question. One at a time: the next waits for the answer to the one before. */
+/** The window's question, in the screen's language and theme. One at a time: the next waits for the answer to the one before. */
 export function useConfirmDialog() {
-  const { confirm } = useScreen();
+  const { ctx, portal } = useStage();
 
   return function confirmDialog(request: ConfirmRequest): Promise<boolean> {
     const { title, message, confirmLabel, cancelLabel, danger, dedupeKey } = request;
     const same = dedupeKey !== undefined && open.get(dedupeKey);
     if (same) return same.then(() => false);
     const answer = latest.then(() =>
-      confirm(message ?? '', { title, ok: confirmLabel, cancel: cancelLabel, danger }),
+      ctx.confirm(message ?? '', {
+        title,
+        ok: confirmLabel,
+        cancel: cancelLabel,
+        danger,
+        within: portal,
+      }),
     );
     latest = answer.catch(() => {});
     if (dedupeKey !== undefined) {

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Link } from 'react-router';
 import { Field } from '../../kit/index.ts';
 import { useEvery, useI18n, useRead } from '../../runtime/index.ts';
@@ -29,6 +29,16 @@ export function ConversationActions({ conversationKey: key, onTyping, onRefresh 
   const [isPicking, setPicking] = useState(false);
   /** The same text sent again is the same message, whatever became of the first try. */
   const pending = useRef<{ text: string; id: string }>(undefined);
+  const box = useRef<HTMLDivElement>(null);
+
+  // a pressed button loses the focus as soon as it is disabled or gone
+  useEffect(() => {
+    if (!isBusy) return undefined;
+    return () => {
+      if (document.activeElement === document.body)
+        box.current?.querySelector<HTMLElement>(':is(textarea, button):enabled')?.focus();
+    };
+  }, [isBusy]);
 
   async function work(step: () => Promise<string>) {
     setBusy(true);
@@ -69,7 +79,7 @@ export function ConversationActions({ conversationKey: key, onTyping, onRefresh 
         ? say('Reply window open · reply here')
         : say('Reply window closed · use a Flow with an approved template');
   return (
-    <div className="aud-actions">
+    <div ref={box} className="aud-actions">
       <p className="ns-faint" role="status">
         {state}
       </p>
