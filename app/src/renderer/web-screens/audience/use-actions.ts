@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { useFocusBack } from '../kit/index.ts';
 import { useScreen } from '../runtime/index.ts';
 import type { ActionResult } from './audience.ts';
 import type { Copy } from './copy.ts';
@@ -11,6 +12,7 @@ export function useActions(tx: Copy, changed: () => Promise<unknown>) {
   const { toast } = useScreen();
   const [busy, setBusy] = useState('');
   const isRunning = useRef(false);
+  useFocusBack(!!busy);
 
   async function run(key: string, step: () => Promise<ActionResult>) {
     if (isRunning.current) throw new Error(tx('status.loading'));

@@ -10,6 +10,7 @@ export { useConfirmDialog } from './confirm.ts';
 export { deferredFeature } from './deferred-feature.tsx';
 export { Dialog } from './dialog.tsx';
 export { Field, NumberInput, ParsedInput, readNumber, Switch, TextInput } from './fields.tsx';
+export { useFocusBack } from './focus-back.ts';
 export { Guard } from './guard.tsx';
 export { Icon } from './icon.tsx';
 export { Loaded, type LoadedProps } from './loaded.tsx';

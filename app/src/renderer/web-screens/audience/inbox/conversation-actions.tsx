@@ -1,6 +1,6 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { Link } from 'react-router';
-import { Field } from '../../kit/index.ts';
+import { Field, useFocusBack } from '../../kit/index.ts';
 import { useEvery, useI18n, useRead } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { isApproved } from '../records.ts';
@@ -30,15 +30,7 @@ export function ConversationActions({ conversationKey: key, onTyping, onRefresh 
   /** The same text sent again is the same message, whatever became of the first try. */
   const pending = useRef<{ text: string; id: string }>(undefined);
   const box = useRef<HTMLDivElement>(null);
-
-  // a pressed button loses the focus as soon as it is disabled or gone
-  useEffect(() => {
-    if (!isBusy) return undefined;
-    return () => {
-      if (document.activeElement === document.body)
-        box.current?.querySelector<HTMLElement>(':is(textarea, button):enabled')?.focus();
-    };
-  }, [isBusy]);
+  useFocusBack(isBusy, box);
 
   async function work(step: () => Promise<string>) {
     setBusy(true);
