@@ -62,7 +62,7 @@ function card(hub: Hub, group: InsightGroup) {
       ['insights.bestLength', group.bestLength],
       ['insights.worstLength', group.worstLength],
     ),
-    top.length > 0 && ranking(hub, 'insights.top', top, group),
+    ranking(hub, 'insights.top', top, group),
     bottom.length > 0 && ranking(hub, 'insights.bottom', bottom),
   );
 }
