@@ -99,6 +99,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const secret = loadSessionSecret();
     if (!id || !secret) throw new Error('sign_in_required');
     if (owner && (id !== owner || secret !== credential)) await endAll();
+    if (abort.signal.aborted) abort = new AbortController(); // a refusal that has passed: the same session is good again
     if (owner) return;
     const opened = await openCheckpoint(join(shell.app.folder('profile'), 'switching'), `${apiBase()}:${id}`);
     owner = id;
@@ -328,6 +329,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       if (!crawl()) capture?.source.cancelLoading(); // so that an address that hangs lets the queue move
       return queued(async () => {
         checkIdentity();
+        if (abort.signal.aborted) await identify(); // else what has been captured could never be finished
         if (crawl()) await capture?.engine.stop();
         else {
           await endCapture();
