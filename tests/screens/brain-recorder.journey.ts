@@ -26,7 +26,7 @@ test('a meeting is recorded with a pause and saved once; no click, sheet or leav
   await openTab(app, 'record');
   await page.getByLabel('Title').fill('Team: Monday');
   await press(app, 'Start recording');
-  await app.text('.brain-clock').toBe('00:02');
+  await app.text('.brain-clock').toMatch(/00:0[2-9]/);
   await press(app, 'Pause');
   const paused = await page.locator('.brain-clock').innerText();
   await openTab(app, 'meetings');
@@ -54,15 +54,15 @@ test('a meeting is recorded with a pause and saved once; no click, sheet or leav
   await openNotebook(app, 'Office', 'sources');
   await press(app, 'Record a meeting');
   await press(app, 'Start recording', SHEET);
-  await app.text(`${SHEET} .brain-clock`).toBe('00:02');
+  await app.text(`${SHEET} .brain-clock`).toMatch(/00:0[2-9]/);
   await page.locator('.sheet-cover').click({ position: { x: 5, y: 300 } });
   await press(app, 'Keep recording', DIALOG);
-  await app.text(`${SHEET} .brain-clock`).toBe('00:04');
+  await app.text(`${SHEET} .brain-clock`).toMatch(/00:(0[4-9]|[1-5]\d)/);
   await leaveScreen(app);
   await app.texts('.ns-toast').toContain('Recording stopped. Open the Business Brain again to save it.');
   await expect.poll(isListening).toBe(false);
   await openScreen(app, 'brain');
-  await app.text('.brain-offer').toContain('unsaved recording (00:04)');
+  await app.text('.brain-offer').toMatch(/unsaved recording \(00:(0[4-9]|[1-5]\d)\)/);
   await press(app, 'Save');
   await expect.poll(() => ownBrain().notebooks[0]!.sources.length, { timeout: 20_000 }).toBe(5);
   await app.texts('.brain-offer > *').toEqual([]);

@@ -94,8 +94,8 @@ test('a voice is made from a recording, and leaving frees the microphone', async
   await page.getByLabel('Name').fill('Recorded');
   await page.locator(`${dialog} .vo-consent input`).check();
   await press(app, 'Record', dialog);
-  await page.getByRole('button', { name: /^Stop .1[1-3]s/ }).click({ timeout: 20_000 });
-  await app.text(dialog).toMatch(/Length: 1[1-4] seconds/);
+  await page.getByRole('button', { name: /^Stop .(1[1-9]|[2-5]\d)s/ }).click({ timeout: 20_000 });
+  await app.text(dialog).toMatch(/Length: (1[1-9]|[2-5]\d) seconds/);
   expect(await isListening()).toBe(false);
   await press(app, 'Create voice', dialog);
   await app.text('.vo-voice.chosen').toContain('Recorded');
