@@ -1,18 +1,15 @@
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
-import { friendlyError } from '../../app/src/renderer/words/failure-sentences.ts';
+import { expect, test } from 'vitest';
 import { requests, type Qv2 } from '../../app/src/shared/channels.ts';
 import { readyConversations } from '../../practice-platform/index.ts';
 import { withTestCanvas } from '../support/canvas.ts';
 import { openHands } from '../support/hands.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { callTheOthers, callThosePassedOn, signIn } from '../support/plausible-calls.ts';
-import { bridgeOf, callMember } from '../support/practice-app.ts';
+import { bridgeOf } from '../support/practice-app.ts';
 
-/** Moving over from another program. */
-const leftToLater = [/^switching:/];
-/** They end the session or the app. */
-const neverCalled = ['disconnect', 'quit', 'updateApply', 'updateNow'];
+/** They end the session or the app. A capture needs an application to go to: `tests/switching` has one. */
+const neverCalled = [/^(disconnect|quit|updateApply|updateNow)$/, /^switching\./];
 
 /** Each member by its name, such as "listTasks" or "screen.api". */
 const channelOf = new Map(
@@ -26,7 +23,7 @@ const channelOf = new Map(
 test(
   'every answered member can be called, and each that is passed on makes one sound request',
   { timeout: 180_000 },
-  async ({ task }) => {
+  async () => {
     // Signed in behind its back, the window stays at its form and asks for nothing by itself.
     const app = await openApp({
       signedOut: true,
@@ -71,20 +68,10 @@ test(
     const uncalled = [...channelOf]
       .filter(([member, channel]) => !called.has(member) && !app.unanswered.includes(channel))
       .map(([member]) => member)
-      .filter((member) => !neverCalled.includes(member));
+      .filter((member) => !neverCalled.some((names) => names.test(member)));
     expect(uncalled.join(' '), `plausible-calls.ts lacks: ${uncalled.join(' ')}`).toBe('');
 
-    Object.assign(task.meta, { told: `Nobody answers yet: ${app.unanswered.join(' ')}` });
-    expect(
-      app.unanswered.filter((channel) => !leftToLater.some((later) => later.test(channel))).join(' '),
-      'unanswered',
-    ).toBe('');
-    vi.stubGlobal('document', { documentElement: {} });
-    for (const [member, channel] of channelOf) {
-      if (!app.unanswered.includes(channel)) continue;
-      const failure = await callMember(app.page, member, []).catch(friendlyError);
-      expect(failure).toBe('Restart the app, then try again.');
-    }
+    expect(app.unanswered, 'unanswered').toEqual([]);
   },
 );
 

@@ -46,7 +46,7 @@ test('the palette leads to an agent, a conversation, a command and a business, a
 
   await choose(app, 'image');
   expect(await box.inputValue()).toBe('Create an image: ');
-  await choose(app, 'build a');
+  await choose(app, 'build a sys');
   expect(await box.inputValue()).toBe('Create an image: ');
 
   await page.keyboard.press('Control+k');

@@ -122,7 +122,7 @@ export function bridgeOf(page: Page, around: Around = (_member, call) => call())
 }
 
 /** By its name, such as "listTasks" or "screen.api". */
-export function callMember(page: Page, member: string, values: unknown[]): Promise<unknown> {
+function callMember(page: Page, member: string, values: unknown[]): Promise<unknown> {
   return page.evaluate(
     ({ names, values }) => {
       const found = names.reduce((group, name) => Reflect.get(group, name), globalThis as object);
