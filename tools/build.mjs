@@ -38,7 +38,15 @@ const nodePrograms = {
   splitting: true, // what is imported late is not even read at the start
   format: 'esm',
   target: ['node20'],
-  external: ['@napi-rs/canvas', '@napi-rs/keyring', 'opusscript', 'playwright-core', 'werift'],
+  external: [
+    '@hyzyla/pdfium',
+    '@napi-rs/canvas',
+    '@napi-rs/keyring',
+    'opusscript',
+    'pdf-lib',
+    'playwright-core',
+    'werift',
+  ],
   banner: {
     // under a name of its own, since a bundled package may import the same function
     js: "import { createRequire as requireAt } from 'node:module'; const require = requireAt(import.meta.url);",
