@@ -49,7 +49,10 @@ function wrongTexts({ within, families }: { within: string; families: string[] }
     // a sentence can be a key too
     if (/^[\w.:]+\w$|^c:\S/.test(text) && families.some((family) => text.startsWith(family)))
       return `raw key "${text}"`;
-    return /\{\w+\}|\b(undefined|NaN|Invalid Date)\b|\[object /.test(text) ? `unfilled text "${text}"` : [];
+    // {{first_name}} is what the owner types for a contact's own value
+    return /(?<!\{)\{\w+\}(?!\})|\b(undefined|NaN|Invalid Date)\b|\[object /.test(text)
+      ? `unfilled text "${text}"`
+      : [];
   });
 }
 

@@ -1,22 +1,23 @@
 import { useEffect, useState, type ComponentType } from 'react';
-import { useI18n } from '../runtime/index.ts';
+import { useI18n, type Speech } from '../runtime/index.ts';
 import { loadSpeech, speakHebrewOf, type ReadHebrew } from '../runtime/speech.ts';
 import { Guard, PartFailed } from './guard.tsx';
 
 /**
  * A panel whose code is fetched when it is first opened: `deferredFeature(() => import('./analytics.tsx'))`. With `open`
  * false it draws nothing until then, and from then on it stays, so that it keeps its state. A panel of another folder
- * brings that folder's Hebrew as `hebrew`.
+ * brings that folder's Hebrew as `hebrew`. `loadingLabel` says what is on its way.
  */
 export function deferredFeature<Props extends object>(
   load: () => Promise<{ default: ComponentType<Props> }>,
   hebrew?: ReadHebrew,
+  loadingLabel?: (say: Speech['say']) => string,
 ): ComponentType<Props & { open?: boolean }> {
   let arrived: ComponentType<Props> | undefined;
   if (hebrew) speakHebrewOf(hebrew);
 
   return function DeferredFeature(props) {
-    const { t, lang } = useI18n();
+    const { t, say, lang } = useI18n();
     const [wasOpened, setOpened] = useState(props.open !== false);
     const [Panel, setPanel] = useState(() => arrived);
     const [hasFailed, setFailed] = useState(false);
@@ -43,7 +44,7 @@ export function deferredFeature<Props extends object>(
     if (!Panel)
       return (
         <p className="load-note" role="status" aria-busy="true">
-          {t('common.loading')}
+          {loadingLabel?.(say) ?? t('common.loading')}
         </p>
       );
     return (

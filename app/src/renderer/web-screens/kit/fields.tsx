@@ -48,7 +48,7 @@ export const Switch = ({
 interface TextInputProps extends InputProps {
   value: string;
   onChange(text: string): void;
-  type?: 'text' | 'email' | 'tel' | 'date' | 'time' | 'datetime-local';
+  type?: 'text' | 'email' | 'tel' | 'url' | 'date' | 'time' | 'datetime-local';
 }
 
 /** What people write takes its own direction. */

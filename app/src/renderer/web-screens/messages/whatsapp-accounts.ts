@@ -3,9 +3,9 @@ import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import type { Speech } from '../runtime/index.ts';
 
-export type WhatsAppNumber = ReturnType<typeof readNumber>;
+export type WhatsAppNumber = ReturnType<typeof readWhatsAppNumber>;
 
-function readNumber(value: unknown) {
+export function readWhatsAppNumber(value: unknown) {
   const one = asRecord(value);
   const health = asRecord(one.health);
   const id = asText(one.phone_number_id);
@@ -17,7 +17,7 @@ function readNumber(value: unknown) {
     account_alias: asText(one.account_alias),
     account_description: asText(one.account_description),
     needsOwner: one.requires_owner_action === true,
-    canSend: one.can_send === true,
+    canSend: one.can_send !== false,
     agent: asText(one.agent_id),
     health: one.health
       ? {
@@ -36,11 +36,11 @@ type Request = (path: Route, options?: { method?: 'PATCH' | 'POST'; body?: objec
 export function whatsAppAccounts(request: Request) {
   const read = (answer: unknown) => {
     const { numbers } = asRecord(answer);
-    return Array.isArray(numbers) ? numbers.map(readNumber) : undefined;
+    return Array.isArray(numbers) ? numbers.map(readWhatsAppNumber) : undefined;
   };
   return {
     numbers: async () =>
-      asList(asRecord(await request(route`/api/waba-onboarding/accounts`)).numbers).map(readNumber),
+      asList(asRecord(await request(route`/api/waba-onboarding/accounts`)).numbers).map(readWhatsAppNumber),
     saveProfile: async (account: string, body: { alias: string; description: string }) =>
       read(await request(route`/api/waba-onboarding/accounts/${account}/profile`, { method: 'PATCH', body })),
     fetchNames: async (account: string) =>

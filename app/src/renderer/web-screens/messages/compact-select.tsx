@@ -1,0 +1,87 @@
+import './messages.css';
+import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
+import { Own } from '../kit/index.ts';
+import { useI18n } from '../runtime/index.ts';
+
+interface Props {
+  label: ReactNode;
+  options: { value: string; label: string }[];
+  value: string;
+  onChange(value: string): void;
+  disabled?: boolean;
+}
+
+/** With these the browser changes the value of a closed list, and the owner may not be there yet. */
+const MOVES = /^(Arrow|Page|Home|End|.$)/;
+
+/** A choice that folds into one line once it is made. */
+export function CompactSelect({ label, options, value, onChange, disabled }: Props) {
+  const { say } = useI18n();
+  const id = useId();
+  const [isOpen, setOpen] = useState(true);
+  const isMoving = useRef(false);
+  const control = useRef<HTMLElement>(null);
+  const isControl = (node: HTMLElement | null) => void (control.current = node);
+  const hasTurned = useRef(false);
+
+  function turn(open: boolean) {
+    hasTurned.current = true;
+    setOpen(open);
+  }
+  useEffect(() => {
+    if (hasTurned.current) control.current?.focus();
+  }, [isOpen]);
+
+  const chosen = options.find((one) => one.value === value)?.label ?? value;
+  return (
+    <div className="field msg-compact">
+      <span id={id}>{label}</span>
+      {isOpen ? (
+        <div className="ns-row">
+          <select
+            ref={isControl}
+            className="ns-grow"
+            aria-labelledby={id}
+            value={value}
+            disabled={disabled}
+            onPointerDown={() => (isMoving.current = false)}
+            onKeyDown={({ key, altKey }) => {
+              if (key === 'Enter') turn(false);
+              isMoving.current = !altKey && key !== ' ' && MOVES.test(key);
+            }}
+            onChange={({ target }) => {
+              onChange(target.value);
+              if (!isMoving.current) turn(false);
+            }}
+          >
+            {options.map((one) => (
+              <option key={one.value} value={one.value}>
+                {one.label}
+              </option>
+            ))}
+          </select>
+          <button type="button" className="ghost" disabled={disabled} onClick={() => turn(false)}>
+            {say('Done')}
+          </button>
+        </div>
+      ) : (
+        <div className="ns-row">
+          <span className="ns-grow">
+            <Own text={chosen} />
+          </span>
+          {!disabled && (
+            <button
+              ref={isControl}
+              type="button"
+              className="ghost"
+              aria-describedby={id}
+              onClick={() => turn(true)}
+            >
+              {say('Edit')}
+            </button>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,113 @@
+import { useState } from 'react';
+import { Field, TextInput, useFocusBack } from '../kit/index.ts';
+import { useI18n, useRead } from '../runtime/index.ts';
+import type { MessageForm } from './message-form.ts';
+import type { EmailDesign, MessageApi } from './requests.ts';
+
+interface Props {
+  value: MessageForm;
+  /** The fields of the chosen design. */
+  onApply(content: EmailDesign['content']): void;
+  api: MessageApi;
+}
+
+/** The owner's saved designs. */
+export function EmailTemplateLibrary({ value, onApply, api }: Props) {
+  const { say } = useI18n();
+  const read = useRead('email designs', api.emailDesigns);
+  const designs = read.data ?? [];
+  const [selectedId, setSelected] = useState('');
+  const [name, setName] = useState('');
+  const [isConfirming, setConfirming] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  useFocusBack(isBusy);
+  const selected = designs.find(({ id }) => id === selectedId);
+  const canSave = !isBusy && !!name.trim();
+
+  async function work(step: () => Promise<void>) {
+    setBusy(true);
+    setError('');
+    try {
+      await step();
+    } catch (failure) {
+      setError(String(Object(failure).message));
+    }
+    setBusy(false);
+  }
+
+  function choose(id: string) {
+    setSelected(id);
+    setConfirming(false);
+    const design = designs.find((one) => one.id === id);
+    if (!design) return;
+    setName(design.name);
+    onApply(design.content);
+  }
+
+  const save = (updates?: EmailDesign) =>
+    work(async () => {
+      const { subject = '', body_html = '', body_text = '', email_options = {} } = value;
+      const saved = await api.saveEmailDesign({
+        ...{ name: name.trim(), subject, body_html, body_text, email_options },
+        ...(updates && { id: updates.id, revision: updates.revision }),
+      });
+      read.put([saved, ...designs.filter(({ id }) => id !== saved.id)]);
+      setSelected(saved.id);
+    });
+
+  const remove = ({ id }: EmailDesign) =>
+    work(async () => {
+      await api.removeEmailDesign(id);
+      read.put(designs.filter((one) => one.id !== id));
+      setSelected('');
+      setConfirming(false);
+    });
+
+  const failure = error || (read.error !== undefined && String(Object(read.error).message));
+  return (
+    <details className="msg-more">
+      <summary>{say('My email templates')}</summary>
+      <div className="web-grid">
+        <Field label={say('Choose a saved design')}>
+          <select value={selectedId} disabled={isBusy} onChange={({ target }) => choose(target.value)}>
+            <option value="">{say('New message')}</option>
+            {designs.map((one) => (
+              <option key={one.id} value={one.id}>
+                {one.name}
+              </option>
+            ))}
+          </select>
+        </Field>
+        <Field label={say('Save design as')}>
+          <TextInput maxLength={200} value={name} onChange={setName} />
+        </Field>
+      </div>
+      <div className="ns-row">
+        <button type="button" disabled={!canSave} onClick={() => save(selected)}>
+          {selected ? say('Update template') : say('Save template')}
+        </button>
+        {selected && (
+          <>
+            <button type="button" disabled={!canSave} onClick={() => save()}>
+              {say('Save a copy')}
+            </button>
+            <button
+              type="button"
+              className={isConfirming ? 'danger' : 'ghost'}
+              disabled={isBusy}
+              onClick={() => (isConfirming ? remove(selected) : setConfirming(true))}
+            >
+              {isConfirming ? say('Confirm deletion') : say('Delete template')}
+            </button>
+          </>
+        )}
+      </div>
+      {failure && (
+        <p className="failure" role="alert">
+          {failure}
+        </p>
+      )}
+    </details>
+  );
+}

@@ -1,0 +1,211 @@
+import './messages.css';
+import { useMemo, useRef, useState } from 'react';
+import { deferredFeature, Field, TextInput, useConfirmDialog, useFocusBack } from '../kit/index.ts';
+import { useI18n } from '../runtime/index.ts';
+import { holdsInDesign, imageParagraph } from './design-html.ts';
+import { EmailTemplateLibrary } from './email-designs.tsx';
+import type { EmailOptions, MessageForm, MessageProps } from './message-form.ts';
+import type { MessageApi } from './requests.ts';
+import { languageDisplayName } from './templates.ts';
+
+const DesignEditor = deferredFeature(
+  () => import('./design-editor.tsx'),
+  undefined,
+  (say) => say('Loading editor…'),
+);
+
+const LANGUAGES = 'he en ar fr es de ru pt it zh ja hi fa ur'.split(' ');
+
+interface Props<Form extends MessageForm> extends MessageProps<Form> {
+  /** Without it there are neither saved designs nor a test. */
+  api?: MessageApi;
+}
+
+export function EmailContentEditor<Form extends MessageForm>({ value, onChange, api }: Props<Form>) {
+  const { say, lang } = useI18n();
+  const confirmDialog = useConfirmDialog();
+  const { subject = '', body_html = '', body_text = '', email_options: options = {} } = value;
+  const change = (changes: MessageForm) => onChange({ ...value, ...changes });
+  const setOptions = (changes: EmailOptions) => change({ email_options: { ...options, ...changes } });
+
+  // the owner's choice, until a saved design decides anew
+  const [mode, setMode] = useState<'design' | 'html' | 'design whatever it holds'>();
+  const written = useRef('');
+  const fits = useMemo(() => body_html === written.current || holdsInDesign(body_html), [body_html]);
+  const isDesign = mode === 'design whatever it holds' || (mode !== 'html' && fits);
+
+  async function showDesign() {
+    const isMeant =
+      fits ||
+      (await confirmDialog({
+        title: say('Switch to the design editor?'),
+        message: say(
+          'This message has tables, styles or other parts that the design editor can’t hold. They’re lost with your first change there.',
+        ),
+        confirmLabel: say('Switch to design'),
+        cancelLabel: say('Keep HTML'),
+        dedupeKey: 'email-design',
+      }));
+    if (isMeant) setMode(fits ? 'design' : 'design whatever it holds');
+  }
+
+  const language = options.language || lang;
+  const languages = [...new Set([lang, language, ...LANGUAGES])];
+  return (
+    <div className="msg-editor">
+      {api && (
+        <EmailTemplateLibrary
+          api={api}
+          value={value}
+          onApply={(content) => {
+            setMode(undefined);
+            change(content);
+          }}
+        />
+      )}
+      <Field label={say('Subject')}>
+        <TextInput maxLength={500} value={subject} onChange={(text) => change({ subject: text })} />
+      </Field>
+      <Field label={say('Inbox preview text')}>
+        <TextInput
+          maxLength={250}
+          placeholder={say('A short sentence shown beside the subject')}
+          value={options.preheader ?? ''}
+          onChange={(preheader) => setOptions({ preheader })}
+        />
+      </Field>
+      <div className="web-toolbar">
+        <div className="web-choice" role="group" aria-label={say('Editor mode')}>
+          <button type="button" aria-pressed={isDesign} onClick={showDesign}>
+            {say('Design')}
+          </button>
+          <button type="button" aria-pressed={!isDesign} onClick={() => setMode('html')}>
+            {say('HTML')}
+          </button>
+        </div>
+        <label className="ns-row">
+          {say('Message language')}
+          <select value={language} onChange={({ target }) => setOptions({ language: target.value })}>
+            {languages.map((code) => (
+              <option key={code} value={code}>
+                {languageDisplayName(code, lang)}
+              </option>
+            ))}
+          </select>
+        </label>
+      </div>
+      {isDesign ? (
+        <DesignEditor
+          html={body_html}
+          onEdit={(html, text) => {
+            written.current = html;
+            change({ body_html: html, body_text: text });
+          }}
+        />
+      ) : (
+        <Field label={say('HTML')}>
+          <textarea
+            rows={14}
+            dir="ltr"
+            className="msg-code"
+            spellCheck={false}
+            value={body_html}
+            onChange={({ target }) => {
+              setMode('html');
+              change({ body_html: target.value, body_text: '' });
+            }}
+          />
+        </Field>
+      )}
+      <AddImage onInsert={(paragraph) => change({ body_html: body_html + paragraph })} />
+      <p className="ns-faint">
+        {say(
+          'Personalize with {{first_name}}, {{full_name}}, {{email}} or a custom field. An unsubscribe link is added automatically.',
+        )}
+      </p>
+      <details className="msg-more">
+        <summary>{say('Plain-text alternative')}</summary>
+        <textarea
+          rows={5}
+          dir="auto"
+          aria-label={say('Plain-text alternative')}
+          placeholder={say('Generated from the design when empty')}
+          value={body_text}
+          onChange={({ target }) => change({ body_text: target.value })}
+        />
+      </details>
+      {api && <TestSend value={value} api={api} />}
+    </div>
+  );
+}
+
+function AddImage({ onInsert }: { onInsert(html: string): void }) {
+  const { say } = useI18n();
+  const [url, setUrl] = useState('');
+  const [description, setDescription] = useState('');
+  return (
+    <details className="msg-more">
+      <summary>{say('Add an image')}</summary>
+      <div className="web-grid">
+        <Field label={say('Image URL')}>
+          <TextInput type="url" dir="ltr" placeholder="https://…" value={url} onChange={setUrl} />
+        </Field>
+        <Field label={say('Image description')}>
+          <TextInput value={description} onChange={setDescription} />
+        </Field>
+      </div>
+      <button
+        type="button"
+        disabled={!/^https:\/\//i.test(url)}
+        onClick={() => {
+          onInsert(imageParagraph(url, description));
+          setUrl('');
+          setDescription('');
+        }}
+      >
+        {say('Insert image')}
+      </button>
+    </details>
+  );
+}
+
+/** The same content is sent under the same id, so that it reaches the owner once. */
+function TestSend({ value, api }: { value: MessageForm; api: MessageApi }) {
+  const { say } = useI18n();
+  const [isBusy, setBusy] = useState(false);
+  const [outcome, setOutcome] = useState('');
+  const isRunning = useRef(false);
+  const request = useRef({ id: '', content: '' });
+  useFocusBack(isBusy);
+  const { subject = '', body_html = '', app_id = '', email_options = {} } = value;
+
+  async function send() {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    const body = { app_id, subject, body_html, email_options };
+    const content = JSON.stringify(body);
+    if (request.current.content !== content) request.current = { id: crypto.randomUUID(), content };
+    setBusy(true);
+    setOutcome('');
+    try {
+      const { status, to } = await api.sendTestEmail({ request_id: request.current.id, ...body });
+      setOutcome(
+        status === 'suppressed'
+          ? say('The test address is suppressed. No message was sent.')
+          : say('Test queued for {0}', [to]),
+      );
+    } catch (failure) {
+      setOutcome(String(Object(failure).message));
+    }
+    isRunning.current = false;
+    setBusy(false);
+  }
+  return (
+    <div className="ns-row">
+      <button type="button" disabled={isBusy || !subject || !body_html} onClick={send}>
+        {say('Send a test to me')}
+      </button>
+      <span role="status">{outcome}</span>
+    </div>
+  );
+}

@@ -1,0 +1,78 @@
+import './messages.css';
+import { useMemo, useState } from 'react';
+import { useI18n, useLife } from '../runtime/index.ts';
+import { emailPreviewDocument } from './email-document.ts';
+import type { MessageForm } from './message-form.ts';
+import type { MessageApi } from './requests.ts';
+
+const QUIET_MS = 300;
+
+interface Props {
+  value: Pick<MessageForm, 'subject' | 'body_html' | 'email_options'>;
+  api?: MessageApi;
+}
+
+/**
+ * The mail as the platform would send it, in a frame that can do nothing. It follows each pause in the writing: a letter
+ * neither asks the platform nor draws a long mail again.
+ */
+export default function EmailPreview({ value, api }: Props) {
+  const { say } = useI18n();
+  const [isPhone, setPhone] = useState(false);
+  const [showsImages, setImages] = useState(false);
+  const { subject = '', body_html = '', email_options = {} } = value;
+  const key = JSON.stringify({ subject, body_html, email_options });
+  const [shown, setShown] = useState({ key: '', html: body_html, subject: '', error: '' });
+  const isCurrent = shown.key === key;
+
+  useLife(
+    ({ later, newest }) => {
+      if (isCurrent) return;
+      const isWanted = newest()();
+      const own = { key, html: body_html, subject: '', error: '' };
+      later(QUIET_MS, async () => {
+        if (!api || !subject.trim() || !body_html.trim()) return setShown(own);
+        const next = await api.previewEmail({ subject, body_html, email_options }).then(
+          ({ html, subject: filled }) => ({ ...own, html: html || body_html, subject: filled }),
+          (failure: unknown) => ({ ...own, error: String(Object(failure).message) }),
+        );
+        if (isWanted()) setShown(next);
+      });
+    },
+    [key, api],
+  );
+
+  const page = useMemo(() => emailPreviewDocument(shown.html, showsImages), [shown.html, showsImages]);
+  return (
+    <section className="msg-preview msg-mail" aria-label={say('Email preview')} aria-busy={!isCurrent}>
+      <header className="ns-row">
+        <strong className="ns-grow" dir="auto">
+          {(isCurrent && shown.subject) || subject || say('Email subject')}
+        </strong>
+        <button type="button" className="ghost" onClick={() => setPhone(!isPhone)}>
+          {isPhone ? say('Desktop') : say('Mobile')}
+        </button>
+      </header>
+      <iframe
+        title={say('Email preview')}
+        sandbox=""
+        referrerPolicy="no-referrer"
+        className={isPhone ? 'phone' : undefined}
+        srcDoc={page}
+      />
+      <footer className="ns-row">
+        <button type="button" className="ghost" onClick={() => setImages(!showsImages)}>
+          {showsImages ? say('Hide external images') : say('Show external images')}
+        </button>
+        <span className="ns-faint">
+          {say('Sample data. Sender details and unsubscribe are added when sending.')}
+        </span>
+      </footer>
+      {isCurrent && shown.error && (
+        <p className="failure" role="alert">
+          {shown.error}
+        </p>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,139 @@
+import './messages.css';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { Field, formatCount, Icon, Ltr } from '../kit/index.ts';
+import { dateFormatter, numberFormatter } from '../runtime/formatters.ts';
+import { useI18n, useRead } from '../runtime/index.ts';
+import { serverDate } from '../../shared/platform-time.ts';
+import { defaultSender, visibleSenders, type EmailSender, type readEmailSenders } from './email-senders.ts';
+import { GmailSenderSetup } from './gmail-sender-setup.tsx';
+import type { MessageApi } from './requests.ts';
+
+interface Props {
+  api: MessageApi;
+  /** Of the chosen sender; empty while none is. */
+  value: string;
+  /** `isDefault` where the owner hasn't chosen: no edit of theirs. */
+  onChange(appId: string, how: { isDefault: boolean }): void;
+  /** On a page of settings: all that a form folds away. */
+  expanded?: boolean;
+}
+
+/** From whom a mail comes, and the way to make a sender ready. */
+export function EmailSenderPicker({ api, value, onChange, expanded = false }: Props) {
+  const { say } = useI18n();
+  const read = useRead('email senders', api.emailSenders);
+  const [isOpen, setOpen] = useState(false);
+  const senders = read.data?.senders ?? [];
+  const chosen = senders.find(({ app_id }) => app_id === value);
+  const visible = visibleSenders(senders, value);
+
+  const chooseDefault = useEffectEvent(() => {
+    const usual = !value && defaultSender(senders);
+    if (usual) onChange(usual.app_id, { isDefault: true });
+  });
+  useEffect(() => chooseDefault(), [read.data, value]);
+
+  const labelOf = ({ scope, name, sender_email, ready }: EmailSender) =>
+    [scope === 'account' ? say('My account sender') : name, sender_email].filter(Boolean).join(' · ') +
+    (ready ? ' ✓' : '');
+
+  const isSetUp = expanded || isOpen || (!!chosen && !chosen.ready);
+  return (
+    <section className="msg-editor" aria-label={say('Email sender')}>
+      {expanded && read.data?.usage && <EmailUsage usage={read.data.usage} />}
+      {(visible.length > 1 || (!!visible.length && !chosen)) && (
+        <Field label={say('Email sender')}>
+          <select
+            value={chosen ? value : ''}
+            onChange={({ target }) => onChange(target.value, { isDefault: false })}
+          >
+            {!chosen && <option value="">{say('Choose a sender')}</option>}
+            {visible.map((one) => (
+              <option key={one.app_id} value={one.app_id}>
+                {labelOf(one)}
+              </option>
+            ))}
+          </select>
+        </Field>
+      )}
+      {!read.data && read.error === undefined && (
+        <p className="ns-faint" role="status">
+          {say('Checking senders…')}
+        </p>
+      )}
+      {read.error !== undefined && (
+        <p className="failure" role="alert">
+          {String(Object(read.error).message)}
+        </p>
+      )}
+      {chosen && (
+        <div className="msg-sender">
+          <Icon name={chosen.ready ? 'check' : 'warning'} />
+          <div className="ns-grow">
+            <strong>{chosen.ready ? say('Ready to send') : say('Connect a sender')}</strong>
+            {chosen.sender_email && (
+              <p>
+                <Ltr text={chosen.sender_email} />
+              </p>
+            )}
+            <p className="ns-faint">
+              {chosen.scope === 'account'
+                ? say('Available for marketing in your account. No app required.')
+                : say('An existing app sender. You can also configure a separate account sender.')}
+            </p>
+          </div>
+          {!expanded && (
+            <button type="button" className="ghost" aria-expanded={isSetUp} onClick={() => setOpen(!isOpen)}>
+              {say('Sender settings')}
+            </button>
+          )}
+        </div>
+      )}
+      {chosen && isSetUp && (
+        <GmailSenderSetup
+          key={value}
+          api={api}
+          appId={value}
+          initialValues={chosen.configuration}
+          onActivated={() => read.reload({ quiet: true })}
+        />
+      )}
+    </section>
+  );
+}
+
+type Usage = NonNullable<ReturnType<typeof readEmailSenders>['usage']>;
+
+/** What the account may send from its own domains in a month. */
+function EmailUsage({ usage }: { usage: Usage }) {
+  const { say, lang } = useI18n();
+  const gigabytes = (bytes: number) =>
+    numberFormatter(lang, { maximumFractionDigits: 3 }).format(bytes / 1e9);
+  const resets = serverDate(usage.resetsAt);
+  return (
+    <div className="msg-group">
+      <strong>{say('Monthly domain email allowance')}</strong>
+      <p>
+        <bdi>
+          {formatCount(usage.recipients, lang)} / {formatCount(usage.allowedRecipients, lang)}
+        </bdi>{' '}
+        {say('recipient sends')}
+      </p>
+      <p>
+        <bdi>
+          {gigabytes(usage.bytes)} / {gigabytes(usage.allowedBytes)} GB
+        </bdi>
+        {!Number.isNaN(resets.getTime()) && (
+          <>
+            {' · '}
+            {say('Resets')} {dateFormatter(lang, { dateStyle: 'medium', timeZone: 'UTC' }).format(resets)}
+          </>
+        )}
+      </p>
+      <p className="ns-faint">{say('Shared across the account. No automatic overage charges.')}</p>
+      <a href={`/upgrade?email_lang=${encodeURIComponent(lang)}#email-plans`}>
+        {say('Allowances and upgrade')}
+      </a>
+    </div>
+  );
+}

@@ -1,0 +1,57 @@
+// From whom a business's mail comes: its account sender, and those of its apps.
+import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+
+const TEXTS = ['app_id', 'name', 'scope', 'sender_email', 'provider'] as const;
+const FORM = ['connection_id', 'sender_name', 'organization_name', 'postal_address'] as const;
+
+const textsOf = <Key extends string>(value: unknown, keys: readonly Key[]) =>
+  Object.fromEntries(keys.map((key) => [key, asText(asRecord(value)[key])])) as Record<Key, string>;
+
+export interface GmailSetup extends Record<(typeof FORM)[number], string> {
+  accept_permission_based_sending: boolean;
+}
+
+export type EmailSender = ReturnType<typeof readSender>;
+
+const readSender = (value: unknown) => ({
+  ...textsOf(value, TEXTS),
+  ready: asRecord(value).ready === true,
+  configured: asRecord(value).configured === true,
+  configuration: textsOf(asRecord(value).configuration, FORM),
+});
+
+export function readEmailSenders(answer: unknown) {
+  const { senders, email_usage } = asRecord(answer);
+  const { used, allowance, resets_at } = asRecord(email_usage);
+  return {
+    senders: asList(senders).map(readSender),
+    usage: email_usage
+      ? {
+          recipients: asNumber(asRecord(used).recipients),
+          bytes: asNumber(asRecord(used).wire_bytes),
+          allowedRecipients: asNumber(asRecord(allowance).monthly_recipients),
+          allowedBytes: asNumber(asRecord(allowance).monthly_bytes),
+          resetsAt: asText(resets_at),
+        }
+      : undefined,
+  };
+}
+
+export type GmailConnection = ReturnType<typeof readGmailConnection>;
+
+export const readGmailConnection = (value: unknown) => ({
+  ...textsOf(value, ['connection_id', 'email', 'label'] as const),
+  ready: asRecord(value).ready === true,
+});
+
+/** Whom to choose where nobody is chosen yet: the only one that is ready, else the account's own. */
+export function defaultSender(senders: EmailSender[]): EmailSender | undefined {
+  const ready = senders.filter((one) => one.ready);
+  return ready.length === 1 ? ready[0] : senders.find(({ scope }) => scope === 'account');
+}
+
+/** A sender that was never set up is offered only while it is chosen. */
+export const visibleSenders = (senders: EmailSender[], chosen: string) =>
+  senders.filter(
+    ({ app_id, scope, configured, ready }) => scope === 'account' || configured || ready || app_id === chosen,
+  );

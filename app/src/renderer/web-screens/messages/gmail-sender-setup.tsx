@@ -1,0 +1,146 @@
+import { useState } from 'react';
+import { Field, formatCount, TextInput, useFocusBack } from '../kit/index.ts';
+import { useI18n, useRead } from '../runtime/index.ts';
+import type { EmailSender, GmailSetup } from './email-senders.ts';
+import type { MessageApi } from './requests.ts';
+
+interface Props {
+  api: MessageApi;
+  appId: string;
+  initialValues: EmailSender['configuration'];
+  onActivated(): Promise<unknown>;
+}
+
+/** Sending through a Google account that the owner allows in the browser. */
+export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Props) {
+  const { say, lang } = useI18n();
+  const read = useRead(`gmail ${appId}`, api.gmailConnections);
+  const [form, setForm] = useState<GmailSetup>({
+    ...initialValues,
+    accept_permission_based_sending: false,
+  });
+  const [isWorking, setWorking] = useState(false);
+  const [consentPage, setConsentPage] = useState('');
+  const [error, setError] = useState('');
+  const isBusy = isWorking || (!read.data && read.error === undefined);
+  useFocusBack(isWorking);
+
+  const connections = read.data?.connections ?? [];
+  const chosen = connections.find(({ connection_id }) => connection_id === form.connection_id);
+  const texts = [form.sender_name, form.organization_name, form.postal_address];
+  const canActivate =
+    !isBusy &&
+    !!chosen?.ready &&
+    form.accept_permission_based_sending &&
+    texts.every((text) => !!text.trim());
+  const limit = read.data?.dailyLimit;
+
+  async function work(step: () => Promise<unknown>) {
+    setWorking(true);
+    setError('');
+    try {
+      await step();
+    } catch (failure) {
+      setError(String(Object(failure).message));
+    }
+    setWorking(false);
+  }
+  const connect = () => work(async () => setConsentPage(await api.connectGmail()));
+  const activate = () =>
+    work(async () => {
+      await api.activateGmail({ app_id: appId, ...form });
+      await onActivated();
+    });
+
+  const field = (key: 'sender_name' | 'organization_name' | 'postal_address', label: string) => (
+    <Field label={label}>
+      <TextInput value={form[key]} onChange={(text) => setForm({ ...form, [key]: text })} />
+    </Field>
+  );
+  const failure = error || (read.error !== undefined && String(Object(read.error).message));
+  return (
+    <div className="msg-group">
+      <div role="note">
+        <strong>{say('Daily limits, not monthly')}</strong>
+        <p className="ns-faint">
+          {say(
+            'Personal Gmail: generally up to 500 messages/day. Paid Google Workspace: up to 2,000, subject to account and Google limits.',
+          )}
+        </p>
+        {!!limit && (
+          <p className="ns-faint">
+            {say(
+              'Our platform: up to {0} sends per mailbox over 24 hours. Google also counts messages sent elsewhere.',
+              [formatCount(limit, lang)],
+            )}
+          </p>
+        )}
+      </div>
+      <Field label={say('Connected Gmail account')}>
+        <select
+          value={form.connection_id}
+          onChange={({ target }) => setForm({ ...form, connection_id: target.value })}
+        >
+          <option value="">{say('Choose an existing connection')}</option>
+          {connections.map(({ connection_id, email, label, ready }) => (
+            <option key={connection_id} value={connection_id}>
+              {email || label}
+              {!ready && ` · ${say('Permission check needed')}`}
+            </option>
+          ))}
+        </select>
+      </Field>
+      {chosen && !chosen.ready && (
+        <p role="status">
+          {say('This connection is not ready to send. Refresh, or reconnect with email sending permission.')}
+        </p>
+      )}
+      <div className="ns-row">
+        <button type="button" disabled={isBusy} onClick={() => work(() => read.reload({ quiet: true }))}>
+          {say('Refresh connections')}
+        </button>
+        <button type="button" disabled={isBusy} onClick={connect}>
+          {say('Connect Gmail account')}
+        </button>
+      </div>
+      {/^https:\/\//i.test(consentPage) && (
+        <p>
+          <a href={consentPage} target="_blank" rel="noopener noreferrer">
+            {say('Continue to Google authorization via Composio')}
+          </a>
+        </p>
+      )}
+      <p className="ns-faint">
+        {say(
+          'After authorization, return here and refresh. A suitable existing connection needs no new sign-in.',
+        )}
+      </p>
+      {field('sender_name', say('Sender name'))}
+      {field('organization_name', say('Business name'))}
+      {field('postal_address', say('Business address'))}
+      <label className="msg-check">
+        <input
+          type="checkbox"
+          checked={form.accept_permission_based_sending}
+          onChange={({ target }) => setForm({ ...form, accept_permission_based_sending: target.checked })}
+        />
+        {say('I authorize this account for permission-based email with unsubscribe support.')}
+      </label>
+      <p className="ns-faint">
+        {say(
+          'Google sending limits apply. Messages may be postponed; send acceptance is not delivery confirmation.',
+        )}
+      </p>
+      <div className="ns-row">
+        <button type="button" className="primary" disabled={!canActivate} onClick={activate}>
+          {say('Activate marketing sender')}
+        </button>
+      </div>
+      {failure && (
+        <p className="failure" role="alert">
+          {failure}
+        </p>
+      )}
+    </div>
+  );
+}

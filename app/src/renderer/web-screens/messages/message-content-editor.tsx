@@ -1,0 +1,105 @@
+import { useI18n } from '../runtime/index.ts';
+import { ApprovedTemplatePicker } from './approved-template-picker.tsx';
+import { EmailDeliveryOptions } from './email-delivery-options.tsx';
+import { EmailContentEditor } from './email-editor.tsx';
+import { EmailSenderPicker } from './email-sender-picker.tsx';
+import type { MessageForm, MessageProps } from './message-form.ts';
+import { NewWhatsAppMessage, type MessageAuthoringOptions } from './new-whatsapp-message.tsx';
+import { SelectionSection } from './selection-section.tsx';
+import { SmsContentEditor } from './sms-editor.tsx';
+import type { MessageTemplate } from './templates.ts';
+import { blankWhatsAppDraft } from './whatsapp-draft.ts';
+
+interface Props<Form extends MessageForm> extends MessageProps<Form> {
+  templates: MessageTemplate[];
+  /** Without it nothing new can be written for WhatsApp, and the platform is asked nothing. */
+  messageAuthoring?: MessageAuthoringOptions;
+  showPreview?: boolean;
+  inline?: boolean;
+  /** A mail's sender that nobody has chosen: no edit of the owner's. Without it, it is told as a change. */
+  onDefaultSender?(form: Form): void;
+}
+
+/** The message of a campaign, or of one send, by its channel. */
+export function MessageContentEditor<Form extends MessageForm>(props: Props<Form>) {
+  const { value, onChange, templates, messageAuthoring, inline, onDefaultSender = onChange } = props;
+  const { showPreview = messageAuthoring?.showPreview ?? true } = props;
+  const api = messageAuthoring?.api;
+  if (value.channel === 'sms') return <SmsContentEditor value={value} onChange={onChange} api={api} />;
+  if (value.channel === 'email')
+    return (
+      <>
+        {api && (
+          <EmailSenderPicker
+            api={api}
+            value={value.app_id ?? ''}
+            onChange={(app_id, { isDefault }) =>
+              (isDefault ? onDefaultSender : onChange)({ ...value, app_id })
+            }
+          />
+        )}
+        <EmailContentEditor value={value} onChange={onChange} api={api} />
+        <EmailDeliveryOptions value={value} onChange={onChange} api={api} />
+      </>
+    );
+  const isNew = !!messageAuthoring && value.message_source === 'new';
+  return (
+    <>
+      {messageAuthoring && <SourceChoice value={value} onChange={onChange} />}
+      {isNew ? (
+        <NewWhatsAppMessage
+          showPreview={showPreview}
+          {...messageAuthoring}
+          value={value}
+          onChange={onChange}
+          inline={inline}
+        />
+      ) : (
+        <ApprovedTemplatePicker
+          value={value}
+          onChange={onChange}
+          templates={templates}
+          showPreview={showPreview}
+        />
+      )}
+    </>
+  );
+}
+
+/** Either keeps what was chosen or written for the other. */
+function SourceChoice<Form extends MessageForm>({ value, onChange }: MessageProps<Form>) {
+  const { say } = useI18n();
+  const isNew = value.message_source === 'new';
+  return (
+    <SelectionSection
+      label={say('Message source')}
+      summary={isNew ? say('New message') : say('Message from library')}
+    >
+      {(close) => (
+        <div className="web-choice" role="group" aria-label={say('Message source')}>
+          <button
+            type="button"
+            aria-pressed={!isNew}
+            onClick={() => {
+              onChange({ ...value, message_source: 'existing' });
+              close();
+            }}
+          >
+            {say('Choose an existing message')}
+          </button>
+          <button
+            type="button"
+            aria-pressed={isNew}
+            onClick={() => {
+              const new_message = value.new_message ?? blankWhatsAppDraft(value.template_language);
+              onChange({ ...value, message_source: 'new', new_message });
+              close();
+            }}
+          >
+            {say('Write a new message')}
+          </button>
+        </div>
+      )}
+    </SelectionSection>
+  );
+}

@@ -1,0 +1,68 @@
+// The fields of a message as every host keeps them in a record of its own: a campaign, one send of a sequence, a step of
+// a journey. An editor never changes the record it is given: it reports a whole new one, with the host's other fields.
+
+export type Channel = 'whatsapp_template' | 'email' | 'sms';
+
+export interface SmsOptions {
+  connection_id?: string;
+  from_number?: string;
+}
+
+export interface EmailOptions {
+  language?: string;
+  preheader?: string;
+  /** Empty is "General". */
+  topic_id?: string;
+  experiment?: EmailExperiment;
+}
+
+/** Two versions of a mail, tried on a part of its audience. */
+export interface EmailExperiment {
+  sample_percent: number;
+  wait_hours: number;
+  metric: 'click' | 'open';
+  variant_b: MessageForm;
+}
+
+export interface MessageForm {
+  channel?: string;
+  /** The mail's sender. */
+  app_id?: string;
+  subject?: string;
+  body_html?: string;
+  body_text?: string;
+  email_options?: EmailOptions;
+  sms_options?: SmsOptions;
+  sender_phone_number_ids?: string[];
+  sender_phone_number_id?: string;
+  sender_waba_id?: string;
+  template_name?: string;
+  template_language?: string;
+  /** What stands at {{1}}, {{2}} and so on. */
+  template_params?: string[];
+  header_media_url?: string;
+  /** "new" while a WhatsApp message is being written and approved. */
+  message_source?: string;
+  /** A `WhatsAppMessageDraft`, or whatever an agent has left there. */
+  new_message?: unknown;
+}
+
+/** What every editor of a message is given. */
+export interface MessageProps<Form extends MessageForm> {
+  value: Form;
+  onChange(form: Form): void;
+}
+
+export const channelName = (channel: string) =>
+  channel === 'email' ? 'Email' : channel === 'sms' ? 'SMS' : 'WhatsApp';
+
+/** In the order in which they were chosen. */
+export const selectedSenderIds = ({
+  sender_phone_number_ids,
+  sender_phone_number_id,
+}: MessageForm): string[] =>
+  Array.isArray(sender_phone_number_ids)
+    ? sender_phone_number_ids
+    : sender_phone_number_id
+      ? [sender_phone_number_id]
+      : [];

@@ -1,0 +1,313 @@
+import './messages.css';
+import { useEffect, useRef, useState } from 'react';
+import { Own, useFocusBack } from '../kit/index.ts';
+import { useI18n } from '../runtime/index.ts';
+import { CompactSelect } from './compact-select.tsx';
+import type { MessageForm, MessageProps } from './message-form.ts';
+import type { MessageApi } from './requests.ts';
+import { templateLanguageOptions, type MessageTemplate, type TemplateComponent } from './templates.ts';
+import { groupNumbersByAccount, whatsappAccountName, type WhatsAppNumber } from './whatsapp-accounts.ts';
+import { WhatsAppDraftFields } from './whatsapp-draft-fields.tsx';
+import {
+  componentsSignature,
+  draftComponents,
+  draftSubmissionBody,
+  newTemplateName,
+  readWhatsAppDraft,
+  type TemplateAccountStatus,
+  type WhatsAppMessageDraft,
+} from './whatsapp-draft.ts';
+import { WhatsAppPreview } from './whatsapp-preview.tsx';
+
+/** What a host hands over where new messages may be written, beside its record. */
+export interface MessageAuthoringOptions {
+  api: MessageApi;
+  senders: WhatsAppNumber[];
+  /** The chosen numbers. */
+  senderIds: string[];
+  /** A new message that every chosen account has approved. */
+  onTemplateCreated?(template: MessageTemplate): void;
+  /** While the platform works on a new message, the host holds its own actions. */
+  onBusyChange?(isBusy: boolean): void;
+  showPreview?: boolean;
+}
+
+interface Props<Form extends MessageForm> extends MessageProps<Form>, MessageAuthoringOptions {
+  /** The fields stand in the phone. */
+  inline?: boolean;
+}
+
+/** WhatsApp has judged it, or is about to. */
+const SETTLED = ['PENDING', 'APPROVED', 'REJECTED', 'PAUSED', 'DISABLED'];
+const NOT_FOUND: TemplateAccountStatus = { status: 'NOT_FOUND', reason: '' };
+
+/** A message is written, approved by WhatsApp in every chosen account, and used. */
+export function NewWhatsAppMessage<Form extends MessageForm>(props: Props<Form>) {
+  const { say } = useI18n();
+  const draft = readWhatsAppDraft(props.value.new_message, props.value.template_language);
+  if (draft) return <Panel {...props} draft={draft} />;
+  return (
+    <p className="failure" role="alert">
+      {say(
+        'This draft has an invalid message structure. Ask the agent to prepare the message again in this draft. The original content is unchanged.',
+      )}
+    </p>
+  );
+}
+
+function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppMessageDraft }) {
+  const { draft, api, senders, senderIds, onTemplateCreated, showPreview = true, inline = false } = props;
+  const speech = useI18n();
+  const { say, lang } = speech;
+  const [isBusy, setBusy] = useState(false);
+  const isRunning = useRef(false);
+  const [error, setError] = useState('');
+  const [errors, setErrors] = useState<string[]>([]);
+  const [notice, setNotice] = useState('');
+  const panel = useRef<HTMLElement>(null);
+  useFocusBack(isBusy, panel);
+
+  // the host may have changed other fields of its record while the platform was at work
+  const latest = useRef(props);
+  useEffect(() => void (latest.current = props));
+  const report = (next: WhatsAppMessageDraft, more: MessageForm = {}) =>
+    latest.current.onChange({ ...latest.current.value, ...more, new_message: next });
+
+  const groups = groupNumbersByAccount(senders.filter(({ id }) => senderIds.includes(id)));
+  const statusOf = (account: string) => draft.accounts[account] ?? NOT_FOUND;
+  const isWritten = !!draft.body_text.trim();
+  const isApproved = !!groups.length && groups.every(([id]) => statusOf(id).status === 'APPROVED');
+  const words: Record<string, string> = {
+    APPROVED: say('Approved for use'),
+    PENDING: say('Awaiting Meta approval'),
+    REJECTED: say('Rejected — edit and submit a new version'),
+    NOT_FOUND: say('Not submitted to this business'),
+    SUBMISSION_ERROR: say('Submission unconfirmed — please retry'),
+    LOOKUP_ERROR: say('Could not check status — refresh again'),
+    CHANGED: say('This business has different content — submit a new version'),
+    PAUSED: say('Paused by Meta'),
+    DISABLED: say('Disabled by Meta'),
+  };
+
+  async function act(step: () => Promise<void>) {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    setBusy(true);
+    setError('');
+    setErrors([]);
+    props.onBusyChange?.(true);
+    try {
+      await step();
+    } catch {
+      setError(say('Could not complete this action. Your text is still here; please try again.'));
+    }
+    isRunning.current = false;
+    setBusy(false);
+    latest.current.onBusyChange?.(false);
+  }
+
+  function update(changes: Partial<WhatsAppMessageDraft>) {
+    setError('');
+    setNotice('');
+    report({ ...draft, ...changes });
+  }
+
+  /** Templates belong to the account, so its first number stands for all. */
+  async function lookUp([first]: WhatsAppNumber[], reference?: TemplateComponent[]) {
+    const template = (await api.officialTemplates(first!.id)).find(
+      ({ name, language }) => name === draft.name && language === draft.language,
+    );
+    if (!template) return { template, state: NOT_FOUND };
+    const isOther = reference && componentsSignature(template.components) !== componentsSignature(reference);
+    const state = { status: isOther ? 'CHANGED' : template.status, reason: template.rejected_reason };
+    return { template, state };
+  }
+
+  const saveDraft = () =>
+    act(async () => {
+      const local_id = await api.saveTemplateDraft(draftSubmissionBody(draft), draft.local_id);
+      report({ ...draft, local_id });
+      setNotice(say('Draft saved in your message library. It has not been submitted to WhatsApp.'));
+    });
+
+  const submit = () =>
+    act(async () => {
+      const body = draftSubmissionBody(draft);
+      const check = await api.checkTemplate(body);
+      if (!check.isValid) {
+        setError(say('Message validation failed. Check the details before submitting.'));
+        setErrors(check.errors);
+        return;
+      }
+      const accounts = { ...draft.accounts };
+      for (const [account, numbers] of groups) {
+        try {
+          const { template, state } = await lookUp(numbers, check.components);
+          accounts[account] = template
+            ? state
+            : {
+                status: await api.submitTemplate({ ...body, phone_number_id: numbers[0]!.id }),
+                reason: '',
+              };
+        } catch {
+          accounts[account] = { status: 'SUBMISSION_ERROR', reason: '' };
+        }
+      }
+      report({ ...draft, attempted: true, expected_components: check.components, accounts });
+    });
+
+  async function check() {
+    const accounts = { ...draft.accounts };
+    let first: MessageTemplate | undefined;
+    for (const [account, numbers] of groups) {
+      try {
+        const { template, state } = await lookUp(numbers, draft.expected_components);
+        accounts[account] = state;
+        if (account === groups[0]![0]) first = template;
+      } catch {
+        accounts[account] = { status: 'LOOKUP_ERROR', reason: '' };
+      }
+    }
+    return { accounts, first };
+  }
+
+  const use = () =>
+    act(async () => {
+      const { accounts, first } = await check();
+      if (!first || !groups.every(([id]) => accounts[id]?.status === 'APPROVED')) {
+        report({ ...draft, accounts });
+        setError(
+          say('This message is not approved in every selected business yet. Check the statuses below.'),
+        );
+        return;
+      }
+      onTemplateCreated?.(first);
+      report(
+        { ...draft, accounts },
+        {
+          message_source: 'existing',
+          template_name: draft.name,
+          template_language: draft.language,
+          template_params: [],
+          header_media_url: draft.header_url ?? '',
+        },
+      );
+    });
+
+  function startNewVersion() {
+    const { expected_components: _, local_id: __, ...kept } = draft;
+    setError('');
+    setNotice('');
+    report({ ...kept, name: newTemplateName(), attempted: false, accounts: {} });
+  }
+
+  const fields = (
+    <fieldset className="msg-fields" disabled={isBusy || draft.attempted}>
+      <CompactSelect
+        label={say('New message language')}
+        value={draft.language}
+        disabled={isBusy || draft.attempted}
+        options={templateLanguageOptions(lang, draft.language).map(({ code, label }) => ({
+          value: code,
+          label,
+        }))}
+        onChange={(language) => update({ language })}
+      />
+      <WhatsAppDraftFields draft={draft} update={update} />
+    </fieldset>
+  );
+
+  return (
+    <section className="msg-editor" ref={panel} aria-label={say('Write a new message')}>
+      <p className="ns-faint">
+        {say(
+          'Write your message here. For an outbound campaign, submit it for WhatsApp approval before sending or scheduling. Free-form replies within 24 hours of a customer message belong in the inbox.',
+        )}
+      </p>
+      {inline ? (
+        <WhatsAppPreview compact editor={fields} />
+      ) : (
+        <div className="msg-beside">
+          {fields}
+          {showPreview && <WhatsAppPreview template={draftComponents(draft)} mediaUrl={draft.header_url} />}
+        </div>
+      )}
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      {!!errors.length && (
+        <ul className="msg-problems">
+          {errors.map((one) => (
+            <li key={one} dir="auto">
+              {one}
+            </li>
+          ))}
+        </ul>
+      )}
+      {notice && <p role="status">{notice}</p>}
+      {draft.attempted && (
+        <p className="ns-faint">
+          {say(
+            'Accepted submissions are saved in your message library. Refresh approval status here. Submission does not send to your audience or automatically schedule a campaign.',
+          )}
+        </p>
+      )}
+      {groups.length ? (
+        <ul className="msg-approvals" aria-label={say('Approval by business')}>
+          {groups.map(([account, [first]]) => (
+            <li key={account}>
+              <strong>
+                <Own text={whatsappAccountName(first!, speech)} />
+              </strong>
+              <span>{words[statusOf(account).status] ?? say('Not yet available to send')}</span>
+              {statusOf(account).reason && <span dir="auto">{statusOf(account).reason}</span>}
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className="ns-faint">{say('Start writing now. Choose a sender above to submit for approval.')}</p>
+      )}
+      <div className="ns-row">
+        {!draft.attempted && (
+          <button type="button" disabled={isBusy || !isWritten} onClick={saveDraft}>
+            {say('Save draft')}
+          </button>
+        )}
+        <button
+          type="button"
+          className={isApproved ? undefined : 'primary'}
+          disabled={
+            isBusy ||
+            !isWritten ||
+            !groups.length ||
+            groups.every(([account]) => SETTLED.includes(statusOf(account).status))
+          }
+          onClick={submit}
+        >
+          {isBusy ? say('Working…') : say('Submit for WhatsApp approval')}
+        </button>
+        {draft.attempted && (
+          <button
+            type="button"
+            disabled={isBusy || !groups.length}
+            onClick={() => act(async () => report({ ...draft, accounts: (await check()).accounts }))}
+          >
+            {say('Check approval status')}
+          </button>
+        )}
+        {isApproved && (
+          <button type="button" className="primary" disabled={isBusy} onClick={use}>
+            {say('Use this message')}
+          </button>
+        )}
+        {draft.attempted && (
+          <button type="button" disabled={isBusy} onClick={startNewVersion}>
+            {say('Edit a new version')}
+          </button>
+        )}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,149 @@
+// All that writing a message asks of the platform. Whoever draws an editor hands it over: `messageApi(request)`.
+import { route, type Route } from '../../../shared/platform-path.ts';
+import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { readEmailSenders, readGmailConnection, type GmailSetup } from './email-senders.ts';
+import type { EmailOptions, MessageForm } from './message-form.ts';
+import { readTemplate, type MessageTemplate } from './templates.ts';
+import { whatsAppAccounts } from './whatsapp-accounts.ts';
+
+export type Request = (
+  path: Route,
+  options?: { method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'; body?: object },
+) => Promise<unknown>;
+
+export type MessageApi = ReturnType<typeof messageApi>;
+
+export interface EmailDesign {
+  id: string;
+  name: string;
+  revision: unknown;
+  /** The fields of a message that it was saved with. */
+  content: Pick<MessageForm, 'subject' | 'body_html' | 'body_text' | 'email_options'>;
+}
+
+function readDesign(value: unknown): EmailDesign {
+  const { id, name, revision, content } = asRecord(value);
+  const { subject, body_html, body_text, email_options } = asRecord(content);
+  return {
+    id: asText(id),
+    name: asText(name),
+    revision,
+    content: {
+      subject: asText(subject),
+      body_html: asText(body_html),
+      body_text: asText(body_text),
+      email_options: asRecord(email_options) as EmailOptions,
+    },
+  };
+}
+
+const readNamed = (value: unknown) => ({
+  id: asText(asRecord(value).id),
+  name: asText(asRecord(value).name),
+});
+
+export function messageApi(request: Request) {
+  const post = (path: Route, body: object = {}) => request(path, { method: 'POST', body });
+
+  return {
+    accounts: whatsAppAccounts(request),
+
+    /** The approved and other templates of the number's account. */
+    async officialTemplates(number: string): Promise<MessageTemplate[]> {
+      const answer = asRecord(await request(route`/api/audience/templates?phone_number_id=${number}`));
+      if (answer.official_error) throw new Error('The account’s templates were not read');
+      return asList(answer.official_whatsapp_templates).map(readTemplate);
+    },
+    async checkTemplate(body: object) {
+      const { validation, components } = asRecord(
+        asRecord(await post(route`/api/audience/templates/preview`, body)).template,
+      );
+      const { valid, errors } = asRecord(validation);
+      return {
+        isValid: valid === true,
+        errors: asList(errors).map(asText),
+        components: readTemplate({ components }).components,
+      };
+    },
+    /** How the account holds it from now on. */
+    async submitTemplate(body: object & { phone_number_id: string }) {
+      const { result, template } = asRecord(await post(route`/api/audience/templates/official/create`, body));
+      return asText(asRecord(result).status) || asText(asRecord(template).approval_status) || 'PENDING';
+    },
+    /** Answers the id under which the library keeps it. */
+    async saveTemplateDraft(body: object, id?: string) {
+      const answer = id
+        ? await request(route`/api/audience/templates/local/${id}`, { method: 'PUT', body })
+        : await post(route`/api/audience/templates/local`, body);
+      return asText(asRecord(asRecord(answer).template).id);
+    },
+
+    smsConnections: async () =>
+      asList(asRecord(await request(route`/api/audience/sms/connections`)).connections).map((one) => ({
+        id: asText(asRecord(one).id),
+        label: asText(asRecord(one).label),
+        status: asText(asRecord(one).status),
+      })),
+    async smsSenders(connection: string) {
+      const answer = asRecord(await request(route`/api/audience/sms/senders?connection_id=${connection}`));
+      return {
+        senders: asList(answer.senders).map((one) => ({
+          from_number: asText(asRecord(one).from_number),
+          label: asText(asRecord(one).label),
+        })),
+        hasMore: answer.has_more === true,
+      };
+    },
+
+    /** The mail as the platform would send it, with sample data. */
+    async previewEmail(body: object) {
+      const answer = asRecord(await post(route`/api/audience/email/preview`, body));
+      return { html: asText(answer.html), subject: asText(answer.subject) };
+    },
+    async sendTestEmail(body: object & { request_id: string }) {
+      const { status, to } = asRecord(await post(route`/api/audience/email/test`, body));
+      return { status: asText(status), to: asText(to) };
+    },
+    emailDesigns: async () =>
+      asList(asRecord(await request(route`/api/audience/email/templates`)).templates).map(readDesign),
+    saveEmailDesign: async (body: object) =>
+      readDesign(asRecord(await post(route`/api/audience/email/templates`, body)).template),
+    removeEmailDesign: (id: string) =>
+      request(route`/api/audience/email/templates/${id}`, { method: 'DELETE' }),
+    emailTopics: async () =>
+      asList(asRecord(asRecord(await request(route`/api/audience/email/policy`)).policy).topics).map(
+        readNamed,
+      ),
+
+    emailSenders: async () => readEmailSenders(await request(route`/api/audience/email/senders`)),
+    async gmailConnections() {
+      const answer = asRecord(await request(route`/api/audience/email/gmail/connections`));
+      return {
+        connections: asList(answer.connections).map(readGmailConnection),
+        dailyLimit: asNumber(answer.platform_daily_limit),
+      };
+    },
+    /** Answers the address where Google asks the owner. */
+    connectGmail: async () =>
+      asText(asRecord(await post(route`/api/audience/email/gmail/connect`)).redirect_url),
+    activateGmail: (body: GmailSetup & { app_id: string }) =>
+      post(route`/api/audience/email/gmail/sender`, body),
+
+    /** What one recipient of a campaign was sent, if a copy was kept. */
+    async recipientMessage(campaign: string, recipient: string) {
+      const answer = await request(
+        route`/api/audience/campaigns/${campaign}/recipients/${recipient}/message`,
+      );
+      const { snapshot } = asRecord(answer);
+      if (!snapshot) return undefined;
+      const { captured_at, sender, recipient: to, rendered_sections, ...kept } = asRecord(snapshot);
+      return {
+        capturedAt: asText(captured_at),
+        from: asText(asRecord(sender).display_phone) || asText(asRecord(sender).phone_number_id),
+        to: asText(asRecord(to).phone),
+        sections: asList(rendered_sections).map((one) => asText(asRecord(one).text)),
+        details: { template: kept.template, request: kept.request, sha256: kept.sha256 },
+      };
+    },
+  };
+}

@@ -1,0 +1,45 @@
+import './messages.css';
+import { useId, useState, type ReactNode } from 'react';
+import { Own } from '../kit/index.ts';
+import { useI18n } from '../runtime/index.ts';
+
+interface Props {
+  label: string;
+  /** What is chosen; empty while nothing is. */
+  summary: string;
+  initiallyOpen?: boolean;
+  /** `close` folds it, once something was chosen. */
+  children: ReactNode | ((close: () => void) => ReactNode);
+}
+
+/** A choice under its name, with what is chosen. */
+export function SelectionSection({ label, summary, initiallyOpen = true, children }: Props) {
+  const { say } = useI18n();
+  const id = useId();
+  const [isOpen, setOpen] = useState(initiallyOpen || !summary);
+  return (
+    <section className="msg-selection" aria-labelledby={`${id}-label`}>
+      <header className="ns-row">
+        <span className="ns-grow">
+          <small className="muted" id={`${id}-label`}>
+            {label}
+          </small>
+          <strong>{summary ? <Own text={summary} /> : say('Not selected')}</strong>
+        </span>
+        <button
+          type="button"
+          className="ghost"
+          aria-expanded={isOpen}
+          aria-controls={id}
+          aria-describedby={`${id}-label`}
+          onClick={() => setOpen(!isOpen)}
+        >
+          {isOpen ? say('Done') : say('Edit')}
+        </button>
+      </header>
+      <div id={id} hidden={!isOpen}>
+        {typeof children === 'function' ? children(() => setOpen(false)) : children}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,96 @@
+// When a campaign is sent: whether that can be, and how the platform is told of a sequence.
+import type { Speech } from '../runtime/index.ts';
+import type { MessageForm } from './message-form.ts';
+
+/** One send of a sequence. */
+export interface SequenceStep {
+  name?: string;
+  timing: 'absolute' | 'relative';
+  /** As typed, in the campaign's time zone. */
+  send_at?: string;
+  /** From the reference date, negative before it. */
+  offset_minutes?: number;
+  /** Of its own message; empty for the campaign's. */
+  content?: MessageForm;
+}
+
+export interface ScheduleForm extends MessageForm {
+  send_strategy?: string;
+  send_window_start_at?: string;
+  reference_at?: string;
+  sequence_steps?: SequenceStep[];
+}
+
+const MOST_STEPS = 24;
+const LONGEST_OFFSET = 365 * 1440;
+
+const messageFields = (channel = ''): (keyof MessageForm)[] =>
+  channel === 'email'
+    ? ['subject', 'body_html', 'body_text', 'email_options']
+    : channel === 'sms'
+      ? ['body_text']
+      : ['template_name', 'template_language', 'template_params', 'header_media_url'];
+
+const requiredFields = (channel = ''): (keyof MessageForm)[] =>
+  channel === 'email'
+    ? ['subject', 'body_html']
+    : channel === 'sms'
+      ? ['body_text']
+      : ['template_name', 'template_language'];
+
+/** The first thing that is wrong as a sentence, or nothing. */
+export function validateSendSchedule(
+  form: ScheduleForm,
+  { say }: Pick<Speech, 'say'>,
+  channel = form.channel,
+): string | undefined {
+  const { send_strategy, send_window_start_at, sequence_steps: steps = [] } = form;
+  if (send_strategy === 'scheduled' && !send_window_start_at) return say('Choose a send date and time.');
+  if (send_strategy !== 'sequence') return undefined;
+  if (!steps.length || steps.length > MOST_STEPS) return say('Add between 1 and 24 sends.');
+  for (const [at, step] of steps.entries()) {
+    const problem = problemOf(step, form, { say }, channel);
+    if (problem) return say('Send {0}: {1}', [at + 1, problem]);
+  }
+  return undefined;
+}
+
+function problemOf(
+  { timing, send_at, offset_minutes, content }: SequenceStep,
+  form: ScheduleForm,
+  { say }: Pick<Speech, 'say'>,
+  channel?: string,
+): string | undefined {
+  if (timing === 'absolute' && !send_at) return say('Choose a date and time.');
+  if (
+    timing === 'relative' &&
+    (!form.reference_at ||
+      !Number.isInteger(offset_minutes) ||
+      Math.abs(offset_minutes ?? 0) > LONGEST_OFFSET)
+  )
+    return say('Choose a reference date and a valid interval.');
+  const message: MessageForm = { ...form, ...content };
+  if (channel === 'whatsapp_template' && message.message_source === 'new')
+    return say('Select an approved message.');
+  const isWritten = requiredFields(channel).every((key) => String(message[key] ?? '').trim());
+  return isWritten ? undefined : say('Set the message content.');
+}
+
+/** Every campaign's body has both fields, also one that is no sequence. */
+export function sequencePayload(form: ScheduleForm) {
+  if (form.send_strategy !== 'sequence') return { reference_at: '', sequence_steps: [] };
+  return {
+    reference_at: form.reference_at ?? '',
+    sequence_steps: (form.sequence_steps ?? []).map((step) => ({
+      name: step.name ?? '',
+      timing: step.timing,
+      send_at: step.send_at ?? '',
+      offset_minutes: step.offset_minutes ?? 0,
+      content: Object.fromEntries(
+        messageFields(form.channel)
+          .filter((key) => step.content && Object.hasOwn(step.content, key))
+          .map((key) => [key, step.content![key]]),
+      ),
+    })),
+  };
+}

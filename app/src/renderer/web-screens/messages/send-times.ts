@@ -1,0 +1,64 @@
+// Three kinds of time meet where messages are sent: the platform's instants, the same as a campaign's time zone shows
+// them, and what was typed into a date field, which is shown digit for digit.
+import { localTimeZone, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
+import { serverDate } from '../../shared/platform-time.ts';
+import { dateFormatter } from '../runtime/formatters.ts';
+import type { Speech } from '../runtime/index.ts';
+
+export { localTimeZone };
+
+const style = { dateStyle: 'medium', timeStyle: 'short' } as const;
+
+const instantOf = (value: string) => {
+  const date = serverDate(value);
+  return Number.isNaN(date.getTime()) ? undefined : date;
+};
+
+export function formatInZone(value: string, timeZone = localTimeZone(), lang = 'en'): string {
+  const instant = instantOf(value);
+  return instant ? dateFormatter(lang, { ...style, timeZone: zoneOrUtc(timeZone) }).format(instant) : '—';
+}
+
+/** For a date field, empty for what is no time. */
+export function toZonedInputValue(value: string, timeZone = localTimeZone()): string {
+  const instant = instantOf(value);
+  return instant ? toLocalInput(instant, zoneOrUtc(timeZone)) : '';
+}
+
+/** What a date field holds, in words. It means the same digits on every computer. */
+export function formatUtcStamp(value: string, lang = 'en'): string {
+  const [found, day, time] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d)/.exec(value) ?? [];
+  const stamp = found && new Date(`${day}T${time}Z`);
+  if (!stamp || Number.isNaN(stamp.getTime())) return value;
+  return dateFormatter(lang, { ...style, timeZone: 'UTC' }).format(stamp);
+}
+
+const [HOUR, DAY] = [60, 1440];
+
+/** Of a reminder, in minutes before the event. */
+export function describeReminderOffset(minutes: number, { say }: Pick<Speech, 'say'>): string {
+  if (minutes === 0) return say('At the event');
+  if (minutes === DAY) return say('A day before');
+  if (minutes === HOUR) return say('An hour before');
+  if (minutes === 1) return say('A minute before');
+  if (minutes % DAY === 0) return say('{0} days before', [minutes / DAY]);
+  if (minutes % HOUR === 0) return say('{0} hours before', [minutes / HOUR]);
+  return say('{0} minutes before', [minutes]);
+}
+
+/** Of one send of a sequence, before or after its reference date. */
+export function describeStepOffset(minutes: number, { say }: Pick<Speech, 'say'>): string {
+  if (!minutes || !Number.isFinite(minutes)) return say('At the reference date');
+  const size = Math.abs(minutes);
+  if (size % DAY === 0)
+    return minutes < 0
+      ? say('{0} days before the reference date', [size / DAY])
+      : say('{0} days after the reference date', [size / DAY]);
+  if (size % HOUR === 0)
+    return minutes < 0
+      ? say('{0} hours before the reference date', [size / HOUR])
+      : say('{0} hours after the reference date', [size / HOUR]);
+  return minutes < 0
+    ? say('{0} minutes before the reference date', [size])
+    : say('{0} minutes after the reference date', [size]);
+}

@@ -1,0 +1,31 @@
+// How WhatsApp marks text, and which addresses a preview may load.
+
+export interface Run {
+  text: string;
+  look?: 'strong' | 'em' | 's';
+}
+
+const looks: Record<string, Run['look']> = { '*': 'strong', _: 'em', '~': 's' };
+
+/** `*bold*`, `_italic_` and `~struck~`. Marks don't nest, and none crosses a line. */
+export function renderWhatsAppFormatting(text: string): Run[] {
+  const runs: Run[] = [];
+  let done = 0;
+  for (const found of text.matchAll(/([*_~])((?:(?!\1)[^\n\r])+)\1/g)) {
+    if (found.index > done) runs.push({ text: text.slice(done, found.index) });
+    runs.push({ text: found[2]!, look: looks[found[1]!] });
+    done = found.index + found[0].length;
+  }
+  if (done < text.length) runs.push({ text: text.slice(done) });
+  return runs;
+}
+
+/** {{1}} gets the first value. One without a value stays as written. */
+export const fillMarks = (text: string, params: string[]) =>
+  text.replace(/\{\{(\d+)\}\}/g, (mark, number: string) => params[Number(number) - 1] || mark);
+
+/** A web address, or a path of the platform; empty for anything else. */
+export function safePreviewUrl(text: string): string {
+  const url = text.trim();
+  return /^(https?:\/\/|\/(?![/\\]))/i.test(url) && !/[\u0000-\u0020\\]/.test(url) ? url : '';
+}
