@@ -139,6 +139,8 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
         color: businessColor(0),
         count: undefined,
       },
+    /** They may come after a view that shows them. */
+    businessNames: () => state.businesses.map(({ id, label }) => [id, label]),
     /** For a new item. */
     pickedBusiness: () => (filter.businesses.length === 1 ? filter.businesses[0]! : 'default'),
     /** In which posts are planned and told. */

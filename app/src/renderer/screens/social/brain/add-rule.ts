@@ -30,13 +30,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     ariaLabel: t('brain.addTitle'),
     oninput: changed,
   });
-  const businesses = select(
-    [
-      ['', t('brain.everyBusiness')],
-      ...hub.state.businesses.map(({ id, label }): [string, string] => [id, label]),
-    ],
-    business,
-  );
+  const businesses = select([]);
   const channel = select([
     ['', t('brain.everyChannel')],
     ...networkIds.map((id): [string, string] => [id, networkLabel(id)]),
@@ -61,13 +55,19 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     add.disabled = !body.value.trim();
     style.disabled = !businesses.value;
   }
+  function offer(field: HTMLSelectElement, every: string, choices: Choices, chosen: string) {
+    fill(field, options([['', every], ...choices]));
+    field.value = choices.some(([value]) => value === chosen) ? chosen : '';
+  }
   function offerStyles(chosen = '') {
     const own = styles.filter((one) => one.business === businesses.value);
-    fill(
-      style,
-      options([['', t('brain.everyStyle')], ...own.map(({ id, name }): [string, string] => [id, name])]),
-    );
-    style.value = own.some(({ id }) => id === chosen) ? chosen : '';
+    const choices = own.map(({ id, name }): [string, string] => [id, name]);
+    offer(style, t('brain.everyStyle'), choices, chosen);
+  }
+  function offerBusinesses() {
+    const choices = hub.state.businesses.map(({ id, label }): [string, string] => [id, label]);
+    const isFirst = businesses.options.length < 2;
+    offer(businesses, t('brain.everyBusiness'), choices, isFirst ? business : businesses.value);
   }
   businesses.addEventListener('change', () => offerStyles());
 
@@ -114,6 +114,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     /** What is being written stays. */
     update(next: readonly Style[]) {
       styles = next;
+      offerBusinesses();
       offerStyles(style.value);
       paint();
     },

@@ -1,11 +1,12 @@
 // What the content agent has learned of the owner's taste, as rules that the owner accepts, rewords and retires.
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, h, loadedView, type ScreenContext } from '../../host/index.ts';
 import type { Hub, HubView } from '../hub.ts';
 import type { Brain } from '../records.ts';
 import { t } from '../words.ts';
 import { addRule } from './add-rule.ts';
 import { splitByStatus } from './rule-groups.ts';
-import { rulesList } from './rules-list.ts';
+import { ruleRows, rulesList } from './rules-list.ts';
 import { stylesCard } from './styles.ts';
 
 export function brainView(ctx: ScreenContext, hub: Hub): HubView {
@@ -16,8 +17,9 @@ export function brainView(ctx: ScreenContext, hub: Hub): HubView {
   function build() {
     let brain: Brain;
     const options = { saved: () => view.reload(), openItem: hub.openItem };
-    const proposals = rulesList(ctx, hub, options);
-    const rules = rulesList(ctx, hub, options);
+    const rows = ruleRows(ctx, hub, options);
+    const proposals = rulesList(hub, rows);
+    const rules = rulesList(hub, rows);
     const form = addRule(hub, business, options.saved);
     const styles = stylesCard(hub, business, options.saved);
 
@@ -48,6 +50,7 @@ export function brainView(ctx: ScreenContext, hub: Hub): HubView {
       proposed.hidden = !by.proposed.length;
       proposals.show(by.proposed, brain.styles);
       rules.show(shown, brain.styles);
+      rows.keep([...by.proposed, ...shown]);
       none.hidden = shown.length + by.proposed.length > 0;
       retired.hidden = !by.retired.length;
       retiredCount.textContent = `${t('brain.showRetired')} (${by.retired.length})`;
@@ -72,5 +75,10 @@ export function brainView(ctx: ScreenContext, hub: Hub): HubView {
     },
     failed: t('loadError'),
   });
-  return { node: view.node, refresh: view.reload };
+  const whenOtherNames = whenDifferent();
+  return {
+    node: view.node,
+    refresh: view.reload,
+    update: () => whenOtherNames(hub.businessNames(), () => view.repaint()),
+  };
 }

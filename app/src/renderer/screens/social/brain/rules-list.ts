@@ -24,14 +24,31 @@ interface RulesOptions {
   openItem(id: string): unknown;
 }
 
-export function rulesList(ctx: ScreenContext, hub: Hub, options: RulesOptions) {
-  /** A rule keeps its row when it moves to another group. */
+export type RuleRows = ReturnType<typeof ruleRows>;
+
+/** A rule keeps its row, with what is open in it, when it moves to another group or list. */
+export function ruleRows(ctx: ScreenContext, hub: Hub, options: RulesOptions) {
   const rows = new Map<string, LiveRow<Rule>>();
+  return {
+    of({ id }: Rule) {
+      const row = rows.get(id) ?? ruleRow(ctx, hub, id, options);
+      rows.set(id, row);
+      return row;
+    },
+    /** Forgets the rows of all others. */
+    keep(rules: readonly Rule[]) {
+      const ids = new Set(rules.map(({ id }) => id));
+      for (const id of rows.keys()) if (!ids.has(id)) rows.delete(id);
+    },
+  };
+}
+
+export function rulesList(hub: Hub, rows: RuleRows) {
   const node = h('.rule-groups');
   const groups = keptRows<RuleGroup>(node, () => {
     const heading = h('h3', { dir: 'auto', tabIndex: -1 });
     const list = h('ul.panel-rows');
-    const own = keptRows<Rule>(list, rowOf, heading);
+    const own = keptRows<Rule>(list, rows.of, heading);
     return {
       row: h('section', heading, list),
       update({ label, rules }) {
@@ -40,20 +57,12 @@ export function rulesList(ctx: ScreenContext, hub: Hub, options: RulesOptions) {
       },
     };
   });
-  function rowOf(rule: Rule) {
-    const row = rows.get(rule.id) ?? ruleRow(ctx, hub, rule.id, options);
-    rows.set(rule.id, row);
-    return row;
-  }
 
   return {
     node,
     show(rules: readonly Rule[], styles: readonly Style[]) {
       const styleName = (id: string) => styles.find((style) => style.id === id)?.name ?? '';
-      const all = groupRules(rules, { businessOf: hub.businessOf, styleName });
-      groups.show(all);
-      const ids = new Set(rules.map(({ id }) => id));
-      for (const id of rows.keys()) if (!ids.has(id)) rows.delete(id);
+      groups.show(groupRules(rules, { businessOf: hub.businessOf, styleName }));
     },
   };
 }

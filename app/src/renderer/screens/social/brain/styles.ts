@@ -130,6 +130,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
       h('div', add),
     ),
     update(styles: readonly Style[]) {
+      chosen.offer(hub.state.businesses);
       rows.show(styles);
       none.hidden = styles.length > 0;
     },

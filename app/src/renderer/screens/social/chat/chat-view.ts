@@ -24,17 +24,14 @@ export function chatView(ctx: ScreenContext, hub: Hub): HubView {
 
   function update() {
     const { businesses } = hub.state;
-    whenOthers(
-      businesses.map(({ id, label }) => [id, label]),
-      () => {
-        fill(
-          select,
-          businesses.map(({ id, label }) => h('option', { value: id }, label)),
-        );
-        select.value = chat.business();
-        choice.hidden = businesses.length < 2;
-      },
-    );
+    whenOthers(hub.businessNames(), () => {
+      fill(
+        select,
+        businesses.map(({ id, label }) => h('option', { value: id }, label)),
+      );
+      select.value = chat.business();
+      choice.hidden = businesses.length < 2;
+    });
     chat.update();
   }
   update();

@@ -3,6 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, loadedView, type ScreenContext } from '../../host/index.ts';
 import { businessDot, networkLabel, networkTile } from '../../kits/social/index.ts';
 import type { Hub, HubView } from '../hub.ts';
@@ -32,7 +33,17 @@ export function insightsView(ctx: ScreenContext, hub: Hub): HubView {
     failed: t('genericError'),
   });
   const head = h('.ns-row', h('h2.ns-grow', t('insights.title')), ask);
-  return { node: h('.ns-stack', head, view.node), refresh: view.reload };
+  const whenOtherZone = whenDifferent();
+  const whenOtherNames = whenDifferent();
+  whenOtherZone(hub.zone(), () => {});
+  return {
+    node: h('.ns-stack', head, view.node),
+    refresh: view.reload,
+    update() {
+      whenOtherNames(hub.businessNames(), () => view.repaint());
+      whenOtherZone(hub.zone(), view.reload); // a morning is one of the hub's zone
+    },
+  };
 }
 
 type Best = InsightGroup['bestWindow'];

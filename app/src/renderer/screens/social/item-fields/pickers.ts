@@ -1,6 +1,6 @@
 // The choices that every form of an item has.
 import { labelled } from '../../../controls/fields.ts';
-import { h } from '../../host/index.ts';
+import { fill, h } from '../../host/index.ts';
 import { networkIds, networkLabel } from '../../kits/social/index.ts';
 import type { Business } from '../records.ts';
 import { t } from '../words.ts';
@@ -71,11 +71,16 @@ export function ratingPicker(chosen: number, onChange?: () => void): Picker<numb
 }
 
 export function businessSelect(businesses: readonly Business[], chosen: string) {
-  const known = businesses.some(({ id }) => id === chosen);
-  const select = h(
-    'select',
-    { value: known ? chosen : (businesses[0]?.id ?? '') },
-    businesses.map(({ id, label }) => h('option', { value: id }, label)),
-  );
-  return { node: labelled(t('details.business'), select), select };
+  const select = h('select');
+  function offer(all: readonly Business[]) {
+    const wanted = select.value || chosen;
+    const known = all.find(({ id }) => id === wanted) ?? all[0];
+    fill(
+      select,
+      all.map(({ id, label }) => h('option', { value: id }, label)),
+    );
+    select.value = known?.id ?? '';
+  }
+  offer(businesses);
+  return { node: labelled(t('details.business'), select), select, offer };
 }

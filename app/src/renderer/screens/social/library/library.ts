@@ -2,6 +2,7 @@
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, h, loadedView, openAddress, type ScreenContext } from '../../host/index.ts';
 import { businessDot, icon, networkLabel, networkTile } from '../../kits/social/index.ts';
 import type { Hub, HubView } from '../hub.ts';
@@ -35,15 +36,11 @@ export function libraryView(ctx: ScreenContext, hub: Hub): HubView {
     paint: (entries) => (entries.length ? table(hub, entries) : h('p.empty', t('library.empty'))),
     failed: t('genericError'),
   });
-  let paintedIn = hub.zone();
+  const whenOther = whenDifferent();
   return {
     node: h('.ns-stack', h('div', periods.node), view.node, h('p.ns-faint', t('library.note'))),
     refresh: view.reload,
-    update() {
-      if (hub.zone() === paintedIn) return;
-      paintedIn = hub.zone();
-      view.repaint();
-    },
+    update: () => whenOther([hub.zone(), hub.businessNames()], () => view.repaint()),
   };
 }
 

@@ -5,7 +5,7 @@ import { loadingNote } from '../../../../controls/load-notes.ts';
 import { fill, h } from '../../../host/index.ts';
 import { formatSeconds } from '../../../kits/social/index.ts';
 import { labelled } from '../../../../controls/fields.ts';
-import { rulesList } from '../../brain/rules-list.ts';
+import { ruleRows, rulesList } from '../../brain/rules-list.ts';
 import type { readItemBrain } from '../../records.ts';
 import { named, t } from '../../words.ts';
 import type { OpenTab } from './tab.ts';
@@ -21,7 +21,8 @@ export const brainTab: OpenTab = (ctx, review) => {
 
   const style = h('select', { onchange: setStyle });
   const none = h('div', loadingNote());
-  const rules = rulesList(ctx, hub, { saved: load, openItem: review.openItem });
+  const rows = ruleRows(ctx, hub, { saved: load, openItem: review.openItem });
+  const rules = rulesList(hub, rows);
   const learned = h('div');
 
   async function setStyle() {
@@ -42,6 +43,7 @@ export const brainTab: OpenTab = (ctx, review) => {
     if (!brain) return;
     fill(none, !brain.rules.length && h('p.muted', t('brain.noRules')));
     rules.show(brain.rules, state.styles);
+    rows.keep(brain.rules);
     fill(
       learned,
       brain.learned.length
