@@ -6,7 +6,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { h } from '../../host/index.ts';
 import { backChevron, failureText, forwardChevron } from '../../kits/social/index.ts';
-import type { Version } from '../records.ts';
+import type { ItemDetail, Version } from '../records.ts';
 import type { Review } from '../review/model.ts';
 import { t } from '../words.ts';
 import { moved, slideIds } from './slide-order.ts';
@@ -16,8 +16,9 @@ const ACCEPT = 'image/jpeg,image/png,image/webp,video/mp4,video/quicktime';
 
 export function carouselStrip(review: Review, addFiles: (files: File[]) => unknown) {
   const { ctx, hub } = review;
-  /** What the owner has asked for, until the item has it. */
+  /** What the owner has asked for, until the item was read again with it. */
   let wanted: string[] | undefined;
+  let readBefore: ItemDetail | undefined;
   let isSaving = false;
   let most = 0;
   let isBusy = false;
@@ -32,7 +33,11 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
   const node = h('section.review-slides', { ariaLabel: t('slides.title') }, head, none, list, refused, note);
   const rows = keptRows<Version>(list, slideRow, addButton);
 
-  const order = () => wanted ?? slideIds(review.state.detail!.item.slides, review.derived().ready);
+  function order() {
+    const { detail } = review.state;
+    if (!isSaving && detail !== readBefore) wanted = undefined;
+    return wanted ?? slideIds(detail!.item.slides, review.derived().ready);
+  }
 
   async function choose() {
     await addFiles(await ctx.chooseFiles({ accept: ACCEPT, multiple: true }));
@@ -46,23 +51,25 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
 
   /** One save at a time; the latest order that was asked for goes last. */
   async function save(next: string[]) {
+    const isUnderWay = isSaving;
+    isSaving = true;
     wanted = next;
     note.textContent = refused.textContent = '';
     draw();
-    if (isSaving) return;
-    isSaving = true;
+    if (isUnderWay) return;
     try {
       for (let sent: string[] | undefined; wanted && sent !== wanted;) {
         sent = wanted;
         await hub.calls.saveSlides(review.id, sent);
+        readBefore = review.state.detail;
+        if (sent === wanted) await review.saved(); // meanwhile another move may be asked for
       }
       note.textContent = t('slides.saved');
-      await review.saved();
     } catch (failure) {
+      wanted = undefined;
       refused.textContent = failureText(failure, t('genericError'));
     } finally {
       isSaving = false;
-      wanted = undefined;
       if (!ctx.signal.aborted) draw();
     }
   }

@@ -19,6 +19,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
   /** The newest version that the owner has seen or been offered. */
   let lastSeen = '';
   let stylesOf = '';
+  let [begun, answered] = [0, 0];
   const state = {
     detail: undefined as ItemDetail | undefined,
     trouble: '',
@@ -28,9 +29,12 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
   };
 
   async function load(): Promise<ItemDetail | undefined> {
+    const turn = ++begun;
     try {
       const detail = await calls.item(id);
       if (!isWanted()) return undefined;
+      if (turn < answered) return state.detail; // a poll from before a change that is already shown
+      answered = turn;
       state.detail = detail;
       state.trouble = '';
       lookForNewVersion(detail);
