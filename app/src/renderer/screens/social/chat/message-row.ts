@@ -31,7 +31,15 @@ const toItem = (item: string, { openItem }: MessageWays) =>
   item && button('ghost tiny-btn', t('brain.openItem'), () => openItem(item));
 
 function fact(message: ChatMessage, ways: MessageWays): Child {
-  return [systemText(message), ' · ', h('span', ownTime(message.created)), ' ', toItem(message.item, ways)];
+  return [
+    iconEl('video', 14),
+    ' ',
+    systemText(message),
+    ' · ',
+    h('span', ownTime(message.created)),
+    ' ',
+    toItem(message.item, ways),
+  ];
 }
 
 function spoken(hub: Hub, message: ChatMessage, ways: MessageWays): Child {

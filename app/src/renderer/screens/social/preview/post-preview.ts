@@ -185,7 +185,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     const look = lookOf(network);
     const isFeed = of.format
       ? of.format === 'post'
-      : shown?.kind === 'text' || (!!version && version.isPicture);
+      : shown?.kind === 'text' || (version ? version.isPicture : !!shown && shown.kind !== 'video');
     const acts = (names: string[]) =>
       h(
         '.hub-acts',

@@ -16,7 +16,10 @@ export const detailsTab: OpenTab = (_, review) => {
   const itemNow = () => review.state.detail!.item;
   const first = itemNow();
   const typed = () => void (note.textContent = '');
-  const business = businessSelect(hub.state.businesses, first.business);
+  const own = hub.businessOf(first.business);
+  const { businesses } = hub.state;
+  // saving the other fields never moves the item to another business
+  const business = businessSelect(businesses.includes(own) ? businesses : [...businesses, own], own.id);
   business.select.addEventListener('change', typed);
   const inputs = {
     title: h('input', { type: 'text', dir: 'auto', maxLength: 200, required: true, oninput: typed }),
