@@ -8,7 +8,7 @@ export interface Read<Answer> {
   error: unknown;
   /** After a change, and for "Try again". It never fails. `quiet` keeps what is shown until the answer has come. */
   reload(how?: { quiet?: boolean }): Promise<void>;
-  /** For a write that answers what is read here. */
+  /** For a write that answers what is read here. Once something else is read it changes nothing. */
   put(data: Answer): void;
 }
 
@@ -18,11 +18,11 @@ export interface Read<Answer> {
  */
 export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<Answer> {
   const [state, setState] = useState<{ key?: string; data?: Answer; error?: unknown }>({});
-  const current = useRef({ load, hasData: false });
+  const current = useRef({ key, load, hasData: false });
   const begin = useRef<() => () => boolean>(undefined);
   const isOfKey = state.key === key;
   useEffect(() => {
-    current.current = { load, hasData: isOfKey && state.data !== undefined };
+    current.current = { key, load, hasData: isOfKey && state.data !== undefined };
   });
 
   const reload = useCallback(
@@ -53,6 +53,7 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
 
   const put = useCallback(
     (data: Answer) => {
+      if (current.current.key !== key) return;
       begin.current?.(); // an older answer on its way counts no more
       setState({ key, data });
     },

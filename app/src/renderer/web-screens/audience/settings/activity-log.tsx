@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { ErrorLine, formatPlatformTime, Icon, Ltr, Placeholder, Table } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
@@ -8,10 +8,12 @@ import type { ActivityAttempt, AREAS } from './activity-records.ts';
 export default function AudienceActivityLog() {
   const { say, lang } = useI18n();
   const { api } = useAudience();
-  const [{ status, source, isForAll }, setFilter] = useState({ status: '', source: '', isForAll: false });
-  const key = JSON.stringify([status, source, isForAll]);
+  const [filter, setFilter] = useState({ status: '', source: '', isForAll: false });
+  const { status, source, isForAll } = filter;
   const admin = useRead('admin', () => api.isAdministrator().catch(() => false));
-  const read = useRead(key, () => api.activity(isForAll, status, source));
+  const read = useRead(JSON.stringify(filter), () => api.activity(isForAll, status, source));
+  const latest = useRef(read.data);
+  latest.current = read.data;
   const [olderError, setOlderError] = useState('');
   const [isLoadingOlder, setLoadingOlder] = useState(false);
 
@@ -48,18 +50,18 @@ export default function AudienceActivityLog() {
     try {
       const older = await api.activity(isForAll, status, source, shown.nextBefore);
       // only to the list that it continues
-      if (read.data === shown) read.put({ ...older, attempts: [...shown.attempts, ...older.attempts] });
+      if (latest.current === shown) read.put({ ...older, attempts: [...shown.attempts, ...older.attempts] });
     } catch (failure) {
-      setOlderError(Object(failure).message);
+      if (latest.current === shown) setOlderError(Object(failure).message);
     }
     setLoadingOlder(false);
   }
+  function narrow(change: Partial<typeof filter>) {
+    setFilter({ ...filter, ...change });
+    setOlderError('');
+  }
   const choice = (label: string, all: string, words: Record<string, string>, value: string, name: string) => (
-    <select
-      aria-label={label}
-      value={value}
-      onChange={({ target }) => setFilter({ status, source, isForAll, [name]: target.value })}
-    >
+    <select aria-label={label} value={value} onChange={({ target }) => narrow({ [name]: target.value })}>
       <option value="">{all}</option>
       {Object.entries(words).map(([id, word]) => (
         <option key={id} value={id}>
@@ -79,7 +81,7 @@ export default function AudienceActivityLog() {
             <input
               type="checkbox"
               checked={isForAll}
-              onChange={({ target }) => setFilter({ status, source, isForAll: target.checked })}
+              onChange={({ target }) => narrow({ isForAll: target.checked })}
             />
             {say('All accounts · administrator')}
           </label>

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import {
   ColumnsPicker,
   Dialog,
+  ErrorLine,
   Field,
   formatPlatformTime,
   HelpTip,
@@ -46,7 +47,15 @@ export default function WhatsAppReplyRules() {
       id: 'name',
       label: say('Rule'),
       sortValue: ({ name }) => name,
-      cell: ({ name }) => <Own text={name} />,
+      stack: true,
+      cell: ({ name, enabled }) => (
+        <>
+          <Own text={name} />
+          <ToneBadge tone={enabled ? 'green' : 'default'}>
+            {enabled ? say('Enabled') : say('Disabled')}
+          </ToneBadge>
+        </>
+      ),
     },
     {
       id: 'words',
@@ -58,14 +67,7 @@ export default function WhatsAppReplyRules() {
       id: 'action',
       label: say('Action'),
       sortValue: ({ action }) => actions[action] ?? action,
-      cell: ({ action, enabled }) => (
-        <span className="ns-row">
-          {actions[action] ?? action}
-          <ToneBadge tone={enabled ? 'green' : 'default'}>
-            {enabled ? say('Enabled') : say('Disabled')}
-          </ToneBadge>
-        </span>
-      ),
+      cell: ({ action }) => actions[action] ?? action,
     },
     {
       id: 'manage',
@@ -124,6 +126,9 @@ export default function WhatsAppReplyRules() {
           {say('New rule')}
         </button>
       </div>
+      {read.data && read.error !== undefined && (
+        <ErrorLine text={Object(read.error).message} onRetry={refresh} />
+      )}
       <Loaded read={read}>
         {(answer) => (
           <>
@@ -200,9 +205,14 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
   const needsTarget = form.action !== 'unsubscribe';
   const targets = form.action === 'add_to_list' ? lists : workflows.filter(isApproved);
 
+  /** One that is no longer connected: the rule isn't for all numbers because of that. */
+  const isUnknownNumber =
+    !!form.phone_number_id && !senders.some((one) => one.phone_number_id === form.phone_number_id);
+
   function save() {
     if (!form.name.trim() || !words.trim()) return setError(say('Enter a name and at least one word.'));
-    if (needsTarget && !form.target_id) return setError(say('Choose a target for the action.'));
+    if (needsTarget && !targets.some(({ id }) => id === form.target_id))
+      return setError(say('Choose a target for the action.'));
     return run(async () => {
       await api.saveReplyRule({ ...form, keywords: keywordsIn(words) });
       onSaved();
@@ -247,6 +257,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
           onChange={({ target }) => set({ phone_number_id: target.value })}
         >
           <option value="">{say('All business numbers')}</option>
+          {isUnknownNumber && <option value={form.phone_number_id}>{form.phone_number_id}</option>}
           {senders.map((one) => (
             <option key={one.phone_number_id} value={one.phone_number_id}>
               {[
