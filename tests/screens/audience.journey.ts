@@ -106,7 +106,7 @@ test('a list holds exactly those that were counted, and archiving it asks once a
   await openAudience(app, LISTS);
   await rowOf(app, 'Loyal').getByRole('button', { name: 'Archive' }).dblclick();
   await app.texts('dialog[open] h2').toEqual(['Archive “Loyal”?']);
-  await inDialog(app, 'Archive');
+  await inDialog(app, 'Archive list');
   await rowOf(app, 'Loyal').waitFor({ state: 'detached' });
   expect(await page.locator('dialog[open]').count()).toBe(0);
   expect(platform.requests('DELETE /api/audience/lists/{list}')).toHaveLength(1);

@@ -23,7 +23,7 @@ const texts = (say: Speech['say']) => ({
 
   'directory.searchLists': say('Search lists'),
   'directory.allContacts': say('All contacts'),
-  'directory.archive': say('Archive'),
+  'directory.archive': say('Archive list'),
   'directory.archiveConfirm': say('Archive “{name}”?'),
   'directory.cancel': say('Cancel'),
   'directory.contactHint': say('Enter an email address or a phone number.'),

@@ -12,7 +12,7 @@ import {
   type TableSort,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useAudience, useAudienceRead } from '../audience.ts';
+import { useAudience, useAudienceRead, useKept } from '../audience.ts';
 import { nameOf } from '../records.ts';
 import { CHANNELS, consentWords, type Consent, type ConsentChangeEvent } from './consent-records.ts';
 
@@ -27,6 +27,7 @@ export function ConsentHistory({ contactId, onClose }: { contactId: string; onCl
   const read = useAudienceRead(JSON.stringify([contactId, page, sort]), () =>
     api.consentHistory(contactId, page, sort),
   );
+  const { shown, isOld } = useKept(read);
   const columns: Column<ConsentChangeEvent>[] = [
     {
       id: 'occurred_at',
@@ -85,7 +86,7 @@ export function ConsentHistory({ contactId, onClose }: { contactId: string; onCl
           {say('Back to mailing permissions')}
         </button>
       </header>
-      <Loaded read={read} errorText={() => say('Could not load data.')}>
+      <Loaded read={{ ...read, data: shown }} errorText={() => say('Could not load data.')}>
         {({ contact, blocks, events, count }) => (
           <>
             <h2 dir="auto">{nameOf(contact)}</h2>
@@ -122,19 +123,23 @@ export function ConsentHistory({ contactId, onClose }: { contactId: string; onCl
               <h3>{say('Change history')}</h3>
               <ColumnsPicker tableId="permission-history" columns={columns} />
             </div>
-            <Table
-              label={say('Permission history')}
-              tableId="permission-history"
-              rows={events}
-              sort={sort}
-              onSort={(next) => {
-                setSort(next);
-                setPage(0);
-              }}
-              empty={say('No saved history for this record. New auditing does not reconstruct past changes.')}
-              columns={columns}
-            />
-            <Pager page={page} count={count} setPage={setPage} />
+            <div className={isOld ? 'aud-old' : undefined} aria-busy={isOld}>
+              <Table
+                label={say('Permission history')}
+                tableId="permission-history"
+                rows={events}
+                sort={sort}
+                onSort={(next) => {
+                  setSort(next);
+                  setPage(0);
+                }}
+                empty={say(
+                  'No saved history for this record. New auditing does not reconstruct past changes.',
+                )}
+                columns={columns}
+              />
+            </div>
+            <Pager page={page} count={count} disabled={isOld} setPage={setPage} />
           </>
         )}
       </Loaded>

@@ -75,7 +75,7 @@ export default function ListDirectory() {
   async function archive({ id, name }: AudienceList) {
     const isMeant = await confirmDialog({
       title: tx('directory.archiveConfirm', { name }),
-      message: say('Its contacts stay in your audience.'),
+      message: say('Contacts stay in your account. The list will no longer appear here.'),
       confirmLabel: tx('directory.archive'),
       cancelLabel: tx('directory.cancel'),
       danger: true,
