@@ -38,14 +38,15 @@ export function activityFeed(
     const { id, title, live_state, created_at, updated_at } = summary(conversation);
     const isOpen = ['working', 'waiting'].includes(live_state);
     const status = statuses[live_state] ?? 'cancelled';
+    const latest = loggedRuns(conversation).at(-1);
     return {
-      id,
+      id: latest?.run_id ?? id,
       title,
       status,
       actor_type: conversation.handed_on_by ? 'agent' : 'owner',
       channel: conversation.channel ?? 'agent_chat',
       conversation_id: id,
-      created_at,
+      created_at: latest?.created_at ?? created_at,
       updated_at,
       finished_at: isOpen ? undefined : updated_at,
     };

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
-import { card, openLiveTeam, openSchool } from '../support/live-team.ts';
+import { card, fromMenu, openLiveTeam, openSchool } from '../support/live-team.ts';
 import { switchTo } from '../support/sidebar.ts';
 
 const agentId = 'agent-school-18';
@@ -75,3 +75,18 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   await circle('Poster').getByRole('button', { name: 'Run it again' }).click();
   await expect.poll(() => canvas.locator('.orb').count()).toBe(4);
 }, 180_000);
+
+test('a task that waits for an approval goes on in its circle once the owner has decided', async () => {
+  const app = await sharedApp();
+  await openSchool(app);
+  const canvas = await openLiveTeam(app);
+  await fromMenu(canvas, 'agent-school-4', 'New task for this agent');
+  await canvas.locator('#cmd textarea').fill('Write to the hotel #approval');
+  await canvas.keyboard.press('Enter');
+  const circle = canvas.locator('.orb', { hasText: 'Write to the hotel' });
+  await circle.getByText('Waiting for your approval').waitFor({ timeout: 30_000 });
+  await canvas.locator('.wait-btn').click();
+  const approval = canvas.locator('.wait-row.ap', { hasText: 'Harbor Hotel' });
+  await approval.getByRole('button', { name: 'Approve' }).click();
+  await circle.getByText('Answer ready').waitFor({ timeout: 60_000 });
+}, 120_000);

@@ -23,7 +23,7 @@ export function connectionsTab({ id }: Agent): HTMLElement {
       row(t('cn_wa'), t('cn_waHint'), whatsApp),
       h('h3', t('cn_services')),
       known.length
-        ? known.map(({ label, provider }) => row(label || provider, label && provider))
+        ? known.map(({ label, service }) => row(label || service, label !== service && label ? service : ''))
         : h('p.muted', notes),
       h(
         'footer.sheet-foot',

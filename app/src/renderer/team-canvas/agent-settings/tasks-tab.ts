@@ -120,8 +120,9 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
       const isEarly = Date.now() - pressedAt < STARTED_AFTER;
       if (isEarly) clearTimeout(started);
       const detail = failureWords(failure, `HTTP ${status}`);
-      if (status >= 400 && status < 500) toast(detail && t('sc_runFail', { detail }));
-      else if (isEarly) toast(t('sc_unsure')); // later a cut wait says nothing of the run
+      // without words the page is on its way to sign-in
+      if (detail && status >= 400 && status < 500) toast(t('sc_runFail', { detail }));
+      else if (detail && isEarly) toast(t('sc_unsure')); // later a cut wait says nothing of the run
     }
     running.delete(task.id);
     if (AGS.id === id && tab.isConnected) await load();

@@ -1,6 +1,7 @@
 // What the open conversation needs of the owner: a decision, or an account.
 import { fill, h } from '../../shared/h.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
+import { serviceName } from '../../shared/service-names.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { schedOps } from '../live-model/polling.ts';
 import { fieldsOf, listIn, type Fields } from '../live-model/records.ts';
@@ -97,7 +98,7 @@ function readRequest(row: Fields, askedId: string): AccessRequest {
     id: str(row.id),
     agentId: str(row.agent_id) || askedId,
     provider: target,
-    service: str(row.target_label) || target.split(':').at(-1)!,
+    service: serviceName(target, str(row.target_label)),
     reason: str(row.reason),
     isThere,
     accounts,

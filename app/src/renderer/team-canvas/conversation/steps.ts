@@ -14,6 +14,7 @@ import { clockTime } from '../words/clock-time.ts';
 import { t } from '../words/words.ts';
 import { convOpen } from '../writing/conversation.ts';
 import { panelAgent, panelMissions, panelWaiting, RS } from './panel-state.ts';
+import { keepEnd } from './thread.ts';
 
 interface RunHere {
   id: string;
@@ -131,13 +132,20 @@ function detailOf(detail: unknown): string {
 }
 
 export function paintSteps() {
-  const run = shownRun();
-  stepsEl.hidden = !run || !RS.stepsOpen;
+  const run = RS.stepsOpen ? shownRun() : undefined;
   const { rows, loaded, runId } = steps;
   const last = rows.at(-1);
   const signature = JSON.stringify([runId, rows.length, last?.text, last?.n, run?.here, loaded]);
-  if (stepsEl.hidden || !run || signature === shown) return;
-  shown = signature;
+  if (stepsEl.hidden === !run && (!run || signature === shown)) return;
+  keepEnd(() => {
+    stepsEl.hidden = !run;
+    if (run && signature !== shown) drawSteps(run);
+  });
+  if (run) shown = signature;
+}
+
+function drawSteps(run: RunHere) {
+  const { rows, loaded } = steps;
   const isAtEnd = stepsEl.scrollHeight - stepsEl.scrollTop - stepsEl.clientHeight < 40;
   const goThere = () => convOpen(RS.agentId, run.convId, { steps: true });
   const agent = panelAgent();

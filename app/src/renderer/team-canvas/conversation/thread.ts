@@ -50,6 +50,13 @@ export function emptyThread() {
 
 const isNearEnd = () => body.scrollHeight - body.scrollTop - body.clientHeight < NEAR_END;
 
+/** Something beside the thread takes room or gives it back: who read its end goes on reading it. */
+export function keepEnd(change: () => void) {
+  const wasNearEnd = isNearEnd();
+  change();
+  if (wasNearEnd) scrollToEnd();
+}
+
 function localMessages(): Fields[] {
   return panelMissions().flatMap(({ id, at, texts, answer, interim }) => {
     const said = answer ?? interim;

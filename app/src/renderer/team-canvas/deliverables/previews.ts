@@ -48,7 +48,9 @@ export function outThumb({ kind, url }: Deliverable): HTMLElement {
   const thumb = h(`.out-thumb.${kind}`, ico(names[kind]), tag && h('small', { dir: 'ltr' }, tag));
   if (kind === 'image' && !isPage(url) && (own || open)) {
     whenNear(thumb, async () => {
-      const image = own ? picture(await ownUrl(own)) : await inLane('read', () => loaded(picture(open)));
+      const image = own
+        ? await ownUrl(own).then(picture, () => '') // the icon stays
+        : await inLane('read', () => loaded(picture(open)));
       thumb.append(image);
     });
   } else if (kind === 'video' && open && mediaKind(url) === 'video') {

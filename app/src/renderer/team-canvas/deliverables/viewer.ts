@@ -52,7 +52,7 @@ export function viewOpen(item: Viewed) {
   body.onclick = ({ target }) => void (target === body && sheet.close());
   fill(sheet.el, head, body);
   sheet.open();
-  head.querySelector<HTMLElement>('button')?.focus({ preventScroll: true });
+  head.querySelector<HTMLElement>('button:last-child')?.focus({ preventScroll: true });
 }
 
 function decoded(name: string) {

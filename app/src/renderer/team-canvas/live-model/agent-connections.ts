@@ -1,5 +1,6 @@
 // Which outside services each agent may use, for every place that names them.
 import { listeners } from '../../shared/listeners.ts';
+import { serviceName } from '../../shared/service-names.ts';
 import { convLocal } from '../page/environment.ts';
 import { api } from '../page/platform-access.ts';
 import { str } from '../page/text.ts';
@@ -7,7 +8,8 @@ import { listIn } from './records.ts';
 
 export interface Connection {
   label: string;
-  provider: string;
+  /** As people call it. */
+  service: string;
 }
 
 const LASTS = 5 * 60_000;
@@ -30,7 +32,7 @@ export async function connLoad(fresh = false) {
     const ofAgent = (row: Record<string, unknown>) =>
       listIn(row, 'connections').map(({ label, provider }) => ({
         label: str(label),
-        provider: str(provider),
+        service: serviceName(str(provider)),
       }));
     CONN.by = new Map(rows.map((row) => [str(row.id), ofAgent(row)]));
     CONN.at = Date.now();
@@ -44,5 +46,5 @@ export async function connLoad(fresh = false) {
 
 /** Each once. */
 export const connNames = (agentId: string) => [
-  ...new Set((CONN.by.get(agentId) ?? []).map(({ label, provider }) => label || provider).filter(Boolean)),
+  ...new Set((CONN.by.get(agentId) ?? []).map(({ label, service }) => label || service).filter(Boolean)),
 ];

@@ -15,6 +15,8 @@ export interface Unread {
   convId: string;
   at: number;
   title: string;
+  /** How many messages the conversation has, where that is known. */
+  n?: number;
 }
 
 /** How far a conversation has been read: until when, and how many messages it had then. */
@@ -65,7 +67,7 @@ function storedMarks(): [string, ReadMark][] {
 export function unrRead(convId: string, at = Date.now(), n: number | null = null) {
   if (!convId) return;
   const unread = UNR.list.get(convId);
-  UNR.seen.set(convId, { at: Math.max(at, unread?.at ?? 0), n });
+  UNR.seen.set(convId, { at: Math.max(at, unread?.at ?? 0), n: n ?? unread?.n ?? null });
   storeChoice(SEEN_KEY, JSON.stringify(Object.fromEntries(UNR.seen)));
   if (!unread) return;
   UNR.list.delete(convId);
@@ -116,9 +118,9 @@ function take(agentId: string, row: Record<string, unknown>) {
   );
   if (!isOwn || !at || isOwnersWord || isFollowed) return;
   const known = UNR.seen.get(convId)?.n;
-  const count = row.messages_count;
-  if (typeof known === 'number' && typeof count === 'number' && count <= known) return;
-  unrAdd({ agentId, convId, at, title: str(row.title) });
+  const n = typeof row.messages_count === 'number' ? row.messages_count : undefined;
+  if (typeof known === 'number' && n !== undefined && n <= known) return;
+  unrAdd({ agentId, convId, at, title: str(row.title), n });
 }
 
 /** Agents that left take their answers along. */

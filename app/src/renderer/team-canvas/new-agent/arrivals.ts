@@ -1,7 +1,8 @@
 // Agents that were just made from this page: they come onto the board, and stay marked for a while.
 import { currentView, setView, shownView } from '../chrome/views.ts';
+import { motion } from '../live-model/board.ts';
 import { ingest, schedAgents, schedOps, source, watchAgents } from '../live-model/polling.ts';
-import { S } from '../live-model/store.ts';
+import { agentKey, S } from '../live-model/store.ts';
 import { onDataChanged } from '../missions/passive.ts';
 import { cardMarks, paintWallCard } from '../team-view/cards.ts';
 import { flashWall } from '../team-view/flash.ts';
@@ -46,7 +47,10 @@ export async function naArrived(ids: string[]): Promise<string | undefined> {
   if (first) {
     setTimeout(() => {
       currentView()?.reveal(first);
-      ids.forEach(flashWall);
+      for (const id of ids) {
+        flashWall(id);
+        motion.flash(agentKey(id), '');
+      }
     }, 120);
   }
   return first;

@@ -30,7 +30,7 @@ export interface Drawn {
   paint(): void;
 }
 
-const words = {
+export const stateWords = {
   send: 'tk_sending',
   run: 'tk_working',
   done: 'tk_answer',
@@ -120,7 +120,7 @@ export function drawCircle(circle: Circle): Drawn {
     const over = isOver(circle);
     const counted = fmtCredits(cost);
     const costs = over && cost > 0 ? t('cr_n', { n: counted === '1' ? 1 : counted }) : '';
-    const goes = (state === 'run' && circle.tick) || t(words[state]);
+    const goes = (state === 'run' && circle.tick) || t(stateWords[state]);
     const text = [forAgent(agent, goes), costs].filter(Boolean).join(' · ');
     const isUnread = state === 'done' && UNR.list.has(circle.convId);
     whenNew('class', `orb o-${state}${isUnread ? ' unr' : ''}`, (name) => (el.className = name));

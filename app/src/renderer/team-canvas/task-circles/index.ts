@@ -3,6 +3,7 @@ import { fill, h } from '../../shared/h.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { shapeActs } from '../chrome/toolbar.ts';
 import { viewChanged } from '../chrome/views.ts';
+import { forAgent } from '../live-model/agent-words.ts';
 import { allChanged } from '../live-model/board.ts';
 import { S } from '../live-model/store.ts';
 import { missionDropped, missionFinished, missionMoved, missionStarted } from '../missions/missions.ts';
@@ -28,6 +29,7 @@ import {
   stateOf,
   storeSwitch,
 } from './circles.ts';
+import { stateWords } from './draw-circle.ts';
 import { forgetCircle, isSeen, paintCircle, paintCircles, placeCircles } from './layer.ts';
 import { layer } from './places.ts';
 import { buildPull, hideHandle, placeHandle } from './pull.ts';
@@ -104,33 +106,14 @@ function bindMissions() {
   });
   circleChanged.add(({ circle, isNews }) => {
     paintCircle(circle);
+    if (!circle.mission && !isOver(circle)) watchSoon(2500);
     if (!isNews) return;
     saveSoon();
-    if (!circle.mission && !isOver(circle)) watchSoon(2500);
     const state = stateOf(circle);
-    if (state !== 'send' && state !== 'run') news.textContent = `${circle.label}. ${statusOf(circle.id)}`;
+    const goes = forAgent(S.byId.get(circle.agentId), t(stateWords[state]));
+    if (state !== 'send' && state !== 'run') news.textContent = `${circle.label}. ${goes}`;
   });
 }
-
-const statusOf = (id: string) => {
-  const circle = circles.get(id);
-  return circle
-    ? t(
-        (
-          {
-            done: 'tk_answer',
-            approval: 'tk_approval',
-            input: 'tk_input',
-            failed: 'tk_failed',
-            blocked: 'tk_blocked',
-            cancelled: 'tk_cancelled',
-            send: 'tk_sending',
-            run: 'tk_working',
-          } as const
-        )[stateOf(circle)],
-      )
-    : '';
-};
 
 /** Once the agents are there, and when the owner turns the display on, which drops what was over long ago. */
 export function circlesReady(byHand = false) {

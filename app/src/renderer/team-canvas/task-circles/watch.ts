@@ -1,4 +1,5 @@
 // Runs that no mission follows: after a restart, or once a task has turned to the owner.
+import { serverMs } from '../../shared/platform-time.ts';
 import { eventLabel } from '../live-model/event-lines.ts';
 import { readEvents, type RunEvent } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
@@ -59,19 +60,7 @@ async function watch() {
 
 async function look(circle: Circle) {
   circle.askedAt = Date.now();
-  const { agentId, state, convId } = circle;
-  if (state !== 'run' && convId) {
-    // the owner's answer starts another run in the same conversation
-    const next = S.ops
-      .get(agentId)
-      ?.runs.find(
-        (run) =>
-          run.conversation_id === convId &&
-          run.id !== circle.runId &&
-          ['running', 'queued'].includes(run.status),
-      );
-    if (next) circle.runId = next.id;
-  }
+  const { agentId, state } = circle;
   let events: RunEvent[];
   try {
     events = readEvents(await Live.events(agentId, circle.runId, ''));
@@ -84,7 +73,20 @@ async function look(circle: Circle) {
   if (mark !== circle.newest) Object.assign(circle, { newest: mark, heardAt: Date.now() });
   if (circle.mission || !circles.has(circle.id)) return;
   const told = stateIn(events);
+  const next = told.state === 'approval' || told.state === 'input' ? laterRun(circle, events) : undefined;
+  if (next) {
+    circle.runId = next.id;
+    return look(circle);
+  }
   setState(circle, told.state ?? state, told.tick);
+}
+
+/** The owner's answer starts another run in the same conversation, which may be over by now. */
+function laterRun({ agentId, convId }: Circle, events: RunEvent[]) {
+  const askedAt = serverMs(events.find(({ event_type }) => states[event_type])?.created_at);
+  return S.ops
+    .get(agentId)
+    ?.runs.find((run) => convId && run.conversation_id === convId && serverMs(run.created_at) > askedAt);
 }
 
 /** The newest word counts; notes after the end of a run say nothing. */

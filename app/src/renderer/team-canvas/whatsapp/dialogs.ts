@@ -73,11 +73,12 @@ export function waVerify({ done, note = t('waOnce'), taken = '', fixed = '' }: V
       void next();
     };
   }
-  show(t('waTitle'), [h('p', note), phone, code, problem], act);
+  show('dialog', t('waTitle'), [h('p', note), phone, code, problem], act);
   phone.focus();
 }
 
-function show(title: string, body: HTMLElement[], ...acts: HTMLElement[]) {
+function show(role: 'dialog' | 'alertdialog', title: string, body: HTMLElement[], ...acts: HTMLElement[]) {
+  sheet.el.role = role;
   sheet.el.ariaLabel = title;
   fill(sheet.el, sheet.head(h('h2', title)), h('.sheet-body', body), h('footer.sheet-foot', acts));
   sheet.open();
@@ -105,6 +106,6 @@ export function waOtherAccount(
   const move = h('button.primary', { type: 'button', onclick: moveHere }, t('waMove'));
   const body = [h('p', t('waOtherBody', { number, support: SUPPORT_MAILBOX }))];
   if (canMove) body.push(h('p', t('waMoveBody')));
-  show(t('waOther'), body, another, ...(canMove ? [move] : []));
+  show('alertdialog', t('waOther'), body, another, ...(canMove ? [move] : []));
   (canMove ? move : another).focus();
 }

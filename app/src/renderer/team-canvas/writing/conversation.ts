@@ -39,7 +39,8 @@ export function convOpen(agentId: string, convId = '', options: OpenOptions = {}
   if (!S.byId.has(agentId)) return;
   if (!desktop) return panel?.(agentId, convId, options);
   selectAgent(agentId);
-  unrRead(convId);
+  // the chat opens the newest one, whose answer may have come a moment ago
+  unrRead(convId || S.lastMission.get(agentId)?.convId || '');
   desktop.openAgent(agentId, convLocal() ? '' : convId);
 }
 

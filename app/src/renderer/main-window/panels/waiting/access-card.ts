@@ -2,6 +2,7 @@
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { button, el } from '../../../shared/element.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
+import { serviceName } from '../../../shared/service-names.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { isolated } from '../../../words/isolated.ts';
@@ -16,7 +17,7 @@ import {
 } from '../../chat/cards/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
 import { agentName } from '../../ground/place/index.ts';
-import { askersOf, givenAgentName, reasonFits, serviceName, type RequestGroup } from './access-groups.ts';
+import { askersOf, givenAgentName, reasonFits, type RequestGroup } from './access-groups.ts';
 import { accessStep, connectRequestGroup, declineGroup, shareWithGroup } from './access-steps.ts';
 import { controlRow, itemFrame, type Item } from './waiting-row.ts';
 import { whatWaits } from './what-waits.ts';

@@ -1,44 +1,10 @@
 // Many agents ask for the same service, in several languages and spellings. Here their requests become one group each.
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
+import { serviceKey } from '../../../shared/service-names.ts';
 
 const REQUEST_STALE_DAYS = 14;
 const DAY_MS = 86_400_000;
-
-const SERVICE_NAMES = new Map(
-  Object.entries({
-    google_calendar: 'Google Calendar',
-    googlecalendar: 'Google Calendar',
-    gmail: 'Gmail',
-    google_drive: 'Google Drive',
-    googledrive: 'Google Drive',
-    google_sheets: 'Google Sheets',
-    googlesheets: 'Google Sheets',
-    google_docs: 'Google Docs',
-    googledocs: 'Google Docs',
-    outlook: 'Outlook',
-    microsoft_outlook: 'Outlook',
-    hubspot: 'HubSpot',
-    slack: 'Slack',
-    notion: 'Notion',
-    whatsapp: 'WhatsApp',
-    salesforce: 'Salesforce',
-    shopify: 'Shopify',
-    stripe: 'Stripe',
-    zoom: 'Zoom',
-    calendly: 'Calendly',
-    monday: 'monday.com',
-    trello: 'Trello',
-    asana: 'Asana',
-    dropbox: 'Dropbox',
-    onedrive: 'OneDrive',
-    github: 'GitHub',
-    linkedin: 'LinkedIn',
-    instagram: 'Instagram',
-    facebook: 'Facebook',
-    imap: 'IMAP',
-  }),
-);
 
 /** Of two with as many characters the earlier one wins. */
 const SCRIPTS = {
@@ -64,7 +30,6 @@ const LANG_SCRIPT: Record<string, Script> = {
   hi: 'devanagari',
 };
 
-const managedApp = /^composio[:_]/i;
 const rawAgentId = /^agt_[0-9a-f]{6,}$/i;
 
 /** The requests for one service, newest first. */
@@ -90,24 +55,6 @@ export function groupRequests(requests: WaitingRequest[], now = Date.now()): [st
 /** One request for each agent, its oldest, in the order in which the agents last asked. */
 export function askersOf(group: WaitingRequest[]): WaitingRequest[] {
   return [...new Map(group.map((request) => [request.agent_id, request])).values()];
-}
-
-export function serviceKey(target?: string): string {
-  return (target ?? '')
-    .trim()
-    .toLowerCase()
-    .replace(managedApp, '')
-    .replace(/[\s-]+/g, '_');
-}
-
-export function serviceName(target?: string, label?: string): string {
-  const key = serviceKey(target);
-  const known = SERVICE_NAMES.get(key);
-  if (known) return known;
-  const plain = (label ?? '').replace(managedApp, '').trim();
-  if (plain && plain.toLowerCase() !== target?.toLowerCase() && !/[:_]/.test(plain)) return plain;
-  const words = key.split('_').filter(Boolean);
-  return words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ') || (target ?? '');
 }
 
 /** Empty when the request carries no name, or an id in its place. */

@@ -3,11 +3,12 @@
 import type { OAuthAttempt, RequestDecided } from '../../../../shared/records/connection.ts';
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { serviceKey, serviceName } from '../../../shared/service-names.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isUnderWay, loadRequests, signInWords, whenConnected, type Note } from '../../chat/cards/index.ts';
 import { followContinuedRun } from '../../chat/run/index.ts';
 import { keptFor, place } from '../../ground/place/index.ts';
-import { serviceKey, serviceName, type RequestGroup } from './access-groups.ts';
+import type { RequestGroup } from './access-groups.ts';
 import { dropSettled, readWhatWaits, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
 export interface AccessStep {

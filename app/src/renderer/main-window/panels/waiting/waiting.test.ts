@@ -1,12 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  askersOf,
-  givenAgentName,
-  groupRequests,
-  isStale,
-  reasonFits,
-  serviceName,
-} from './access-groups.ts';
+import { askersOf, givenAgentName, groupRequests, isStale, reasonFits } from './access-groups.ts';
 import { answersOf } from './answer-order.ts';
 
 const now = Date.parse('2026-03-20T12:00Z');
@@ -41,16 +34,6 @@ test('requests are grouped by service: the largest group first, then the newest'
 test('a request is old after fourteen days, and never without a time', () => {
   const times = ['2026-03-06 12:00:00', '2026-03-06 11:59:59', ''];
   expect(times.map((time) => isStale(request('one', 'zoom', time), now))).toEqual([false, true, false]);
-});
-
-test.each([
-  ['composio:googlecalendar', 'Anything', 'Google Calendar'],
-  ['composio:boards', 'Composio: Team boards', 'Team boards'],
-  ['time-clock', 'time_clock', 'Time Clock'],
-  ['constructor', 'CONSTRUCTOR', 'Constructor'],
-  ['composio:', '', 'composio:'],
-])('the service %s with the label "%s" is called %s', (target, label, name) => {
-  expect(serviceName(target, label)).toBe(name);
 });
 
 test('an id is no name', () => {

@@ -60,9 +60,9 @@ export const toldJob = (job: ChildJob, card?: WorkCard) =>
     capabilityId: card?.capabilityId,
   });
 
-function lineOf({ status, phase }: ChildJob) {
-  if (status === 'completed') return '';
+/** For a job that says nothing itself. */
+function lineOf({ status, phase, terminal }: ChildJob) {
   if (status === 'completed_with_errors') return T('cr_wr_gen_issues');
   if (status === 'failed') return T('cr_wr_gen_failed');
-  return phase || T('w:agentProgress.status.running');
+  return terminal ? '' : phase || T('w:agentProgress.status.running');
 }

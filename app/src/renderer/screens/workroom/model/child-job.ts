@@ -63,9 +63,7 @@ export function jobEvent(job: ChildJob, around: Around = {}): RoomEvent {
     firstGiven(fields.artifact, fields.output, latest.artifact, latest.output),
     firstText(fields.artifact_url, fields.output_url, latest.artifact_url, latest.output_url),
   );
-  const progress =
-    firstGiven(fields.progress, latest.progress, latest.percentage, latest.percent) ??
-    (latest.total || latest.value ? latest : undefined);
+  const progress = firstGiven(fields.progress, latest.progress, latest.percentage, latest.percent, latest);
   const updatedAt = firstText(fields.updated_at, fields.completed_at, latest.updated_at, latest.created_at);
   return readEvent({
     id: id && `child-job:${id}:${job.version || Date.now()}:${job.status}`,

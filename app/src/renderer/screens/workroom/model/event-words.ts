@@ -170,7 +170,8 @@ export const statusWord = (status: string) => T(STATUS_WORDS.get(status.toLowerC
 
 export const toolWord = (tool: string) => T(TOOLS.get(tool.trim()) ?? 'w:agentProgress.tool.working');
 
-const typeOf = (raw: Fields) => (asText(raw.event_type) || asText(raw.type)).toLowerCase();
+const typeOf = ({ event_type, eventType, type }: Fields) =>
+  (asText(event_type) || asText(eventType) || asText(type)).toLowerCase();
 
 export function eventTitle({ raw, metadata }: Pick<RoomEvent, 'raw' | 'metadata'>): string {
   const type = typeOf(raw);
