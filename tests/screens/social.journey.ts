@@ -6,6 +6,7 @@ import type { FileChooser } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { h264, madeFilm, source } from '../../practice-platform/films/film-files.ts';
 import { carried } from '../support/composer.ts';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 import { switchTo } from '../support/sidebar.ts';
@@ -208,13 +209,17 @@ test('slides are put in order by dragging and by buttons, and a text post is app
   await slides.nth(2).dragTo(slides.first());
   await order().toEqual(['3', '1', '2', '4']);
   await app.text('.review-slides [role=status]').toBe('Order saved');
+  const saves = () =>
+    expect.poll(() => platform.requests('PUT /api/content/items/{item}/slides').length, { timeout: 30_000 });
+  const letItemGo = holdNext(app, 'GET /api/content/items/{item}');
   await slides.first().getByRole('button', { name: 'Move later' }).click();
+  await saves().toBe(2);
+  // while the item is read again
   await slides.nth(1).getByRole('button', { name: 'Move later' }).click();
-  await order().toEqual(['1', '2', '3', '4']);
-  await expect
-    .poll(() => platform.requests('PUT /api/content/items/{item}/slides').length)
-    .toBeGreaterThan(1);
+  letItemGo();
+  await saves().toBe(3);
   await app.text('.review-slides [role=status]').toBe('Order saved');
+  await order().toEqual(['1', '2', '3', '4']);
 
   const refusal = { status: 409, body: { detail: 'Too late / מאוחר מדי' }, times: 1 };
   platform.answer('PUT /api/content/items/{item}/slides', refusal);
@@ -301,6 +306,7 @@ test('a proposed rule is accepted, reworded, retired and restored, and a style r
     .toMatch(/"How our croissants get their layers", version 3[^]*second 0:08/);
   await rule.getByRole('button', { name: 'Accept' }).click();
   await expect.poll(() => page.locator('.hub-main-side').innerText()).not.toContain('Proposals waiting');
+  await expect.poll(() => rule.innerText()).toContain('Confirmed'); // its history stays open
   await rule.getByRole('button', { name: 'Edit' }).click();
   await rule.getByRole('textbox').fill('Hold every close-up');
   await rule.getByRole('button', { name: 'Save' }).click();

@@ -1,8 +1,10 @@
-/** The answer runs `draw` unless the facts are those of its last call. */
-export function whenDifferent() {
-  let drawn: string | undefined;
+const signatureOf = (facts: unknown) => JSON.stringify(facts ?? null);
+
+/** The answer runs `draw` unless the facts are those of its last call. What stands already may be given as `first`. */
+export function whenDifferent(...first: [facts?: unknown]) {
+  let drawn = first.length ? signatureOf(first[0]) : undefined;
   return (facts: unknown, draw: () => void) => {
-    const signature = JSON.stringify(facts ?? null);
+    const signature = signatureOf(facts);
     if (signature === drawn) return;
     drawn = signature;
     draw();

@@ -75,7 +75,7 @@ export function brainView(ctx: ScreenContext, hub: Hub): HubView {
     },
     failed: t('loadError'),
   });
-  const whenOtherNames = whenDifferent();
+  const whenOtherNames = whenDifferent(hub.businessNames());
   return {
     node: view.node,
     refresh: view.reload,

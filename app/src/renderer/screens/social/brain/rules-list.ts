@@ -105,6 +105,8 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
       return false;
     }
     await saved();
+    // an accepted rule has moved to where it holds
+    if (row.isConnected && document.activeElement === document.body) row.focus();
     return true;
   }
 

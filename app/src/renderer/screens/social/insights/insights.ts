@@ -33,9 +33,8 @@ export function insightsView(ctx: ScreenContext, hub: Hub): HubView {
     failed: t('genericError'),
   });
   const head = h('.ns-row', h('h2.ns-grow', t('insights.title')), ask);
-  const whenOtherZone = whenDifferent();
-  const whenOtherNames = whenDifferent();
-  whenOtherZone(hub.zone(), () => {});
+  const whenOtherZone = whenDifferent(hub.zone());
+  const whenOtherNames = whenDifferent(hub.businessNames());
   return {
     node: h('.ns-stack', head, view.node),
     refresh: view.reload,

@@ -36,7 +36,7 @@ export function libraryView(ctx: ScreenContext, hub: Hub): HubView {
     paint: (entries) => (entries.length ? table(hub, entries) : h('p.empty', t('library.empty'))),
     failed: t('genericError'),
   });
-  const whenOther = whenDifferent();
+  const whenOther = whenDifferent([hub.zone(), hub.businessNames()]);
   return {
     node: h('.ns-stack', h('div', periods.node), view.node, h('p.ns-faint', t('library.note'))),
     refresh: view.reload,

@@ -283,8 +283,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
   ctx.onLeave(end);
   load();
   draw();
-  const whenOther = whenDifferent();
-  whenOther(first, () => {});
+  const whenOther = whenDifferent(first);
   return {
     node,
     update(next: PreviewOf) {
