@@ -25,6 +25,9 @@ import { sentMedia } from './media.ts';
 import { readyAudience } from './ready-data.ts';
 import { emptyAudience, type Audience, type Message } from './records.ts';
 import { activityReport } from './reports.ts';
+import { passTime } from './sends/campaigns.ts';
+import { sendsRoutes } from './sends/routes.ts';
+import { templatesOf } from './sends/templates.ts';
 import {
   conversationWith,
   hearCustomer,
@@ -37,15 +40,18 @@ import {
 const BASE = '/api/audience';
 const FIRST_OWNER = 'owner-dana';
 
-export function open({ accounts: { accountOf }, shared }: Ground) {
+export function open(ground: Ground) {
+  const { accounts, shared } = ground;
+  const { accountOf } = accounts;
   const numbers = shared(openWhatsAppNumbers);
   const audiences = new Map<string, Audience>();
   let dropsNext = false;
 
   function audienceFor(owner: string) {
-    const ids = numbers.numbersOf(owner).map(({ phone_number_id }) => phone_number_id);
-    const audience = audiences.get(owner) ?? (owner === FIRST_OWNER ? readyAudience(ids) : emptyAudience());
+    const own = numbers.numbersOf(owner);
+    const audience = audiences.get(owner) ?? (owner === FIRST_OWNER ? readyAudience(own) : emptyAudience());
     audiences.set(owner, audience);
+    passTime(audience);
     return audience;
   }
 
@@ -85,21 +91,29 @@ export function open({ accounts: { accountOf }, shared }: Ground) {
       }
     };
 
+  const accountOfNumber = (call: Call, number: string) =>
+    numbers.numbersOf(accountOf(call).id).find((one) => one.phone_number_id === number)?.waba_id ?? '';
+  const sends = sendsRoutes({ ground, read, write, accountOfNumber });
+
   const routes: Routes = {
+    ...sends.routes,
     [`GET ${BASE}/dashboard`]: async (call) => {
       const owner = accountOf(call).id;
-      const { settings, contacts, automations, workflows } = audienceFor(owner);
+      const audience = audienceFor(owner);
+      const { settings, contacts, automations, workflows } = audience;
       return {
         body: {
           settings: { ...settings, effective_enabled: settings.is_enabled, env_disabled: false },
           contacts_count: contacts.size,
-          campaigns: [],
+          campaigns: audience.sends.campaigns
+            .slice(0, 20)
+            .map(({ id, name, status }) => ({ id, name, status })),
           automations,
           workflows_enabled: true,
           workflows,
           senders: numbers.numbersOf(owner),
           reply_agents: [],
-          templates: { email_templates: [], whatsapp_templates: [], official_whatsapp_templates: [] },
+          templates: templatesOf(audience, numbers.numbersOf(owner)[0]?.waba_id ?? ''),
         },
       };
     },
@@ -281,6 +295,21 @@ export function open({ accounts: { accountOf }, shared }: Ground) {
         });
     },
     connectNumber: (owner = FIRST_OWNER) => numbers.connect(owner),
+    /** WhatsApp gives no answer to the next template for this account. */
+    failNextSubmission: sends.failNextSubmission,
+    /** WhatsApp pauses a template in one account. */
+    pauseTemplate(name: string, account: string) {
+      for (const one of audienceFor(FIRST_OWNER).sends.official)
+        if (one.name === name && one.waba_id === account) one.status = 'PAUSED';
+    },
+    suppressTests: () => void (audienceFor(FIRST_OWNER).sends.isSuppressed = true),
+    /** A planned send is changed by somebody else. */
+    changeSend: (id: string) =>
+      void (found(audienceFor(FIRST_OWNER).sends.campaigns, id).updated = Date.now()),
+    /** A planned send is due now. */
+    bringForward: (id: string) =>
+      void (found(audienceFor(FIRST_OWNER).sends.campaigns, id).starts = Date.now()),
+    mailsSent: () => sends.outbox.mails,
   };
 
   const section = () => html`
@@ -304,7 +333,21 @@ export function open({ accounts: { accountOf }, shared }: Ground) {
     <form method="post">
       <button formaction="/control/audience/drop">Lose the next answer</button>
       <button formaction="/control/audience/lists">List 2,500 lists</button>
+      <button formaction="/control/audience/suppress">Suppress test emails</button>
     </form>
+    <form method="post" action="/control/audience/templates">
+      <select name="account">
+        ${[...new Set(numbers.numbersOf(FIRST_OWNER).map(({ waba_id }) => waba_id))].map(
+          (id) => html`<option>${id}</option>`,
+        )}
+      </select>
+      <button>Fail the next template there</button>
+      <input name="name" placeholder="Template" />
+      <button name="pause" value="yes">Pause it there</button>
+    </form>
+    <ul>
+      ${sends.outbox.mails.slice(0, 10).map(({ to, text }) => html`<li>${to}: ${text}</li>`)}
+    </ul>
   `;
 
   return {
@@ -324,6 +367,10 @@ export function open({ accounts: { accountOf }, shared }: Ground) {
       'POST /control/audience/window': onPress(({ key }) => controls.closeReplyWindow(key)),
       'POST /control/audience/drop': onPress(() => controls.dropNextAnswer()),
       'POST /control/audience/lists': onPress(() => controls.fillLists()),
+      'POST /control/audience/suppress': onPress(() => controls.suppressTests()),
+      'POST /control/audience/templates': onPress(({ account = '', name = '', pause }) =>
+        pause ? controls.pauseTemplate(name, account) : controls.failNextSubmission(account),
+      ),
     },
     controls,
     section,

@@ -10,6 +10,8 @@ import {
   type Media,
   type Message,
 } from './records.ts';
+import type { Campaign } from './sends/records.ts';
+import { addReadySends, pastCampaigns } from './sends/ready-sends.ts';
 
 const CONTACTS = 5000;
 const CONVERSATIONS = 120;
@@ -37,7 +39,6 @@ const lastNames: Name[] = [
     .map((name): Name => [name, name.toLowerCase()]),
 ];
 const tags = ['wholesale', 'weekly-order', 'events', 'gluten-free', 'neighborhood', 'newsletter', 'VIP'];
-const campaigns = ['Holiday challah', 'New opening hours', 'Sourdough weekend', 'Summer catering'];
 
 const listNames: [
   name: string,
@@ -74,9 +75,13 @@ const listNames: [
   ['Spring tasting', 'Guests of the tasting evening', 'manual', (_, at) => at % 211 === 0],
 ];
 
-export function readyAudience(senders: string[], now = Date.now()): Audience {
+export function readyAudience(
+  numbers: { phone_number_id: string; waba_id: string }[],
+  now = Date.now(),
+): Audience {
   const audience = emptyAudience();
-  addContacts(audience, now);
+  const past = pastCampaigns(now);
+  addContacts(audience, past, now);
   audience.lists = listNames.map(([name, description, source_type, belongs], at) => ({
     id: `list-${at + 1}`,
     name,
@@ -116,12 +121,14 @@ export function readyAudience(senders: string[], now = Date.now()): Audience {
       enabled: true,
     },
   ];
-  addConversations(audience, senders, now);
+  const senders = numbers.map(({ phone_number_id }) => phone_number_id);
+  addConversations(audience, past, senders, now);
   addAttempts(audience, now);
+  addReadySends(audience, past, [...new Set(numbers.map(({ waba_id }) => waba_id))], now);
   return audience;
 }
 
-function addContacts(audience: Audience, now: number) {
+function addContacts(audience: Audience, past: Campaign[], now: number) {
   for (let at = 0; at < CONTACTS; at++) {
     const [first, firstLatin] = firstNames[at % firstNames.length]!;
     const isHebrew = /[א-ת]/.test(first);
@@ -150,7 +157,7 @@ function addContacts(audience: Audience, now: number) {
     };
     addConsent(audience, contact, at, created);
     audience.contacts.set(contact.id, contact);
-    addActivity(audience, contact, at, created, now);
+    addActivity(audience, contact, at, created, past);
   }
   const priya = audience.contacts.get('contact-21')!;
   Object.assign(priya, { full_name: 'Priya Nair', first_name: 'Priya', email: 'pnair@customers.example' });
@@ -201,43 +208,42 @@ function addConsent(audience: Audience, contact: Contact, at: number, created: n
   });
 }
 
-function addActivity(audience: Audience, { id }: Contact, at: number, created: number, now: number) {
+/** Of the campaigns that were sent since they joined. */
+function addActivity(audience: Audience, contact: Contact, at: number, created: number, past: Campaign[]) {
+  const { id, email } = contact;
   addEvent(audience, id, { kind: 'joined', at: created, title: 'Added to your audience' });
-  for (let index = 0; index < (at + Math.floor(at / firstNames.length)) % 4; index++) {
-    const sent = Math.max(created, now - ((at * 3 + index * 29) % 160) * DAY - (at % 700) * MINUTE);
-    const isMail = (at + index) % 2 === 0;
-    const channel = isMail ? 'email' : 'whatsapp_template';
-    const message = `${id}-${index}`;
-    const title = campaigns[(at + index) % campaigns.length]!;
+  const since = past.filter(({ started, channel }) => started > created && (email || channel !== 'email'));
+  const count = since.length ? (at + Math.floor(at / firstNames.length)) % 4 : 0;
+  for (let index = 0; index < count; index++) {
+    const campaign = since[(at * 3 + index * 29) % since.length]!;
+    const { channel, name: title, started, body_text: body } = campaign;
+    const isMail = channel === 'email';
+    const sent = started + (at % 90) * MINUTE;
     const add = (
       kind: 'sent' | 'delivered' | 'read' | 'failed' | 'opened' | 'clicked',
       minutes: number,
       more = {},
     ) =>
       addEvent(audience, id, {
-        kind,
-        at: sent + minutes * MINUTE,
-        title,
-        channel,
-        message,
-        status: kind,
+        ...{ kind, at: sent + minutes * MINUTE, title, channel, status: kind, campaign_id: campaign.id },
+        message: `${id}-${index}`,
         observation: { source: isMail ? 'email_delivery_log' : 'provider_webhook' },
         ...more,
       });
     if ((at + index) % 19 === 18) {
-      add('failed', 0, { error: isMail ? 'The mailbox is full.' : 'The number isn’t on WhatsApp.' });
+      const error = isMail ? 'The mailbox is full.' : 'The number isn’t on WhatsApp.';
+      add('failed', 0, { error, code: isMail ? 'mailbox_full' : '131026' });
       continue;
     }
-    add('sent', 0, {
-      body: isMail ? 'Fresh from the oven this week…' : 'Hi! Fresh bread from 7 am tomorrow.',
-    });
+    add('sent', 0, { body });
     add('delivered', 1);
-    if (!isMail && at % 3) add('read', 9);
-    if (isMail && at % 2) add('opened', 44, { suspected: at % 7 === 1 });
-    if (isMail && at % 6 === 1)
+    if (channel === 'whatsapp_template' && at % 3) add('read', 9);
+    if (isMail && at % 2) add('opened', 44, { suspected: at % 7 === 1, namespace: at % 9 ? '' : 'mailer' });
+    if (at % 6 === 1)
       add('clicked', 46, {
-        url: 'https://bakery.example/order',
-        observation: { source: 'tracked_url_request' },
+        url: at % 4 === 1 ? 'https://bakery.example/order' : 'https://bakery.example/חלות',
+        ...{ ip_address: `203.0.113.${at % 250}`, observation: { source: 'tracked_url_request' } },
+        user_agent: at === 7 ? '=HYPERLINK("https://evil.practice.example")' : 'Mozilla/5.0 (iPhone)',
       });
   }
 }
@@ -256,14 +262,15 @@ const answers = [
   'See you soon!',
 ];
 
-function addConversations(audience: Audience, senders: string[], now: number) {
+function addConversations(audience: Audience, past: Campaign[], senders: string[], now: number) {
+  const told = past.filter(({ channel }) => channel === 'whatsapp_template');
   const reachable = [...audience.contacts.values()].filter(
     ({ phone, status }) => phone && status === 'active',
   );
   for (let at = 0; at < CONVERSATIONS; at++) {
     const contact = reachable[at * 7]!;
     const latest = now - at * at * 4 * MINUTE - 3 * MINUTE;
-    const campaign_name = campaigns[at % campaigns.length]!;
+    const { id: campaign_id, name: campaign_name } = told[at % told.length]!;
     const count = at === 1 ? LONG_THREAD : 3 + (at % 6);
     const messages = Array.from({ length: count }, (_, index): Message => {
       const isFirst = index === 0;
@@ -278,7 +285,7 @@ function addConversations(audience: Audience, senders: string[], now: number) {
             : asked[(at + index) % asked.length]!,
         at: latest - (count - 1 - index) * 17 * MINUTE,
         source: isFirst ? 'campaign' : isOwn ? 'manual' : 'customer',
-        ...(isFirst && { template_name: 'weekly_news', campaign_name }),
+        ...(isFirst && { template_name: 'weekly_news', campaign_name, campaign_id }),
         ...(at % 29 === 11 && index === count - 1 && { failed: 'The customer’s phone can’t be reached.' }),
       };
     });

@@ -1,4 +1,5 @@
 // What the platform keeps of one owner's customers. Every count, filter, history and view of consent is made of this.
+import { emptySends, type Sends } from './sends/records.ts';
 
 export const SECOND = 1000;
 export const DAY = 86_400_000;
@@ -81,6 +82,16 @@ export interface ContactEvent {
   message?: string;
   suspected?: boolean;
   observation?: { source: string };
+  campaign_id?: string;
+  /** Why it failed, as the provider names it. */
+  code?: string;
+  ip_address?: string;
+  user_agent?: string;
+  /** Of an event that another system has reported. */
+  namespace?: string;
+  reference?: string;
+  amount?: string;
+  currency?: string;
 }
 
 export interface ConsentChange {
@@ -115,6 +126,7 @@ export interface Message {
   shared_contacts?: { name: { formatted_name: string }; phones: { phone: string }[] }[];
   template_name?: string;
   campaign_name?: string;
+  campaign_id?: string;
   workflow_id?: string;
   workflow_name?: string;
   content_source?: string;
@@ -157,6 +169,15 @@ export interface Attempt {
   references: Record<string, string>;
 }
 
+export interface FlowRun {
+  workflow_id: string;
+  contact: string;
+  at: number;
+  status: 'completed' | 'failed' | 'active' | 'paused' | 'stopped';
+  /** The one it has reached. */
+  goal?: string;
+}
+
 export interface Audience {
   contacts: Map<string, Contact>;
   lists: ContactList[];
@@ -172,6 +193,8 @@ export interface Audience {
   views: Record<string, string[]>;
   /** By request id, what a reply was answered, so that a repeated one sends nothing. */
   replies: Map<string, Message>;
+  runs: FlowRun[];
+  sends: Sends;
 }
 
 export const emptyAudience = (): Audience => ({
@@ -188,6 +211,8 @@ export const emptyAudience = (): Audience => ({
   workflows: [],
   views: {},
   replies: new Map(),
+  runs: [],
+  sends: emptySends(),
 });
 
 export const addEvent = ({ events }: Audience, contact: string, event: ContactEvent) => {

@@ -2,6 +2,7 @@
 import { route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
 import type { ColumnViews, TableSort } from '../kit/index.ts';
+import { messageApi } from '../messages/requests.ts';
 import { platformFetch } from '../runtime/index.ts';
 import { readActivity } from './settings/activity-records.ts';
 import { readConsentHistory, readPermissions } from './consent/consent-records.ts';
@@ -10,6 +11,7 @@ import { readContactEvents } from './contacts/contact-events.ts';
 import { readConversations, readMessage } from './inbox/inbox-records.ts';
 import { readContact, readDashboard, readList, readWorkflows, type AudienceList } from './records.ts';
 import type { Requester, RequestOptions } from './requests.ts';
+import { sendsApi } from './sends/sends-api.ts';
 import { readReplyRules, type ReplyRule } from './settings/reply-rule-records.ts';
 
 const LISTS_AT_ONCE = 1000;
@@ -51,6 +53,9 @@ export function audienceApi(request: Requester) {
 
   return {
     request,
+    /** Writing messages, and with what they are sent. */
+    writing: messageApi(request),
+    sends: sendsApi(request),
     async dashboard() {
       const [answer, all] = await Promise.all([request(route`/api/audience/dashboard`), lists()]);
       return readDashboard(answer, all);

@@ -4,7 +4,11 @@ import { fillPlaceholders, useI18n, type Speech } from '../runtime/index.ts';
 const texts = (say: Speech['say']) => ({
   'tabs.lists': say('Lists'),
   'tabs.contacts': say('Contacts'),
+  'tabs.campaigns': say('Campaigns'),
+  'tabs.scheduled': say('Scheduled'),
   'tabs.conversations': say('Conversations'),
+  'tabs.templates': say('Templates'),
+  'tabs.analytics': say('Analytics'),
   'tabs.permissions': say('Consent'),
   'tabs.settings': say('Settings'),
 
@@ -27,6 +31,7 @@ const texts = (say: Speech['say']) => ({
   'directory.archiveConfirm': say('Archive “{name}”?'),
   'directory.cancel': say('Cancel'),
   'directory.contactHint': say('Enter an email address or a phone number.'),
+  'directory.email': say('Email'),
   'directory.noMatches': say('No results. Try another search.'),
 
   'placeholder.search': say('Search name, phone or email'),
@@ -45,6 +50,9 @@ const texts = (say: Speech['say']) => ({
   'table.delivered': say('Delivered'),
   'table.lists': say('Lists'),
   'table.campaign': say('Campaign'),
+  'table.list': say('Audience'),
+  'table.total': say('Total'),
+  'table.failed': say('Failed'),
   'metrics.contacts': say('Contacts'),
   'option.template': say('Template'),
 
@@ -74,6 +82,7 @@ const texts = (say: Speech['say']) => ({
   'conversations.readAt': say('Read at'),
   'conversations.messageId': say('Message ID'),
   'conversations.sender': say('Sender ID'),
+  'conversations.openCampaign': say('Open campaign'),
   'option.unsubscribed': say('Unsubscribed'),
   'option.removedFromList': say('Unsubscribed'),
   'option.reply': say('Replied'),

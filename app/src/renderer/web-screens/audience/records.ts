@@ -1,5 +1,6 @@
 // What the platform sends of an audience, and the readers that make records of it.
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { readWhatsAppNumber, type WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 
 /** The fields named, as texts. */
 export const texts = <Key extends string>(value: unknown, ...keys: Key[]) => {
@@ -52,11 +53,6 @@ export const nameOf = ({
   phone: string;
 }) => full_name || first_name || email || phone;
 
-export type WhatsAppSender = ReturnType<typeof readSender>;
-
-const readSender = (value: unknown) =>
-  texts(value, 'phone_number_id', 'verified_name', 'account_alias', 'display_phone_number', 'display_phone');
-
 export interface AudienceSettings {
   is_enabled: boolean;
   effective_enabled: boolean;
@@ -76,7 +72,7 @@ export interface AudienceDashboard {
   contactsCount: number;
   automations: { id: string; name: string; description: string; enabled: boolean }[];
   workflows: { id: string; name: string; status: string }[];
-  senders: WhatsAppSender[];
+  senders: WhatsAppNumber[];
 }
 
 export const readWorkflows = (value: unknown) =>
@@ -96,6 +92,6 @@ export function readDashboard(value: unknown, lists: AudienceList[]): AudienceDa
       enabled: asRecord(one).enabled === true,
     })),
     workflows: readWorkflows(value),
-    senders: asList(record.senders).map(readSender),
+    senders: asList(record.senders).map(readWhatsAppNumber),
   };
 }

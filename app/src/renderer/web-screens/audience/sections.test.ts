@@ -7,6 +7,7 @@ test.each([
   ['mailing_lists', '?list=a', '/audiences/lists?list=a'],
   ['agent', '', '/audiences/lists'],
   ['contacts', 'list=a', '/audiences/contacts?list=a'],
+  ['History', '', '/audiences/campaigns'],
   ['nothing', '', '/audiences/lists'],
 ])('the word "%s" with "%s" leads to %s', (word, query, path) => {
   expect(audienceSectionPath(word, query)).toBe(path);

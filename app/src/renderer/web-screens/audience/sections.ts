@@ -7,7 +7,20 @@ import type { CopyKey } from './copy.ts';
 export const AUDIENCE_SECTIONS = {
   lists: deferredFeature<SectionProps>(() => import('./contacts/list-directory.tsx')),
   contacts: deferredFeature<SectionProps>(() => import('./contacts/contact-directory.tsx')),
+  campaigns: deferredFeature<SectionProps>(
+    () => import('./sends/campaigns.tsx'),
+    () => import('../messages/words/he.json'),
+  ),
+  scheduled: deferredFeature<SectionProps>(
+    () => import('./sends/scheduled-sends.tsx'),
+    () => import('../messages/words/he.json'),
+  ),
   conversations: deferredFeature<SectionProps>(() => import('./inbox/conversations.tsx')),
+  templates: deferredFeature<SectionProps>(
+    () => import('./templates/templates.tsx'),
+    () => import('../messages/words/he.json'),
+  ),
+  analytics: deferredFeature<SectionProps>(() => import('./analytics/analytics.tsx')),
   permissions: deferredFeature<SectionProps>(() => import('./consent/permissions.tsx')),
   settings: deferredFeature<SectionProps>(() => import('./settings/settings-tabs.tsx')),
 };

@@ -81,13 +81,22 @@ function useChoice(tableId: string, columns: ChosenColumn[]) {
   return { selected: preferences?.views[tableId] ?? defaults, defaults, preferences };
 }
 
+interface PickerProps {
+  tableId: string;
+  columns: ChosenColumn[];
+  /** Columns that the same table has for other rows: what is chosen here leaves them as they are. */
+  elsewhere?: string[];
+}
+
 /** For the toolbar of a `Table` with this `tableId`. A narrow screen has no columns to choose from. */
-export function ColumnsPicker({ tableId, columns }: { tableId: string; columns: ChosenColumn[] }) {
+export function ColumnsPicker({ tableId, columns, elsewhere = [] }: PickerProps) {
   const { say } = useI18n();
   const isWide = useWideScreen();
   const { selected, defaults, preferences } = useChoice(tableId, columns);
   if (!preferences || !isWide) return null;
-  const { isLoaded, isSaving, hasFailed, save } = preferences;
+  const { isLoaded, isSaving, hasFailed, views, save } = preferences;
+  const others = elsewhere.filter((id) => views[tableId]?.includes(id) ?? true);
+  const choose = (ids: string[]) => save(tableId, [...new Set([...ids, ...others])]);
   const isHeld = !isLoaded || isSaving;
   const state = hasFailed
     ? say('Preferences unavailable. Refresh and retry.')
@@ -117,8 +126,7 @@ export function ColumnsPicker({ tableId, columns }: { tableId: string; columns: 
                     checked={isFixed(column, at) || selected.includes(column.id)}
                     disabled={isHeld || isFixed(column, at)}
                     onChange={({ target }) =>
-                      save(
-                        tableId,
+                      choose(
                         target.checked ? [...selected, column.id] : selected.filter((id) => id !== column.id),
                       )
                     }
@@ -134,7 +142,7 @@ export function ColumnsPicker({ tableId, columns }: { tableId: string; columns: 
               type="button"
               className="ghost tiny-btn"
               disabled={isHeld}
-              onClick={() => save(tableId, defaults)}
+              onClick={() => choose(defaults)}
             >
               {say('Reset columns')}
             </button>

@@ -24,4 +24,4 @@ export { statusLabel, statusTone } from './status.ts';
 export { Table, type Column, type PhoneRow } from './table.tsx';
 export { TabList } from './tabs.tsx';
 export * from './times.ts';
-export { useStoredView, ViewToggle } from './view-choice.tsx';
+export { useStoredView, ViewToggle, type View } from './view-choice.tsx';

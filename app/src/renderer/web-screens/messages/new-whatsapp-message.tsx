@@ -143,12 +143,11 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
       for (const [account, numbers] of groups) {
         try {
           const { template, state } = await lookUp(numbers, check.components);
-          accounts[account] = template
-            ? state
-            : {
-                status: await api.submitTemplate({ ...body, phone_number_id: numbers[0]!.id }),
-                reason: '',
-              };
+          if (template) accounts[account] = state;
+          else {
+            const { status } = await api.submitTemplate({ ...body, phone_number_id: numbers[0]!.id });
+            accounts[account] = { status, reason: '' };
+          }
         } catch {
           accounts[account] = { status: 'SUBMISSION_ERROR', reason: '' };
         }

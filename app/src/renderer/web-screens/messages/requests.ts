@@ -3,7 +3,7 @@ import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
 import { readEmailSenders, readGmailConnection, type GmailSetup } from './email-senders.ts';
 import type { EmailOptions, MessageForm } from './message-form.ts';
-import { readTemplate, type MessageTemplate } from './templates.ts';
+import { readTemplate, readValidation, type MessageTemplate } from './templates.ts';
 import { whatsAppAccounts } from './whatsapp-accounts.ts';
 
 export type Request = (
@@ -55,20 +55,26 @@ export function messageApi(request: Request) {
       return asList(answer.official_whatsapp_templates).map(readTemplate);
     },
     async checkTemplate(body: object) {
-      const { validation, components } = asRecord(
-        asRecord(await post(route`/api/audience/templates/preview`, body)).template,
-      );
-      const { valid, errors } = asRecord(validation);
+      const answer = asRecord(await post(route`/api/audience/templates/preview`, body));
+      const { validation, components, payload } = asRecord(answer.template);
       return {
-        isValid: valid === true,
-        errors: asList(errors).map(asText),
+        ...readValidation(validation ?? answer),
         components: readTemplate({ components }).components,
+        /** As WhatsApp would take them. */
+        name: asText(asRecord(payload).name),
+        language: asText(asRecord(payload).language),
+        category: asText(asRecord(payload).category),
       };
     },
     /** How the account holds it from now on. */
     async submitTemplate(body: object & { phone_number_id: string }) {
-      const { result, template } = asRecord(await post(route`/api/audience/templates/official/create`, body));
-      return asText(asRecord(result).status) || asText(asRecord(template).approval_status) || 'PENDING';
+      const answer = await post(route`/api/audience/templates/official/create`, body);
+      const { result, template } = asRecord(answer);
+      const { approval_status, id } = asRecord(template);
+      return {
+        id: asText(id),
+        status: asText(asRecord(result).status) || asText(approval_status) || 'PENDING',
+      };
     },
     /** Answers the id under which the library keeps it. */
     async saveTemplateDraft(body: object, id?: string) {

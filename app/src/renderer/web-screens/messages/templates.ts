@@ -45,9 +45,17 @@ export function readTemplate(value: unknown) {
     components: asList(record.components).map(readComponent),
     /** What the platform made of it, for some. */
     preview: record.preview ? asRecord(record.preview) : undefined,
-    validation: record.validation ? asRecord(record.validation) : undefined,
+    validation: record.validation ? readValidation(record.validation) : undefined,
   };
 }
+
+export type TemplateValidation = ReturnType<typeof readValidation>;
+
+export const readValidation = (value: unknown) => ({
+  isValid: asRecord(value).valid === true,
+  errors: asList(asRecord(value).errors).map(asText),
+  warnings: asList(asRecord(value).warnings).map(asText),
+});
 
 export function readComponent(value: unknown): TemplateComponent {
   const { type, format, text, buttons, ...others } = asRecord(value);

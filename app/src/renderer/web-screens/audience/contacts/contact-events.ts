@@ -11,7 +11,7 @@ function readEvent(value: unknown) {
     ...texts(
       value,
       ...(['id', 'kind', 'occurred_at', 'title', 'body', 'content_source', 'channel'] as const),
-      ...(['status', 'delivery_status', 'error', 'url', 'ip_address', 'user_agent'] as const),
+      ...(['status', 'delivery_status', 'error', 'url', 'ip_address', 'user_agent', 'campaign_id'] as const),
     ),
     isObserved: !!Object.keys(observation).length,
     observedBy: texts(observation, 'source').source,

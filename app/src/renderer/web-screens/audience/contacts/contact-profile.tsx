@@ -277,6 +277,7 @@ function ContactHistory({ contactId, kind, page, onKind, onPage }: HistoryProps)
 function TimelineEntry({ event }: { event: ContactActivityEvent }) {
   const speech = useI18n();
   const { say, lang } = speech;
+  const { goToSection } = useAudience();
   const { kind, status, delivery_status, channel, url, ip_address } = event;
   const kinds: Record<string, string> = {
     ...activityKinds(say),
@@ -300,7 +301,21 @@ function TimelineEntry({ event }: { event: ContactActivityEvent }) {
         <strong>{kinds[kind] ?? kind}</strong>
         <span className="ns-faint">{formatDateOrDash(event.occurred_at, lang, { time: true })}</span>
       </p>
-      {event.title && <p dir="auto">{event.title}</p>}
+      {event.title && (
+        <p dir="auto">
+          {event.campaign_id ? (
+            <button
+              type="button"
+              className="web-link"
+              onClick={() => goToSection('campaigns', { campaign: event.campaign_id })}
+            >
+              {event.title}
+            </button>
+          ) : (
+            <strong>{event.title}</strong>
+          )}
+        </p>
+      )}
       {body && <p dir="auto">{body}</p>}
       {event.content_source === 'current_campaign_definition_not_original' && (
         <p className="ns-faint">

@@ -1,5 +1,6 @@
 import { DetailRow, DetailSection, Dialog, Ltr, formatPlatformTime, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
 import { useCopy } from '../copy.ts';
 import { messageStatus, type WhatsAppConversation, type WhatsAppMessage } from './inbox-records.ts';
 
@@ -12,6 +13,7 @@ interface Props {
 export function MessageDetailsDialog({ message, conversation, onClose }: Props) {
   const { say, lang } = useI18n();
   const tx = useCopy();
+  const { goToSection } = useAudience();
   const { label, tone } = messageStatus(message, tx);
   const time = (value: string, none = '—') => formatPlatformTime(value, lang, { seconds: true }) || none;
   const sources: Record<string, string> = {
@@ -60,6 +62,17 @@ export function MessageDetailsDialog({ message, conversation, onClose }: Props) 
           value={<Ltr text={message.from_phone || conversation.phone || '-'} />}
         />
       </DetailSection>
+      {message.campaign_id && (
+        <button
+          type="button"
+          onClick={() => {
+            onClose();
+            goToSection('campaigns', { campaign: message.campaign_id });
+          }}
+        >
+          {tx('conversations.openCampaign')}
+        </button>
+      )}
       {isOwn && source !== 'manual' && message.content_source === 'template_label_only' && (
         <p className="ns-faint">
           {say('The original message content was not saved. Only the template name is available.')}

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { joined } from '../../../words/figures.ts';
 import {
   ColumnsPicker,
   Dialog,
@@ -259,13 +260,8 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
           <option value="">{say('All business numbers')}</option>
           {isUnknownNumber && <option value={form.phone_number_id}>{form.phone_number_id}</option>}
           {senders.map((one) => (
-            <option key={one.phone_number_id} value={one.phone_number_id}>
-              {[
-                one.verified_name || one.account_alias,
-                one.display_phone_number || one.display_phone || one.phone_number_id,
-              ]
-                .filter(Boolean)
-                .join(' · ')}
+            <option key={one.id} value={one.id}>
+              {joined(one.verified_name || one.account_alias, one.phone)}
             </option>
           ))}
         </select>

@@ -9,6 +9,7 @@ const PANELS = {
     () => import('../../messages/words/he.json'),
   ),
   replies: deferredFeature(() => import('./reply-rules.tsx')),
+  reports: deferredFeature(() => import('./report-recipients.tsx')),
   activity: deferredFeature(() => import('./activity-log.tsx')),
   general: deferredFeature(() => import('./general.tsx')),
 } satisfies Record<string, ComponentType>;
@@ -24,6 +25,7 @@ export default function AudienceSettingsTabs() {
   const labels: Record<Tab, string> = {
     connections: say('Connections & numbers'),
     replies: say('Reply rules'),
+    reports: say('Reports'),
     activity: say('Activity & issues'),
     general: say('General'),
   };

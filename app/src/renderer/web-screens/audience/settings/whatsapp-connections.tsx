@@ -30,10 +30,8 @@ export default function AccountWhatsAppConnections() {
 
   /** The page's senders are the same numbers. */
   function follow(now: WhatsAppNumber[]) {
-    const names = (all: { phone_number_id: string; account_alias: string }[]) =>
-      JSON.stringify(all.map((one) => [one.phone_number_id, one.account_alias]));
-    const known = dashboard.data && names(dashboard.data.senders);
-    if (known !== names(now.map(({ id, account_alias }) => ({ phone_number_id: id, account_alias }))))
+    const names = (all: WhatsAppNumber[]) => JSON.stringify(all.map((one) => [one.id, one.account_alias]));
+    if (!dashboard.data || names(dashboard.data.senders) !== names(now))
       void dashboard.reload({ quiet: true });
   }
 

@@ -1,0 +1,25 @@
+// The days that a report covers, in UTC.
+import { dayKey } from '../../../../shared/zoned-time.ts';
+
+export interface Period {
+  start: string;
+  end: string;
+}
+
+const DAY_MS = 86_400_000;
+const utcDay = (ms: number) => {
+  const date = new Date(ms);
+  return dayKey({ y: date.getUTCFullYear(), m: date.getUTCMonth() + 1, d: date.getUTCDate() });
+};
+
+/** Thirty days, with today. */
+export const latestDays = (now = Date.now()): Period => ({
+  start: utcDay(now - 29 * DAY_MS),
+  end: utcDay(now),
+});
+
+/** At most a year. */
+export function isValidPeriod({ start, end }: Period): boolean {
+  const days = (Date.parse(end) - Date.parse(start)) / DAY_MS;
+  return days >= 0 && days <= 365;
+}

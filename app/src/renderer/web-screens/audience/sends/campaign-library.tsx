@@ -1,0 +1,342 @@
+import { useRef, useState } from 'react';
+import {
+  ColumnsPicker,
+  ErrorLine,
+  formatCount,
+  formatDateOrDash,
+  Icon,
+  lastPage,
+  Own,
+  Pager,
+  Placeholder,
+  statusLabel,
+  statusTone,
+  Table,
+  ToneBadge,
+  useFocusBack,
+  useStoredView,
+  ViewToggle,
+  type Column,
+} from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { useAudience, useAudienceRead, useKept } from '../audience.ts';
+import { useCopy } from '../copy.ts';
+import { channelLabel, type CampaignFolder } from './campaign-records.ts';
+import { FolderDialog } from './folder-dialog.tsx';
+import { PAGE, type LibraryKind, type LibraryQuery, type sendsApi } from './sends-api.ts';
+
+type Row = Awaited<ReturnType<ReturnType<typeof sendsApi>['library']>>['rows'][number];
+
+const STATUSES = ['draft', 'queued', 'sending', 'sent', 'failed', 'cancelled', 'paused'];
+const OF_CAMPAIGNS = ['audience', 'status', 'total', 'delivered', 'failed'];
+const NEWEST = { key: 'updated', direction: 'desc' } as const;
+const atStart: LibraryQuery = {
+  ...{ kind: 'campaigns', folder: '', search: '', status: '' },
+  ...{ sort: NEWEST, page: 0 },
+};
+
+/** All campaigns, or all drafts, in their folders. */
+export function CampaignLibrary() {
+  const speech = useI18n();
+  const { say, lang } = speech;
+  const tx = useCopy();
+  const { api, goToSection } = useAudience();
+  const [view, setView] = useStoredView('campaigns');
+  const [ask, setAsk] = useState(atStart);
+  const [typed, setTyped] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const [dialog, setDialog] = useState<{ folder?: CampaignFolder }>();
+  const box = useRef<HTMLDivElement>(null);
+  useFocusBack(isBusy, box);
+
+  const folders = useAudienceRead('folders', api.sends.folders);
+  const read = useAudienceRead(JSON.stringify(ask), () => api.sends.library(ask));
+  const { shown, isOld } = useKept(read);
+  const count = shown?.count ?? 0;
+  if (!isOld && ask.page > lastPage(count, PAGE)) setAsk({ ...ask, page: lastPage(count, PAGE) });
+
+  const { kind } = ask;
+  const isDrafts = kind === 'drafts';
+  const narrow = (changes: Partial<LibraryQuery>) => setAsk({ ...ask, ...changes, page: 0 });
+  const folder = folders.data?.find(({ id }) => id === ask.folder);
+
+  /** Whether it was done; else the reason stands above the list. */
+  async function change(step: () => Promise<unknown>) {
+    setBusy(true);
+    setError('');
+    try {
+      await step();
+      await Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]);
+      return true;
+    } catch (failure) {
+      setError(String(Object(failure).message));
+      return false;
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  const nameOf = (row: Row) =>
+    isDrafts ? row.name || say('Untitled draft') : row.name || row.subject || row.template_name;
+  const name = (row: Row) => (
+    <>
+      {isDrafts ? (
+        <Own text={nameOf(row)} />
+      ) : (
+        <button
+          type="button"
+          className="web-link"
+          disabled={isBusy}
+          onClick={() => goToSection('campaigns', { campaign: row.id })}
+        >
+          <Own text={nameOf(row)} />
+        </button>
+      )}
+      <span className="ns-faint">
+        {row.channel ? channelLabel(row.channel, say) : say('Channel not selected')}
+      </span>
+    </>
+  );
+  const status = (row: Row) => (
+    <span className="ns-row">
+      <ToneBadge tone={statusTone(row.status)}>{statusLabel(row.status, speech)}</ToneBadge>
+      {row.channel === 'sms' && row.status === 'paused' && (
+        <button
+          type="button"
+          className="tiny-btn"
+          disabled={isBusy}
+          onClick={() => change(() => api.sends.resume(row.id))}
+        >
+          {say('Check connection and resume')}
+        </button>
+      )}
+    </span>
+  );
+  const inFolder = (row: Row) => (
+    <select
+      aria-label={say('Folder for {0}', [nameOf(row)])}
+      value={row.folder_id}
+      disabled={isBusy || !folders.data}
+      onChange={({ target: { value } }) => change(() => api.sends.moveToFolder(kind, row.id, value))}
+    >
+      <option value="">{say('Unfiled')}</option>
+      {folders.data?.map((one) => (
+        <option key={one.id} value={one.id}>
+          {one.name}
+        </option>
+      ))}
+    </select>
+  );
+  const figure = (id: 'total' | 'delivered' | 'failed', label: string): Column<Row> => ({
+    ...{ id, label, num: true, sortable: true },
+    cell: (row) => formatCount(row[id], lang),
+  });
+  const all: Column<Row>[] = [
+    { id: 'name', label: tx('table.name'), sortable: true, stack: true, cell: name },
+    {
+      id: 'audience',
+      label: tx('table.list'),
+      cell: ({ list_name }) => (list_name ? <Own text={list_name} /> : '—'),
+    },
+    { id: 'status', label: tx('table.status'), sortable: true, cell: status },
+    figure('total', tx('table.total')),
+    figure('delivered', tx('table.delivered')),
+    figure('failed', tx('table.failed')),
+    {
+      id: 'updated',
+      label: tx('table.updated'),
+      sortable: true,
+      cell: ({ updated_at }) => formatDateOrDash(updated_at, lang, { time: true }),
+    },
+    { id: 'folder', label: say('Folder'), act: true, cell: inFolder },
+  ];
+  const columns = all.filter(({ id }) => !isDrafts || !OF_CAMPAIGNS.includes(id));
+
+  function showKind(next: LibraryKind) {
+    setAsk({ ...ask, kind: next, page: 0, sort: NEWEST, status: '' });
+  }
+  function clear() {
+    setTyped('');
+    narrow({ search: '', status: '', folder: '' });
+  }
+  const isNarrowed = !!(ask.search || ask.status || ask.folder);
+
+  return (
+    <div className="aud-panel" ref={box}>
+      <div className="web-toolbar">
+        <nav className="web-choice" aria-label={tx('tabs.campaigns')}>
+          {(['campaigns', 'drafts'] as const).map((one) => (
+            <button
+              key={one}
+              type="button"
+              aria-pressed={one === kind}
+              aria-current={one === kind ? 'page' : undefined}
+              onClick={() => one !== kind && showKind(one)}
+            >
+              {one === 'drafts' ? say('Drafts') : say('Campaigns')}
+            </button>
+          ))}
+        </nav>
+        <form
+          className="aud-search"
+          role="search"
+          onSubmit={(event) => {
+            event.preventDefault();
+            narrow({ search: typed.trim() });
+          }}
+        >
+          <input
+            type="search"
+            dir="auto"
+            aria-label={say('Search campaigns')}
+            placeholder={say('Search campaigns')}
+            value={typed}
+            onChange={({ target: { value } }) => {
+              setTyped(value);
+              if (!value) narrow({ search: '' });
+            }}
+          />
+          <button type="submit" className="ghost" aria-label={say('Search')}>
+            <Icon name="search" size={14} />
+          </button>
+        </form>
+        {!isDrafts && (
+          <select
+            aria-label={tx('table.status')}
+            value={ask.status}
+            onChange={({ target }) => narrow({ status: target.value })}
+          >
+            <option value="">{say('All statuses')}</option>
+            {STATUSES.map((one) => (
+              <option key={one} value={one}>
+                {statusLabel(one, speech)}
+              </option>
+            ))}
+          </select>
+        )}
+        <select
+          aria-label={say('Campaign folders')}
+          value={ask.folder}
+          onChange={({ target }) => narrow({ folder: target.value })}
+        >
+          <option value="">{say('All folders')}</option>
+          <option value="none">{say('Unfiled')}</option>
+          {folders.data?.map(({ id, name: label, counts }) => (
+            <option key={id} value={id}>
+              {label}
+              {counts[kind] !== undefined && ` · ${formatCount(counts[kind], lang)}`}
+            </option>
+          ))}
+        </select>
+        {folder && (
+          <button
+            type="button"
+            className="ghost"
+            onClick={() => {
+              setError('');
+              setDialog({ folder });
+            }}
+          >
+            {say('Manage folder')}
+          </button>
+        )}
+        <button
+          type="button"
+          className="ghost"
+          onClick={() => {
+            setError('');
+            setDialog({});
+          }}
+        >
+          {say('New folder')}
+        </button>
+        <span className="web-end">
+          {view === 'table' && (
+            <ColumnsPicker
+              tableId="campaigns"
+              columns={columns}
+              elsewhere={isDrafts ? OF_CAMPAIGNS : undefined}
+            />
+          )}
+          <ViewToggle value={view} onChange={setView} />
+        </span>
+      </div>
+      {folders.error !== undefined && (
+        <ErrorLine text={String(Object(folders.error).message)} onRetry={() => folders.reload()} />
+      )}
+      {error && !dialog && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      {read.error !== undefined && (
+        <ErrorLine text={String(Object(read.error).message)} onRetry={() => read.reload()} />
+      )}
+      {!shown ? (
+        read.error === undefined && <Placeholder />
+      ) : (
+        <div className={isOld ? 'aud-old' : undefined} aria-busy={isOld}>
+          <Table
+            key={kind}
+            label={isDrafts ? say('Campaign drafts') : say('Campaigns')}
+            tableId="campaigns"
+            view={view}
+            rows={shown.rows}
+            columns={columns}
+            sort={ask.sort}
+            onSort={(sort) => narrow({ sort })}
+            phone={{
+              title: name,
+              sub: (row) => (isDrafts ? formatDateOrDash(row.updated_at, lang, { time: true }) : status(row)),
+              trail: (row) => (isDrafts ? null : formatCount(row.total, lang)),
+            }}
+            empty={
+              <p className="empty">
+                {isNarrowed
+                  ? say('No campaigns match these filters.')
+                  : say('Your campaigns and drafts will appear here.')}
+                {isNarrowed && (
+                  <button type="button" className="ghost" onClick={clear}>
+                    {say('Clear filters')}
+                  </button>
+                )}
+              </p>
+            }
+          />
+        </div>
+      )}
+      {!!count && count <= PAGE && (
+        <p className="muted" role="status">
+          {formatCount(count, lang)} {say('items')}
+        </p>
+      )}
+      {count > PAGE && (
+        <Pager page={ask.page} count={count} disabled={isOld} setPage={(page) => setAsk({ ...ask, page })} />
+      )}
+      {dialog && (
+        <FolderDialog
+          folder={dialog.folder}
+          isBusy={isBusy}
+          error={error}
+          onClose={() => {
+            setError('');
+            setDialog(undefined);
+          }}
+          onSave={async (label) => {
+            const { folder: own } = dialog;
+            const isSaved = await change(() =>
+              own ? api.sends.renameFolder(own.id, label) : api.sends.addFolder(label),
+            );
+            if (isSaved) setDialog(undefined);
+          }}
+          onRemove={async () => {
+            if (!dialog.folder || !(await change(() => api.sends.removeFolder(dialog.folder!.id)))) return;
+            narrow({ folder: '' });
+            setDialog(undefined);
+          }}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,418 @@
+import { useRef, useState, type ReactNode } from 'react';
+import { asText } from '../../../screens/host/index.ts';
+import { partsInZone, zoneOrUtc } from '../../../../shared/zoned-time.ts';
+import { serverDate } from '../../../shared/platform-time.ts';
+import {
+  ColumnsPicker,
+  formatCount,
+  Icon,
+  Own,
+  Placeholder,
+  Popover,
+  statusLabel,
+  statusTone,
+  Table,
+  ToneBadge,
+  useFocusBack,
+  useStoredView,
+  ViewToggle,
+  type Column,
+} from '../../kit/index.ts';
+import { describeReminderOffset, describeStepOffset, formatInZone } from '../../messages/send-times.ts';
+import { templateDisplayName } from '../../messages/templates.ts';
+import { dateFormatter } from '../../runtime/formatters.ts';
+import { useI18n, type Speech } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
+import { channelLabel, isEditable, type Campaign } from './campaign-records.ts';
+import { CampaignDraftsList } from './drafts-list.tsx';
+import type { ScheduledQuery } from './sends-api.ts';
+import { usePages } from './use-pages.ts';
+
+const CHANNELS = ['whatsapp_template', 'sms', 'email'];
+
+/** What waits for its time, each send with the clock of its own zone. */
+export default function ScheduledSendsAgenda() {
+  const speech = useI18n();
+  const { say, lang, localizeError } = speech;
+  const { api, lists } = useAudience();
+  const [view, setView] = useStoredView('scheduled');
+  const [ask, setAsk] = useState<ScheduledQuery>({
+    ...{ withPast: false, search: '', channel: 'all' },
+    sort: { key: 'time', direction: 'asc' },
+  });
+  const [typed, setTyped] = useState('');
+  const pages = usePages(JSON.stringify(ask), (offset) => api.sends.scheduled(ask, offset));
+  const { read, rows, error: readError } = pages;
+  const [changing, setChanging] = useState('');
+  const [cancelling, setCancelling] = useState('');
+  const [error, setError] = useState('');
+  const [notice, setNotice] = useState('');
+  const box = useRef<HTMLDivElement>(null);
+  useFocusBack(!!changing, box);
+  const isLoading = !read.data && read.error === undefined;
+  const narrow = (changes: Partial<ScheduledQuery>) => setAsk({ ...ask, ...changes });
+
+  async function change({ id, updated_at }: Campaign, status: 'paused' | 'queued' | 'cancelled') {
+    setChanging(id);
+    setError('');
+    setNotice('');
+    try {
+      await api.sends.setStatus(id, status, updated_at);
+      setCancelling('');
+      setNotice(say('Changes saved.'));
+    } catch (failure) {
+      setError(String(Object(failure).message));
+    }
+    // also after a refusal: the send may have changed since it was read, and the next try needs to know
+    await read.reload({ quiet: true });
+    setChanging('');
+  }
+
+  const audienceOf = ({ list_name, listIds }: Campaign) => {
+    const names = lists.filter(({ id }) => listIds.includes(id)).map(({ name }) => name);
+    return list_name || names.join(' · ') || say('Filtered audience');
+  };
+  const shared = { change, changing, cancelling, setCancelling };
+  const actions = (send: Campaign) => <Actions send={send} {...shared} />;
+  const message = (send: Campaign) => (
+    <span className="muted">
+      <Own text={messageOf(send, speech)} />
+    </span>
+  );
+  const status = (send: Campaign) => (
+    <>
+      <Status send={send} />
+      {send.last_error && (
+        <span className="failure" dir="auto">
+          {localizeError(send.last_error)}
+        </span>
+      )}
+    </>
+  );
+  const series = ({ schedule }: Campaign) =>
+    schedule?.series_name ? (
+      <span className="ns-faint">
+        <Own text={asText(schedule.series_name)} /> · {say('Send')} {asText(schedule.step_number)}
+      </span>
+    ) : null;
+
+  const columns: Column<Campaign>[] = [
+    {
+      id: 'name',
+      label: say('Send'),
+      ...{ sortable: true, stack: true },
+      cell: (send) => (
+        <>
+          <strong>
+            <Own text={send.name} />
+          </strong>
+          {message(send)}
+          {series(send)}
+        </>
+      ),
+    },
+    {
+      id: 'time',
+      label: say('Send time'),
+      ...{ sortable: true, stack: true },
+      cell: (send) => (
+        <>
+          <span>{timeOf(send, lang)}</span>
+          <bdi className="ns-faint">{send.zone}</bdi>
+        </>
+      ),
+    },
+    {
+      id: 'channel',
+      label: say('Channel'),
+      sortable: true,
+      cell: ({ channel }) => channelLabel(channel, say),
+    },
+    {
+      id: 'audience',
+      label: say('Audience'),
+      ...{ sortable: true, stack: true },
+      cell: (send) => (
+        <>
+          <Own text={audienceOf(send)} />
+          <span className="ns-faint">
+            {formatCount(send.total, lang)} {say('contacts at last check')}
+          </span>
+        </>
+      ),
+    },
+    { id: 'status', label: say('Status'), ...{ sortable: true, stack: true }, cell: status },
+    { id: 'actions', label: say('Actions'), act: true, cell: actions },
+  ];
+
+  return (
+    <div className="aud-panel" ref={box}>
+      <div className="web-toolbar">
+        <form
+          className="aud-search"
+          role="search"
+          onSubmit={(event) => {
+            event.preventDefault();
+            narrow({ search: typed.trim() });
+          }}
+        >
+          <input
+            type="search"
+            dir="auto"
+            aria-label={say('Find sends')}
+            placeholder={say('Search sends…')}
+            value={typed}
+            onChange={({ target: { value } }) => {
+              setTyped(value);
+              if (!value) narrow({ search: '' });
+            }}
+          />
+          <button type="submit" className="ghost" aria-label={say('Search')}>
+            <Icon name="search" size={14} />
+          </button>
+        </form>
+        <select
+          aria-label={say('Filter by channel')}
+          value={ask.channel}
+          onChange={({ target }) => narrow({ channel: target.value })}
+        >
+          <option value="all">{say('All channels')}</option>
+          {CHANNELS.map((one) => (
+            <option key={one} value={one}>
+              {channelLabel(one, say)}
+            </option>
+          ))}
+        </select>
+        <label className="aud-check">
+          <input
+            type="checkbox"
+            checked={ask.withPast}
+            onChange={({ target }) => narrow({ withPast: target.checked })}
+          />
+          {say('Include past sends')}
+        </label>
+        <button
+          type="button"
+          className="ghost"
+          aria-label={say('Refresh')}
+          data-tip={say('Refresh')}
+          disabled={isLoading}
+          onClick={() => read.reload({ quiet: true })}
+        >
+          <Icon name="refresh" />
+        </button>
+        <span className="web-end">
+          {view === 'table' && <ColumnsPicker tableId="schedules" columns={columns} />}
+          <ViewToggle value={view} onChange={setView} />
+        </span>
+      </div>
+      <CampaignDraftsList view={view} />
+      {(error || readError !== undefined) && (
+        <p className="failure" role="alert">
+          {error || String(Object(readError).message)}
+        </p>
+      )}
+      {notice && (
+        <p role="status" className="muted">
+          {notice}
+        </p>
+      )}
+      {isLoading ? (
+        <Placeholder label={say('Loading schedules…')} />
+      ) : (
+        <Table
+          label={say('Scheduled sends')}
+          tableId="schedules"
+          view={view}
+          rows={rows}
+          columns={columns}
+          sort={ask.sort}
+          onSort={(sort) => narrow({ sort })}
+          card={(send) => (
+            <SendCard
+              send={send}
+              audience={audienceOf(send)}
+              message={message(send)}
+              actions={actions(send)}
+            />
+          )}
+          phone={{
+            title: ({ name }) => <Own text={name} />,
+            sub: (send) => (
+              <>
+                {timeOf(send, lang)} · <bdi>{send.zone}</bdi>
+                <br />
+                {status(send)}
+              </>
+            ),
+            act: actions,
+          }}
+          empty={
+            readError === undefined
+              ? say('No sends to display. Create a campaign or change the filters.')
+              : null
+          }
+        />
+      )}
+      {pages.hasMore && (
+        <button type="button" disabled={pages.isLoadingMore} onClick={pages.loadMore}>
+          {say('Load more schedules')}
+        </button>
+      )}
+    </div>
+  );
+}
+
+const messageOf = (send: Campaign, speech: Speech) =>
+  send.channel === 'sms'
+    ? send.body_text
+    : send.channel === 'email'
+      ? send.subject
+      : templateDisplayName({ name: send.template_name, body_text: send.body_text }, speech);
+
+/** With the end of a window. */
+const timeOf = ({ send_strategy, send_window_start_at, send_window_end_at, zone }: Campaign, lang: string) =>
+  [send_window_start_at, ...(send_strategy === 'window' ? [send_window_end_at] : [])]
+    .map((time) => formatInZone(time, zone, lang))
+    .join(' – ');
+
+function Status({ send: { status, channel, dispatch_completed_at } }: { send: Campaign }) {
+  const speech = useI18n();
+  const emailQueued = channel === 'email' && !!dispatch_completed_at;
+  return (
+    <ToneBadge tone={statusTone(status)}>
+      {statusLabel(status, speech, { scheduled: true, emailQueued })}
+    </ToneBadge>
+  );
+}
+
+interface ActionsProps {
+  send: Campaign;
+  change(send: Campaign, status: 'paused' | 'queued' | 'cancelled'): Promise<void>;
+  /** The id of the send that is being changed. */
+  changing: string;
+  /** The id of the send whose end waits for a second word. */
+  cancelling: string;
+  setCancelling(id: string): void;
+}
+
+function Actions({ send, change, changing, cancelling, setCancelling }: ActionsProps) {
+  const { say } = useI18n();
+  if (!isEditable(send)) return null;
+  const isBusy = !!changing;
+  if (cancelling === send.id)
+    return (
+      <div className="aud-ask" role="alert">
+        <p>{say('Cancel this scheduled send? The message will not be sent.')}</p>
+        <strong>
+          <Own text={send.name} />
+        </strong>
+        <div className="ns-row">
+          <button type="button" autoFocus disabled={isBusy} onClick={() => setCancelling('')}>
+            {say('Back')}
+          </button>
+          <button
+            type="button"
+            className="danger"
+            disabled={isBusy}
+            onClick={() => change(send, 'cancelled')}
+          >
+            {say('Confirm cancellation')}
+          </button>
+        </div>
+      </div>
+    );
+  const label = `${say('More actions')}: ${send.name}`;
+  return (
+    <Popover
+      className="ghost tiny-btn"
+      aria-label={label}
+      data-tip={say('More actions')}
+      face={<Icon name="more" size={14} />}
+    >
+      {(close) => {
+        const item = (text: string, run: () => unknown) => (
+          <button
+            type="button"
+            className="ghost"
+            disabled={isBusy}
+            onClick={() => {
+              close();
+              void run();
+            }}
+          >
+            {text}
+          </button>
+        );
+        return (
+          <div className="aud-menu">
+            {send.status === 'queued'
+              ? item(say('Pause'), () => change(send, 'paused'))
+              : item(say('Resume'), () => change(send, 'queued'))}
+            {item(say('Cancel send'), () => setCancelling(send.id))}
+          </div>
+        );
+      }}
+    </Popover>
+  );
+}
+
+interface CardProps {
+  send: Campaign;
+  audience: string;
+  message: ReactNode;
+  actions: ReactNode;
+}
+
+function SendCard({ send, audience, message, actions }: CardProps) {
+  const speech = useI18n();
+  const { say, lang, localizeError } = speech;
+  const { schedule, channel, zone } = send;
+  const start = serverDate(send.send_window_start_at);
+  const isKnown = !Number.isNaN(start.getTime());
+  const timeZone = zoneOrUtc(zone);
+  const part = (options: Intl.DateTimeFormatOptions) =>
+    dateFormatter(lang, { ...options, timeZone }).format(start);
+  return (
+    <>
+      <div className="aud-send">
+        <p className="aud-date">
+          <span>{isKnown ? part({ month: 'short' }) : '—'}</span>
+          <strong>{isKnown ? String(partsInZone(start, timeZone).d).padStart(2, '0') : '—'}</strong>
+          {isKnown && <span>{part({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })}</span>}
+        </p>
+        <div className="ns-grow">
+          <h2>
+            <Own text={send.name} />
+          </h2>
+          <Status send={send} />
+        </div>
+      </div>
+      <p className="ns-faint">
+        <Icon name={channel === 'email' ? 'mail' : 'message'} size={12} /> {channelLabel(channel, say)} ·{' '}
+        <Own text={audience} /> · {formatCount(send.total, lang)} {say('contacts at last check')}
+      </p>
+      {message}
+      {!!schedule?.series_name && (
+        <p>
+          <Own text={asText(schedule.series_name)} /> · {say('Send')} {asText(schedule.step_number)}
+        </p>
+      )}
+      {schedule?.minutes_before !== undefined && (
+        <p>{describeReminderOffset(Number(schedule.minutes_before), speech)}</p>
+      )}
+      {schedule?.offset_minutes !== undefined && (
+        <p>{describeStepOffset(Number(schedule.offset_minutes), speech)}</p>
+      )}
+      <p className="muted">
+        {timeOf(send, lang)} · <bdi>{zone}</bdi>
+      </p>
+      {send.last_error && (
+        <p className="failure" dir="auto">
+          {localizeError(send.last_error)}
+        </p>
+      )}
+      {actions}
+    </>
+  );
+}

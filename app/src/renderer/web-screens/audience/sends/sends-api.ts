@@ -1,0 +1,82 @@
+// What campaigns, drafts and planned sends ask of the platform.
+import { route } from '../../../../shared/platform-path.ts';
+import { asList, asNumber, asRecord } from '../../../screens/host/index.ts';
+import type { TableSort } from '../../kit/index.ts';
+import type { Requester } from '../requests.ts';
+import { readCampaign, readDetails, readDraft, readExperiment, readFolder } from './campaign-records.ts';
+
+export type LibraryKind = 'campaigns' | 'drafts';
+
+export interface LibraryQuery {
+  kind: LibraryKind;
+  folder: string;
+  search: string;
+  status: string;
+  sort: TableSort;
+  page: number;
+}
+
+export interface ScheduledQuery {
+  withPast: boolean;
+  sort: TableSort;
+  search: string;
+  channel: string;
+}
+
+export const PAGE = 50;
+
+export function sendsApi(request: Requester) {
+  return {
+    folders: async () =>
+      asList(asRecord(await request(route`/api/audience/campaign-folders`)).folders).map(readFolder),
+    addFolder: (name: string) =>
+      request(route`/api/audience/campaign-folders`, { method: 'POST', body: { name } }),
+    renameFolder: (id: string, name: string) =>
+      request(route`/api/audience/campaign-folders/${id}`, { method: 'PATCH', body: { name } }),
+    removeFolder: (id: string) => request(route`/api/audience/campaign-folders/${id}`, { method: 'DELETE' }),
+
+    async library({ kind, folder, search, status, sort: { key, direction }, page }: LibraryQuery) {
+      const { items, count } = asRecord(
+        await request(
+          route`/api/audience/campaign-library?kind=${kind}&folder=${folder}&search=${search}&status=${status}&sort=${key}&direction=${direction}&limit=${PAGE}&offset=${page * PAGE}`,
+        ),
+      );
+      const isDrafts = kind === 'drafts';
+      return {
+        rows: asList(items).map((one) => ({ ...readCampaign(one), ...(isDrafts && readDraft(one)) })),
+        count: asNumber(count),
+      };
+    },
+    moveToFolder: (kind: LibraryKind, id: string, folder: string) =>
+      request(route`/api/audience/campaign-library/${kind}/${id}/folder`, {
+        method: 'PATCH',
+        body: { folder_id: folder || null },
+      }),
+    resume: (id: string) => request(route`/api/audience/campaigns/${id}/run`, { method: 'POST' }),
+    campaign: async (id: string) => readDetails(await request(route`/api/audience/campaigns/${id}`)),
+    experiment: async (id: string) =>
+      readExperiment(await request(route`/api/audience/campaigns/${id}/email-experiment`)),
+
+    async drafts(offset: number) {
+      const answer = asRecord(
+        await request(route`/api/audience/campaign-drafts?limit=${PAGE}&offset=${offset}`),
+      );
+      return { rows: asList(answer.drafts).map(readDraft), hasMore: answer.has_more === true };
+    },
+
+    async scheduled({ withPast, sort: { key, direction }, search, channel }: ScheduledQuery, offset: number) {
+      const answer = asRecord(
+        await request(
+          route`/api/audience/campaigns/scheduled?include_closed=${String(withPast)}&limit=${PAGE}&offset=${offset}&sort=${key}&direction=${direction}&search=${search}&channel=${channel}`,
+        ),
+      );
+      return { rows: asList(answer.campaigns).map(readCampaign), hasMore: answer.has_more === true };
+    },
+    /** Refused if the send has changed since it was read. */
+    setStatus: (id: string, status: 'paused' | 'queued' | 'cancelled', expected_updated_at: string) =>
+      request(route`/api/audience/campaigns/${id}/schedule`, {
+        method: 'PATCH',
+        body: { status, expected_updated_at },
+      }),
+  };
+}

@@ -1,0 +1,223 @@
+import { useState } from 'react';
+import { route } from '../../../../shared/platform-path.ts';
+import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { joined } from '../../../words/figures.ts';
+import { ErrorLine, Field, HelpTip, Own, Placeholder, Switch, useFocusBack } from '../../kit/index.ts';
+import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
+import { texts } from '../records.ts';
+import type { Requester } from '../requests.ts';
+import { splitRecipientList } from './recipient-list.ts';
+
+interface Form {
+  enabled: boolean;
+  emailsText: string;
+  phonesText: string;
+  sender_phone_number_id: string;
+}
+
+const readDelivery = (value: unknown) =>
+  texts(
+    value,
+    ...(['id', 'campaign_name', 'recipient', 'channel', 'status', 'delivery_status'] as const),
+    ...(['error', 'delivery_error'] as const),
+  );
+
+const reportApi = (request: Requester) => ({
+  async read() {
+    const { settings, reports } = asRecord(await request(route`/api/audience/report-settings`));
+    const { enabled, emails, phones } = asRecord(settings);
+    return {
+      enabled: enabled === true,
+      emails: asList(emails).map(asText),
+      phones: asList(phones).map(asText),
+      sender_phone_number_id: asText(asRecord(settings).sender_phone_number_id),
+      reports: asList(reports).map(readDelivery),
+    };
+  },
+  async save(body: object) {
+    const answer = await request(route`/api/audience/report-settings`, { method: 'PUT', body });
+    return asText(asRecord(asRecord(answer).settings).template_status);
+  },
+  ownEmail: async () => asText(asRecord(asRecord(await request(route`/api/auth/me`)).user).email),
+});
+
+const deliveryWords = (say: Speech['say']): Record<string, string> => ({
+  queued: say('Queued'),
+  retry: say('Trying again'),
+  sending: say('Sending'),
+  accepted: say('Accepted for sending'),
+  queued_email: say('Queued for email'),
+  sent: say('Sent'),
+  delivered: say('Delivered'),
+  read: say('Read'),
+  failed: say('Failed'),
+  unknown: say('Not confirmed'),
+  cancelled: say('Canceled'),
+});
+
+/** Who hears how a campaign went. */
+export default function ReportRecipientsSettings() {
+  const { say, lang } = useI18n();
+  const { api, dashboard } = useAudience();
+  const calls = reportApi(api.request);
+  const [form, setForm] = useState<Form>();
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const [notice, setNotice] = useState('');
+  useFocusBack(isSaving);
+
+  const read = useRead('reports', async () => {
+    const answer = await calls.read();
+    // who has named nobody is offered their own address
+    const own = form || answer.emails.length ? '' : await calls.ownEmail().catch(() => '');
+    setForm(
+      (before) =>
+        before ?? {
+          enabled: answer.enabled,
+          emailsText: answer.emails.join('\n') || own,
+          phonesText: answer.phones.join('\n'),
+          sender_phone_number_id: answer.sender_phone_number_id,
+        },
+    );
+    return answer.reports;
+  });
+
+  async function save({ enabled, emailsText, phonesText, sender_phone_number_id }: Form) {
+    setSaving(true);
+    setError('');
+    setNotice('');
+    try {
+      const status = await calls.save({
+        ...{ enabled, emails: splitRecipientList(emailsText), phones: splitRecipientList(phonesText) },
+        ...{ language: lang === 'he' ? 'he' : 'en', sender_phone_number_id },
+      });
+      setNotice(
+        status && status !== 'APPROVED'
+          ? say('Saved. Reports on WhatsApp start once their template is approved.')
+          : say('Recipients saved'),
+      );
+    } catch (failure) {
+      setError(String(Object(failure).message));
+    }
+    setSaving(false);
+  }
+
+  const readError = read.error !== undefined && String(Object(read.error).message);
+  const change = (changes: Partial<Form>) => form && setForm({ ...form, ...changes });
+  const list = (key: 'emailsText' | 'phonesText', label: string, example: string) => (
+    <Field label={label}>
+      <textarea
+        rows={3}
+        dir="ltr"
+        placeholder={example}
+        value={form?.[key]}
+        onChange={({ target }) => change({ [key]: target.value })}
+      />
+    </Field>
+  );
+  return (
+    <>
+      <div className="ns-row">
+        <h2>{say('Campaign reports')}</h2>
+        <HelpTip label={say('About campaign reports')}>
+          {say(
+            'After each campaign, a report is sent automatically. The same people hear of sending and delivery failures, from our own WhatsApp number, even when yours isn’t connected.',
+          )}
+        </HelpTip>
+      </div>
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      {notice && <p role="status">{notice}</p>}
+      {!form && (readError ? <ErrorLine text={readError} onRetry={() => read.reload()} /> : <Placeholder />)}
+      {form && (
+        <form
+          className="ns-stack"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void save(form);
+          }}
+        >
+          <Switch
+            label={say('Send a report after each campaign')}
+            checked={form.enabled}
+            onChange={(enabled) => change({ enabled })}
+          />
+          <div className="web-grid">
+            {list('emailsText', say('Email addresses'), 'name@example.com')}
+            {list('phonesText', say('Phone numbers'), '+1 555 0123')}
+          </div>
+          <HelpTip label={say('About report recipients')}>
+            {say('One on each line. Phone numbers need their country code.')}
+          </HelpTip>
+          <Field label={say('Send from')}>
+            <select
+              value={form.sender_phone_number_id}
+              onChange={({ target }) => change({ sender_phone_number_id: target.value })}
+            >
+              <option value="">{say('Choose a WhatsApp number')}</option>
+              {dashboard.data?.senders.map((one) => (
+                <option key={one.id} value={one.id}>
+                  {joined(one.verified_name || one.account_alias, one.phone)}
+                </option>
+              ))}
+            </select>
+          </Field>
+          <div className="ns-row">
+            <button type="submit" className="primary" disabled={isSaving}>
+              {isSaving ? say('Saving…') : say('Save')}
+            </button>
+          </div>
+        </form>
+      )}
+      <details className="aud-fields">
+        <summary>{say('Sent reports')}</summary>
+        <div className="ns-row">
+          <button type="button" onClick={() => read.reload({ quiet: true })}>
+            {say('Refresh')}
+          </button>
+          <HelpTip label={say('About delivery data')}>
+            {say('Shows the latest update from the mail service or WhatsApp. It may arrive with a delay.')}
+          </HelpTip>
+        </div>
+        {form && readError && (
+          <p className="failure" role="alert">
+            {readError}
+          </p>
+        )}
+        {read.data?.length ? (
+          <ul className="aud-timeline">
+            {read.data.map((one) => {
+              const state = one.delivery_status || one.status;
+              const problem = one.delivery_error || one.error;
+              return (
+                <li key={one.id}>
+                  <strong>
+                    <Own text={one.campaign_name} />
+                  </strong>
+                  <span>
+                    <bdi>{one.recipient}</bdi> ·{' '}
+                    {joined(
+                      one.channel.startsWith('email') ? say('Email') : say('WhatsApp'),
+                      deliveryWords(say)[state] ?? state,
+                    )}
+                  </span>
+                  {problem && (
+                    <span className="failure" dir="auto">
+                      {problem}
+                    </span>
+                  )}
+                </li>
+              );
+            })}
+          </ul>
+        ) : (
+          <p className="muted">{say('No reports have been sent yet.')}</p>
+        )}
+      </details>
+    </>
+  );
+}

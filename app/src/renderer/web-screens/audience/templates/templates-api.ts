@@ -1,0 +1,37 @@
+// What the templates section asks beside `api.writing`.
+import { route } from '../../../../shared/platform-path.ts';
+import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { readTemplate } from '../../messages/templates.ts';
+import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
+import type { Requester } from '../requests.ts';
+import type { TemplateLists } from './template-items.ts';
+
+export function templatesApi(request: Requester) {
+  return {
+    /** Of the number's account, and the owner's own. */
+    async lists(sender?: WhatsAppNumber): Promise<TemplateLists> {
+      const answer = asRecord(
+        await request(
+          route`/api/audience/templates?phone_number_id=${sender?.id}&waba_id=${sender?.account || undefined}`,
+        ),
+      );
+      const read = (key: string) => asList(answer[key]).map(readTemplate);
+      return {
+        official: read('official_whatsapp_templates'),
+        local: read('whatsapp_templates'),
+        email: read('email_templates'),
+      };
+    },
+    async resubmit(body: object) {
+      const answer = await request(route`/api/audience/templates/official/edit`, { method: 'POST', body });
+      return asText(asRecord(asRecord(answer).template).id);
+    },
+    /** With all its languages. */
+    removeOfficial: (phone_number_id: string, name: string) =>
+      request(route`/api/audience/templates/official/delete`, {
+        method: 'POST',
+        body: { phone_number_id, name },
+      }),
+    removeLocal: (id: string) => request(route`/api/audience/templates/local/${id}`, { method: 'DELETE' }),
+  };
+}

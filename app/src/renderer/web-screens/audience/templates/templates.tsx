@@ -1,0 +1,195 @@
+import { Activity, useMemo, useState } from 'react';
+import { ErrorLine, Field, Placeholder } from '../../kit/index.ts';
+import type { TemplateValidation } from '../../messages/templates.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { joined } from '../../../words/figures.ts';
+import { useAudience, useAudienceRead } from '../audience.ts';
+import { TemplateEditor, type TemplateAction } from './template-editor.tsx';
+import {
+  componentsOfDraft,
+  draftOfItem,
+  emptyTemplateDraft,
+  filterTemplates,
+  hasMoreThanText,
+  nameOfCopy,
+  parseTemplateButtons,
+  templateItems,
+  type TemplateDraft,
+  type TemplateFilter,
+  type TemplateItem,
+} from './template-items.ts';
+import { TemplateLibrary } from './template-library.tsx';
+import { templatesApi } from './templates-api.ts';
+
+interface Open {
+  /** Of its record; empty for a new one. */
+  id: string;
+  /** Its key, where two records have one id. */
+  key?: string;
+  /** Just saved: the list doesn't have it yet. */
+  isExpected?: boolean;
+  startsWith: 'edit' | 'delete';
+  draft: TemplateDraft;
+  validation?: TemplateValidation;
+}
+
+/** The library, and in its place the template that is open. */
+export default function Templates() {
+  const { say } = useI18n();
+  const { api, dashboard, busy, tryRun } = useAudience();
+  const templates = useMemo(() => templatesApi(api.request), [api]);
+  const senders = dashboard.data?.senders ?? [];
+  const [chosen, setChosen] = useState('');
+  const sender = senders.find(({ id }) => id === chosen) ?? senders[0];
+  const read = useAudienceRead(`templates ${sender?.id ?? ''}`, () => templates.lists(sender));
+  const items = useMemo(() => (read.data ? templateItems(read.data) : []), [read.data]);
+  const [search, setSearch] = useState('');
+  const [filter, setFilter] = useState<TemplateFilter>('all');
+  const [open, setOpen] = useState<Open>();
+
+  const selected =
+    open && items.find(({ key, raw }) => (open.key ? key === open.key : !!open.id && raw.id === open.id));
+  if (open?.isExpected && selected)
+    setOpen({
+      ...open,
+      isExpected: false,
+      draft: draftOfItem(selected),
+      validation: selected.raw.validation,
+    });
+
+  function show(item: TemplateItem, startsWith: Open['startsWith'] = 'edit') {
+    const { raw, key } = item;
+    setOpen({ id: raw.id, key, startsWith, draft: draftOfItem(item), validation: raw.validation });
+  }
+  const expect = (id: string) =>
+    setOpen((before) => before && { ...before, id, key: undefined, isExpected: true, startsWith: 'edit' });
+
+  function bodyOf(draft: TemplateDraft) {
+    let buttons;
+    try {
+      buttons = parseTemplateButtons(draft.buttons_json);
+    } catch (fault) {
+      throw new Error(say('The buttons aren’t valid JSON: {0}', [Object(fault).message]));
+    }
+    if (!buttons) throw new Error(say('The buttons have to be a list: […]'));
+    const { name, language, category, header_text, body_text, footer_text, template_id } = draft;
+    return {
+      ...{ name, language, category, header_text, body_text, footer_text, buttons },
+      phone_number_id: sender?.id ?? '',
+      template_id: selected?.source === 'official' ? selected.raw.id || template_id : template_id,
+      ...(hasMoreThanText(draft) && componentsOfDraft(draft, buttons)),
+    };
+  }
+
+  const actions: Record<TemplateAction, (draft: TemplateDraft) => Promise<{ message: string } | false>> = {
+    async validate(draft) {
+      const {
+        name,
+        language,
+        category,
+        components: _,
+        ...validation
+      } = await api.writing.checkTemplate(bodyOf(draft));
+      const next = {
+        ...draft,
+        ...(name && { name, language: language || draft.language, category: category || draft.category }),
+      };
+      setOpen((before) => before && { ...before, validation, draft: next });
+      if (!validation.isValid)
+        throw new Error(validation.errors.join('; ') || say('Fix the template before you submit it.'));
+      return { message: say('This template is valid.') };
+    },
+    async save(draft) {
+      const isDraft = selected?.source === 'local';
+      expect(await api.writing.saveTemplateDraft(bodyOf(draft), isDraft ? selected.raw.id : undefined));
+      return { message: say('Draft saved') };
+    },
+    async submit(draft) {
+      const body = bodyOf(draft);
+      expect(
+        selected?.source === 'official' && body.template_id
+          ? await templates.resubmit(body)
+          : (await api.writing.submitTemplate(body)).id,
+      );
+      return { message: say('Submitted to WhatsApp. It can be used once it’s approved.') };
+    },
+    async duplicate(draft) {
+      expect(await api.writing.saveTemplateDraft({ ...bodyOf(draft), name: nameOfCopy(draft.name) }));
+      return { message: say('Copy saved as a draft') };
+    },
+    async remove() {
+      if (selected?.source === 'official')
+        await templates.removeOfficial(sender?.id ?? '', selected.raw.name);
+      else if (selected?.source === 'local' && selected.raw.id) await templates.removeLocal(selected.raw.id);
+      else throw new Error(say('Email templates can’t be changed here.'));
+      setOpen(undefined);
+      return { message: say('Template deleted') };
+    },
+  };
+
+  const numbers = (
+    <Field label={say('Templates of')}>
+      <select
+        value={sender?.id ?? ''}
+        disabled={!!busy}
+        onChange={({ target }) => {
+          setChosen(target.value);
+          setOpen(undefined); // what was written for the other account goes
+        }}
+      >
+        {!senders.length && <option value="">{say('No WhatsApp number connected')}</option>}
+        {senders.map((one) => (
+          <option key={one.id} value={one.id}>
+            {joined(one.account_alias || one.verified_name, one.phone)}
+          </option>
+        ))}
+      </select>
+    </Field>
+  );
+  const isOld = read.error !== undefined && !!read.data;
+  return (
+    <>
+      {isOld && (
+        <ErrorLine
+          text={say('Couldn’t refresh the list. It may be out of date.')}
+          onRetry={() => read.reload({ quiet: true })}
+        />
+      )}
+      {open && (
+        <TemplateEditor
+          startsWith={open.startsWith}
+          draft={open.draft}
+          validation={open.validation}
+          selected={selected}
+          isBusy={!!busy}
+          onChange={(changes) => setOpen({ ...open, draft: { ...open.draft, ...changes } })}
+          onAct={(action) => tryRun(`template-${action}`, () => actions[action](open.draft))}
+          onRefresh={() => read.reload({ quiet: true })}
+          onClose={() => setOpen(undefined)}
+        />
+      )}
+      <Activity mode={open ? 'hidden' : 'visible'}>
+        {read.error !== undefined && !read.data && (
+          <ErrorLine text={String(Object(read.error).message)} onRetry={() => read.reload()} />
+        )}
+        {!read.data && read.error === undefined ? (
+          <Placeholder />
+        ) : (
+          <TemplateLibrary
+            items={filterTemplates(items, filter, search)}
+            allItems={items}
+            search={search}
+            onSearch={setSearch}
+            filter={filter}
+            onFilter={setFilter}
+            isBusy={!!busy}
+            onOpen={show}
+            onCreate={() => setOpen({ id: '', startsWith: 'edit', draft: emptyTemplateDraft })}
+            onRefresh={() => tryRun('templates', () => read.reload({ quiet: true }))}
+            connectionControls={numbers}
+          />
+        )}
+      </Activity>
+    </>
+  );
+}

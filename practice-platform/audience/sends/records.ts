@@ -1,0 +1,148 @@
+// What an owner sends to many: campaigns with their folders and drafts, templates, mail senders and designs. What became
+// of each message stands in the contacts' events.
+
+export type Channel = 'whatsapp_template' | 'email' | 'sms';
+
+export interface Campaign {
+  id: string;
+  name: string;
+  channel: Channel;
+  status: 'draft' | 'queued' | 'sending' | 'sent' | 'failed' | 'cancelled' | 'paused';
+  /** Contacts that haven't been sent it yet. */
+  waiting: string[];
+  list_name: string;
+  filters: { list_ids?: string[] };
+  subject: string;
+  body_text: string;
+  template_name: string;
+  send_strategy: 'immediate' | 'scheduled' | 'window' | 'sequence';
+  /** Instants; 0 for none. */
+  starts: number;
+  ends: number;
+  zone: string;
+  started: number;
+  updated: number;
+  folder_id: string;
+  last_error: string;
+  schedule?: {
+    series_name?: string;
+    step_number?: number;
+    minutes_before?: number;
+    offset_minutes?: number;
+  };
+  sender_phone_number_id: string;
+  experiment?: { sample_percent: number; wait_hours: number; state: 'running' | 'won' | 'tied' };
+  /** Older ones kept no copy of what was sent. */
+  keepsCopies: boolean;
+}
+
+export interface Draft {
+  id: string;
+  revision: number;
+  form: { name: string; channel: string; [field: string]: unknown };
+  updated: number;
+  folder_id: string;
+}
+
+export interface Component {
+  type: string;
+  format?: string;
+  text?: string;
+  buttons?: Record<string, unknown>[];
+  [other: string]: unknown;
+}
+
+export interface Template {
+  id: string;
+  /** Of its business account; empty for a draft of the owner's. */
+  waba_id: string;
+  name: string;
+  language: string;
+  category: string;
+  components: Component[];
+  status: string;
+  /** It is judged then. */
+  judgedAt: number;
+  updated: number;
+  rejected_reason: string;
+}
+
+export interface Design {
+  id: string;
+  name: string;
+  revision: number;
+  content: Record<string, unknown>;
+}
+
+export interface ReportDelivery {
+  id: string;
+  campaign_name: string;
+  recipient: string;
+  channel: string;
+  at: number;
+  error?: string;
+}
+
+export interface MailSender {
+  app_id: string;
+  name: string;
+  scope: 'account' | 'app';
+  sender_email: string;
+  ready: boolean;
+  configured: boolean;
+  provider: string;
+  configuration: Record<string, string>;
+}
+
+export interface Sends {
+  campaigns: Campaign[];
+  drafts: Draft[];
+  folders: { id: string; name: string }[];
+  official: Template[];
+  local: Template[];
+  designs: Design[];
+  mailSenders: MailSender[];
+  gmail: { connection_id: string; email: string; label: string; ready: boolean }[];
+  /** Answers of test sends, by their request. */
+  tests: Map<string, { status: string; to: string }>;
+  /** The owner's own address gets no mail any more. */
+  isSuppressed: boolean;
+  topics: { id: string; name: string }[];
+  sms: { id: string; label: string; status: string; numbers: number }[];
+  reportSettings: {
+    enabled: boolean;
+    emails: string[];
+    phones: string[];
+    language: string;
+    sender_phone_number_id: string;
+  };
+  reports: ReportDelivery[];
+}
+
+export const emptySends = (): Sends => ({
+  campaigns: [],
+  drafts: [],
+  folders: [],
+  official: [],
+  local: [],
+  designs: [],
+  mailSenders: [
+    {
+      app_id: 'account-sender',
+      name: 'Account',
+      scope: 'account',
+      sender_email: '',
+      ready: false,
+      configured: false,
+      provider: '',
+      configuration: {},
+    },
+  ],
+  gmail: [],
+  tests: new Map(),
+  isSuppressed: false,
+  topics: [],
+  sms: [],
+  reportSettings: { enabled: false, emails: [], phones: [], language: 'en', sender_phone_number_id: '' },
+  reports: [],
+});
