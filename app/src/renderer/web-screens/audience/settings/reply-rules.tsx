@@ -207,8 +207,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
   const targets = form.action === 'add_to_list' ? lists : workflows.filter(isApproved);
 
   /** One that is no longer connected: the rule isn't for all numbers because of that. */
-  const isUnknownNumber =
-    !!form.phone_number_id && !senders.some((one) => one.phone_number_id === form.phone_number_id);
+  const isUnknownNumber = !!form.phone_number_id && !senders.some((one) => one.id === form.phone_number_id);
 
   function save() {
     if (!form.name.trim() || !words.trim()) return setError(say('Enter a name and at least one word.'));
