@@ -20,14 +20,13 @@ export async function speech(
   const sum = [...voice].reduce((total, letter) => total + letter.charCodeAt(0), 0);
   const name = language === 'he' && /[א-ת]/.test(text) ? 'he' : VOICES[sum % VOICES.length]!;
   try {
-    const { stdout } = await run(
-      'espeak-ng',
-      ['-v', name, '-s', '170', '--stdout', '--', text.slice(0, 1400)],
-      {
-        encoding: 'buffer',
-        maxBuffer: 32 * 1024 * 1024,
-      },
-    );
+    const speaking = run('espeak-ng', ['-v', name, '-s', '170', '--stdin', '--stdout'], {
+      encoding: 'buffer',
+      maxBuffer: 32 * 1024 * 1024,
+    });
+    speaking.child.stdin?.on('error', () => {}); // a program that is missing or has ended tells so itself
+    speaking.child.stdin?.end(text.slice(0, 1400));
+    const { stdout } = await speaking;
     const rate = stdout.readUInt32LE(24);
     return atRate(samplesIn(stdout.subarray(44)), rate);
   } catch {
