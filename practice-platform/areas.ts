@@ -96,10 +96,7 @@ export const areas = {
     ],
     load: () => import('./films/area.ts'),
   },
-  graphics: {
-    paths: ['/api/creative-generator', '/api/slideshow-automations/reference-assets'],
-    load: () => import('./graphics/area.ts'),
-  },
+  graphics: { paths: ['/api/creative-generator'], load: () => import('./graphics/area.ts') },
   ideas: { paths: ['/api/ideas'], load: () => import('./ideas/area.ts') },
   libraries: { paths: [], load: () => import('./libraries/area.ts') },
   'live-team': {
@@ -150,6 +147,10 @@ export const areas = {
     load: () => import('./releases/area.ts'),
   },
   secrets: { paths: ['/api/connections/secrets'], load: () => import('./secrets/area.ts') },
+  'slideshow-automations': {
+    paths: ['/api/slideshow-automations'],
+    load: () => import('./slideshow-automations/area.ts'),
+  },
   slideshows: { paths: ['/api/creative-generator'], load: () => import('./slideshows/area.ts') },
   social: { paths: ['/api/content'], load: () => import('./social/area.ts') },
   spending: {

@@ -161,8 +161,6 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
       kept.state = call.body.state;
       return { body: { revision: ++kept.revision } };
     },
-    'POST /api/slideshow-automations/reference-assets': (call) =>
-      references.keep(accounts.accountOf(call).id, call),
 
     'POST /control/graphics-elsewhere': onPress(() => controls.saveElsewhere()),
     'POST /control/graphics-stream': onPress(({ mode }) =>

@@ -15,6 +15,11 @@ export function openReferences() {
     },
     dataOf: (owner: string) =>
       Object.fromEntries([...kept].flatMap(([id, one]) => (one.owner === owner ? [[id, one.dataUrl]] : []))),
-    has: (id: string) => kept.has(id),
+    reply(owner: string, { ids }: Call): Reply {
+      const one = kept.get(ids.id ?? '');
+      if (one?.owner !== owner) return { status: 404 };
+      const [, type = '', data = ''] = /^data:([^;]*);base64,(.*)$/s.exec(one.dataUrl) ?? [];
+      return { headers: { 'content-type': type }, body: Buffer.from(data, 'base64') };
+    },
   };
 }

@@ -1,10 +1,12 @@
 // The video studio: jobs that finish by themselves, a balance that falls, a checkout that raises it, and TikTok.
 import type { Ground } from '../ground.ts';
 import { openSocialAccounts } from '../connections/social-accounts.ts';
+import { drawPicture } from '../media/drawn-pictures.ts';
 import { openMadeFiles } from '../media/made-files.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
+import { openCampaigns } from './campaigns.ts';
 import { drawClip, type ClipRequest } from './clips.ts';
 import { readyVideos } from './ready-videos.ts';
 
@@ -61,6 +63,12 @@ export function open({ accounts, errands, server, shared }: Ground) {
 
   const addClip = (request: ClipRequest) =>
     `${BASE}/clips/${made.add('mp4', 'video/mp4', () => drawClip(request))}`;
+
+  const campaigns = openCampaigns(
+    accounts,
+    (drawing) => `${BASE}/clips/${made.add('png', 'image/png', () => drawPicture(drawing))}`,
+    (call) => ownerOf(call).jobs,
+  );
 
   const newOwner = (id: string) => ({
     balance: 1500,
@@ -145,6 +153,7 @@ export function open({ accounts, errands, server, shared }: Ground) {
       heygen_voice_id: body.heygen_voice_id,
       heygen_speed: body.heygen_speed,
       heygen_caption: body.heygen_caption,
+      campaign_concept_id: body.concept_id,
       ...(isLong && {
         long_progress: { cur: 0, n },
         long_story: body.story,
@@ -155,6 +164,7 @@ export function open({ accounts, errands, server, shared }: Ground) {
       }),
     };
     own.jobs.unshift(job);
+    campaigns.filmed(call);
     step(0);
     return { body: { job, credits: credits(own) } };
 
@@ -283,6 +293,7 @@ export function open({ accounts, errands, server, shared }: Ground) {
       own.jobs = own.jobs.filter((one) => one !== job);
       return { body: { ok: true } };
     },
+    ...campaigns.routes,
     [`GET ${BASE}/clips/{name}`]: ({ ids }) => made.reply(ids.name),
 
     'GET /api/connections/zernio-tiktok/status': (call) => {

@@ -1,5 +1,6 @@
 // A dozen videos that the bakery made before: one failed, one long.
 import { timeIn } from '../server/routes.ts';
+import { READY_CONCEPTS } from './campaigns.ts';
 
 const prompts = [
   'Steam rises from a fresh rye loaf, slow camera move',
@@ -38,6 +39,7 @@ export const readyVideos = (
       charged_usd: hasFailed ? 0 : isLong ? 6 : 1.2,
       cost_usd: hasFailed ? 0 : 0.8,
       cost_estimated: true,
+      campaign_concept_id: READY_CONCEPTS[at],
       ...(isLong && {
         long_prompt_mode: 'manual',
         long_summary: prompt,

@@ -8,7 +8,7 @@ import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
 const IMAGE = 'POST /api/creative-generator/generate-image';
 const SAVE = 'PUT /api/creative-generator/workspace';
-const images = '.gr-columns:visible';
+const images = '.ck-columns:visible';
 const cards = `${images} .gr-card`;
 const saved = '.gr-saved';
 
@@ -147,10 +147,10 @@ test('a bulk run asks for three at a time; "Stop" lets those finish, and a faile
   const app = await inStudio(await sharedApp());
   const { page, platform } = app;
   await openTab(app, 'bulk');
-  const bulk = page.locator('.gr-columns:visible');
+  const bulk = page.locator('.ck-columns:visible');
   const picture = (name: string) => ({ name, mimeType: 'image/png', buffer: chartPicture() });
   const choosing = page.waitForEvent('filechooser');
-  await press(app, 'Add images', '.gr-columns:visible');
+  await press(app, 'Add images', '.ck-columns:visible');
   await (await choosing).setFiles([picture('one.png'), picture('two.png')]);
   await expect.poll(() => bulk.innerText()).toContain('Reference images (2/6)');
   await bulk.getByLabel('Ideas').fill('All our breads; one fails');
@@ -158,11 +158,11 @@ test('a bulk run asks for three at a time; "Stop" lets those finish, and a faile
   await page.keyboard.press('Tab');
   let release = () => {};
   const takeBack = platform.answer(IMAGE, { until: new Promise<void>((resolve) => (release = resolve)) });
-  await press(app, 'Create images (30)', '.gr-columns:visible');
+  await press(app, 'Create images (30)', '.ck-columns:visible');
   await expect.poll(() => bulk.locator('.gr-card').count()).toBe(30);
   await expect.poll(() => platform.requests(IMAGE).length).toBe(3);
   expect(Object(platform.requests(IMAGE)[0]?.body).source_image_data_urls).toHaveLength(2);
-  await press(app, 'Stop', '.gr-columns:visible');
+  await press(app, 'Stop', '.ck-columns:visible');
   takeBack();
   release();
   await app.text('.gr-alert').toBe('Images created: 2 · Failed: 1 · Stopped');

@@ -28,7 +28,7 @@ async function typing(app: PracticeApp): Promise<Figure> {
   await openScreen(app, 'graphics');
   await press(app, 'Resume');
   await page
-    .locator('.gr-columns .gr-card')
+    .locator('.ck-columns .gr-card')
     .nth(CONCEPTS - 1)
     .waitFor({ state: 'attached' });
   await page.getByLabel('Campaign goal').focus();
@@ -55,10 +55,10 @@ const watchCards = (cards: Locator) =>
 async function bulkRun(app: PracticeApp, idle: number): Promise<Figure[]> {
   const { page } = app;
   await openTab(app, 'bulk');
-  const bulk = page.locator('.gr-columns:visible');
+  const bulk = page.locator('.ck-columns:visible');
   await bulk.getByLabel('Ideas').fill('All our breads');
   await bulk.getByLabel('Number of images').fill(String(RUN));
-  await press(app, `Create images (${RUN})`, '.gr-columns:visible');
+  await press(app, `Create images (${RUN})`, '.ck-columns:visible');
   const cards = bulk.locator('.gr-card');
   await cards.nth(RUN - 1).waitFor({ state: 'attached' });
   const changed = await watchCards(cards);

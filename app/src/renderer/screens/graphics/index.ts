@@ -1,6 +1,6 @@
 // The graphics studio: a brief becomes concepts, and each concept images.
 import './graphics.css';
-import { append, errorNote, fill, h, screen, tabs, type MakingContext } from '../kits/making/index.ts';
+import { append, h, mountLate, screen, tabs, type MakingContext } from '../kits/making/index.ts';
 import { bulkForm } from './bulk/bulk-form.ts';
 import { bulkGallery } from './bulk/bulk-gallery.ts';
 import { briefForm } from './brief/brief-form.ts';
@@ -17,26 +17,16 @@ function build(root: HTMLElement, ctx: MakingContext) {
   ctx.onClose(studio.copy.leave);
 
   const views: Record<string, HTMLElement> = {
-    images: h('.gr-columns', briefForm(studio), resultsView(studio, false)),
-    bulk: h('.gr-columns', bulkForm(studio), bulkGallery(studio, false)),
+    images: h('.ck-columns', briefForm(studio), resultsView(studio, false)),
+    bulk: h('.ck-columns', bulkForm(studio), bulkGallery(studio, false)),
     history: h('.gr-history', bulkGallery(studio, true), resultsView(studio, true)),
     slideshow: h('div'),
   };
-  let hasSlideshows = false;
-  async function openSlideshows() {
-    if (hasSlideshows) return;
-    hasSlideshows = true;
-    const box = h('div');
-    fill(views.slideshow!, h('p.load-note', { role: 'status' }, h('span.spinner'), T('loading_short')), box);
-    try {
+  const openSlideshows = () =>
+    mountLate(views.slideshow!, async (box) => {
       const { mountSlideshows } = await import('../kits/making/slideshow/index.ts');
       await mountSlideshows(box, ctx);
-      views.slideshow!.firstElementChild?.remove();
-    } catch (failure) {
-      hasSlideshows = false;
-      fill(views.slideshow!, errorNote(failure, openSlideshows, T('cr_vd_module_missing')));
-    }
-  }
+    });
   const badge = h('span.ns-badge');
   const bar = tabs<Tab>(
     [
@@ -50,7 +40,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
   );
   function show(tab: Tab) {
     for (const [name, view] of Object.entries(views)) view.hidden = name !== tab;
-    if (tab === 'slideshow') void openSlideshows();
+    if (tab === 'slideshow' && !views.slideshow!.hasChildNodes()) void openSlideshows();
     ctx.setPlace(T(`cr_gr_tab_${tab}` as 'cr_gr_tab_images'));
     studio.paint();
   }
@@ -62,7 +52,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
   append(
     root,
     h(
-      '.graphics',
+      '.ck-studio.graphics',
       topOf(studio),
       bar.node,
       savedLine(studio, () => bar.current || 'images'),

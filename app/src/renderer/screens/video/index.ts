@@ -7,6 +7,7 @@ import { openPlayer } from './gallery/player.ts';
 import type { Access } from './records.ts';
 import { videoRoutes } from './routes.ts';
 import { openStudio } from './studio.ts';
+import { studioTabs } from './studio-tabs.ts';
 import { topOf } from './top.ts';
 import { waitlist } from './waitlist.ts';
 import { W, words as ownWords } from './words.ts';
@@ -16,7 +17,7 @@ async function build(root: HTMLElement, ctx: MakingContext) {
   append(
     root,
     h(
-      '.video-studio',
+      '.ck-studio.video-studio',
       h('div', h('h2', W('videoStudio.title')), h('p.muted', W('videoStudio.subtitle'))),
       place,
     ),
@@ -51,15 +52,12 @@ async function build(root: HTMLElement, ctx: MakingContext) {
       root.scrollTo({ top: 0 });
       form.focus();
     }
-    fill(
-      place,
-      topOf(studio, access.isConfigured),
-      h(
-        '.vd-columns',
-        form.node,
-        gallery(studio, (job) => openPlayer(studio, job, toForm)),
-      ),
+    const columns = h(
+      '.ck-columns',
+      form.node,
+      gallery(studio, (job) => openPlayer(studio, job, toForm)),
     );
+    fill(place, topOf(studio, access.isConfigured), studioTabs(studio, columns));
     studio.start();
   }
 }

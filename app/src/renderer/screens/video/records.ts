@@ -206,6 +206,8 @@ export interface Job {
   costUsd?: number;
   isCostEstimated: boolean;
   usagePoints: number;
+  /** The concept of a campaign that it was made for. */
+  conceptId: string;
 }
 
 export function readJob(entry: unknown): Job {
@@ -239,6 +241,7 @@ export function readJob(entry: unknown): Job {
     costUsd: told.cost_usd === undefined || told.cost_usd === null ? undefined : asNumber(told.cost_usd),
     isCostEstimated: told.cost_estimated === true,
     usagePoints: asNumber(told.usage_points),
+    conceptId: asText(told.campaign_concept_id),
   };
 }
 

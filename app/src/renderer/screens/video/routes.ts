@@ -1,5 +1,6 @@
 // All that the video studio asks of the platform.
 import { route } from '../../../shared/platform-path.ts';
+import { localTimeZone } from '../../../shared/zoned-time.ts';
 import { asRecord, asText } from '../host/index.ts';
 import { refusalOf, type MakingContext } from '../kits/making/index.ts';
 import {
@@ -146,7 +147,7 @@ export function videoRoutes(ctx: MakingContext) {
         await ctx.post(route`/api/video-studio/jobs/${id}/tiktok-publish`, {
           caption: caption.trim(),
           scheduled_for: scheduledFor,
-          timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
+          timezone: localTimeZone(),
           brand_organic_toggle: isPromotional,
         }),
       ),

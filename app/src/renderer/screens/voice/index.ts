@@ -11,7 +11,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
   append(
     root,
     h(
-      '.voice-studio',
+      '.ck-studio.voice-studio',
       h('div', h('h2', W('voiceStudio.heading')), h('p.muted', W('voiceStudio.intro'))),
       h('.vo-columns', library(studio), h('.vo-column', composer(studio))),
     ),

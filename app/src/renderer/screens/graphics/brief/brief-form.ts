@@ -157,7 +157,7 @@ export function briefForm(studio: Studio): HTMLElement {
   studio.onPaint(update);
   update();
   return h(
-    'section.gr-brief',
+    'section.ck-form',
     { ariaLabel: W('creativeGen.brief.title') },
     h('div', h('h3', W('creativeGen.brief.title')), h('p.muted', W('creativeGen.brief.subtitle'))),
     landing.node,

@@ -64,10 +64,10 @@ export function bulkForm(studio: Studio): HTMLElement {
         h('h4', `${T('cr_gr_bulk_refs')} (${all.length}/${MAX_REFERENCES})`),
         all.length
           ? h(
-              '.gr-bulk-references',
+              '.ck-tiles',
               all.map(({ id, name, dataUrl }) =>
                 h(
-                  '.gr-bulk-reference',
+                  '.ck-tile',
                   dataUrl ? h('img', { src: dataUrl, alt: name }) : h('span', { dir: 'auto' }, name),
                   button('', remove(id), { icon: 'close', small: true, title: W('common.remove') }),
                 ),
@@ -114,7 +114,7 @@ export function bulkForm(studio: Studio): HTMLElement {
   update();
 
   return h(
-    'section.gr-brief',
+    'section.ck-form',
     { ariaLabel: T('cr_gr_bulk_title') },
     h('div', h('h3', T('cr_gr_bulk_title')), h('p.muted', T('cr_gr_bulk_intro'))),
     h('.ns-stack', field(T('cr_gr_bulk_ideas'), brief), letters),

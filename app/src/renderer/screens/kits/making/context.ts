@@ -2,7 +2,14 @@
 // context ends when it leaves.
 import type { MadeFile } from '../../../../shared/records/screen.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { fill, openAddress, type Screen, type ScreenContext, type ScreenName } from '../../host/index.ts';
+import {
+  fill,
+  openAddress,
+  partOf,
+  type Screen,
+  type ScreenContext,
+  type ScreenName,
+} from '../../host/index.ts';
 import { makingDialogs } from './dialogs.ts';
 import { errorNote } from './elements.ts';
 import { makingCalls } from './platform-calls.ts';
@@ -53,6 +60,12 @@ export function screen({ words, mount, unmount, refresh }: MakingScreen): Requir
       };
     },
   };
+}
+
+/** For a view that goes before its screen: what it starts through `ctx` ends with `leave`. */
+export function makingPart({ root, host }: MakingContext) {
+  const { ctx, leave } = partOf(host);
+  return { ctx: contextOf(root, ctx), leave };
 }
 
 function contextOf(root: HTMLElement, host: ScreenContext) {

@@ -5,7 +5,7 @@ import './making.css';
 export { APP_KEY, openInAppBuilder } from './app-to-open.ts';
 export { toast } from '../../../controls/toast.ts';
 export { errorText, fill, type Child } from '../../host/index.ts';
-export { screen, type MakingContext, type MakingScreen } from './context.ts';
+export { makingPart, screen, type MakingContext, type MakingScreen } from './context.ts';
 export type { DialogAction } from './dialogs.ts';
 export {
   append,
@@ -34,6 +34,7 @@ export {
   type Refused,
 } from './generation.ts';
 export { languageOf, languageSelect, madeLanguages, windowLanguage } from './languages.ts';
+export { mountLate } from './late-view.ts';
 export { livePart, type LivePart } from './live-part.ts';
 export { picturesDialog } from './picture-dialog.ts';
 export { qs, type BinaryAnswer, type Stream } from './platform-calls.ts';

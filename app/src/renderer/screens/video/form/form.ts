@@ -104,7 +104,7 @@ export function videoForm(studio: Studio) {
 
   return {
     node: h(
-      'section.vd-form',
+      'section.ck-form.vd-form',
       { ariaLabel: W('videoStudio.form.title') },
       h('h3', W('videoStudio.form.title')),
       h('.ns-stack', label.node, prompt.node),

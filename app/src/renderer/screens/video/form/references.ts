@@ -31,10 +31,10 @@ export function referenceStrip(studio: Studio) {
   function tile(reference: Reference) {
     const { url, type, name } = reference;
     return h(
-      '.vd-reference',
+      '.ck-tile',
       type === 'image'
         ? h('img', { src: ctx.shown(url), alt: name })
-        : h('.vd-voice', { title: () => name }, W('videoStudio.ref.voiceSample')),
+        : h('span', { title: () => name }, W('videoStudio.ref.voiceSample')),
       h('span.vd-tag', { dir: 'ltr' }, `@${type}${ofType(type).indexOf(reference) + 1}`),
       button('', () => studio.removeReference(url), { icon: 'close', title: T('cr_vd_remove'), small: true }),
     );
@@ -49,7 +49,7 @@ export function referenceStrip(studio: Studio) {
       return [
         h('div', h('h4', W('videoStudio.ref.label')), h('p.ns-faint', summary())),
         h(
-          '.vd-references',
+          '.ck-tiles.vd-references',
           state.references.map(tile),
           hasRoom &&
             button('', add, {

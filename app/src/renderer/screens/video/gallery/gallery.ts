@@ -1,6 +1,7 @@
 // Every video of the owner. What is being made is followed; a clip is fetched only under the pointer or the focus.
 import { emptyNote } from '../../host/index.ts';
 import { button, errorNote, fill, h, icon } from '../../kits/making/index.ts';
+import { endMedia } from '../../../shared/end-media.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { livePart } from '../../kits/making/live-part.ts';
@@ -69,8 +70,9 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
     const time = h('span');
 
     function clip() {
+      const src = ctx.shown(job.videoUrl);
       const video = h('video', {
-        src: ctx.shown(job.videoUrl),
+        src,
         preload: 'none',
         muted: true,
         loop: true,
@@ -79,7 +81,10 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
       });
       const start = () => void video.play().catch(() => {});
       row.onpointerenter = row.onfocus = start;
-      row.onpointerleave = row.onblur = () => video.pause();
+      row.onpointerleave = row.onblur = () => {
+        endMedia(video);
+        video.src = src;
+      };
       return [video, h('span.vd-play', icon('play', 16))];
     }
 
@@ -119,6 +124,7 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
 
   const list = h('.vd-cards', { tabIndex: -1 });
   const cards = rowsById(list, card, list);
+  ctx.onClose(() => list.querySelectorAll('video').forEach(endMedia));
   function update() {
     head.update();
     instead.update();

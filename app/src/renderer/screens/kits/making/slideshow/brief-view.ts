@@ -4,8 +4,9 @@ import { button, field, input, select, textarea, toggle } from '../elements.ts';
 import { pickFiles } from '../files.ts';
 import { languageSelect } from '../languages.ts';
 import { livePart } from '../live-part.ts';
-import type { Maker } from './maker.ts';
+import { chipGroup } from './chip-group.ts';
 import { copyVoice } from './copy-voice.ts';
+import type { Maker } from './maker.ts';
 import { photoCard } from './photo-card.ts';
 import { LARGEST_PHOTO, smallerPicture } from './photos.ts';
 import type { Brief } from './records.ts';
@@ -72,18 +73,11 @@ export function briefView(maker: Maker): HTMLElement {
     options: [Value, string][],
     isOn: (value: Value) => boolean,
     choose: (value: Value) => Partial<Brief>,
-    isOff: (value: Value) => boolean = () => false,
+    isOff?: (value: Value) => boolean,
   ) {
-    const buttons = options.map(([value, label]) =>
-      h('button.ss-chip', { type: 'button', onclick: () => change(choose(value)) }, label),
-    );
-    updates.push(() => {
-      for (const [at, [value]] of options.entries()) {
-        buttons[at]!.ariaPressed = String(isOn(value));
-        buttons[at]!.disabled = isOff(value);
-      }
-    });
-    return h('.ns-stack', h('h4', name), h('.ss-chips', { role: 'group', ariaLabel: name }, buttons));
+    const group = chipGroup(name, options, (value) => change(choose(value)));
+    updates.push(() => group.mark(isOn, isOff));
+    return group.node;
   }
   const oneOf = (key: KeyOf<string>, name: string, options: [string, string][]) =>
     chips(

@@ -1,5 +1,6 @@
 // All that the slideshow maker asks of the platform.
 import { route } from '../../../../../shared/platform-path.ts';
+import { localTimeZone } from '../../../../../shared/zoned-time.ts';
 import { asList, asRecord, asText } from '../../../host/index.ts';
 import type { MakingContext } from '../context.ts';
 import { languageOf } from '../languages.ts';
@@ -22,8 +23,6 @@ export interface PostRequest {
   /** Empty for now. */
   scheduledFor: string;
 }
-
-const timeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
 
 export function slideshowRoutes(ctx: MakingContext) {
   /** What every change of one slide is told. */
@@ -67,9 +66,9 @@ export function slideshowRoutes(ctx: MakingContext) {
       return { spec: asText(voice_spec), name: asText(given) };
     },
 
-    history: async (before?: string) =>
+    history: async (before?: string, limit = 30) =>
       readHistoryPage(
-        await ctx.get(route`/api/creative-generator/slideshow-history?limit=30&before_id=${before}`),
+        await ctx.get(route`/api/creative-generator/slideshow-history?limit=${limit}&before_id=${before}`),
       ),
     historyItem: async (id: string) =>
       readHistoryItem(await ctx.get(route`/api/creative-generator/slideshow-history/${id}`)),
@@ -171,7 +170,7 @@ export function slideshowRoutes(ctx: MakingContext) {
           brand_content_toggle: false,
           brand_organic_toggle: true,
           scheduled_for: scheduledFor,
-          timezone: timeZone(),
+          timezone: localTimeZone(),
         }),
       ),
     tikTokPost: async (id: string) =>
@@ -183,7 +182,7 @@ export function slideshowRoutes(ctx: MakingContext) {
           title: '',
           description: caption,
           scheduled_for: scheduledFor,
-          timezone: timeZone(),
+          timezone: localTimeZone(),
         }),
       );
       return {

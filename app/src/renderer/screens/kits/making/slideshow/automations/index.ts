@@ -1,0 +1,89 @@
+// Slideshows that are made, approved and published by themselves. The video studio loads them with `import()`.
+import '../slideshow.css';
+import './automations.css';
+import { h } from '../../../../host/index.ts';
+import type { MakingContext } from '../../context.ts';
+import { append, button, errorNote } from '../../elements.ts';
+import { livePart } from '../../live-part.ts';
+import { T, words } from '../words.ts';
+import { formView } from './form-view.ts';
+import { openPlanner, type Planner } from './planner.ts';
+import { savedView } from './saved-view.ts';
+import { sourcesView } from './sources-view.ts';
+
+export async function mountAutomations(box: HTMLElement, ctx: MakingContext) {
+  await words.load();
+  if (!ctx.alive) return;
+  const planner = openPlanner(ctx);
+  const form = formView(planner);
+  function toForm() {
+    form.scrollIntoView({ block: 'start' });
+    form.focus({ preventScroll: true });
+  }
+  box.classList.add('slideshows', 'automations');
+  const saved = savedView(planner, toForm);
+  append(
+    box,
+    headOf(planner, () => saved.scrollIntoView({ block: 'start' })),
+    sourcesView(planner, toForm),
+    form,
+    messageOf(planner),
+    saved,
+  );
+  planner.start();
+}
+
+/** `toSaved` leads past the long form. */
+function headOf(planner: Planner, toSaved: () => void) {
+  const { state } = planner;
+  const part = livePart(
+    'ns-stack',
+    () => [state.draft.id, planner.edited()?.name, !!state.loadFailure, state.automations.length],
+    () => {
+      const { draft, loadFailure, automations } = state;
+      return [
+        h(
+          '.ns-row',
+          h('.ns-grow', h('h3', T('cr_gr_au_title')), h('p.muted', T('cr_gr_au_intro'))),
+          automations.length > 0 &&
+            button(`${T('cr_gr_au_saved_title')} (${automations.length})`, toSaved, {
+              kind: 'plain',
+              small: true,
+            }),
+        ),
+        !!loadFailure && errorNote(loadFailure, planner.load, T('cr_gr_au_load_list_failed')),
+        draft.id &&
+          h(
+            '.ns-row.au-editing',
+            h(
+              'span.ns-grow',
+              { role: 'status' },
+              T('cr_gr_au_editing', { name: planner.edited()?.name ?? draft.name }),
+            ),
+            button(T('cr_gr_au_cancel_edit'), planner.leaveEdit, { icon: 'close', small: true }),
+          ),
+      ];
+    },
+  );
+  planner.onPaint(part.update);
+  return part.node;
+}
+
+/** Stays in sight wherever the owner is in the view. */
+function messageOf({ state, say, onPaint }: Planner) {
+  const part = livePart(
+    'au-message',
+    () => [state.message, state.isTrouble],
+    () =>
+      state.message && [
+        h(
+          'p.ns-grow',
+          { role: state.isTrouble ? 'alert' : 'status', class: state.isTrouble ? 'ck-error' : 'ck-ok' },
+          state.message,
+        ),
+        button('', () => say(''), { icon: 'close', small: true, title: T('w:common.close') }),
+      ],
+  );
+  onPaint(part.update);
+  return part.node;
+}

@@ -1,0 +1,245 @@
+// Automations and their runs, as the platform tells of them.
+import { asList, asNumber, asRecord, asText, listIn } from '../../../../host/index.ts';
+import type { WordKeyOf } from '../words.ts';
+import { readConfiguration, type Configuration } from './configuration.ts';
+
+export type Tone = '' | 'accent' | 'ok' | 'warn' | 'bad';
+
+export interface Account {
+  id: string;
+  name: string;
+  platform: string;
+  isUsable: boolean;
+}
+
+/** What must be in place before an automation can run. */
+export interface Readiness {
+  canSend: boolean;
+  /** Digits alone. */
+  verifiedPhones: string[];
+  template: { isReady: boolean; status: string; error: string; name: string; language: string };
+  accounts: Account[];
+}
+
+export const digitsOf = (phone: unknown) => asText(phone).replace(/\D/g, '');
+
+export function readReadiness(answer: unknown): Readiness {
+  const { whatsapp, template, zernio } = asRecord(answer);
+  const { ready, verified_recipients } = asRecord(whatsapp);
+  const told = asRecord(template);
+  return {
+    canSend: ready === true,
+    verifiedPhones: [...new Set(asList(verified_recipients).map(digitsOf).filter(Boolean))],
+    template: {
+      isReady: told.ready === true,
+      status: asText(told.status).toUpperCase(),
+      error: asText(told.error),
+      name: asText(told.name) || 'video_slideshow_approval',
+      language: asText(told.language) || 'he',
+    },
+    accounts: listIn(zernio, 'accounts').map((entry) => {
+      const { account_id, display_name, username, platform, status } = asRecord(entry);
+      const id = asText(account_id);
+      return {
+        id,
+        name: asText(display_name) || asText(username) || id,
+        platform: asText(platform),
+        isUsable: !status || status === 'connected',
+      };
+    }),
+  };
+}
+
+export interface QuietHours {
+  enabled: boolean;
+  start_time: string;
+  end_time: string;
+  action: string;
+}
+
+/** As it is sent; what this version doesn't know stays in it. */
+export interface PublishOptions {
+  auto_add_music: boolean;
+  brand_organic_toggle: boolean;
+  sleep_mode: QuietHours;
+}
+
+export function readPublishOptions(saved?: unknown): PublishOptions {
+  const { sleep_mode, ...rest } = asRecord(saved);
+  const quiet = { enabled: false, start_time: '23:00', end_time: '07:00', action: 'skip' };
+  return {
+    auto_add_music: true,
+    brand_organic_toggle: true,
+    ...rest,
+    sleep_mode: { ...quiet, ...asRecord(sleep_mode) },
+  };
+}
+
+export interface Note {
+  id: string;
+  text: string;
+}
+export const readNote = (entry: unknown): Note => {
+  const { id, text } = asRecord(entry);
+  return { id: asText(id), text: asText(text) };
+};
+
+export interface Automation {
+  id: string;
+  name: string;
+  isActive: boolean;
+  /** Nothing for one of the older kind, which was made from past slideshows. */
+  configuration?: Configuration;
+  sourceId: string;
+  minutes: number;
+  timezone: string;
+  phone: string;
+  destinations: string[];
+  publish: PublishOptions;
+  /** Oldest first. */
+  notes: Note[];
+  noteCount: number;
+  runCount: number;
+  runsByStatus: Record<string, unknown>;
+  /** Newest first; the platform names only a few. */
+  recentRuns: Run[];
+  nextRun: string;
+  lastError: string;
+}
+
+export function readAutomation(entry: unknown): Automation {
+  const told = asRecord(entry);
+  const configuration = asRecord(told.configuration);
+  const notes = asList(told.feedback).map(readNote);
+  return {
+    id: asText(told.id),
+    name: asText(told.name),
+    isActive: told.status === 'active',
+    configuration:
+      told.source_mode === 'form_mix' && configuration.fixed ? readConfiguration(configuration) : undefined,
+    sourceId: asText(asList(told.source_ids)[0]),
+    minutes: asNumber(told.interval_minutes),
+    timezone: asText(told.timezone),
+    phone: digitsOf(told.approval_phone),
+    destinations: asList(told.destination_ids).map(asText),
+    publish: readPublishOptions(told.publish_options),
+    notes,
+    noteCount: asNumber(told.feedback_count) || notes.length,
+    runCount: asNumber(told.run_count),
+    runsByStatus: asRecord(told.run_status_counts),
+    recentRuns: asList(told.runs).map(readRun),
+    nextRun: asText(told.next_run_at),
+    lastError: asText(told.last_error),
+  };
+}
+
+export interface Target {
+  name: string;
+  platform: string;
+  outcome: 'failed' | 'published' | 'open';
+  status: string;
+  error: string;
+  url: string;
+}
+
+export interface Run {
+  id: string;
+  status: string;
+  createdAt: string;
+  error: string;
+  previewUrl: string;
+  postUrl: string;
+  slideshowId: string;
+  title: string;
+  slides: number;
+  visualStyle: string;
+  targets: Target[];
+  /** Set when it fell into the quiet hours. */
+  quiet?: { isPublished: boolean; timezone: string };
+}
+
+export function readRun(entry: unknown): Run {
+  const told = asRecord(entry);
+  const result = asRecord(told.result);
+  const quiet = asRecord(result.sleep_mode);
+  const { selected } = asRecord(result.configuration_mix);
+  return {
+    id: asText(told.id),
+    status: asText(told.status),
+    createdAt: asText(told.created_at),
+    error: asText(told.error),
+    previewUrl: asText(told.preview_url),
+    postUrl: asText(told.platform_post_url),
+    slideshowId: asText(told.generated_history_id),
+    title: asText(result.concept) || asText(result.caption_hook),
+    slides: asNumber(result.slide_count),
+    visualStyle: asText(asRecord(selected).visual_style),
+    targets: asList(result.publish_targets).map(readTarget),
+    quiet:
+      quiet.active === true
+        ? { isPublished: quiet.action === 'auto_publish', timezone: asText(quiet.timezone) }
+        : undefined,
+  };
+}
+
+const LOST = ['failed', 'error', 'cancelled', 'canceled', 'rejected'];
+
+function readTarget(entry: unknown): Target {
+  const told = asRecord(entry);
+  const state = asText(told.publication_state) || asText(told.status);
+  const error = asText(told.error);
+  return {
+    name: asText(told.display_name) || asText(told.account_id),
+    platform: asText(told.platform),
+    outcome: LOST.includes(state) || error ? 'failed' : state === 'published' ? 'published' : 'open',
+    status: asText(told.status),
+    error,
+    url: asText(told.platform_post_url),
+  };
+}
+
+const RUN_TONES: Record<string, Tone> = {
+  queued: '',
+  generating: 'accent',
+  approval_sending: 'accent',
+  awaiting_approval: 'warn',
+  awaiting_feedback: 'warn',
+  changes_requested: 'accent',
+  approved: 'ok',
+  publishing: 'ok',
+  publish_retry: 'warn',
+  publish_pending: 'warn',
+  published: 'ok',
+  publish_partial: 'warn',
+  rejected: 'bad',
+  expired: '',
+  failed: 'bad',
+  publish_failed: 'bad',
+  sleep_skipped: '',
+};
+
+/** A status that this version doesn't know is shown as written. */
+export function runStatus(status: string): { word?: WordKeyOf; tone: Tone } {
+  if (!status) return { word: 'cr_gr_au_st_unknown', tone: '' };
+  const tone = Object.hasOwn(RUN_TONES, status) ? RUN_TONES[status] : undefined;
+  return tone === undefined ? { tone: '' } : { word: `cr_gr_au_st_${status}` as WordKeyOf, tone };
+}
+
+const OUTCOMES: [WordKeyOf, Tone, string[]][] = [
+  ['cr_gr_au_c_published', 'ok', ['published', 'publish_partial']],
+  ['cr_gr_au_c_approved', 'ok', ['approved', 'publishing', 'publish_retry', 'publish_pending']],
+  ['cr_gr_au_c_rejected', 'bad', ['rejected']],
+  ['cr_gr_au_c_no_reply', '', ['expired']],
+  ['cr_gr_au_c_waiting', 'warn', ['approval_sending', 'awaiting_approval', 'awaiting_feedback']],
+  ['cr_gr_au_c_changes', 'accent', ['changes_requested']],
+  ['cr_gr_au_c_failed', 'bad', ['failed', 'publish_failed']],
+  ['cr_gr_au_c_sleep', '', ['sleep_skipped']],
+];
+
+/** How its runs ended, without those that none did. */
+export const outcomesOf = ({ runsByStatus }: Pick<Automation, 'runsByStatus'>) =>
+  OUTCOMES.map(([word, tone, statuses]) => ({
+    word,
+    tone,
+    count: statuses.reduce((sum, status) => sum + asNumber(runsByStatus[status]), 0),
+  })).filter(({ count }) => count > 0);

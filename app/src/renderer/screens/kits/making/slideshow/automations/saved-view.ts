@@ -1,0 +1,238 @@
+// The saved automations: when each runs next, how its runs ended, and what can be done with it.
+import { badge, fmtDate, h } from '../../../../host/index.ts';
+import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
+import { formatNumber, joined } from '../../../../../words/figures.ts';
+import { button } from '../../elements.ts';
+import { livePart } from '../../live-part.ts';
+import { nameOf } from '../vocabulary.ts';
+import { T } from '../words.ts';
+import { choiceCombinations } from './configuration.ts';
+import type { Planner } from './planner.ts';
+import { outcomesOf, runStatus, type Automation, type Run, type Target } from './records.ts';
+import { intervalOf } from './schedule.ts';
+
+const statusWord = (status: string) => {
+  const { word } = runStatus(status);
+  return word ? T(word) : status;
+};
+
+function everyWords(minutes: number) {
+  const { every, unit } = intervalOf(minutes);
+  if (every === 1 && unit !== 'minutes')
+    return T(unit === 'days' ? 'cr_gr_au_every_day' : 'cr_gr_au_every_hour');
+  return T(`cr_gr_au_every_${unit}`, { count: formatNumber(every) });
+}
+
+/** `onEdit` brings the form into sight that holds the automation now. */
+export function savedView(planner: Planner, onEdit: () => void) {
+  const { state, ctx } = planner;
+
+  function facts(item: Automation): string[] {
+    const { configuration, minutes, recentRuns, noteCount } = item;
+    const [latest] = recentRuns;
+    return [
+      configuration
+        ? T('cr_gr_au_combinations', { count: formatNumber(choiceCombinations(configuration)) })
+        : T('cr_gr_au_legacy'),
+      everyWords(minutes),
+      latest ? `${T('cr_gr_au_latest')} ${statusWord(latest.status)}` : '',
+      noteCount > 0 ? T('cr_gr_au_memory_notes', { count: noteCount }) : '',
+    ].filter(Boolean);
+  }
+
+  function destination(id: string) {
+    const account = state.readiness?.accounts.find((one) => one.id === id);
+    return account ? `${account.name} (${account.platform})` : id;
+  }
+
+  function textsOf(item: Automation) {
+    const { isActive, nextRun, destinations, publish, timezone, notes, recentRuns, lastError, runCount } =
+      item;
+    const { enabled, start_time, end_time, action } = publish.sleep_mode;
+    const wrong = recentRuns[0]?.error || lastError;
+    const next = nextRun ? `${T('cr_gr_au_next_run')} ${fmtDate(nextRun)}` : T('cr_gr_au_next_unset');
+    return [
+      h(
+        '.ns-row',
+        h('h4.ns-grow', { dir: 'auto' }, item.name),
+        isActive ? h('span.ns-faint', next) : badge(T('cr_gr_au_paused')),
+      ),
+      h('p.ns-faint', joined(...facts(item))),
+      destinations.length > 0 &&
+        h('p.ns-faint', `${T('cr_gr_au_publishing_to')} ${joined(...destinations.map(destination))}`),
+      enabled &&
+        h(
+          'p.ns-faint',
+          `${T('cr_gr_au_sleep')} \u2066${start_time}–${end_time}\u2069 · ${timezone} · ${T(
+            action === 'auto_publish' ? 'cr_gr_au_auto_publish' : 'cr_gr_au_skip_run',
+          )}`,
+        ),
+      runCount > 0 &&
+        h(
+          '.ns-row.au-outcomes',
+          badge(T('cr_gr_au_runs', { count: runCount })),
+          outcomesOf(item).map(({ word, tone, count }) => badge(`${count} ${T(word)}`, tone)),
+        ),
+      notes.length > 0 &&
+        h('p.ns-faint', { dir: 'auto' }, `${T('cr_gr_au_latest_learning')} ${notes.at(-1)!.text}`),
+      !!wrong && h('p.ck-error', { dir: 'auto' }, wrong),
+    ];
+  }
+
+  function acts(item: Automation) {
+    const { isActive, runCount, recentRuns } = item;
+    const preview = recentRuns[0]?.previewUrl;
+    const { isOpen } = planner.runsOf(item);
+    const small = { small: true, disabled: state.isBusy };
+    const history = button(
+      `${T('cr_gr_au_history')}${runCount > 0 ? ` (${runCount})` : ''}`,
+      () => planner.toggleRuns(item),
+      { icon: 'clock', small: true },
+    );
+    history.ariaExpanded = String(isOpen);
+    return h(
+      '.ns-row.ss-acts',
+      history,
+      button(
+        T('cr_gr_sx_edit'),
+        () => {
+          planner.startEdit(item);
+          onEdit();
+        },
+        { ...small, icon: 'edit' },
+      ),
+      button(
+        T('cr_gr_au_duplicate'),
+        async () => {
+          if (await planner.duplicate(item)) onEdit();
+        },
+        { ...small, icon: 'copy' },
+      ),
+      preview &&
+        button(T('cr_gr_au_latest_preview'), () => ctx.openOutside(ctx.absolute(preview)), {
+          icon: 'external',
+          small: true,
+        }),
+      button('', () => planner.runNow(item), { ...small, icon: 'play', title: T('cr_gr_au_run_now') }),
+      button('', () => planner.setActive(item, !isActive), {
+        ...small,
+        icon: isActive ? 'pause' : 'power',
+        title: T(isActive ? 'cr_gr_au_pause' : 'cr_gr_au_resume'),
+      }),
+      button('', () => planner.remove(item), { ...small, icon: 'trash', title: T('cr_gr_au_delete') }),
+    );
+  }
+
+  const link = (address: string, word: Parameters<typeof T>[0]) =>
+    address &&
+    button(T(word), () => ctx.openOutside(ctx.absolute(address)), { icon: 'external', small: true });
+
+  function targetLine({ name, platform, outcome, status, error, url }: Target) {
+    const mark = { failed: '✕', published: '✓', open: '…' }[outcome];
+    return h(
+      '.ns-row',
+      h(
+        'span',
+        { class: outcome === 'failed' ? 'ck-error' : 'ns-faint', dir: 'auto' },
+        joined(`${mark} ${name}${platform && ` (${platform})`}`, status, error),
+      ),
+      outcome === 'published' && link(url, 'cr_gr_au_open_post'),
+    );
+  }
+
+  function runRow(run: Run) {
+    const { title, slideshowId, createdAt, slides, visualStyle, targets, quiet, error } = run;
+    const unnamed = slideshowId ? `${T('cr_gr_au_slideshow')} #${slideshowId}` : T('cr_gr_au_no_slideshow');
+    return h(
+      'li.au-run',
+      { dataset: { id: run.id } },
+      h(
+        '.ns-row',
+        h('strong.ns-grow', { dir: 'auto' }, title || unnamed),
+        badge(statusWord(run.status), runStatus(run.status).tone),
+      ),
+      h('p.ns-faint', joined(fmtDate(createdAt), slides > 0 && T('cr_gr_au_n_slides', { count: slides }))),
+      visualStyle && h('p.ns-faint', `${T('cr_gr_au_selected_design')} ${nameOf('vs', visualStyle)}`),
+      targets.map(targetLine),
+      quiet &&
+        h(
+          'p.ns-faint',
+          joined(
+            T(quiet.isPublished ? 'cr_gr_au_sleep_auto_ran' : 'cr_gr_au_sleep_skipped_ran'),
+            quiet.timezone,
+          ),
+        ),
+      error && h('p.ck-error', { dir: 'auto' }, error),
+      (run.previewUrl || run.postUrl) &&
+        h(
+          '.ns-row.ss-acts',
+          link(run.previewUrl, 'cr_gr_au_view_slideshow'),
+          link(run.postUrl, 'cr_gr_au_open_published'),
+        ),
+    );
+  }
+
+  function runsList(item: Automation) {
+    const { isOpen, isLoading, runs = [], total } = planner.runsOf(item);
+    if (!isOpen) return null;
+    if (!runs.length)
+      return h(
+        'p.ns-faint',
+        { role: 'status' },
+        T(isLoading ? 'cr_gr_au_runs_loading' : 'cr_gr_au_runs_none'),
+      );
+    const left = total - runs.length;
+    return [
+      h('ol.ss-items', runs.map(runRow)),
+      left > 0 &&
+        button(T('cr_gr_au_load_more', { count: left }), () => planner.loadRuns(item, true), {
+          kind: 'plain',
+          small: true,
+          disabled: isLoading,
+        }),
+    ];
+  }
+
+  function row(first: Automation): LiveRow<Automation> {
+    let item = first;
+    const about = livePart(
+      'ns-stack',
+      () => [item, state.readiness?.accounts],
+      () => textsOf(item),
+    );
+    const buttons = livePart(
+      '',
+      () => [item, state.isBusy, planner.runsOf(item).isOpen],
+      () => acts(item),
+    );
+    const runs = livePart(
+      'ns-stack',
+      () => planner.runsOf(item),
+      () => runsList(item),
+    );
+    return {
+      row: h('li.ns-card.ns-stack', { tabIndex: -1 }, about.node, buttons.node, runs.node),
+      update(next) {
+        item = next;
+        for (const part of [about, buttons, runs]) part.update();
+      },
+    };
+  }
+
+  const list = h('ol.ss-items', { tabIndex: -1 });
+  const rows = rowsById(list, row, list);
+  const node = h(
+    'section.ns-stack',
+    { ariaLabel: T('cr_gr_au_saved_title') },
+    h('h3', T('cr_gr_au_saved_title')),
+    list,
+  );
+  function update() {
+    node.hidden = !state.automations.length;
+    rows.show(state.automations);
+    rows.updateShown(state.automations);
+  }
+  planner.onPaint(update);
+  update();
+  return node;
+}

@@ -1,0 +1,326 @@
+// One campaign at a time, from its first message to its videos. An answer changes the campaign that it was asked for, also
+// when the owner has begun or opened another one since.
+import { listeners } from '../../../shared/listeners.ts';
+import { readDataUrl, refusalOf } from '../../kits/making/index.ts';
+import { readJob, type Job } from '../records.ts';
+import type { Studio } from '../studio.ts';
+import { T, W } from '../words.ts';
+import {
+  conceptsToFilm,
+  isWaiting,
+  jobsByConcept,
+  type Attachment,
+  type Concept,
+  type EarlierCampaign,
+  type LogEntry,
+  type Message,
+} from './records.ts';
+import { campaignRoutes } from './routes.ts';
+
+const POLL_MS = 5000;
+const MOST_FILES = 6;
+const MOST_TEXT = 8000;
+
+export type Campaign = ReturnType<typeof openCampaign>;
+
+const greeting = (): Message => ({ role: 'assistant', content: W('videoStudio.campaign.greeting') });
+
+const newWork = () => ({
+  id: '',
+  goal: '',
+  channel: '',
+  messages: [greeting()],
+  /** What is being written, and the files that go with it. */
+  text: '',
+  files: [] as Attachment[],
+  concepts: [] as Concept[],
+  jobs: {} as Record<string, Job>,
+  log: [] as LogEntry[],
+  perVideo: undefined as number | undefined,
+  error: '',
+  isChatting: false,
+  isPlanning: false,
+  isFilming: false,
+});
+type Work = ReturnType<typeof newWork>;
+
+export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () => boolean) {
+  const routes = campaignRoutes(ctx);
+  const painters = listeners();
+  const beginOpening = ctx.newest();
+  const state = {
+    work: newWork(),
+    count: 5,
+    /** Nothing while the list is closed. */
+    earlier: undefined as EarlierCampaign[] | 'loading' | undefined,
+    earlierFailure: undefined as unknown,
+  };
+  const paint = () => ctx.alive && painters.tell();
+
+  const isTalking = ({ isChatting, isPlanning }: Work) => isChatting || isPlanning;
+  const maySend = (work = state.work) => !isTalking(work) && !!(work.text.trim() || work.files.length);
+
+  async function send() {
+    const { work } = state;
+    if (!maySend(work)) return;
+    const { text, files, goal: before, messages } = work;
+    const content = text.trim();
+    const atts = files.map(({ type, name }) => ({ type, name }));
+    const sent: Message = {
+      role: 'user',
+      content: content || W('videoStudio.campaign.attachedFiles'),
+      ...(atts.length && { atts }),
+    };
+    Object.assign(work, {
+      goal: before || content,
+      messages: [...messages, sent],
+      text: '',
+      files: [],
+      isChatting: true,
+      error: '',
+    });
+    paint();
+    let isReady = false;
+    try {
+      const answer = await routes.chat(work, files);
+      work.id = answer.id || work.id;
+      isReady = answer.isReady;
+      if (answer.reply)
+        work.messages = [...work.messages, { role: 'assistant', content: answer.reply, ready: isReady }];
+    } catch (failure) {
+      // it was not heard, so it is the owner's again
+      Object.assign(work, {
+        goal: before,
+        messages,
+        text: work.text || text,
+        files: [...files, ...work.files],
+        error: failed(failure, W('videoStudio.campaign.err.generic')),
+      });
+    }
+    work.isChatting = false;
+    paint();
+    if (isReady) await plan(work);
+  }
+
+  async function plan(work = state.work) {
+    if (isTalking(work)) return;
+    const goal = work.goal || (work.messages.find(({ role }) => role === 'user')?.content.trim() ?? '');
+    work.error = goal ? '' : W('videoStudio.campaign.err.needGoal');
+    if (!goal) return void paint();
+    work.isPlanning = true;
+    paint();
+    try {
+      const { id, concepts, perVideo } = await routes.plan({ ...work, goal }, state.count);
+      Object.assign(work, { id: id || work.id, goal, concepts, perVideo, jobs: {} });
+      void readLog(work);
+      drawAll(work);
+    } catch (failure) {
+      work.error = failed(failure, W('videoStudio.campaign.err.failed'));
+    }
+    work.isPlanning = false;
+    paint();
+  }
+
+  const drawAll = (work: Work) => {
+    for (const concept of work.concepts) if (concept.isDrawing) void draw(work, concept);
+  };
+  /** A picture that fails leaves its concept without one. */
+  async function draw(work: Work, { id, imagePrompt }: Concept) {
+    const image = await routes.image(work.id, id, imagePrompt).catch(() => '');
+    const isWanted = work.concepts.some((one) => one.id === id && one.imagePrompt === imagePrompt);
+    if (isWanted) change(work, id, { image, isDrawing: false });
+  }
+
+  function change(work: Work, id: string, patch: Partial<Concept>) {
+    work.concepts = work.concepts.map((one) => (one.id === id ? { ...one, ...patch } : one));
+    paint();
+  }
+
+  async function attach(picked: File[]) {
+    const { work } = state;
+    const files = await Promise.all(
+      picked.slice(0, MOST_FILES).map(async (file): Promise<Attachment> =>
+        file.type.startsWith('image/')
+          ? { type: 'image', name: file.name, data_url: await readDataUrl(file) }
+          : // no letter takes more than four bytes
+            {
+              type: 'file',
+              name: file.name,
+              text: (await file.slice(0, 4 * MOST_TEXT).text()).slice(0, MOST_TEXT),
+            },
+      ),
+    ).catch((failure: unknown) => {
+      work.error = failed(failure, W('videoStudio.campaign.err.failed'));
+      return [];
+    });
+    work.files = [...work.files, ...files];
+    paint();
+  }
+  function dropFile(file: Attachment) {
+    const { work } = state;
+    work.files = work.files.filter((one) => one !== file);
+    paint();
+  }
+
+  async function setStatus({ id }: Concept, status: string) {
+    const { work } = state;
+    change(work, id, { status });
+    if (!work.id) return;
+    try {
+      work.log = await routes.setStatus(work.id, id, status);
+    } catch (failure) {
+      work.error = failed(failure, W('videoStudio.campaign.err.statusSaveFailed'));
+    }
+    paint();
+  }
+
+  async function revise(concept: Concept, feedback: string) {
+    const { work } = state;
+    work.error = '';
+    change(work, concept.id, { isRevising: true });
+    try {
+      const revised = (await routes.revise(work.goal, work.id, concept, feedback)) ?? concept;
+      const { id } = concept;
+      const next = { ...revised, id, status: 'pending', image: '', isDrawing: true, isRevising: false };
+      change(work, id, next);
+      await draw(work, next);
+    } catch (failure) {
+      work.error = failed(failure, W('videoStudio.campaign.err.reviseFailed'));
+      change(work, concept.id, { isRevising: false });
+    }
+  }
+
+  /** One call after the other. What has a video, or one on its way, is never sent again. */
+  async function film() {
+    const { work } = state;
+    const wanted = conceptsToFilm(work.concepts, work.jobs);
+    if (!wanted.length || work.isFilming) return;
+    Object.assign(work, { isFilming: true, error: '' });
+    for (const concept of wanted) {
+      const { id, title, videoPrompt } = concept;
+      const put = (job: Job) => {
+        work.jobs = { ...work.jobs, [id]: job };
+        paint();
+      };
+      const sending = {
+        ...readJob({ prompt: videoPrompt }),
+        id: `submitting_${Date.now()}_${id}`,
+        conceptId: id,
+      };
+      put({ ...sending, status: 'submitting' });
+      try {
+        put(await routes.film(work.id, concept));
+      } catch (failure) {
+        const isLost = !refusalOf(failure).status;
+        const error = isLost
+          ? T('cr_vd_unknown_outcome')
+          : failed(failure, W('videoStudio.err.generationFailed'));
+        put({ ...sending, status: 'failed', error });
+        work.error = `${title}: ${error}`;
+      }
+      await readLog(work);
+    }
+    work.isFilming = false;
+    paint();
+    void loadJobs();
+  }
+
+  /** Quietly: a failure leaves what is shown. */
+  async function readLog(work: Work) {
+    if (!work.id) return;
+    const answer = await routes.log(work.id).catch(() => undefined);
+    if (!answer) return;
+    work.log = answer.log;
+    for (const [id, job] of Object.entries(jobsByConcept(answer.jobs, work.concepts))) {
+      const held = work.jobs[id];
+      // an older one never takes the place of one that was just begun
+      if (!held || held.id === job.id || held.status === 'failed') work.jobs = { ...work.jobs, [id]: job };
+    }
+    paint();
+  }
+
+  async function poll() {
+    const { work } = state;
+    if (!isInSight() || !Object.values(work.jobs).some(isWaiting)) return;
+    const jobs = await routes.jobs().catch(() => undefined);
+    if (!jobs) return;
+    const now = new Map(jobs.map((job) => [job.id, job]));
+    work.jobs = Object.fromEntries(
+      Object.entries(work.jobs).map(([concept, job]) => [concept, now.get(job.id) ?? job]),
+    );
+    if (work.id) await readLog(work);
+    else paint();
+  }
+  ctx.every(POLL_MS, poll);
+
+  async function readEarlier() {
+    Object.assign(state, { earlier: 'loading', earlierFailure: undefined });
+    paint();
+    try {
+      const earlier = await routes.earlier();
+      if (state.earlier) state.earlier = earlier;
+    } catch (failure) {
+      state.earlierFailure = failure;
+    }
+    paint();
+  }
+  function toggleEarlier() {
+    if (!state.earlier) return readEarlier();
+    state.earlier = undefined;
+    paint();
+  }
+
+  async function open(id: string) {
+    const isWanted = beginOpening();
+    state.work.error = '';
+    try {
+      const { log, jobs, messages, ...told } = await routes.open(id);
+      if (!isWanted()) return;
+      const work = {
+        ...newWork(),
+        ...told,
+        id,
+        log,
+        jobs: jobsByConcept(jobs, told.concepts),
+        messages: messages.length ? messages : [greeting()],
+      };
+      Object.assign(state, { work, earlier: undefined });
+      drawAll(work);
+    } catch (failure) {
+      if (isWanted()) state.work.error = failed(failure, W('videoStudio.campaign.err.loadFailed'));
+    }
+    paint();
+  }
+
+  function begin() {
+    beginOpening(); // one that is being opened is no longer wanted
+    state.work = newWork();
+    paint();
+  }
+
+  /** The campaign goes on; a later plan brings new concepts. */
+  function backToChat() {
+    state.work.concepts = [];
+    paint();
+  }
+
+  return {
+    ctx,
+    state,
+    paint,
+    onPaint: painters.add,
+    maySend,
+    send,
+    plan: () => plan(),
+    attach,
+    dropFile,
+    setStatus,
+    revise,
+    film,
+    toggleEarlier,
+    readEarlier,
+    open,
+    begin,
+    backToChat,
+  };
+}

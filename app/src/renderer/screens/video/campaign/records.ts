@@ -1,0 +1,136 @@
+// A campaign as the platform keeps it: its conversation, its concepts and what has happened to them.
+import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import type { Job } from '../records.ts';
+
+export interface Attachment {
+  type: 'image' | 'file';
+  name: string;
+  /** Of a picture. */
+  data_url?: string;
+  /** Of any other file, as far as it is sent. */
+  text?: string;
+}
+
+export interface Message {
+  role: 'user' | 'assistant';
+  content: string;
+  atts?: Pick<Attachment, 'type' | 'name'>[];
+  ready?: boolean;
+}
+
+const readMessage = (entry: unknown): Message => {
+  const { role, content, atts, ready } = asRecord(entry);
+  const files = asList(atts).map((one) => {
+    const { type, name } = asRecord(one);
+    return { type: type === 'image' ? ('image' as const) : ('file' as const), name: asText(name) };
+  });
+  return {
+    role: role === 'user' ? 'user' : 'assistant',
+    content: asText(content),
+    ...(files.length && { atts: files }),
+    ...(ready !== undefined && { ready: ready === true }),
+  };
+};
+
+export interface Concept {
+  id: string;
+  title: string;
+  story: string;
+  imagePrompt: string;
+  videoPrompt: string;
+  /** Empty until its picture is made, and when that failed. */
+  image: string;
+  status: string;
+  isDrawing: boolean;
+  isRevising: boolean;
+  /** As the platform gave it, which is how a revision is asked for. */
+  told: Record<string, unknown>;
+}
+
+export function readConcept(entry: unknown): Concept {
+  const told = asRecord(entry);
+  const image = asText(told.image) || asText(told.image_url);
+  const imagePrompt = asText(told.image_prompt);
+  return {
+    id: asText(told.id),
+    title: asText(told.title),
+    story: asText(told.story),
+    imagePrompt,
+    videoPrompt: asText(told.video_prompt),
+    image,
+    status: asText(told.status) || 'pending',
+    isDrawing: !!imagePrompt && !image,
+    isRevising: false,
+    told,
+  };
+}
+
+export interface LogEntry {
+  text: string;
+  conceptId: string;
+  status: string;
+  createdAt: string;
+}
+
+export const readLog = (answer: unknown): LogEntry[] =>
+  listIn(answer, 'events').map((entry) => {
+    const { message, event_type, concept_id, status, created_at } = asRecord(entry);
+    return {
+      text: asText(message) || asText(event_type),
+      conceptId: asText(concept_id),
+      status: asText(status),
+      createdAt: asText(created_at),
+    };
+  });
+
+export interface EarlierCampaign {
+  id: string;
+  goal: string;
+  channel: string;
+  concepts: number;
+}
+
+export const readEarlier = (answer: unknown): EarlierCampaign[] =>
+  listIn(answer, 'campaigns').map((entry) => {
+    const { id, goal, channel, concept_count } = asRecord(entry);
+    return {
+      id: asText(id),
+      goal: asText(goal),
+      channel: asText(channel),
+      concepts: asNumber(concept_count),
+    };
+  });
+
+/** The platform names no price as 0. */
+const priceIn = (answer: unknown) => asNumber(asRecord(answer).per_video_usd) || undefined;
+
+export const readPlan = (answer: unknown) => ({
+  id: asText(asRecord(answer).id),
+  concepts: listIn(answer, 'concepts').map(readConcept),
+  perVideo: priceIn(answer),
+});
+
+export function readCampaign(answer: unknown) {
+  const { goal, channel, messages } = asRecord(answer);
+  return {
+    ...readPlan(answer),
+    goal: asText(goal),
+    channel: asText(channel),
+    messages: asList(messages).map(readMessage),
+  };
+}
+
+/** The newest job of each concept that has one; the platform lists the newest first. */
+export function jobsByConcept(jobs: Job[], concepts: Concept[]): Record<string, Job> {
+  const found = concepts.flatMap(({ id }) => {
+    const job = jobs.find(({ conceptId }) => conceptId === id);
+    return job ? [[id, job] as const] : [];
+  });
+  return Object.fromEntries(found);
+}
+
+export const isWaiting = ({ status }: Job) => ['submitting', 'pending', 'processing'].includes(status);
+
+/** Approved, and without a video that was made or is on its way. */
+export const conceptsToFilm = (concepts: Concept[], jobs: Record<string, Job>) =>
+  concepts.filter(({ id, status }) => status === 'approved' && (!jobs[id] || jobs[id].status === 'failed'));

@@ -1,0 +1,104 @@
+// All that a campaign asks of the platform.
+import { route } from '../../../../shared/platform-path.ts';
+import { asRecord, asText } from '../../host/index.ts';
+import type { MakingContext } from '../../kits/making/index.ts';
+import { readJob, readJobs } from '../records.ts';
+import {
+  readCampaign,
+  readConcept,
+  readEarlier,
+  readLog,
+  readPlan,
+  type Attachment,
+  type Concept,
+  type Message,
+} from './records.ts';
+
+const CLIP_SECONDS = 15;
+
+interface About {
+  goal: string;
+  channel: string;
+  messages: Message[];
+  /** Empty until the platform has given one. */
+  id: string;
+}
+
+export function campaignRoutes(ctx: MakingContext) {
+  return {
+    async chat({ goal, channel, messages, id }: About, attachments: Attachment[]) {
+      const answer = asRecord(
+        await ctx.post(route`/api/video-studio/campaign/chat`, {
+          goal,
+          channel,
+          messages,
+          attachments,
+          campaign_id: id,
+        }),
+      );
+      return { id: asText(answer.id), reply: asText(answer.reply), isReady: answer.ready === true };
+    },
+    plan: async ({ goal, channel, messages, id }: About, count: number) =>
+      readPlan(
+        await ctx.post(route`/api/video-studio/campaign/plan`, {
+          goal,
+          channel,
+          count,
+          messages,
+          campaign_id: id,
+        }),
+      ),
+    image: async (campaign: string, concept: string, image_prompt: string) =>
+      asText(
+        asRecord(
+          await ctx.post(route`/api/video-studio/campaign/concept-image`, {
+            image_prompt,
+            campaign_id: campaign,
+            concept_id: concept,
+          }),
+        ).url,
+      ),
+    setStatus: async (campaign: string, concept_id: string, status: string) =>
+      readLog(
+        await ctx.post(route`/api/video-studio/campaign/${campaign}/concept-status`, { concept_id, status }),
+      ),
+    /** Nothing when the platform gives none back. */
+    async revise(goal: string, campaign: string, { told, status, image }: Concept, feedback: string) {
+      const { concept } = asRecord(
+        await ctx.post(route`/api/video-studio/campaign/revise`, {
+          goal,
+          concept: { ...told, status, image },
+          feedback,
+          campaign_id: campaign,
+        }),
+      );
+      return concept ? readConcept({ ...told, ...asRecord(concept) }) : undefined;
+    },
+    async film(campaign: string, { id, title, videoPrompt, image }: Concept) {
+      const { job } = asRecord(
+        await ctx.post(route`/api/video-studio/generate`, {
+          prompt: videoPrompt,
+          duration: CLIP_SECONDS,
+          aspect_ratio: 'auto',
+          image_urls: image ? [ctx.absolute(image)] : [],
+          campaign_id: campaign,
+          concept_id: id,
+          concept_title: title,
+        }),
+      );
+      const made = readJob(job);
+      return { ...made, status: made.status || 'pending', conceptId: id };
+    },
+
+    async log(campaign: string) {
+      const answer = await ctx.get(route`/api/video-studio/campaign/${campaign}/events`);
+      return { log: readLog(answer), jobs: readJobs(answer).jobs };
+    },
+    jobs: async () => readJobs(await ctx.get(route`/api/video-studio/jobs?limit=80`)).jobs,
+    earlier: async () => readEarlier(await ctx.get(route`/api/video-studio/campaign/history`)),
+    async open(campaign: string) {
+      const answer = await ctx.get(route`/api/video-studio/campaign/${campaign}`);
+      return { ...readCampaign(answer), log: readLog(answer), jobs: readJobs(answer).jobs };
+    },
+  };
+}

@@ -1,0 +1,54 @@
+// What the studio has beside single videos: campaigns and slideshows for admins, automations for everybody.
+import { h, makingPart, mountLate, tabs } from '../kits/making/index.ts';
+import type { Studio } from './studio.ts';
+import { W } from './words.ts';
+
+type Tab = 'studio' | 'campaign' | 'slideshow' | 'automation';
+
+/** `videos` is what the first tab shows. */
+export function studioTabs(studio: Studio, videos: HTMLElement) {
+  const { ctx, isAdmin } = studio;
+  const campaign = h('div', { hidden: true });
+  /** Begun anew at each visit. */
+  const visited = h('div', { hidden: true });
+  let leaveVisited = () => {};
+
+  const bar = tabs<Tab>(
+    [
+      { key: 'studio', label: W('videoStudio.tab.studio'), icon: 'video' },
+      isAdmin && { key: 'campaign', label: W('videoStudio.tab.campaign'), icon: 'sparkle' },
+      isAdmin && { key: 'slideshow', label: W('videoStudio.tab.slideshow'), icon: 'layers' },
+      { key: 'automation', label: W('videoStudio.tab.automation'), icon: 'clock' },
+    ],
+    show,
+    'studio',
+  );
+
+  function show(tab: Tab) {
+    leaveVisited();
+    visited.replaceChildren();
+    videos.hidden = tab !== 'studio';
+    campaign.hidden = tab !== 'campaign';
+    visited.hidden = !videos.hidden || !campaign.hidden;
+    ctx.setPlace(W(`videoStudio.tab.${tab}`));
+    if (tab === 'campaign' && !campaign.hasChildNodes())
+      void mountLate(campaign, async (box) => {
+        const { campaignView } = await import('./campaign/campaign-view.ts');
+        box.append(campaignView(studio));
+      });
+    if (visited.hidden) return;
+    const visit = makingPart(ctx);
+    leaveVisited = visit.leave;
+    void mountLate(visited, async (box) => {
+      if (tab === 'slideshow') {
+        const { mountSlideshows } = await import('../kits/making/slideshow/index.ts');
+        await mountSlideshows(box, visit.ctx);
+      } else {
+        const { mountAutomations } = await import('../kits/making/slideshow/automations/index.ts');
+        await mountAutomations(box, visit.ctx);
+      }
+    });
+  }
+  show('studio');
+  return [bar.node, videos, campaign, visited];
+}

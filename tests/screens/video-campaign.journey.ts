@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { sharedApp } from '../support/journey.ts';
+import { openScreen, openTab, press } from '../support/screens.ts';
+
+const GENERATE = 'POST /api/video-studio/generate';
+
+test('an admin talks a campaign through, approves three concepts and gets three videos; a fourth brings one more', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  (await platform.area('video')).makeAdmin(true);
+  await openScreen(app, 'video');
+  await openTab(app, 'campaign');
+  const box = page.getByLabel('Write to the agent…');
+  await box.fill('please fail');
+  await box.press('Enter');
+  await app.text('.vd-campaign [role=alert]').toBe('The campaign agent didn’t answer.');
+  expect(await box.inputValue()).toBe('please fail');
+
+  await box.fill('Sell more rye bread');
+  await box.press('Enter');
+  await app.text('.vd-messages').toContain('Who should see it');
+  await box.fill('Neighbors, before Friday');
+  await box.press('Enter');
+  const concepts = page.locator('.vd-concept');
+  await expect.poll(() => concepts.count()).toBe(5);
+  await expect.poll(() => concepts.locator('img').count()).toBe(5);
+
+  const approve = (at: number) => concepts.nth(at).getByRole('button', { name: 'Approve' }).click();
+  for (const at of [0, 1, 2]) await approve(at);
+  await concepts.nth(4).getByRole('button', { name: 'Revise' }).click();
+  await page.getByRole('textbox', { name: 'What should change' }).fill('It rains.');
+  await press(app, 'Send', 'dialog[open]');
+  await expect.poll(() => concepts.nth(4).innerText()).toContain('It rains.');
+
+  await page.getByRole('button', { name: 'Generate all (3 videos)' }).dblclick();
+  await expect.poll(() => concepts.locator('video').count(), { timeout: 60_000 }).toBe(3);
+  expect(platform.requests(GENERATE)).toHaveLength(3);
+
+  await approve(3);
+  await page.getByRole('button', { name: 'Generate all (1 videos)' }).click();
+  await expect.poll(() => concepts.locator('video').count(), { timeout: 60_000 }).toBe(4);
+  expect(platform.requests(GENERATE)).toHaveLength(4);
+  expect(platform.requests(GENERATE).at(-1)?.body).toMatchObject({
+    duration: 15,
+    concept_title: 'Grandma approves',
+  });
+
+  // another tab and back: the campaign is as it was
+  await openTab(app, 'studio');
+  await openTab(app, 'campaign');
+  expect(await concepts.locator('video').count()).toBe(4);
+  await press(app, 'New');
+  await press(app, 'History');
+  await page.getByRole('button', { name: /Sell more rye bread/ }).click();
+  await expect.poll(() => concepts.locator('video').count()).toBe(4);
+});
