@@ -13,12 +13,13 @@ const platforms = [
   { id: 'linkedin', label: 'LinkedIn', capabilities: ['carousel', 'video'] },
   { id: 'youtube', label: 'YouTube', capabilities: ['video'] },
   { id: 'x', label: 'X', capabilities: ['carousel', 'video'] },
+  { id: 'threads', label: 'Threads', capabilities: ['carousel', 'video'] },
   { id: 'pinterest', label: 'Pinterest' },
   { id: 'whatsapp_channel', label: 'WhatsApp Channels', capabilities: ['connectOnly'] },
 ];
 
 const PRICE = 6;
-const INCLUDED = 3;
+const INCLUDED = 5;
 
 export interface SocialAccount {
   account_id: string;
@@ -45,6 +46,21 @@ const bakeryAccounts = (): SocialAccount[] => [
     username: 'olivestreet',
     status: 'needs_reconnect',
   },
+  {
+    account_id: 'social-cafe',
+    platform: 'facebook',
+    display_name: 'The Corner Café',
+    username: 'cornercafe',
+    status: 'active',
+    profile_url: 'https://facebook.practice.example/cornercafe',
+  },
+  {
+    account_id: 'social-youtube',
+    platform: 'youtube',
+    display_name: 'Olive Street Kitchen',
+    username: 'olivestreetkitchen',
+    status: 'active',
+  },
 ];
 
 export function openSocialAccounts() {
@@ -56,6 +72,33 @@ export function openSocialAccounts() {
   };
 }
 
+type OwnedAccounts = ReturnType<ReturnType<typeof openSocialAccounts>>;
+
+/** How many accounts the plan has room for. */
+export function entitlement({ accounts: { length: used }, purchased, pending }: OwnedAccounts) {
+  const allowance = INCLUDED + purchased;
+  return {
+    enforced: true,
+    can_connect: used + pending < allowance,
+    used,
+    allowance,
+    pending,
+    plan: 'Business',
+    plan_free_slots: INCLUDED,
+    purchased_slots: purchased,
+    upgrade_available: true,
+    upgrade_plan_label: 'Elite',
+    upgrade_plan_slots: 10,
+    price_usd: PRICE,
+    max_slots_per_purchase: 10,
+    over_limit: used > allowance,
+  };
+}
+
+/** The social hub knows one network by its old name. */
+const connectedAs = (network: unknown) => (network === 'twitter' ? 'x' : network);
+export const namesInHub = platforms.map(({ id }) => (id === 'x' ? 'twitter' : id));
+
 export function socialRoutes(
   { accountOf }: Accounts,
   { agentOf }: Businesses,
@@ -64,26 +107,6 @@ export function socialRoutes(
 ): Routes {
   const own = (call: Call) => socialOf(accountOf(call).id);
   const states = new Map<string, string>();
-
-  function entitlement({ accounts: { length: used }, purchased, pending }: ReturnType<typeof own>) {
-    const allowance = INCLUDED + purchased;
-    return {
-      enforced: true,
-      can_connect: used + pending < allowance,
-      used,
-      allowance,
-      pending,
-      plan: 'Business',
-      plan_free_slots: INCLUDED,
-      purchased_slots: purchased,
-      upgrade_available: true,
-      upgrade_plan_label: 'Elite',
-      upgrade_plan_slots: 10,
-      price_usd: PRICE,
-      max_slots_per_purchase: 10,
-      over_limit: used > allowance,
-    };
-  }
 
   return {
     'GET /api/connections/zernio/status': (call) => ({
@@ -95,9 +118,10 @@ export function socialRoutes(
         entitlement: entitlement(own(call)),
       },
     }),
+    'GET /api/connections/zernio/entitlement': (call) => ({ body: entitlement(own(call)) }),
     'POST /api/connections/zernio/oauth/url': (call) => {
       const social = own(call);
-      const network = platforms.find(({ id }) => id === call.body.platform);
+      const network = platforms.find(({ id }) => id === connectedAs(call.body.platform));
       if (!network) throw new Refusal(422, 'Unknown network');
       const { used, allowance } = entitlement(social);
       const lost = social.accounts.find((one) => one.platform === network.id && one.status !== 'active');

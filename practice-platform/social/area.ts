@@ -1,5 +1,6 @@
 // The social hub: content on its way from an idea to a post, with the producer and the content agent who work on it.
 import type { Ground } from '../ground.ts';
+import { entitlement, namesInHub, openSocialAccounts } from '../connections/social-accounts.ts';
 import { largeBusiness } from '../businesses/large-business.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
@@ -16,8 +17,11 @@ import {
   stylesOf,
 } from './brain.ts';
 import { addComment, answerOf, newMessage, type Attached } from './content-agent.ts';
+import { openAudience } from './audience.ts';
+import { fixFile, isPicture, problemsOf, takes } from './check.ts';
 import { openFiles, type MediaFacts } from './files.ts';
 import { limitsCatalog } from './limits.ts';
+import { openPosts } from './posts.ts';
 import { largeHub, readyHub, readyVideo } from './ready-content.ts';
 import {
   addVersion,
@@ -36,6 +40,7 @@ import {
   type Stage,
 } from './records.ts';
 import { insightsOf, libraryOf } from './results.ts';
+import { openUpdates } from './updates.ts';
 
 const BASE = '/api/content';
 const ANSWER_MS = 1200;
@@ -46,8 +51,11 @@ const FAST_IMPORT_MS = 1500;
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(asText) : []);
 const listed = (value: string | null) => value?.split(',').filter(Boolean) ?? [];
 
-export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
+export function open({ accounts: { accountOf }, businesses, errands, shared }: Ground) {
+  const socialOf = shared(openSocialAccounts);
+  const owners = new WeakMap<Hub, string>();
   let isOpenToOwner = true;
+  let hasCheck = true;
   let learning = 0;
   const hubs = new Map<string, Hub>();
   const files = openFiles();
@@ -66,7 +74,9 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
     const { id } = businesses.openBusiness(call);
     if (!isOpenToOwner)
       throw new Refusal(403, { code: 'content_disabled', message: 'Not open on this account' });
-    return hubFor(id);
+    const hub = hubFor(id);
+    owners.set(hub, accountOf(call).id);
+    return hub;
   }
   function hubFor(business: string) {
     const ready =
@@ -74,6 +84,34 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
     const hub = hubs.get(business) ?? ready();
     hubs.set(business, hub);
     return hub;
+  }
+
+  const socialAccounts = (hub: Hub) => socialOf(owners.get(hub) ?? '');
+  const accountsOf = (hub: Hub) =>
+    socialAccounts(hub).accounts.map((one) => (one.platform === 'x' ? { ...one, platform: 'twitter' } : one));
+
+  /** The connected ones, and on TikTok one that is only planned until it is connected. */
+  function accountsAnswer(hub: Hub) {
+    const accounts = accountsOf(hub).map(({ status, ...one }) => ({
+      ...one,
+      status: status === 'active' ? 'connected' : status,
+    }));
+    const isPlanned = hub.businesses.length > 1 && !accounts.some(({ platform }) => platform === 'tiktok');
+    const planned = {
+      ...{
+        account_id: 'planned-tiktok',
+        platform: 'tiktok',
+        display_name: 'Olive Street',
+        username: 'olivestreet',
+      },
+      ...{ status: '', planned: true },
+    };
+    return {
+      available: true,
+      accounts: isPlanned ? [...accounts, planned] : accounts,
+      slots: entitlement(socialAccounts(hub)),
+      platforms: namesInHub,
+    };
   }
 
   function itemOf(hub: Hub, id = ''): Item {
@@ -170,6 +208,31 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
     return { body: { state: isHere ? 'complete' : 'uploading', version: outcome(waiting), filename } };
   }
 
+  /** The version is there at once and ready once its file is. */
+  function fix(call: Call): Reply {
+    const item = itemOf(hubOf(call), call.ids.item);
+    const { id: owner } = accountOf(call);
+    const from = item.versions.find(({ id }) => id === call.ids.version);
+    if (!from) throw new Refusal(404, 'Version not found');
+    const action = asText(call.body.action);
+    const made = addVersion(item, {
+      ...{ state: 'processing', note: action, media_type: '', media_url: '' },
+    });
+    void files
+      .pathOf(from.media_url)
+      .then((path) => fixFile(path ?? '', action, Object(call.body.params), !isPicture(from)))
+      .then((path) => files.readMedia(owner, path, path))
+      .then(
+        (media: MediaFacts) => {
+          const { stage } = item;
+          takeIn(item, Object.assign(made, media, { state: 'ready' }));
+          item.stage = stage; // what was approved stays so until the fixed one is
+        },
+        (failure: Error) => void Object.assign(made, { state: 'failed', error: failure.message }),
+      );
+    return { body: { version: outcome(made) } };
+  }
+
   function preview(call: Call): Reply {
     const hub = hubOf(call);
     const item = itemOf(hub, call.ids.item);
@@ -187,7 +250,10 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
           : '',
         kind: item.kind,
         approved: shown ? shown.id === item.approved_version_id : item.stage === 'approved',
-        account: hub.accounts.find((one) => one.platform === platform),
+        account: accountsOf(hub).find(
+          (one) =>
+            one.platform === platform && [one.account_id, ''].includes(call.query.get('account_id') ?? ''),
+        ),
         version: shown,
       },
     };
@@ -234,16 +300,10 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
       if (version) approve(hub, item, version.id);
       return;
     }
-    item.stage = 'scheduled';
-    touch(item);
-    hub.posts.push({
-      id: `post-${hub.posts.length + 1}`,
-      item_id: item.id,
-      platform: asText(platform),
-      format: 'post',
-      scheduled_at: asText(scheduled_at),
-      ...{ status: 'planned', error: '', post_url: '', window: '', metrics: {} },
-    });
+    const network = asText(platform);
+    const format =
+      (['post', 'reel', 'story'] as const).find((one) => takes(network, one, item.kind)) ?? 'post';
+    posts.plan(hub, item, { platform: network, account_id: '', format, scheduled_at: asText(scheduled_at) });
   }
 
   function approve(hub: Hub, item: Item, version: string) {
@@ -264,10 +324,22 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
     platform: query.get('platform') ?? '',
   });
 
+  const posts = openPosts({
+    ...{ hubs, hubOf, itemOf, accountsOf, later },
+    onPublished: (hub, post) => void audience.addComment(hub, post, 'Saved this one!', 'Tamar Golan'),
+  });
+  const audience = openAudience(hubOf);
+  const updates = openUpdates(hubOf);
+
   const routes: Routes = {
+    ...posts.routes,
+    ...audience.routes,
+    ...updates.routes,
     [`GET ${BASE}/settings`]: read(({ settings }) => settings),
-    [`PATCH ${BASE}/settings`]: read(({ settings }, { body }) => Object.assign(settings, body)),
-    [`GET ${BASE}/accounts`]: read(({ accounts }) => ({ accounts })),
+    [`PATCH ${BASE}/settings`]: read(({ settings }, { body }) =>
+      Object.assign(settings, body, body.autopublish && !settings.autopublish && { since: posts.now() }),
+    ),
+    [`GET ${BASE}/accounts`]: read(accountsAnswer),
     [`GET ${BASE}/limits`]: read(() => limitsCatalog),
     [`GET ${BASE}/businesses`]: read(({ businesses: all, items }) => ({
       businesses: all.map((one) => ({
@@ -389,6 +461,13 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
       touch(item);
     }),
     [`GET ${BASE}/items/{item}/preview`]: preview,
+    [`POST ${BASE}/check`]: async (call) => {
+      const item = itemOf(hubOf(call), asText(call.body.item_id));
+      if (!hasCheck) throw new Refusal(404, 'Not Found');
+      const { platform, format } = call.body;
+      return { body: { problems: await problemsOf(item, asText(platform), asText(format), files) } };
+    },
+    [`POST ${BASE}/items/{item}/versions/{version}/fix`]: fix,
     [`GET ${BASE}/items/{item}/brain`]: read((hub, { ids }) => brainOfItem(hub, itemOf(hub, ids.item))),
     [`POST ${BASE}/items/{item}/import`]: importVersion,
     [`POST ${BASE}/items/{item}/uploads`]: read((hub, call) => {
@@ -460,8 +539,25 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
     },
     'POST /control/social-produce': onPress(() => void controls.produce()),
     'POST /control/social-resume': onPress(() => controls.resumeNextAt(0)),
+    'POST /control/social-clock': onPress(({ minutes }) => controls.moveClock(Number(minutes) * 60_000)),
+    'POST /control/social-comment': onPress(({ text = '', author }) => {
+      controls.comment(text, author || undefined);
+    }),
+    'POST /control/social-message': onPress(({ text = '' }) => controls.message(text)),
+    'POST /control/social-check': onPress(({ offered }) => controls.offerCheck(!!offered)),
     'POST /control/social-access': onPress(({ open }) => controls.openToOwner(!!open)),
   };
+
+  function latestOut(title: string) {
+    for (const hub of hubs.values()) {
+      const post = hub.posts
+        .filter(({ status, item_id }) => status === 'published' && itemOf(hub, item_id).title.includes(title))
+        .toSorted((one, other) => one.published_at.localeCompare(other.published_at))
+        .at(-1);
+      if (post) return { hub, post };
+    }
+    throw new Error('No post has gone out');
+  }
 
   const controls = {
     /** Claude uploads the next version of an item, by default the latest with open comments. */
@@ -479,6 +575,25 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
     /** Where the last whole upload lies, to compare its bytes. */
     uploaded: files.lastUpload,
     openToOwner: (isOpen: boolean) => void (isOpenToOwner = isOpen),
+    /** The clock on which posts go out. */
+    moveClock: posts.moveClock,
+    setClock: posts.setClock,
+    /** An older platform has no check of posts. */
+    offerCheck: (isOffered: boolean) => void (hasCheck = isOffered),
+    /** Somebody writes under the latest post that went out. */
+    comment(text: string, author = 'Gal Peretz', title = '') {
+      const { hub, post } = latestOut(title);
+      return audience.addComment(hub, post, text, author).id;
+    },
+    /** Somebody writes to the business in a conversation. */
+    message(text: string, talk = 'talk-dana') {
+      for (const hub of hubs.values())
+        hub.conversations
+          .find(({ id }) => id === talk)
+          ?.messages.push({ text, created_at: timeNow(), from_me: false });
+    },
+    /** What was last sent by WhatsApp. */
+    code: updates.code,
   };
 
   const section = () => html`
@@ -491,6 +606,24 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
       <button>Claude uploads the next version</button>
     </form>
     <form method="post" action="/control/social-resume"><button>Start the running upload over</button></form>
+    <form method="post" action="/control/social-clock">
+      Its clock shows ${new Date(posts.now()).toISOString()}. Move it by
+      <input name="minutes" type="number" value="60" /> minutes <button>Move</button>
+    </form>
+    <form method="post" action="/control/social-comment">
+      <input name="author" placeholder="Gal Peretz" /> <input name="text" placeholder="Comment" required />
+      <button>Comment on the latest post</button>
+    </form>
+    <form method="post" action="/control/social-message">
+      <input name="text" placeholder="Message" required /> <button>Write a private message</button>
+    </form>
+    <form method="post" action="/control/social-check">
+      Posts are
+      <button name="offered" value="yes">checked</button>
+      <button name="offered" value="">not checked</button>
+      before they are planned.
+    </form>
+    <p>The code sent by WhatsApp: ${updates.code() || 'none'}</p>
     <form method="post" action="/control/social-access">
       The hub is
       <button name="open" value="yes">open</button>
@@ -499,6 +632,7 @@ export function open({ accounts: { accountOf }, businesses, errands }: Ground) {
   `;
 
   function end() {
+    posts.end();
     for (const timer of timers) clearTimeout(timer);
     files.end();
   }

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { Refusal, type Call, type Reply } from '../server/routes.ts';
-import { breadPicture, clockClip } from './pictures.ts';
+import { breadPicture, clockClip, LONG_CLIP } from './pictures.ts';
 
 const run = promisify(execFile);
 const PIECE = 4 * 1024 * 1024;
@@ -142,11 +142,17 @@ export function openFiles() {
     return { body: { complete: true, ...Object(await upload.finish(upload.path, upload.filename)) } };
   }
 
+  /** The file of one of the hub's addresses, where it lies on the disk. */
+  async function pathOf(address: string) {
+    const file = address.split('/').at(-1) ?? '';
+    const ready = await readyClip(file);
+    return typeof ready === 'string' ? ready : files.get(file)?.path;
+  }
+
   async function serve(owner: string, { ids: { file = '' }, headers }: Call): Promise<Reply> {
     const [, seed, isWide] = /^bread-(\d+)(-wide)?\.png$/.exec(file) ?? [];
     if (seed) return { headers: { 'content-type': 'image/png' }, body: breadPicture(Number(seed), !!isWide) };
-    const clip = /^clip-(\d+)\.mp4$/.exec(file)?.[1];
-    const ready = clip ? await clockClip(Number(clip)) : undefined;
+    const ready = await readyClip(file);
     if (ready instanceof Uint8Array) return { headers: { 'content-type': 'video/webm' }, body: ready };
     const own = files.get(file);
     const path = ready ?? (own?.owner === owner ? own.path : undefined);
@@ -159,6 +165,7 @@ export function openFiles() {
     takePiece,
     readMedia,
     serve,
+    pathOf,
     /** A file that came whole, such as one of the chat. */
     async keep(filename: string, bytes: Uint8Array) {
       const path = inFolder(randomUUID() + extname(filename));
@@ -170,6 +177,11 @@ export function openFiles() {
     end: () => folder && rmSync(folder, { recursive: true, force: true }),
   };
 }
+
+const readyClip = async (file: string) => {
+  const [, seed, isLong] = /^clip-(\d+)(-long)?\.mp4$/.exec(file) ?? [];
+  return seed ? clockClip(Number(seed), isLong ? LONG_CLIP : undefined) : undefined;
+};
 
 /** After a resumption some bytes may stand there already. */
 async function appendAt(path: string, bytes: Buffer, at: number) {

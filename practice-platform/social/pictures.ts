@@ -48,11 +48,14 @@ function paint(seed: number, isWide: boolean) {
   return png();
 }
 
+/** Longer than a reel may be. */
+export const LONG_CLIP = 95;
+
 /** The picture of the same number for 20 seconds. Without an encoder it is a short clip that shows no clock. */
-export async function clockClip(seed: number): Promise<string | Buffer> {
+export async function clockClip(seed: number, seconds = 20): Promise<string | Buffer> {
   const clock = "drawtext=text='%{pts\\:hms}':fontsize=40:fontcolor=white:borderw=3:x=(w-text_w)/2:y=56";
   const args = async () => {
-    const still = join(tmpdir(), `practice-clip-${process.pid}-${seed}.png`);
+    const still = join(tmpdir(), `practice-clip-${process.pid}-${seed}-${seconds}.png`);
     await writeFile(still, breadPicture(seed));
     return [
       ...['-loop', '1', '-framerate', '12', '-i', still],
@@ -63,7 +66,7 @@ export async function clockClip(seed: number): Promise<string | Buffer> {
         '-af',
         'volume=0.05',
         '-t',
-        '20',
+        String(seconds),
         '-g',
         '12',
         ...h264,
@@ -74,5 +77,5 @@ export async function clockClip(seed: number): Promise<string | Buffer> {
       ],
     ];
   };
-  return madeFilm(`bread-${seed}.mp4`, args).catch(() => sampleClip());
+  return madeFilm(`bread-${seed}${seconds === 20 ? '' : `-${seconds}`}.mp4`, args).catch(() => sampleClip());
 }

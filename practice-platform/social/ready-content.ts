@@ -1,5 +1,8 @@
 // The hub of the practice bakery: two content businesses, items in every stage and of every kind, and what went out.
 import { timeIn } from '../server/routes.ts';
+import { addReadyAudience } from './audience.ts';
+import { LONG_CLIP } from './pictures.ts';
+import { addReadyPosts } from './posts.ts';
 import {
   addVersion,
   emptyHub,
@@ -55,16 +58,6 @@ const CAFE = 'business-cafe';
 export function readyHub(): Hub {
   const hub = emptyHub();
   hub.businesses.push({ id: CAFE, name: 'The Corner Café' });
-  hub.accounts = [
-    {
-      id: 'account-ig',
-      platform: 'instagram',
-      display_name: 'Olive Street Bakery',
-      username: 'olivestreetbakery',
-    },
-    { id: 'account-tt', platform: 'tiktok', display_name: 'Olive Street', username: '@olivestreet' },
-  ];
-
   let age = 0;
   const add = (id: string, given: Partial<Item> & { title: string }) => {
     const at = timeIn(-20 * ++age);
@@ -192,7 +185,10 @@ export function readyHub(): Hub {
     return item;
   };
   approved('window', 'The window on Saturday morning', 3, 'approved', { kind: 'image' });
-  approved('tart', 'Lemon tart, start to finish', 5, 'approved', { platforms: ['instagram', 'youtube'] });
+  const tart = approved('tart', 'Lemon tart, start to finish', 5, 'approved', {
+    platforms: ['instagram', 'youtube'],
+  });
+  Object.assign(tart.versions[0]!, { media_url: `${FILES}/clip-5-long.mp4`, duration_s: LONG_CLIP });
   const planned = approved('sourdough', 'Feeding a 12-year-old sourdough', 2, 'scheduled');
   const lost = approved('mug', 'Bring your own mug', 4, 'scheduled', { business_id: CAFE, kind: 'image' });
   const post = (item: Item, given: Partial<Post>) =>
@@ -204,7 +200,10 @@ export function readyHub(): Hub {
       scheduled_at: timeIn(26),
       status: 'planned',
       error: '',
+      account_id: '',
       post_url: '',
+      published_at: '',
+      attempts_log: [],
       window: '',
       metrics: {},
       ...given,
@@ -216,6 +215,7 @@ export function readyHub(): Hub {
     scheduled_at: timeIn(-5),
     status: 'failed',
     error: 'no_account: threads',
+    attempts_log: [{ at: timeIn(-5), outcome: 'failed', error: 'no_account: threads' }],
   });
 
   const out: [title: string, platform: string, days: number, views: number, seconds: number][] = [
@@ -244,6 +244,7 @@ export function readyHub(): Hub {
       platform,
       format: platform === 'instagram' ? 'reel' : 'post',
       scheduled_at: timeIn(-24 * days + (at % 3) * 5),
+      published_at: timeIn(-24 * days + (at % 3) * 5),
       status: 'published',
       post_url: `https://${platform}.practice.example/p/${at + 1}`,
       window: days > 7 ? '7d' : '24h',
@@ -266,6 +267,9 @@ export function readyHub(): Hub {
   idea('idea-beans', 'Where our beans are roasted', 2, { business_id: CAFE, platforms: ['instagram'] });
   idea('idea-queue', 'The Friday queue, sped up', 0);
   add('old', { title: 'Winter opening hours', stage: 'archived', kind: 'image', platforms: ['facebook'] });
+
+  addReadyPosts(hub);
+  addReadyAudience(hub);
 
   // in this order on the board, whatever was done to them above
   for (const [at, item] of hub.items.entries()) item.updated_at = timeIn(-1 - 7 * at);

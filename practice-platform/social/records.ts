@@ -55,7 +55,11 @@ export interface Post {
   scheduled_at: string;
   status: 'planned' | 'publishing' | 'published' | 'failed' | 'cancelled';
   error: string;
+  /** Empty is the network's first account. */
+  account_id: string;
   post_url: string;
+  published_at: string;
+  attempts_log: { at: string; outcome: string; error: string }[];
   /** How long after the post its numbers were read. */
   window: '' | '1h' | '24h' | '7d';
   metrics: Record<string, number>;
@@ -139,8 +143,65 @@ export interface Hub {
   rules: Rule[];
   styles: Style[];
   messages: Message[];
-  accounts: Record<string, string>[];
-  settings: { timezone: string; autopublish: boolean };
+  settings: { timezone: string; autopublish: boolean; since?: number };
+  /** Under posts that went out. */
+  comments: AudienceComment[];
+  conversations: Conversation[];
+  autoReplies: AutoReply[];
+  guides: Guide[];
+  deliveries: Delivery[];
+  updates: { published: boolean; failed: boolean };
+}
+
+/** Comments and conversations come in whatever shape their network gives them. */
+export interface AudienceComment {
+  id: string;
+  slot_id: string;
+  item_id?: string;
+  platform: string;
+  text: string;
+  created_at: string;
+  [fact: string]: unknown;
+}
+
+export interface Conversation {
+  id: string;
+  messages: Record<string, unknown>[];
+  [fact: string]: unknown;
+}
+
+export interface AutoReply {
+  id: string;
+  match: string;
+  keywords: string[];
+  item_id: string;
+  platform: string;
+  action: string;
+  reply_text: string;
+  dm_text: string;
+  active: boolean;
+  replies_sent: number;
+}
+
+/** A keyword of an item, and the link that whoever comments it gets. */
+export interface Guide {
+  item_id: string;
+  keyword: string;
+  guide_url: string;
+  guide_title: string;
+  active: boolean;
+}
+
+export interface Delivery {
+  item_id: string;
+  keyword: string;
+  commented_at: string;
+  sent_at?: string;
+  commenter_username?: string;
+  commenter_id?: string;
+  comment_text: string;
+  status: string;
+  reason?: string;
 }
 
 export const emptyHub = (): Hub => ({
@@ -150,8 +211,13 @@ export const emptyHub = (): Hub => ({
   rules: [],
   styles: [],
   messages: [],
-  accounts: [],
   settings: { timezone: 'UTC', autopublish: false },
+  comments: [],
+  conversations: [],
+  autoReplies: [],
+  guides: [],
+  deliveries: [],
+  updates: { published: false, failed: false },
 });
 
 export function newItem(given: Partial<Item> & { title: string }): Item {

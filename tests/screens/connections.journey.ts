@@ -206,12 +206,12 @@ test('a social account is linked to an agent, and once the slots are full one is
   await account.getByText('Used by').waitFor();
   expect(platform.requests('POST /api/agents/{agent}/social-accounts')).toHaveLength(1);
 
-  await panel.getByText('3 of 3 account slots in use').waitFor();
+  await panel.getByText('5 of 5 account slots in use').waitFor();
   await connect('x');
   await panel.getByText('Finish signing in').waitFor();
   platform.finishErrand('checkout');
   await comeBack(app);
-  await panel.getByText('3 of 4 account slots in use').waitFor();
+  await panel.getByText('5 of 6 account slots in use').waitFor();
   await connect('x');
   await expect.poll(() => platform.requests('POST /api/connections/zernio/oauth/url')).toHaveLength(2);
 });

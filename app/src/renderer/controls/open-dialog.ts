@@ -19,7 +19,7 @@ export interface DialogContent {
   back?: string;
   /** For a sheet: it covers only this box, such as a screen's, and the rest of the window stays in use. */
   over?: HTMLElement;
-  /** Asked before its cross or Escape closes it: what was typed in it may not be saved. */
+  /** Asked before its cross, Escape or a press beside it closes it: what was typed in it may not be saved. */
   mayClose?(): boolean | Promise<boolean>;
   /** Closes it. */
   signal?: AbortSignal;
@@ -68,7 +68,12 @@ export function openDialog({
     });
   if (back) node.prepend(backButton(back, leave));
   else node.append(cross);
-  return { node, heading, close, closed: showDialog(node, signal, over && (() => showOver(over, node))) };
+  return {
+    node,
+    heading,
+    close,
+    closed: showDialog(node, signal, over && (() => showOver(over, node, leave))),
+  };
 }
 
 /** A click beside it closes it too. */
@@ -78,7 +83,7 @@ export function openSideSheet(content: DialogContent): OpenDialog {
   return sheet;
 }
 
-function showOver(box: HTMLElement, dialog: HTMLDialogElement) {
+function showOver(box: HTMLElement, dialog: HTMLDialogElement, leave: () => unknown) {
   const covered = [...box.children] as HTMLElement[];
   const opener = document.activeElement as HTMLElement | null;
   const cover = box.appendChild(h('.sheet-cover', dialog));
@@ -86,7 +91,7 @@ function showOver(box: HTMLElement, dialog: HTMLDialogElement) {
   cover.onmousedown = (event) => {
     if (event.target !== cover) return;
     event.preventDefault();
-    dialog.close();
+    void leave();
   };
   function setCovered(isCovered: boolean) {
     box.classList.toggle('sheet-covered', isCovered);

@@ -1,19 +1,22 @@
 // What all views of the hub share: the lists, what narrows them, and the ways from one view to another.
 import { listeners } from '../../shared/listeners.ts';
-import { localTimeZone, zoneOrUtc } from '../../../shared/zoned-time.ts';
+import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import type { OpenDialog } from '../../controls/open-dialog.ts';
+import { isTimeZone, localTimeZone } from '../../../shared/zoned-time.ts';
 import { errorText, readFailure, type ScreenContext } from '../host/index.ts';
 import { businessColor, networkIds } from '../kits/social/index.ts';
+import type { Accounts, Slot } from './post-records.ts';
 import type { Business, Item, Settings } from './records.ts';
 import { hubCalls, type Filter } from './routes.ts';
 import { t } from './words.ts';
 
-export type ViewName = 'board' | 'library' | 'insights' | 'brain' | 'chat';
+export type ViewName = 'board' | 'gantt' | 'library' | 'insights' | 'inbox' | 'brain' | 'chat' | 'dms';
 
 export interface Place {
   /** The item whose review is open, in the place of a view. */
   item?: string;
   view?: ViewName;
-  /** Of the review. */
+  /** Of the review or the inbox. */
   tab?: string;
 }
 
@@ -23,9 +26,27 @@ export interface IdeaPrefill {
   platforms: string[];
 }
 
+/** A post to plan or to change. Without an item or a post a new one is written. */
+export interface ScheduleRequest {
+  slot?: Slot;
+  item?: string;
+  platform?: string;
+  /** The instant that the owner has chosen on the calendar. */
+  at?: number;
+  /** Why that time is a good one. */
+  hint?: string;
+}
+
 /** What each sheet is opened with. */
 export interface SheetArguments {
   idea: IdeaPrefill | undefined;
+  schedule: ScheduleRequest;
+  /** The id of a planned or published post. */
+  post: string;
+  series: undefined;
+  /** `staysHere`: it lies over another sheet, and closing it leads back there. */
+  accounts: { staysHere: boolean } | undefined;
+  settings: undefined;
 }
 
 /** What a view, or the review of an item, is to the page around it. */
@@ -33,6 +54,8 @@ export interface HubView {
   node: HTMLElement;
   /** The lists, the filters or the settings may have changed. */
   update?(): void;
+  /** For a view that has tabs of its own. */
+  openTab?(tab: string): void;
   /** Reads its own data again, in place. */
   refresh?(): unknown;
 }
@@ -42,7 +65,7 @@ export interface Ways {
   /** What a sheet covers. */
   over: HTMLElement;
   go(place: Place): void;
-  openSheet<Name extends keyof SheetArguments>(name: Name, argument: SheetArguments[Name]): void;
+  openSheet<Name extends keyof SheetArguments>(name: Name, argument: SheetArguments[Name]): OpenDialog;
 }
 
 export type Hub = ReturnType<typeof openHub>;
@@ -54,6 +77,8 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
   const changes = listeners();
   const beginItems = ctx.newest();
   const beginBusinesses = ctx.newest();
+  const beginSettings = ctx.newest();
+  const beginAccounts = ctx.newest();
   const filter = { businesses: [] as string[], platform: '', words: '' } satisfies Filter;
   const state = {
     list: 'loading' as 'loading' | 'ready' | 'denied' | 'error',
@@ -62,8 +87,16 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     items: [] as Item[],
     businesses: [] as Business[],
     byRating: false,
+    /** Nothing until they are read: then nobody knows whether posts go out. */
     settings: undefined as Settings | undefined,
+    settingsTrouble: '',
+    accounts: undefined as Accounts | undefined,
+    accountsTrouble: '',
+    /** Moves on with each change of what is planned. */
+    turn: 0,
   };
+  /** Set when the owner has really chosen UTC, with which the platform begins. */
+  const utcKey = `qve2_content_utc:${ctx.owner}|${ctx.business}`;
 
   async function loadItems() {
     const isWanted = beginItems();
@@ -97,19 +130,45 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
 
   /** The platform begins with UTC, and the owner's posts belong to the owner's own day. */
   async function loadSettings() {
+    const isWanted = beginSettings();
     const local = localTimeZone();
-    let settings: Settings = { timezone: local, autopublish: false };
     try {
-      settings = await calls.settings();
-      if (settings.timezone === 'UTC' && local !== 'UTC')
-        settings = await calls.saveSettings({ timezone: local });
-    } catch {
-      // the hub goes on with what it has
+      let settings = await calls.settings();
+      const isUnset = settings.timezone === 'UTC' && local !== 'UTC' && !storedChoice(utcKey);
+      if (isUnset && isWanted())
+        settings = await calls.saveSettings({ timezone: local }).catch(() => settings);
+      if (!isWanted()) return;
+      Object.assign(state, { settings, settingsTrouble: '' });
+    } catch (failure) {
+      if (!isWanted()) return;
+      state.settingsTrouble = errorText(failure, t('genericError'));
     }
-    if (ctx.signal.aborted) return;
-    state.settings = settings;
     changes.tell();
   }
+
+  /** All that shows the settings follows. */
+  async function saveSettings(change: Partial<Settings>) {
+    const settings = await calls.saveSettings(change);
+    if (change.timezone) storeChoice(utcKey, change.timezone === 'UTC' ? 'chosen' : null);
+    beginSettings(); // a read from before the change is out of date
+    Object.assign(state, { settings, settingsTrouble: '' });
+    changes.tell();
+  }
+
+  async function loadAccounts() {
+    const isWanted = beginAccounts();
+    try {
+      const accounts = await calls.accounts();
+      if (!isWanted()) return;
+      Object.assign(state, { accounts, accountsTrouble: '' });
+    } catch (failure) {
+      if (!isWanted()) return;
+      state.accountsTrouble = errorText(failure, t('gantt.accountsUnread'));
+    }
+    changes.tell();
+  }
+
+  const connected = () => state.accounts?.connected ?? [];
 
   return {
     ctx,
@@ -131,7 +190,23 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     loadItems,
     /** After a change of an item, or of what it counts for. */
     reloadLists: () => Promise.all([loadItems(), loadBusinesses()]),
-    start: () => Promise.all([loadSettings(), loadItems(), loadBusinesses()]),
+    loadSettings,
+    saveSettings,
+    loadAccounts,
+    start: () => Promise.all([loadSettings(), loadItems(), loadBusinesses(), loadAccounts()]),
+    /** A post was planned, moved or removed, or has gone out. */
+    postsChanged(message = '') {
+      state.turn++;
+      changes.tell();
+      void loadItems();
+      void loadAccounts();
+      if (message) ctx.toast(message, 'ok', 5000);
+    },
+    /** The accounts that posts can go out on, of one network or all. */
+    accounts: (network = '') => connected().filter(({ platform }) => !network || platform === network),
+    accountOf: ({ account, platform }: Pick<Slot, 'account' | 'platform'>) =>
+      connected().find(({ id }) => id === account) ?? connected().find((one) => one.platform === platform),
+    activeItems: () => state.items.filter(({ stage }) => stage !== 'archived'),
     businessOf: (id: string): Business =>
       state.businesses.find((one) => one.id === id) ?? {
         id,
@@ -144,7 +219,15 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     /** For a new item. */
     pickedBusiness: () => (filter.businesses.length === 1 ? filter.businesses[0]! : 'default'),
     /** In which posts are planned and told. */
-    zone: () => zoneOrUtc(state.settings?.timezone || localTimeZone()),
+    zone() {
+      const wanted = state.settings?.timezone;
+      return isTimeZone(wanted) ? wanted : localTimeZone();
+    },
+    /** The owner's own zone where this computer doesn't know it; else empty. */
+    unknownZone() {
+      const wanted = state.settings?.timezone;
+      return wanted && !isTimeZone(wanted) ? wanted : '';
+    },
     /** Those that the items name; the usual ones when they name none. */
     networks() {
       const named = new Set(state.items.flatMap(({ platforms }) => platforms));

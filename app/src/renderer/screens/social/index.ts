@@ -2,9 +2,9 @@
 import './social.css';
 import { oldNote } from '../../controls/old-note.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
-import { fill, h, partOf, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { asRecord, asText, fill, h, partOf, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { filterBar } from './filters.ts';
-import { openHub, type HubView, type Place } from './hub.ts';
+import { openHub, type HubView, type Place, type ViewName } from './hub.ts';
 import { reviewView } from './review/review.ts';
 import { sheets } from './sheets.ts';
 import { topBar } from './top-bar.ts';
@@ -14,8 +14,9 @@ import { named, t } from './words.ts';
 export { words } from './words.ts';
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
-  let place: Place = {};
-  let shown: { key: string; view: HubView & { openTab?(tab: string): void }; leave(): void } | undefined;
+  const wanted = placeIn(ctx.argument);
+  let place: Place = wanted.place;
+  let shown: { key: string; view: HubView; leave(): void } | undefined;
 
   const hub = openHub(ctx, {
     go(next) {
@@ -29,7 +30,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       const card = left && body.querySelector<HTMLElement>(`[data-id="${CSS.escape(left)}"]`);
       (card || body).focus();
     },
-    openSheet: (name, argument) => void sheets[name](hub, argument),
+    openSheet: (name, argument) => sheets[name](hub, argument),
     over: root,
   });
   const top = topBar(hub);
@@ -75,6 +76,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   hub.onChange(paint);
   paint();
+  if (place.tab) shown?.view.openTab?.(place.tab);
+  if (wanted.post) hub.openSheet('post', wanted.post);
   void hub.start();
 
   return {
@@ -83,5 +86,15 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       const item = hub.state.items.find(({ id }) => id === place.item);
       return `${t('title')}: ${item?.title ?? named('views', viewName(), '')}`;
     },
+  };
+}
+
+/** As the platform's links name it: "?view=inbox&tab=auto". Without any of it the screen opens on the board. */
+function placeIn(argument: unknown): { place: Place; post: string } {
+  const { item, view, tab, slot } = asRecord(argument);
+  const known = (Object.keys(views) as ViewName[]).find((name) => name === view);
+  return {
+    place: { item: asText(item) || undefined, view: known, tab: asText(tab) || undefined },
+    post: asText(slot),
   };
 }

@@ -1,16 +1,30 @@
 // When a post goes or went out, told in the hub's zone; and times of everything else, in the computer's.
-import { localTimeZone } from '../../../shared/zoned-time.ts';
+import { hhmm, localTimeZone, partsInZone } from '../../../shared/zoned-time.ts';
 import { serverDate } from '../../shared/platform-time.ts';
 import { fmtDate } from '../host/index.ts';
 
-const STYLE = { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' } as const;
+const DAY = { day: 'numeric', month: 'short' } as const;
+const STYLE = { ...DAY, hour: '2-digit', minute: '2-digit' } as const;
 
-const isTime = (at: string) => !!at && !Number.isNaN(serverDate(at).getTime());
+const isTime = (at: string | number) => !!at && !Number.isNaN(serverDate(at).getTime());
 
-/** The zone is named where it isn't the computer's. */
-export const postTime = (at: string, zone: string): string =>
+/** As the calendar writes it: 17:05. The zone is named where it isn't the computer's. */
+export const postTime = (at: string | number, zone: string): string =>
   isTime(at)
-    ? fmtDate(at, { ...STYLE, timeZone: zone, ...(zone !== localTimeZone() && { timeZoneName: 'short' }) })
+    ? fmtDate(at, {
+        ...STYLE,
+        hourCycle: 'h23',
+        timeZone: zone,
+        ...(zone !== localTimeZone() && { timeZoneName: 'short' }),
+      })
     : '';
 
+export const clockTime = (at: number, zone: string): string => (at ? hhmm(partsInZone(at, zone)) : '');
+
 export const ownTime = (at: string): string => (isTime(at) ? fmtDate(at, STYLE) : '');
+
+/** A day of the calendar, whatever the zone. */
+export const dayText = (
+  { y, m, d }: { y: number; m: number; d: number },
+  style: Intl.DateTimeFormatOptions = DAY,
+): string => fmtDate(Date.UTC(y, m - 1, d), { ...style, timeZone: 'UTC' });

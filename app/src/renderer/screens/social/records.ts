@@ -1,6 +1,7 @@
 // What the platform tells of the content, as this screen reads it.
 import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
 import type { SocialAccount } from '../kits/social/index.ts';
+import { readUpdates, type Updates } from './audience-records.ts';
 
 export const KINDS = ['video', 'image', 'carousel', 'text'] as const;
 export type Kind = (typeof KINDS)[number];
@@ -168,11 +169,17 @@ export interface Business {
 export interface Settings {
   timezone: string;
   autopublish: boolean;
+  /** For when the updates themselves can't be read. */
+  notify?: Updates;
 }
 
 export const readSettings = (answer: unknown): Settings => {
-  const { timezone, autopublish } = asRecord(answer);
-  return { timezone: asText(timezone), autopublish: autopublish === true };
+  const { timezone, autopublish, notify } = asRecord(answer);
+  return {
+    timezone: asText(timezone),
+    autopublish: autopublish === true,
+    ...(!!notify && { notify: readUpdates(notify) }),
+  };
 };
 
 export type UploadOutcome = ReturnType<typeof readOutcome>;

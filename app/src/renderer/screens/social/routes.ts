@@ -17,6 +17,54 @@ import {
   type CopyRow,
   type Settings,
 } from './records.ts';
+import {
+  readAutoReplies,
+  readComments,
+  readConversations,
+  readGuides,
+  readMessages,
+  readUpdates,
+  type Conversation,
+} from './audience-records.ts';
+import {
+  readAccounts,
+  readAccountSlots,
+  readPostDetails,
+  readProblems,
+  readSavedSlot,
+  readSlot,
+  readSuggestion,
+} from './post-records.ts';
+
+/** Where and when a post goes out. What is left out stays as it is. */
+export interface Plan {
+  scheduled_at: string;
+  platform?: string;
+  /** Empty is the network's first account. */
+  account_id?: string;
+  format?: string;
+}
+
+export interface Series {
+  item_ids: string[];
+  platform: string;
+  account_id: string;
+  start_date: string;
+  time: string;
+  every_days: number;
+  timezone: string;
+}
+
+export interface RuleText {
+  match: 'any' | 'keywords';
+  keywords: string[];
+  item_id: string;
+  platform: string;
+  action: string;
+  reply_text: string;
+  dm_text: string;
+  active: boolean;
+}
 
 /** What narrows the lists. Nothing picked means everything. */
 export interface Filter {
@@ -74,8 +122,10 @@ export const hubCalls = (ctx: ScreenContext) => ({
     ctx.api('POST', route`/api/content/items/${id}/approve`, { version_id: version }),
   importVersion: async (id: string, url: string, note: string) =>
     readOutcome(await ctx.api('POST', route`/api/content/items/${id}/import`, { url, note })),
-  saveCopy: (id: string, { platform, ...copy }: Omit<CopyRow, 'updated'>) =>
-    ctx.api('PUT', route`/api/content/items/${id}/copy/${platform}`, copy),
+  saveCopy: (
+    id: string,
+    { platform, ...copy }: Partial<Omit<CopyRow, 'updated'>> & Pick<CopyRow, 'platform'>,
+  ) => ctx.api('PUT', route`/api/content/items/${id}/copy/${platform}`, copy),
   saveSlides: (id: string, versions: readonly string[]) =>
     ctx.api('PUT', route`/api/content/items/${id}/slides`, { version_ids: versions }),
   preview: async (id: string, platform: string, account = '') =>
@@ -136,4 +186,89 @@ export const hubCalls = (ctx: ScreenContext) => ({
     const { file_id, id } = asRecord(answer.file ?? answer);
     return asText(file_id) || asText(id);
   },
+
+  async accounts() {
+    const answer = readAccounts(await ctx.get('/api/content/accounts'));
+    // an older platform counts the places elsewhere
+    const slots =
+      answer.slots ??
+      (await ctx.get('/api/connections/zernio/entitlement').then(readAccountSlots, () => undefined));
+    return { ...answer, slots };
+  },
+  async signInAddress(platform: string) {
+    const answer = asRecord(await ctx.api('POST', '/api/connections/zernio/oauth/url', { platform }));
+    return { address: asText(answer.url), state: asText(answer.state) };
+  },
+  handBackSignIn: (state: string) => ctx.api('POST', '/api/connections/zernio/oauth/cancel', { state }),
+  async accountSlotCheckout(success_url: string, cancel_url: string) {
+    const order = { quantity: 1, success_url, cancel_url };
+    const answer = asRecord(await ctx.api('POST', '/api/connections/zernio/slots/checkout', order));
+    return asText(answer.checkout_url) || asText(answer.url);
+  },
+  disconnect: (account: string) =>
+    ctx.api('POST', '/api/connections/zernio/disconnect', { account_id: account }),
+
+  async calendar(start: string, end: string, businesses: readonly string[]) {
+    const path = route`/api/content/calendar?start=${start}&end=${end}&business=${joined(businesses)}`;
+    return listIn(await ctx.get(path), 'slots').map(readSlot);
+  },
+  async suggestions(
+    start: string,
+    days: number,
+    platforms: readonly string[],
+    business: string,
+    zone: string,
+  ) {
+    const path = route`/api/content/recommendations?start=${start}&days=${days}&platform=${joined(platforms)}&business=${business}&tz=${zone}`;
+    return listIn(await ctx.get(path), 'slots').map(readSuggestion);
+  },
+  planPost: async (item: string, plan: Plan) =>
+    readSavedSlot(await ctx.api('POST', '/api/content/slots', { item_id: item, ...plan })),
+  changePost: async (post: string, plan: Plan) =>
+    readSavedSlot(await ctx.api('PATCH', route`/api/content/slots/${post}`, plan)),
+  post: async (post: string) => readPostDetails(await ctx.get(route`/api/content/slots/${post}`)),
+  retryPost: (post: string) => ctx.api('POST', route`/api/content/slots/${post}/retry`),
+  removePost: (post: string) => ctx.api('DELETE', route`/api/content/slots/${post}`),
+  planSeries: async (series: Series) =>
+    asRecord(await ctx.api('POST', '/api/content/slots/series', series)).count,
+  checkPost: async (item: string, platform: string, format: string) =>
+    readProblems(await ctx.api('POST', '/api/content/check', { item_id: item, platform, format })),
+  async fixVersion(item: string, version: string, action: string, params: Record<string, unknown>) {
+    const path = route`/api/content/items/${item}/versions/${version}/fix`;
+    const answer = asRecord(await ctx.api('POST', path, { action, params }));
+    return readOutcome({ version: answer.version ?? answer }).version;
+  },
+
+  comments: async (platform: string) =>
+    readComments(await ctx.get(route`/api/content/inbox/comments?platform=${orLeftOut(platform)}`)),
+  replyTo: (comment: { id: string; slot: string }, message: string, isPrivate: boolean) =>
+    ctx.api('POST', '/api/content/inbox/comments/reply', {
+      ...{ slot_id: comment.slot, comment_id: comment.id, message, private: isPrivate },
+    }),
+  hideComment: (comment: { id: string; slot: string }) =>
+    ctx.api('POST', '/api/content/inbox/comments/hide', { slot_id: comment.slot, comment_id: comment.id }),
+  conversations: async () => readConversations(await ctx.get('/api/content/inbox/conversations')),
+  conversation: async ({ id, account }: Conversation) =>
+    readMessages(await ctx.get(route`/api/content/inbox/conversations/${id}/messages?account=${account}`)),
+  writeTo: ({ id, account }: Conversation, message: string) =>
+    ctx.api('POST', route`/api/content/inbox/conversations/${id}/messages`, { account_id: account, message }),
+
+  autoReplies: async () => readAutoReplies(await ctx.get('/api/content/autoreplies')),
+  addAutoReply: (rule: RuleText) => ctx.api('POST', '/api/content/autoreplies', rule),
+  changeAutoReply: (id: string, change: Partial<RuleText>) =>
+    ctx.api('PATCH', route`/api/content/autoreplies/${id}`, change),
+  removeAutoReply: (id: string) => ctx.api('DELETE', route`/api/content/autoreplies/${id}`),
+  guides: async () => readGuides(await ctx.get('/api/content/cta')),
+  checkGuides: async () => readGuides(await ctx.api('POST', '/api/content/cta/check')),
+
+  updates: async () => readUpdates(await ctx.get('/api/content/notifications')),
+  /** Nothing when the answer doesn't tell what is on now. */
+  async changeUpdate(change: { published?: boolean; failed?: boolean }) {
+    const answer = await ctx.api('PATCH', '/api/content/notifications', change);
+    return asRecord(answer).whatsapp ? readUpdates(answer) : undefined;
+  },
+  sendPhoneCode: (phone: string) =>
+    ctx.api('POST', '/api/content/notifications/phone/start', { phone, region: '' }),
+  confirmPhone: (phone: string, code: string) =>
+    ctx.api('POST', '/api/content/notifications/phone/confirm', { phone, code, region: '' }),
 });

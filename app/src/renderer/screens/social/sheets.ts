@@ -1,10 +1,20 @@
 // The sheets of the hub's own tasks. One is open at a time, over the screen alone.
 import type { OpenDialog } from '../../controls/open-dialog.ts';
+import { accountsSheet } from './accounts/accounts.ts';
 import type { Hub, SheetArguments } from './hub.ts';
 import { newIdea } from './item-fields/new-idea.ts';
+import { postSheet } from './post/post-details.ts';
+import { scheduleSheet } from './schedule/schedule.ts';
+import { seriesSheet } from './series/series.ts';
+import { settingsSheet } from './settings/settings.ts';
 
 export const sheets: {
   [Name in keyof SheetArguments]: (hub: Hub, argument: SheetArguments[Name]) => OpenDialog;
 } = {
   idea: newIdea,
+  schedule: scheduleSheet,
+  post: postSheet,
+  series: seriesSheet,
+  accounts: accountsSheet,
+  settings: settingsSheet,
 };

@@ -1,8 +1,11 @@
-// The hub's views as tabs, the search, and the way to a new idea.
+// The hub's views as tabs, the search, and the ways to what can be made and set here.
+import { iconButton } from '../../controls/icon-button.ts';
 import { panelSearch } from '../../controls/panel-search.ts';
 import { tabBar } from '../../controls/tabs.ts';
 import { iconEl } from '../../look/icons.ts';
+import { button } from '../../shared/element.ts';
 import { h } from '../host/index.ts';
+import { icon } from '../kits/social/index.ts';
 import type { Hub, ViewName } from './hub.ts';
 import { views } from './views.ts';
 import { named, t } from './words.ts';
@@ -13,7 +16,9 @@ export function topBar(hub: Hub) {
   let isShowing = false;
   let stopWaiting = () => {};
   const tabs = tabBar(
-    (Object.keys(views) as ViewName[]).map((id) => ({ id, label: named('views', id) })),
+    (Object.keys(views) as ViewName[])
+      .filter((id) => !views[id].under)
+      .map((id) => ({ id, label: named('views', id) })),
     ({ id }) => isShowing || hub.go({ view: id }),
   );
 
@@ -28,13 +33,25 @@ export function topBar(hub: Hub) {
     clearFilters: () => {},
   });
 
-  const idea = h(
-    'button.primary',
-    { type: 'button', onclick: () => hub.openSheet('idea', undefined) },
-    iconEl('plus', 16),
-    t('newIdea'),
+  const only = (glyph: string, name: string, open: () => unknown) => iconButton(glyph, () => name, open, 18);
+  const withIcon = (className: string, glyph: HTMLElement, name: string, open: () => unknown) => {
+    const made = button(className, undefined, open);
+    made.append(glyph, name);
+    return made;
+  };
+  const node = h(
+    '.hub-top',
+    tabs.node,
+    h(
+      '.hub-tools',
+      search.node,
+      only('team', t('header.accounts'), () => hub.openSheet('accounts', undefined)),
+      only('gear', t('header.settings'), () => hub.openSheet('settings', undefined)),
+      withIcon('', icon('calendar'), t('series.button'), () => hub.openSheet('series', undefined)),
+      withIcon('', icon('lightbulb'), t('newIdea'), () => hub.openSheet('idea', undefined)),
+      withIcon('primary', iconEl('plus', 16), t('sched.compose.button'), () => hub.openSheet('schedule', {})),
+    ),
   );
-  const node = h('.hub-top', tabs.node, h('.hub-tools', search.node, idea));
 
   return {
     node,
@@ -43,9 +60,10 @@ export function topBar(hub: Hub) {
       node.hidden = !view;
       if (!view) return;
       search.node.hidden = !views[view].narrowedBy.includes('words');
-      if (tabs.current() === view) return;
+      const tab = views[view].under ?? view;
+      if (tabs.current() === tab) return;
       isShowing = true;
-      tabs.select(view);
+      tabs.select(tab);
       isShowing = false;
     },
     clearSearch: () => void (search.input.value = ''),

@@ -2,8 +2,11 @@
 import type { ScreenContext } from '../host/index.ts';
 import { boardView } from './board/board.ts';
 import { brainView } from './brain/brain.ts';
+import { calendarView } from './calendar/calendar.ts';
 import { chatView } from './chat/chat-view.ts';
 import type { Hub, HubView, ViewName } from './hub.ts';
+import { guidesView } from './inbox/auto/guides.ts';
+import { inboxView } from './inbox/inbox.ts';
 import { insightsView } from './insights/insights.ts';
 import { libraryView } from './library/library.ts';
 
@@ -14,6 +17,8 @@ interface ViewRow {
   narrowedBy: readonly Narrowing[];
   /** It takes a change of these by its `update`. Any other view is built anew. */
   takesChanges?: true;
+  /** It has no tab; this one's is marked. */
+  under?: ViewName;
   /** All that it starts through `ctx` ends with it. */
   open(ctx: ScreenContext, hub: Hub): HubView;
 }
@@ -24,8 +29,11 @@ export const views: Record<ViewName, ViewRow> = {
     takesChanges: true,
     open: boardView,
   },
+  gantt: { narrowedBy: ['businesses', 'platform'], takesChanges: true, open: calendarView },
   library: { narrowedBy: ['businesses', 'platform', 'words'], open: libraryView },
   insights: { narrowedBy: ['businesses', 'platform'], open: insightsView },
+  inbox: { narrowedBy: ['platform'], open: inboxView },
   brain: { narrowedBy: ['businesses'], open: brainView },
   chat: { narrowedBy: [], open: chatView },
+  dms: { narrowedBy: [], under: 'inbox', open: guidesView },
 };

@@ -2,12 +2,13 @@
 import bookmark from 'lucide-static/icons/bookmark.svg';
 import calendar from 'lucide-static/icons/calendar.svg';
 import heart from 'lucide-static/icons/heart.svg';
+import lightbulb from 'lucide-static/icons/lightbulb.svg';
 import music from 'lucide-static/icons/music.svg';
 import thumbsUp from 'lucide-static/icons/thumbs-up.svg';
 import upload from 'lucide-static/icons/upload.svg';
 import { drawnIcon, iconEl } from '../../../look/icons.ts';
 
-const own = { bookmark, calendar, heart, music, thumbsUp, upload };
+const own = { bookmark, calendar, heart, lightbulb, music, thumbsUp, upload };
 
 /** Also any of the window's. */
 export const icon = (name: string, size = 16): HTMLElement =>

@@ -11,6 +11,8 @@ export interface UploadOptions {
   note?: string;
   /** Hears the share that has arrived, from 0 to 1. */
   onProgress?(share: number): void;
+  /** Ends it: no further piece goes out. */
+  signal?: AbortSignal;
 }
 
 const failureOf = (status: number, answer: unknown, code = 'error') => {
@@ -32,7 +34,7 @@ export async function uploadVersion(
   ctx: ScreenContext,
   item: string,
   file: File,
-  { note = '', onProgress }: UploadOptions = {},
+  { note = '', onProgress, signal }: UploadOptions = {},
 ): Promise<Record<string, unknown>> {
   const headers = { 'x-business-id': ctx.business };
   const details = { filename: file.name, size_bytes: file.size, note };
@@ -44,6 +46,7 @@ export async function uploadVersion(
 
   let offset = 0;
   for (let sent = 0; offset < file.size && sent < MOST_PIECES; sent++) {
+    signal?.throwIfAborted();
     const end = Math.min(offset + step, file.size);
     const bytes = new Uint8Array(await file.slice(offset, end).arrayBuffer());
     const range = `bytes ${offset}-${end - 1}/${file.size}`;

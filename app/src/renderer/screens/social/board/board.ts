@@ -48,7 +48,8 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
       );
     if (state === 'nothing') return h('.empty', h('strong', t('nothingFound')));
     const idea = button('', t('newIdea'), () => hub.openSheet('idea', undefined));
-    return emptyNote(t('emptyTitle'), t('emptyBody'), h('.ns-row', idea, upload.button), upload.status);
+    const post = button('primary', t('sched.compose.button'), () => hub.openSheet('schedule', {}));
+    return emptyNote(t('emptyTitle'), t('emptyBody'), h('.ns-row', post, idea, upload.button), upload.status);
   }
 
   function update() {

@@ -9,7 +9,7 @@ import { button } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, fill, h, partOf, repaint, type ScreenContext } from '../../host/index.ts';
-import { businessDot } from '../../kits/social/index.ts';
+import { businessDot, icon } from '../../kits/social/index.ts';
 import type { Hub, HubView } from '../hub.ts';
 import { named, t } from '../words.ts';
 import { claudeRequest } from './derive.ts';
@@ -46,6 +46,7 @@ export function reviewView(
   firstTab?: string,
 ): HubView & { openTab(tab: string): void } {
   let wantedTab = isTab(firstTab) ? firstTab : 'comments';
+  let { turn } = hub.state;
   let layout: ReturnType<typeof reviewLayout> | undefined;
   const node = h('.review', loadingNote());
   const review = openReview(ctx, hub, id, draw);
@@ -66,7 +67,12 @@ export function reviewView(
   return {
     node,
     refresh: review.load,
-    update: () => layout?.update(),
+    update() {
+      layout?.update();
+      if (turn === hub.state.turn) return;
+      turn = hub.state.turn; // one of its posts may have changed
+      void review.load();
+    },
     openTab(tab) {
       if (!isTab(tab)) return;
       wantedTab = tab;
@@ -167,8 +173,15 @@ function reviewBar(review: Review) {
     whenOther([label, color, item.stage, item.kind, version?.id, isApprovedHere, textIsApproved], () => {
       fill(facts, h('span', businessDot(color), ' ', h('bdi', label)), badge(named('stageOne', item.stage)));
       repaint(acts, () => {
+        const isPlannable = isApprovedHere || textIsApproved || item.stage === 'scheduled';
+        const plan =
+          isPlannable &&
+          button(isApprovedHere || textIsApproved ? 'primary' : '', undefined, () =>
+            hub.openSheet('schedule', { item: id }),
+          );
+        if (plan) plan.append(icon('calendar', 15), t('sched.schedule'));
         if (item.kind === 'text')
-          return !textIsApproved && busyButton('primary', t('text.approve'), () => approve());
+          return [!textIsApproved && busyButton('primary', t('text.approve'), () => approve()), plan];
         const send = busyButton('', '', sendToClaude);
         send.append(iconEl('send', 15), t('review.sendToClaude'));
         send.disabled = !version;
@@ -179,6 +192,7 @@ function reviewBar(review: Review) {
             (isApprovedHere
               ? h('span.review-approved', iconEl('check', 15), t('review.approved', { n }))
               : busyButton('primary', t('review.approve', { n }), () => approve(version.id))),
+          plan,
         ];
       });
     });

@@ -23,6 +23,10 @@ export function dayList(anchor: Date | number, zone: string, count: number, week
   });
 }
 
+/** Noon of the day that lies so many days away on the zone's calendar. */
+export const noonOf = ({ y, m, d }: Pick<WallClock, 'y' | 'm' | 'd'>, zone: string, days = 0) =>
+  zonedToDate(y, m, d + days, 12, 0, zone).getTime();
+
 export const weekDays = (anchor: Date | number, zone: string, weekStart: WeekStart = 0) =>
   dayList(anchor, zone, 7, weekStart);
 

@@ -8,7 +8,7 @@ export function postErrorText(error = ''): string {
   return named('gantt.errors', code, '') || pickLanguage(error);
 }
 
-type Person = string | { name?: string; display_name?: string; username?: string } | null | undefined;
+export type Person = string | { name?: string; display_name?: string; username?: string } | null | undefined;
 
 export function personName(person: Person): string {
   if (!person) return '';

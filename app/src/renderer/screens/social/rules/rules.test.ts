@@ -62,7 +62,8 @@ test('a series takes what can be planned, in natural order, one every few days',
   expect(seriesDates('2026-01-30', 3)).toEqual(['2026-01-30', '2026-01-31', '2026-02-01']);
   expect(seriesDates('2026-01-30', 2, 2.7)).toEqual(['2026-01-30', '2026-02-01']);
   expect([seriesDates('2026-01-30T10:00', 3), seriesDates('2026-01-30', 0)]).toEqual([[], []]);
-  expect(defaultStartDate(new Date(2026, 11, 31, 23))).toBe('2027-01-01');
+  const late = Date.parse('2026-12-31T23:30Z');
+  expect(['UTC', berlin].map((zone) => defaultStartDate(zone, late))).toEqual(['2027-01-01', '2027-01-02']);
 });
 
 test('a post’s error and its people read as words', () => {

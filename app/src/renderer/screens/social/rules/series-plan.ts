@@ -1,16 +1,18 @@
 // A series puts many items on the calendar, one every few days.
+import { dayKey, partsInZone } from '../../../../shared/zoned-time.ts';
+import { noonOf } from './calendar-days.ts';
 
 const STAGES = ['idea', 'production', 'review', 'approved', 'scheduled'];
 export const SERIES_MAX = 200;
 
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
-/** On this computer's own calendar. */
-export const isoDate = (date: Date) =>
+const isoDate = (date: Date) =>
   `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 
-export const defaultStartDate = (now = new Date()) =>
-  isoDate(new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1, 12));
+/** Tomorrow on the calendar of the hub's zone. */
+export const defaultStartDate = (zone: string, now = Date.now()) =>
+  dayKey(partsInZone(noonOf(partsInZone(now, zone), zone, 1), zone));
 
 /** So many dates from the first one on. None when that is no date. */
 export function seriesDates(first: string, count: number, everyDays = 1): string[] {

@@ -1,4 +1,5 @@
 // When and where the item goes out.
+import { button } from '../../../../shared/element.ts';
 import { keptRows } from '../../kept-rows.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { badge, fill, h } from '../../../host/index.ts';
@@ -11,22 +12,30 @@ import type { OpenTab } from './tab.ts';
 
 const tones = { published: 'ok', failed: 'bad', publishing: 'accent' } as const;
 
-export const postsTab: OpenTab = (_, { state, hub }) => {
+export const postsTab: OpenTab = (_, { id, state, hub }) => {
+  const plan = button('primary', t('review_slots.plan'), () => hub.openSheet('schedule', { item: id }));
   const none = h('p.muted', t('review_slots.none'));
   const list = h('ul.panel-rows');
-  const rows = keptRows<Post>(list, () => {
-    const row = h('li.hub-post');
+  const rows = keptRows<Post>(list, (post) => {
+    const open = h('button.list-row.hub-post', {
+      type: 'button',
+      onclick: () => hub.openSheet('post', post.id),
+    });
     const when = whenDifferent();
-    return { row, update: (post) => when([post, hub.zone()], () => fill(row, describe(post, hub.zone()))) };
+    return {
+      row: h('li', open),
+      update: (now) => when([now, hub.zone()], () => fill(open, describe(now, hub.zone()))),
+    };
   });
 
   function update() {
     const { posts } = state.detail!;
     rows.show(posts);
     none.hidden = posts.length > 0;
+    plan.hidden = state.detail!.item.stage === 'archived';
   }
   update();
-  return { node: h('div', none, list), update };
+  return { node: h('.ns-stack', h('.ns-row', plan), none, list), update };
 };
 
 function describe({ platform, format, at, status, error }: Post, zone: string) {

@@ -1,0 +1,311 @@
+// Posts by day and network, in the owner's own zone: planned, moved and followed.
+import './calendar.css';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
+import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { fill, h, type ScreenContext } from '../../host/index.ts';
+import { failureText } from '../../kits/social/index.ts';
+import type { Hub, HubView } from '../hub.ts';
+import { postTime } from '../post-time.ts';
+import { isOpen, type Slot, type Suggestion } from '../post-records.ts';
+import { noonOf } from '../rules/calendar-days.ts';
+import { t } from '../words.ts';
+import { calendarBar } from './bar.ts';
+import { postChip, type Chip } from './chip.ts';
+import { calendarGrid } from './grid.ts';
+import { calendarKeys } from './keys.ts';
+import { hintOf, newTime, timeHere, timeLabel, type Carried, type Target } from './moving.ts';
+import { makePannable } from './panning.ts';
+import { postsLoad } from './posts-load.ts';
+import { ahead } from './times.ts';
+import { tray } from './tray.ts';
+import {
+  daysOf,
+  rowsOf,
+  shifted,
+  stepped,
+  viewNamed,
+  type CalendarViewName,
+  type ShownDay,
+  type Window,
+} from './window.ts';
+
+const VIEW_KEY = 'qve2_content_gantt_view';
+const FIRST_HOUR = 7;
+
+export function calendarView(ctx: ScreenContext, hub: Hub): HubView {
+  const node = h('.gantt');
+  let calendar: ReturnType<typeof openCalendar> | undefined;
+
+  /** Its days are those of a zone, so it waits until that is known, or known to be unreadable. */
+  function update() {
+    const { settings, settingsTrouble } = hub.state;
+    if (calendar) return calendar.update();
+    if (!settings && !settingsTrouble) return void (node.hasChildNodes() || node.append(loadingNote()));
+    calendar = openCalendar(ctx, hub);
+    fill(node, calendar.nodes);
+    calendar.update();
+  }
+
+  update();
+  return { node, update, refresh: () => calendar?.load() };
+}
+
+function openCalendar(ctx: ScreenContext, hub: Hub) {
+  const weekStart = ctx.lang === 'he' ? 0 : 1;
+  let window: Window = { view: viewNamed(storedChoice(VIEW_KEY)), anchor: Date.now(), isFree: false };
+  let days: ShownDay[] = [];
+  let rows: string[] = [];
+  let carried: Carried | undefined;
+  /** Posts on their way to another time: shown there, until the platform has answered. */
+  const moving = new Map<string, Slot>();
+  const chips = new Map<string, Chip>();
+  let state = 0;
+  let trouble = '';
+  let scrolledFor = '';
+  /** Gets the focus once it is on the calendar. */
+  let wantedFocus = '';
+
+  const posts = postsLoad(ctx, hub, () => {
+    trouble = posts.state.trouble;
+    changed();
+  });
+  const box = h('.gantt-box', { dataset: { tip: t('gantt.dragHint') } });
+  const line = h('.gantt-trouble');
+  const whenTroubled = whenDifferent();
+
+  const bar = calendarBar(hub, {
+    step: (by) => go(stepped(window, by, hub.zone())),
+    today: () => go({ ...window, isFree: false, anchor: Date.now() }),
+    pick: (view) => pick(view, window.anchor),
+    sayTrouble,
+  });
+  const grid = calendarGrid(hub, {
+    chipOf,
+    openDay: (day) => pick('day', noonOf(day, hub.zone())),
+    plan,
+    offers(target) {
+      const at = carried && timeHere(carried, target, posts.state.suggestions, hub.zone());
+      return at === undefined ? undefined : timeLabel(at, target, hub.zone());
+    },
+    drop(target) {
+      const dropped = carried;
+      endDrag();
+      if (dropped) place(dropped, target);
+    },
+  });
+  const cards = tray(hub, {
+    begin: (item, from) => beginDrag({ item }, from),
+    end: endDrag,
+    lift: (item) => keys.lift({ item }),
+  });
+  const keys = calendarKeys(hub, grid.node, {
+    view: () => window.view,
+    days: () => days,
+    rows: () => rows,
+    shiftBy,
+    cellOf: grid.cellOf,
+    timeHere: (what, target) => timeHere(what, target, posts.state.suggestions, hub.zone()),
+    carriedBy(chip) {
+      const id = (chip as HTMLElement | null)?.dataset.slot;
+      const slot = slots().find((one) => one.id === id);
+      return slot && isOpen(slot) && !moving.has(slot.id) ? { slot } : undefined;
+    },
+    place,
+    remember() {
+      const before = window;
+      return () => go(before);
+    },
+    focusOn({ slot, item }) {
+      if (item) return cards.focus(item.id);
+      wantedFocus = slot!.id;
+      paint();
+    },
+  });
+  makePannable(box, {
+    view: () => window.view,
+    isCarrying: () => !!carried,
+    shiftBy,
+    later: ctx.later,
+  });
+  box.append(grid.node);
+
+  const slots = () => {
+    const shown = posts.state.slots.map((slot) => moving.get(slot.id) ?? slot);
+    const others = [...moving.values()].filter(({ id }) => !shown.some((slot) => slot.id === id));
+    return others.length ? [...shown, ...others] : shown;
+  };
+
+  function chipOf(slot: Slot) {
+    const drag = { begin: (one: Slot, from: HTMLElement) => beginDrag({ slot: one }, from), end: endDrag };
+    const chip = chips.get(slot.id) ?? postChip(hub, slot.id, drag);
+    chips.set(slot.id, chip);
+    chip.show(slot, moving.has(slot.id));
+    return chip.node;
+  }
+
+  function beginDrag(what: Carried, from: HTMLElement) {
+    carried = what;
+    box.classList.add('carrying');
+    from.classList.add('dragging');
+  }
+  function endDrag() {
+    if (!carried) return;
+    carried = undefined;
+    box.classList.remove('carrying');
+    paint();
+  }
+
+  function go(next: Window) {
+    window = next;
+    paint();
+  }
+  function shiftBy(steps: number) {
+    go(shifted(window, steps, hub.zone(), weekStart));
+  }
+  function pick(view: CalendarViewName, anchor: number) {
+    storeChoice(VIEW_KEY, view);
+    go({ ...window, view, anchor });
+  }
+
+  function plan(target: Target, suggestion?: Suggestion) {
+    const { at, hint } = suggestion
+      ? { at: ahead(suggestion.at), hint: hintOf(suggestion) }
+      : newTime(target, posts.state.suggestions, hub.zone());
+    hub.openSheet('schedule', { platform: target.platform, at, hint });
+  }
+
+  /** Where the mouse and the keyboard meet: an item is planned here, a post moves here. */
+  function place(what: Carried, target: Target) {
+    const zone = hub.zone();
+    const at = timeHere(what, target, posts.state.suggestions, zone);
+    if (what.item) {
+      if (at === undefined) return keys.settle();
+      const platform = target.platform || what.item.platforms[0] || '';
+      const { hint } = newTime(target, posts.state.suggestions, zone);
+      return void hub.openSheet('schedule', { item: what.item.id, platform, at, hint });
+    }
+    wantedFocus = what.slot.id;
+    if (at === undefined) return paint(); // it lies here already
+    void move(what.slot, at, target);
+  }
+
+  async function move(slot: Slot, at: number, target: Target) {
+    const platform = target.platform || slot.platform;
+    // the account belongs to the network that is left
+    const elsewhere = platform !== slot.platform && { platform, account_id: '' };
+    const planned = {
+      ...slot,
+      at,
+      platform,
+      ...(elsewhere && { account: '' }),
+      status: 'planned',
+      error: '',
+    };
+    if (moving.has(slot.id)) return;
+    moving.set(slot.id, planned);
+    changed();
+    try {
+      const plan = {
+        scheduled_at: new Date(at).toISOString(),
+        ...(target.platform && { platform }),
+        ...elsewhere,
+      };
+      const saved = await hub.calls.changePost(slot.id, plan);
+      // the next load may take a moment; until then it stays where it went
+      const kept = { ...planned, at: saved.at || at };
+      posts.state.slots = [...posts.state.slots.filter(({ id }) => id !== slot.id), kept];
+      const label = timeLabel(at, target, hub.zone());
+      if (label.includes(',')) ctx.toast(t('gantt.movedTo', { t: postTime(kept.at, hub.zone()) }), 'ok');
+      trouble = '';
+      void posts.load();
+      void hub.loadItems();
+    } catch (failure) {
+      sayTrouble(failureText(failure, t('genericError')));
+    } finally {
+      moving.delete(slot.id);
+      changed();
+    }
+  }
+
+  function sayTrouble(text: string) {
+    trouble = text;
+    paint();
+  }
+
+  function changed() {
+    state++;
+    paint();
+  }
+
+  function paint() {
+    if (ctx.signal.aborted) return;
+    const zone = hub.zone();
+    const { platform } = hub.filter;
+    days = daysOf(window, zone, weekStart);
+    const isHeld = carried || keys.isLifting();
+    if (!isHeld || !rows.length) {
+      const named = [
+        ...hub.accounts().map((one) => one.platform),
+        ...hub.activeItems().flatMap(({ platforms }) => platforms),
+        ...posts.state.slots.map((slot) => slot.platform),
+      ];
+      rows = rowsOf(platform, named);
+    }
+    const shown = platform ? slots().filter((slot) => slot.platform === platform) : slots();
+    const { suggestions } = posts.state;
+    bar.show(window.view, days);
+    const { activeElement } = document;
+    const hadFocus = activeElement !== grid.node && grid.node.contains(activeElement);
+    grid.draw({ view: window.view, days, rows, slots: shown, suggestions, network: platform, state });
+    cards.show(hub.activeItems());
+    keys.settle();
+    keepFocus(activeElement as HTMLElement | null, hadFocus);
+    whenTroubled(trouble, () =>
+      fill(
+        line,
+        trouble && h('p.failure', { role: 'alert' }, trouble),
+        trouble && trouble === posts.state.trouble && busyButton('ghost', t('retry'), posts.load),
+      ),
+    );
+    scrollToMorning();
+    posts.want({ days, rows, withSuggestions: window.view !== 'month' });
+  }
+
+  function keepFocus(before: HTMLElement | null, hadFocus: boolean) {
+    const chip = wantedFocus && chips.get(wantedFocus)?.node;
+    if (chip && chip.isConnected) {
+      chip.focus({ preventScroll: true });
+      if (!moving.has(wantedFocus)) wantedFocus = '';
+      return;
+    }
+    if (!hadFocus || keys.isLifting() || grid.node.contains(document.activeElement)) return;
+    const successor = before?.isConnected ? before : grid.node.querySelector<HTMLElement>('[tabindex="0"]');
+    successor?.focus({ preventScroll: true });
+  }
+
+  function scrollToMorning() {
+    const key = `${window.view} ${days[0]!.key}`;
+    if (key === scrolledFor) return;
+    const isOtherView = !scrolledFor.startsWith(`${window.view} `);
+    scrolledFor = key;
+    if (window.view !== 'day') return void (isOtherView && box.scrollTo({ left: 0 }));
+    const column = grid.node.querySelectorAll<HTMLElement>('.gantt-column')[FIRST_HOUR];
+    const first = grid.node.querySelector<HTMLElement>('.gantt-column');
+    if (!column || !first || keys.isLifting() || carried) return;
+    // the same sum serves both directions: from the right, places and scroll positions count below zero
+    requestAnimationFrame(() => box.scrollTo({ left: column.offsetLeft - first.offsetLeft }));
+  }
+
+  const body = h(
+    '.gantt-body',
+    h('.gantt-main', box, h('p.ns-faint.gantt-help', t('gantt.help'))),
+    cards.node,
+  );
+  return {
+    nodes: [bar.node, bar.notes, line, body, keys.node],
+    update: changed,
+    load: posts.load,
+  };
+}

@@ -1,0 +1,78 @@
+// A post on the calendar. The same chip serves all views: their styles show less of it where there is less room.
+import { iconEl } from '../../../look/icons.ts';
+import { dragAs } from '../../../controls/dragging.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { fill, h } from '../../host/index.ts';
+import { accountPicture, networkLabel, networkTile } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import { clockTime } from '../post-time.ts';
+import { isOpen, type Slot } from '../post-records.ts';
+import { named, t } from '../words.ts';
+
+export const POST_TYPE = 'application/x-hub-post';
+
+const marks: Record<string, string> = { published: 'check', failed: 'warning', publishing: 'send' };
+
+export interface Chip {
+  node: HTMLButtonElement;
+  show(slot: Slot, isMoving: boolean): void;
+}
+
+export function postChip(
+  hub: Hub,
+  id: string,
+  drag: { begin(slot: Slot, node: HTMLElement): void; end(): void },
+): Chip {
+  let shown: Slot | undefined;
+  const node = h('button.gantt-chip', {
+    type: 'button',
+    tabIndex: -1,
+    dataset: { slot: id },
+    onclick: () => hub.openSheet('post', id),
+  });
+  dragAs(node, POST_TYPE, id);
+  node.addEventListener('dragstart', () => shown && drag.begin(shown, node));
+  node.addEventListener('dragend', drag.end); // also when the calendar has moved on and the chip is off the page
+  const whenOther = whenDifferent();
+
+  return {
+    node,
+    show(slot, isMoving) {
+      shown = slot;
+      const { platform, status, title, poster, at, isReady } = slot;
+      const account = hub.accountOf(slot);
+      const { color, label } = hub.businessOf(slot.business);
+      const zone = hub.zone();
+      whenOther([slot, account, color, label, zone, isMoving], () => {
+        node.draggable = isOpen(slot) && !isMoving;
+        node.ariaBusy = isMoving ? 'true' : null;
+        node.dataset.status = status;
+        node.classList.toggle('unready', !isReady);
+        node.style.setProperty('--business', color);
+        node.dataset.tip = [title, networkLabel(platform), account?.display_name || account?.username]
+          .filter(Boolean)
+          .join(' · ');
+        const mark = marks[status];
+        const word = named('gantt.status', status, '');
+        fill(
+          node,
+          h(
+            'span.gantt-poster',
+            poster && h('img', { src: hub.ctx.media(poster), alt: '', loading: 'lazy' }),
+          ),
+          h(
+            'span.gantt-when',
+            account
+              ? accountPicture(account, { size: 16, badge: false })
+              : networkTile(platform, { size: 16, title: '' }),
+            h('time', clockTime(at, zone)),
+            mark && h('span.gantt-mark', { role: 'img', ariaLabel: word }, iconEl(mark, 12)),
+          ),
+          h('span.gantt-title', { dir: 'auto' }, title),
+          status === 'cancelled' && h('span.gantt-word', word),
+          status === 'planned' && !isReady && h('span.gantt-word.not-ready', t('gantt.notReady')),
+        );
+      });
+    },
+  };
+}

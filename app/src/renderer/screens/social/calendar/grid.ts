@@ -1,0 +1,321 @@
+// The calendar's cells. They and their chips are kept while time moves under them, so that only what is new is drawn.
+import { takeDrops } from '../../../controls/dragging.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { dayKey, hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { fill, h, type Child } from '../../host/index.ts';
+import { accountPicture, networkLabel, networkTile } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import type { Slot, Suggestion } from '../post-records.ts';
+import { dayText } from '../post-time.ts';
+import { t } from '../words.ts';
+import { POST_TYPE, type Chip } from './chip.ts';
+import { cellKey, hintOf, type Target } from './moving.ts';
+import type { CalendarViewName, ShownDay } from './window.ts';
+
+const MOST_IN_MONTH = 4;
+const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
+const FULL_DAY = { weekday: 'long', day: 'numeric', month: 'long' } as const;
+
+export interface Drawn {
+  view: CalendarViewName;
+  days: ShownDay[];
+  rows: string[];
+  slots: readonly Slot[];
+  suggestions: readonly Suggestion[];
+  /** Of the network filter; the month view has no rows. */
+  network: string;
+  /** Another one draws every cell again. */
+  state: number;
+}
+
+interface GridWays {
+  chipOf(slot: Slot): Chip['node'];
+  openDay(day: ShownDay): void;
+  /** At the suggested time, if one was pressed. */
+  plan(target: Target, suggestion?: Suggestion): void;
+  /** When a post that is being dragged would go out here, in a few words. Nothing when it can't. */
+  offers(target: Target): string | undefined;
+  drop(target: Target): void;
+}
+
+interface Cell {
+  node: HTMLElement;
+  target: Target;
+  show(drawn: Drawn, slots: readonly Slot[], suggestions: readonly Suggestion[]): void;
+}
+
+function grouped<One extends { at: number; platform: string }>(
+  all: readonly One[],
+  { view }: Drawn,
+  zone: string,
+): Map<string, One[]> {
+  const groups = new Map<string, One[]>();
+  for (const one of all) {
+    const clock = partsInZone(one.at, zone);
+    const platform = view === 'month' ? '' : one.platform;
+    const key = cellKey(platform, dayKey(clock), view === 'day' ? clock.h : undefined);
+    const group = groups.get(key);
+    if (group) group.push(one);
+    else groups.set(key, [one]);
+  }
+  for (const group of groups.values()) group.sort((one, other) => one.at - other.at);
+  return groups;
+}
+
+export function calendarGrid(hub: Hub, ways: GridWays) {
+  const node = h('.gantt-grid', { role: 'grid', ariaLabel: t('views.gantt') });
+  const head = h('.gantt-row.gantt-head', { role: 'row' });
+  let cells = new Map<string, Cell>();
+  const networkRows = new Map<string, ReturnType<typeof networkRow>>();
+  const weeks = Array.from({ length: 6 }, () => h('.gantt-row', { role: 'row' }));
+  let groups:
+    | { state: number; view: string; slots: Map<string, Slot[]>; suggestions: Map<string, Suggestion[]> }
+    | undefined;
+  const whenOtherHead = whenDifferent();
+
+  function cellAt(target: Target, drawn: Drawn): Cell {
+    const { platform, day, hour } = target;
+    const where = [
+      platform && networkLabel(platform),
+      dayText(day, FULL_DAY),
+      hour !== undefined && hhmm({ h: hour, mi: 0 }),
+    ]
+      .filter(Boolean)
+      .join(', ');
+    const add = h(
+      'button.ghost.gantt-add',
+      {
+        type: 'button',
+        tabIndex: -1,
+        ariaLabel: t('gantt.add', { w: where }),
+        onclick: () => ways.plan(target),
+      },
+      iconEl('plus', 14),
+    );
+    const cell = h('.gantt-cell', { role: 'gridcell', tabIndex: -1 });
+    const isMonth = drawn.view === 'month';
+    takeDrops(
+      cell,
+      POST_TYPE,
+      () => ways.drop(target),
+      () => {
+        const offer = ways.offers(target);
+        cell.dataset.gives = offer ?? '';
+        return offer !== undefined;
+      },
+    );
+    let drawnFor = -1;
+
+    const suggested = (suggestion: Suggestion) => {
+      const clock = hhmm(partsInZone(suggestion.at, hub.zone()));
+      return h(
+        'button.gantt-suggested',
+        {
+          type: 'button',
+          tabIndex: -1,
+          ariaLabel: t('gantt.recommendedAt', { w: `${where}, ${clock}` }),
+          dataset: { tip: hintOf(suggestion) },
+          onclick: () => ways.plan(target, suggestion),
+        },
+        h('time', clock),
+        drawn.view !== 'twoweeks' && h('span', t('gantt.recommended')),
+      );
+    };
+
+    return {
+      node: cell,
+      target,
+      show(now, slots, suggestions) {
+        cell.classList.toggle('elsewhere', isMonth && !day.inMonth);
+        if (drawnFor === now.state) return;
+        drawnFor = now.state;
+        const isToday = day.key === dayKey(partsInZone(Date.now(), hub.zone()));
+        cell.classList.toggle('today', isToday);
+        const children: Child[] = [];
+        if (isMonth)
+          children.push(
+            h(
+              'span.gantt-day-number',
+              h('b', [day.d]),
+              slots.length > 0 &&
+                h('span', slots.length === 1 ? t('gantt.onePost') : t('gantt.posts', { n: slots.length })),
+            ),
+          );
+        const shown = isMonth ? slots.slice(0, MOST_IN_MONTH) : slots;
+        children.push(shown.map(ways.chipOf));
+        if (isMonth && slots.length > MOST_IN_MONTH)
+          children.push(
+            h(
+              'button.ghost.gantt-more',
+              { type: 'button', tabIndex: -1, onclick: () => ways.openDay(day) },
+              t('gantt.more', { n: slots.length - MOST_IN_MONTH }),
+            ),
+          );
+        if (!isMonth) children.push(suggestions.map(suggested));
+        fill(cell, children, add);
+      },
+    };
+  }
+
+  function networkRow(platform: string) {
+    const about = h('.gantt-network', { role: 'rowheader', ariaLabel: networkLabel(platform) });
+    const row = h('.gantt-row', { role: 'row' });
+    const whenOther = whenDifferent();
+    return {
+      row,
+      about,
+      update() {
+        const accounts = hub.accounts(platform);
+        const isKnown = !!hub.state.accounts;
+        whenOther([accounts, isKnown], () => {
+          const [first] = accounts;
+          const own =
+            accounts.length > 1
+              ? h(
+                  'span.gantt-accounts',
+                  { dataset: { tip: t('gantt.accounts', { n: accounts.length }) } },
+                  accounts.slice(0, 3).map((account) => accountPicture(account, { size: 18, badge: false })),
+                  h('span.ns-faint', t('gantt.accounts', { n: accounts.length })),
+                )
+              : first
+                ? h(
+                    'span.gantt-accounts',
+                    accountPicture(first, { size: 18, badge: false }),
+                    h('bdi.ns-faint', first.display_name || first.username),
+                  )
+                : isKnown &&
+                  h(
+                    'button.ghost.tiny-btn',
+                    {
+                      type: 'button',
+                      tabIndex: -1,
+                      ariaLabel: t('acc.connectTo', { p: networkLabel(platform) }),
+                      dataset: { tip: t('gantt.notConnected') },
+                      onclick: () => hub.openSheet('accounts', undefined),
+                    },
+                    iconEl('plug', 14),
+                    h('span', t('acc.connectShort')),
+                  );
+          fill(
+            about,
+            h(
+              'span.gantt-name',
+              networkTile(platform, { size: 20, title: '' }),
+              h('b', networkLabel(platform)),
+            ),
+            own,
+          );
+        });
+      },
+    };
+  }
+
+  function drawHead({ view, days }: Drawn) {
+    const today = dayKey(partsInZone(Date.now(), hub.zone()));
+    whenOtherHead([view, days.map(({ key }) => key), today], () => {
+      const corner =
+        view !== 'month' && h('.gantt-network', { role: 'columnheader' }, t('gantt.platformCol'));
+      const heads: Child[] =
+        view === 'day'
+          ? HOURS.map((hour) => h('.gantt-column', { role: 'columnheader' }, hhmm({ h: hour, mi: 0 })))
+          : days.slice(0, view === 'month' ? 7 : undefined).map((day) => {
+              const weekday = dayText(day, { weekday: 'short' });
+              const isToday = day.key === today;
+              const holder = h('.gantt-column', {
+                role: 'columnheader',
+                class: isToday && view !== 'month' && 'today',
+              });
+              if (view === 'month') return fill(holder, weekday);
+              return fill(
+                holder,
+                h(
+                  'button.ghost',
+                  {
+                    type: 'button',
+                    tabIndex: -1,
+                    ariaDescription: dayText(day, FULL_DAY),
+                    ariaCurrent: isToday ? 'date' : null,
+                    onclick: () => ways.openDay(day),
+                  },
+                  h('span', weekday),
+                  ' ',
+                  h('b', [day.d]),
+                ),
+              );
+            });
+      fill(head, corner, heads);
+    });
+  }
+
+  /** Puts the children in their places and leaves alone what stands right. */
+  function arrange(holder: HTMLElement, wanted: HTMLElement[]) {
+    const staying = new Set(wanted);
+    for (const child of [...holder.children]) if (!staying.has(child as HTMLElement)) child.remove();
+    let cursor = holder.firstElementChild;
+    for (const child of wanted) {
+      if (child === cursor) cursor = cursor.nextElementSibling;
+      else holder.insertBefore(child, cursor);
+    }
+  }
+
+  return {
+    node,
+    draw(drawn: Drawn) {
+      const { view, days, rows, state, network } = drawn;
+      const zone = hub.zone();
+      if (node.dataset.view !== view) {
+        node.dataset.view = view;
+        cells = new Map();
+      }
+      node.style.setProperty('--days', String(view === 'day' ? 24 : view === 'month' ? 7 : days.length));
+      if (groups?.state !== state || groups.view !== view)
+        groups = {
+          ...{ state, view },
+          slots: grouped(drawn.slots, drawn, zone),
+          suggestions: grouped(drawn.suggestions, drawn, zone),
+        };
+      const { slots, suggestions } = groups;
+      const next = new Map<string, Cell>();
+      const cellFor = (platform: string, day: ShownDay, hour?: number) => {
+        const key = cellKey(platform, day.key, hour);
+        // a month's cells know whether they lie in the month on show, and where a new post goes
+        const name = view === 'month' ? `${key}${day.inMonth}${network}` : key;
+        const cell = cells.get(name) ?? cellAt({ platform: platform || network, day, hour }, drawn);
+        next.set(name, cell);
+        cell.show(drawn, slots.get(key) ?? [], suggestions.get(key) ?? []);
+        return cell.node;
+      };
+
+      drawHead(drawn);
+      const lines: HTMLElement[] = [head];
+      if (view === 'month')
+        for (const [at, week] of weeks.slice(0, days.length / 7).entries()) {
+          arrange(
+            week,
+            days.slice(at * 7, at * 7 + 7).map((day) => cellFor('', day)),
+          );
+          lines.push(week);
+        }
+      else
+        for (const platform of rows) {
+          const line = networkRows.get(platform) ?? networkRow(platform);
+          networkRows.set(platform, line);
+          line.update();
+          const own =
+            view === 'day'
+              ? HOURS.map((hour) => cellFor(platform, days[0]!, hour))
+              : days.map((day) => cellFor(platform, day));
+          arrange(line.row, [line.about, ...own]);
+          lines.push(line.row);
+        }
+      arrange(node, lines);
+      cells = next;
+    },
+    cellOf: ({ platform, day, hour }: Target) =>
+      [...cells.values()].find(({ target }) => {
+        const isRow = node.dataset.view === 'month' || target.platform === platform;
+        return isRow && target.day.key === day.key && target.hour === hour;
+      })?.node,
+  };
+}

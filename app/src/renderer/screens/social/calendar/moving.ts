@@ -1,0 +1,83 @@
+// A post on its way to another cell, carried by the mouse or the keyboard. Both end in the same `place`.
+import { hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
+import { networkLabel } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import { dayText, postTime } from '../post-time.ts';
+import type { Slot, Suggestion } from '../post-records.ts';
+import type { Item } from '../records.ts';
+import { dayKey } from '../../../../shared/zoned-time.ts';
+import { named, t } from '../words.ts';
+import { ahead, hasHour, timeOn } from './times.ts';
+import type { ShownDay } from './window.ts';
+
+export interface Target {
+  /** Empty for a day of the month view, which belongs to no network. */
+  platform: string;
+  day: ShownDay;
+  /** Only in the day view. */
+  hour?: number;
+}
+
+/** The post itself and not its id: while it is carried, the calendar may move on to days that don't hold it. */
+export type Carried = { slot: Slot; item?: undefined } | { item: Item; slot?: undefined };
+
+export const titleOf = ({ slot, item }: Carried) => (slot ?? item)!.title;
+
+export const cellKey = (platform: string, day: string, hour?: number) => `${platform}|${day}|${hour ?? ''}`;
+
+export function hintOf({ isOwn, posts, window }: Suggestion) {
+  const w = named('insights.windows', window);
+  return isOwn ? t('gantt.recommendedOwn', { n: posts, w }) : t('gantt.recommendedGeneral');
+}
+
+/** The time of a new post in a cell: the suggested one where there is one. */
+export function newTime(
+  { platform, day, hour }: Target,
+  suggestions: readonly Suggestion[],
+  zone: string,
+): { at: number; hint: string } {
+  const suggestion =
+    platform &&
+    suggestions.find((one) => {
+      const clock = partsInZone(one.at, zone);
+      return (
+        one.platform === platform && dayKey(clock) === day.key && (hour === undefined || clock.h === hour)
+      );
+    });
+  if (suggestion) return { at: ahead(suggestion.at), hint: hintOf(suggestion) };
+  return { at: timeOn(day, hour ?? 10, 0, zone), hint: '' };
+}
+
+/** When a post would go out that is dropped here; nothing where it lies already, or where there is no such time. */
+export function timeHere(
+  { slot }: Carried,
+  target: Target,
+  suggestions: readonly Suggestion[],
+  zone: string,
+): number | undefined {
+  const { platform, day, hour } = target;
+  if (hour !== undefined && !hasHour(day, hour, zone)) return undefined;
+  if (!slot) return newTime(target, suggestions, zone).at;
+  const own = partsInZone(slot.at, zone);
+  const isAtHome =
+    dayKey(own) === day.key &&
+    (hour === undefined || own.h === hour) &&
+    (!platform || platform === slot.platform);
+  return isAtHome ? undefined : timeOn(day, hour ?? own.h, own.mi, zone);
+}
+
+/** The clock time, with its day where that isn't the target's own. */
+export function timeLabel(at: number, { day }: Target, zone: string) {
+  const clock = partsInZone(at, zone);
+  return dayKey(clock) === day.key ? hhmm(clock) : `${dayText(clock)}, ${hhmm(clock)}`;
+}
+
+/** For who can't see the cell. */
+export function describe(carried: Carried, target: Target, at: number | undefined, hub: Hub) {
+  const { day, hour } = target;
+  const zone = hub.zone();
+  if (hour !== undefined && !hasHour(day, hour, zone)) return t('gantt.noTarget');
+  const platform = target.platform || carried.slot?.platform || carried.item?.platforms[0] || '';
+  const when = postTime(at ?? carried.slot?.at ?? 0, zone);
+  return platform ? t('gantt.target', { p: networkLabel(platform), t: when }) : when;
+}

@@ -1,0 +1,85 @@
+// The posts and the suggested times around the days on show. A week on each side is there before it is needed.
+import { errorText, type ScreenContext } from '../../host/index.ts';
+import type { Hub } from '../hub.ts';
+import type { Slot, Suggestion } from '../post-records.ts';
+import { t } from '../words.ts';
+import type { ShownDay } from './window.ts';
+
+const QUIET_MS = 150;
+const DAY = 86_400_000;
+const MOST_DAYS = 31;
+
+interface Wanted {
+  days: ShownDay[];
+  rows: string[];
+  withSuggestions: boolean;
+}
+
+export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
+  const begin = ctx.newest();
+  let loadedFor = '';
+  let stopWaiting = () => {};
+  let wanted: Wanted | undefined;
+  const state = {
+    slots: [] as Slot[],
+    suggestions: [] as Suggestion[],
+    /** Why the last load failed. What was loaded before stays. */
+    trouble: '',
+    isLoaded: false,
+  };
+
+  async function load() {
+    stopWaiting();
+    if (!wanted) return;
+    const isWanted = begin();
+    const { days, rows, withSuggestions } = wanted;
+    const zone = hub.zone();
+    const { businesses } = hub.filter;
+    const start = days[0]!.start.getTime() - 7 * DAY;
+    const end = days.at(-1)!.start.getTime() + 8 * DAY;
+    const from = Math.max(Date.now(), start);
+    const count = Math.min(MOST_DAYS, Math.ceil((end - from) / DAY));
+    const only = businesses.length === 1 ? businesses[0]! : '';
+    const suggesting =
+      withSuggestions && count >= 1
+        ? hub.calls
+            .suggestions(new Date(from).toISOString(), count, rows, only, zone)
+            .catch((): Suggestion[] => []) // the posts are what counts
+        : [];
+    try {
+      const [slots, suggestions] = await Promise.all([
+        hub.calls.calendar(new Date(start).toISOString(), new Date(end).toISOString(), businesses),
+        suggesting,
+      ]);
+      if (!isWanted()) return;
+      Object.assign(state, { slots, suggestions, trouble: '', isLoaded: true });
+    } catch (failure) {
+      if (!isWanted()) return;
+      state.trouble = errorText(failure, t('genericError'));
+    }
+    onLoad();
+  }
+
+  return {
+    state,
+    load,
+    /** Loads once the owner has stopped moving, and only for something new. */
+    want(next: Wanted) {
+      wanted = next;
+      const { days, rows, withSuggestions } = next;
+      const span = [days[0]!.key, days.at(-1)!.key];
+      const key = JSON.stringify([
+        span,
+        rows,
+        withSuggestions,
+        hub.filter.businesses,
+        hub.zone(),
+        hub.state.turn,
+      ]);
+      if (key === loadedFor) return;
+      loadedFor = key;
+      stopWaiting();
+      stopWaiting = ctx.later(QUIET_MS, load);
+    },
+  };
+}

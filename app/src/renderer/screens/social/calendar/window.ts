@@ -1,0 +1,51 @@
+// Which days and networks the calendar shows, and how it moves through time. All days are those of the hub's zone.
+import { partsInZone } from '../../../../shared/zoned-time.ts';
+import { networkIds } from '../../kits/social/index.ts';
+import { dayList, monthGrid, noonOf, shiftMonth, type Day, type WeekStart } from '../rules/calendar-days.ts';
+
+export const VIEWS = ['day', 'week', 'twoweeks', 'month'] as const;
+export type CalendarViewName = (typeof VIEWS)[number];
+export const viewNamed = (name: string | null) => VIEWS.find((view) => view === name) ?? 'week';
+
+export interface Window {
+  view: CalendarViewName;
+  /** An instant within it. */
+  anchor: number;
+  /** Weeks begin on the anchor's own day, as after a drag through time. */
+  isFree: boolean;
+}
+
+export type ShownDay = Day & { inMonth?: boolean };
+
+const DAYS = { day: 1, week: 7, twoweeks: 14 };
+
+export function daysOf({ view, anchor, isFree }: Window, zone: string, weekStart: WeekStart): ShownDay[] {
+  if (view === 'month') return monthGrid(anchor, zone, weekStart);
+  return dayList(anchor, zone, DAYS[view], isFree || view === 'day' ? undefined : weekStart);
+}
+
+/** By days, or by months in the view of a month: a drag, or a post held at the edge. */
+export function shifted(window: Window, steps: number, zone: string, weekStart: WeekStart): Window {
+  const { view, anchor } = window;
+  if (!steps) return window;
+  if (view === 'month') return { ...window, anchor: shiftMonth(anchor, zone, steps).getTime() };
+  const [first] = daysOf(window, zone, weekStart);
+  return { ...window, isFree: true, anchor: noonOf(first!, zone, steps) };
+}
+
+/** To the next or the previous day, week, two weeks or month. */
+export function stepped(window: Window, by: 1 | -1, zone: string): Window {
+  const { view, anchor } = window;
+  if (view === 'month') return { ...window, anchor: shiftMonth(anchor, zone, by).getTime() };
+  return { ...window, anchor: noonOf(partsInZone(anchor, zone), zone, by * DAYS[view]) };
+}
+
+const USUAL_ROWS = ['instagram', 'tiktok', 'youtube', 'linkedin', 'facebook'];
+
+/** The filter's network alone, else every one that an account, an item or a post names. */
+export function rowsOf(filter: string, named: Iterable<string>): string[] {
+  if (filter) return [filter];
+  const all = new Set(named);
+  const known = networkIds.filter((id) => all.has(id));
+  return known.length ? known : USUAL_ROWS;
+}

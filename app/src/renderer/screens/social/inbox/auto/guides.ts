@@ -1,0 +1,159 @@
+// Whoever comments an item's keyword gets its guide as a private message. Here it shows how that goes.
+import { whileBusy } from '../../../../controls/busy-button.ts';
+import { failureLine } from '../../../../controls/fields.ts';
+import { iconEl } from '../../../../look/icons.ts';
+import {
+  badge,
+  fmtDate,
+  h,
+  loadedView,
+  openAddress,
+  type Child,
+  type ScreenContext,
+} from '../../../host/index.ts';
+import { failureText } from '../../../kits/social/index.ts';
+import type { Delivery, Guide } from '../../audience-records.ts';
+import type { Hub, HubView } from '../../hub.ts';
+import { itemLink } from '../../item-link.ts';
+import { named, t, type HubWord } from '../../words.ts';
+
+const READ_MS = 60_000;
+const TIME = {
+  day: 'numeric',
+  month: 'short',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+} as const;
+
+const tones: Record<string, 'ok' | 'bad'> = { sent: 'ok', failed: 'bad', unknown: 'bad' };
+
+export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } = {}): HubView {
+  const refused = failureLine();
+  const checkIcon = iconEl('refresh', 16);
+  const checkWord = h('span', t('dm.checkNow'));
+  const check: HTMLButtonElement = h(
+    'button',
+    { type: 'button', onclick: () => whileBusy(check, checkNow) },
+    checkIcon,
+    checkWord,
+  );
+
+  async function checkNow() {
+    refused.textContent = '';
+    checkWord.textContent = t('dm.checking');
+    check.disabled = true;
+    try {
+      view.repaint(await hub.calls.checkGuides());
+    } catch (failure) {
+      refused.textContent = failureText(failure, t('genericError'));
+    }
+    check.disabled = false;
+    checkWord.textContent = t('dm.checkNow');
+  }
+
+  const timeOf = (at: string) => (at ? fmtDate(at, { ...TIME, timeZone: hub.zone() }) : '');
+
+  const table = (names: readonly string[], rows: HTMLElement[]) =>
+    h(
+      'table.hub-table',
+      h(
+        'thead',
+        h(
+          'tr',
+          names.map((name) => h('th', t(`dm.cols.${name}` as HubWord))),
+        ),
+      ),
+      h('tbody', rows),
+    );
+  const cell = (name: string, ...content: Child[]) =>
+    h('td.hub-number', { dataset: { heading: t(`dm.cols.${name}` as HubWord) } }, content);
+
+  function guideRow({
+    item,
+    title,
+    keyword,
+    hasGuide,
+    address,
+    name,
+    isActive,
+    isWatching,
+    sent,
+    waiting,
+    problems,
+  }: Guide) {
+    const state = !isActive ? 'off' : isWatching ? 'watching' : 'notLive';
+    const guide = hasGuide
+      ? h(
+          'button.hub-link',
+          { type: 'button', onclick: () => openAddress(address) },
+          h('bdi', name || address),
+          ' ',
+          iconEl('external', 13),
+        )
+      : h('span.failure', t('dm.noGuide'));
+    return h(
+      'tr',
+      h('td', itemLink(hub, item, title)),
+      cell('keyword', h('b', { dir: 'ltr' }, keyword)),
+      cell('guide', guide),
+      cell('state', badge(t(`dm.${state}`), isWatching ? 'ok' : '')),
+      cell('sent', [sent]),
+      cell('waiting', [waiting]),
+      cell('problems', [problems]),
+    );
+  }
+
+  function deliveryRow(
+    { item, keyword, commented, sent, who, text, status, reason }: Delivery,
+    guides: Guide[],
+  ) {
+    const title = guides.find((guide) => guide.item === item)?.title || keyword;
+    return h(
+      'tr',
+      cell('when', timeOf(commented), sent && h('.ns-faint', t('dm.sentAt', { t: timeOf(sent) }))),
+      cell('who', h('span', { dir: 'ltr' }, who)),
+      h('td', h('span', { dir: 'auto' }, text)),
+      cell('content', itemLink(hub, item, title)),
+      cell(
+        'status',
+        badge(named('dm.status', status), tones[status] ?? ''),
+        reason && h('.ns-faint', named('dm.reasons', reason)),
+      ),
+    );
+  }
+
+  const view = loadedView(ctx, {
+    load: hub.calls.guides,
+    paint: ({ guides, deliveries }) =>
+      h(
+        '.ns-stack',
+        guides.length
+          ? table(
+              ['content', 'keyword', 'guide', 'state', 'sent', 'waiting', 'problems'],
+              guides.map(guideRow),
+            )
+          : h('p.ns-faint', t('dm.noCtas')),
+        h('h2', t('dm.log')),
+        deliveries.length
+          ? table(
+              ['when', 'who', 'comment', 'content', 'status'],
+              deliveries.map((one) => deliveryRow(one, guides)),
+            )
+          : h('p.ns-faint', t('dm.noDeliveries')),
+      ),
+  });
+  ctx.every(READ_MS, view.reload);
+
+  return {
+    node: h(
+      '.ns-stack',
+      h('.hub-guides-head', !isEmbedded && h('h2', t('dm.title')), check),
+      h('p', t('dm.intro')),
+      refused,
+      view.node,
+      h('p.ns-faint', t('dm.note')),
+    ),
+    refresh: view.reload,
+  };
+}

@@ -1,0 +1,203 @@
+// One comment under a post and its answer, in the inbox's table and under a post's details.
+import { failureLine } from '../../../controls/fields.ts';
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { button } from '../../../shared/element.ts';
+import { fill, h, repaint, type ScreenContext } from '../../host/index.ts';
+import { failureText, networkTile } from '../../kits/social/index.ts';
+import type { AudienceComment } from '../audience-records.ts';
+import type { Hub } from '../hub.ts';
+import { postTime } from '../post-time.ts';
+import { firstName } from '../rules/post-text.ts';
+import { t } from '../words.ts';
+
+const MOST_REPLIES = 3;
+const REPLY_MAX = 2000;
+
+interface Options {
+  /** For a row of the table: the post it stands under. */
+  post?: { title: string; picture: string; open(): void };
+  onChanged(): unknown;
+}
+
+export function commentRow(
+  ctx: ScreenContext,
+  hub: Hub,
+  comment: AudienceComment,
+  { post, onChanged }: Options,
+) {
+  const { name, text, created, platform } = comment;
+  let open: 'public' | 'private' | undefined;
+  let state: 'replied' | 'hidden' | undefined = comment.isHidden
+    ? 'hidden'
+    : comment.isReplied
+      ? 'replied'
+      : undefined;
+  let isBusy = false;
+
+  const acts = h('.hub-comment-acts');
+  const refused = failureLine();
+  const answer = h('input', {
+    type: 'text',
+    dir: 'auto',
+    maxLength: REPLY_MAX,
+    oninput: paintAnswer,
+    onkeydown: steer,
+  });
+  const sendButton = button('primary', t('reply.send'), () => send());
+  const answerBox = h(
+    '.hub-answer',
+    answer,
+    button('ghost', t('reply.cancel'), () => show(undefined)),
+    sendButton,
+  );
+  const replies = comment.replies
+    .slice(0, MOST_REPLIES)
+    .map((reply) =>
+      h('p.hub-earlier', { dir: 'auto' }, h('b', reply.name || t('reply.reply')), ' ', reply.text),
+    );
+  const said = h('.hub-comment-text', h('p', { dir: 'auto' }, text), replies);
+  const time = h('span.ns-faint', postTime(created, hub.zone()));
+  const who = h('b', h('bdi', name));
+  const openButtons = new Map<'public' | 'private', HTMLButtonElement>();
+
+  const nodes: HTMLElement[] = post
+    ? [
+        h(
+          'tr.hub-comment',
+          h(
+            'td.hub-what',
+            h(
+              'button.hub-link',
+              { type: 'button', onclick: post.open },
+              h(
+                'span.hub-row',
+                h(
+                  'span.hub-thumb',
+                  post.picture && h('img', { src: ctx.media(post.picture), alt: '', loading: 'lazy' }),
+                ),
+                h('bdi', post.title),
+              ),
+            ),
+          ),
+          h('td', networkTile(platform, { size: 22 })),
+          h('td', who),
+          h('td', said),
+          h('td', time),
+          h('td', acts, refused),
+        ),
+        h('tr.hub-answer-row', { hidden: true }, h('td', { colSpan: 6 }, answerBox)),
+      ]
+    : [h('li.hub-comment', h('.hub-row', who, time), said, acts, answerBox, refused)];
+  const box = post ? nodes[1]! : answerBox;
+
+  function paintAnswer() {
+    sendButton.disabled = isBusy || !answer.value.trim();
+  }
+
+  function show(which: typeof open) {
+    const was = open;
+    open = which;
+    box.hidden = !open;
+    for (const [kind, opener] of openButtons) opener.ariaExpanded = String(kind === open);
+    if (!open) return was && openButtons.get(was)?.focus();
+    const full = firstName(name) || name;
+    answer.placeholder = t(open === 'private' ? 'reply.privatePlaceholder' : 'reply.placeholder', {
+      name: full,
+    });
+    answer.ariaLabel = answer.placeholder;
+    paintAnswer();
+    answer.focus();
+  }
+
+  function steer(event: KeyboardEvent) {
+    if (event.key === 'Escape') {
+      event.preventDefault();
+      event.stopPropagation();
+      show(undefined);
+    }
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    void send();
+  }
+
+  /** A failure leaves everything as it was, with the typed text. */
+  async function act(work: () => Promise<unknown>, next: 'replied' | 'hidden') {
+    if (isBusy) return false;
+    isBusy = true;
+    refused.textContent = '';
+    paint();
+    try {
+      await work();
+      state = next;
+    } catch (failure) {
+      refused.textContent = failureText(failure, t('genericError'));
+    }
+    isBusy = false;
+    const isDone = !refused.textContent;
+    paint();
+    return isDone;
+  }
+
+  const send = () =>
+    whileBusy(sendButton, async () => {
+      const message = answer.value.trim();
+      if (!message || !open) return;
+      const isPrivate = open === 'private';
+      if (!(await act(() => hub.calls.replyTo(comment, message, isPrivate), 'replied'))) return;
+      answer.value = '';
+      show(undefined);
+      void onChanged();
+    });
+  async function hide() {
+    if (!(await act(() => hub.calls.hideComment(comment), 'hidden'))) return;
+    show(undefined);
+    void onChanged();
+  }
+
+  function paint() {
+    paintAnswer();
+    repaint(acts, () => {
+      openButtons.clear();
+      if (state === 'hidden') return h('span.ns-faint', t('reply.hidden'));
+      const opener = (kind: 'public' | 'private', word: string) => {
+        const made = button('ghost tiny-btn', word, () => show(open === kind ? undefined : kind));
+        made.ariaExpanded = String(open === kind);
+        openButtons.set(kind, made);
+        return made;
+      };
+      const hideButton = button('ghost tiny-btn', t('reply.hide'), hide);
+      hideButton.disabled = isBusy;
+      return [
+        state === 'replied' && h('span.hub-replied', t('reply.replied')),
+        opener('public', t('reply.reply')),
+        comment.mayReplyPrivately && opener('private', t('reply.private')),
+        hideButton,
+      ];
+    });
+  }
+
+  box.hidden = true;
+  paint();
+  return { nodes };
+}
+
+/** Comments that are kept while they stay the same, so that a half-written answer outlasts a reload. */
+export function commentList(holder: HTMLElement, build: (comment: AudienceComment) => HTMLElement[]) {
+  let kept = new Map<string, { facts: string; nodes: HTMLElement[] }>();
+  return (comments: readonly AudienceComment[]) => {
+    const next: typeof kept = new Map();
+    for (const comment of comments) {
+      const facts = JSON.stringify(comment);
+      const known = kept.get(comment.id);
+      next.set(comment.id, known?.facts === facts ? known : { facts, nodes: build(comment) });
+    }
+    kept = next;
+    const wanted = [...next.values()].flatMap(({ nodes }) => nodes);
+    const stands =
+      wanted.length === holder.children.length && wanted.every((node, at) => node === holder.children[at]);
+    if (stands) return;
+    const { activeElement } = document;
+    fill(holder, wanted);
+    if (activeElement instanceof HTMLElement && holder.contains(activeElement)) activeElement.focus();
+  };
+}

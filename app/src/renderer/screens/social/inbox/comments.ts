@@ -1,0 +1,49 @@
+// What people write under the posts that went out.
+import { busyButton } from '../../../controls/busy-button.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { emptyNote, h, loadedView, type ScreenContext } from '../../host/index.ts';
+import type { AudienceComment } from '../audience-records.ts';
+import type { Hub, HubView } from '../hub.ts';
+import { t } from '../words.ts';
+import { commentList, commentRow } from './comment-row.ts';
+
+export function commentsTab(ctx: ScreenContext, hub: Hub): HubView {
+  const rows = h('tbody');
+  const headings = (['post', 'platform', 'who', 'text', 'when'] as const).map((name) =>
+    t(`inbox.cols.${name}`),
+  );
+  const table = h(
+    'table.hub-inbox-table',
+    h('thead', h('tr', [...headings.map((heading) => h('th', heading)), h('td')])),
+    rows,
+  );
+  const show = commentList(rows, (comment) => {
+    const { postTitle: title, postPicture: picture, slot } = comment;
+    const post = { title, picture, open: () => hub.openSheet('post', slot) };
+    return commentRow(ctx, hub, comment, { post, onChanged: () => {} }).nodes;
+  });
+
+  /** An item of the hub names its post; the comment's own words are for posts from elsewhere. */
+  function withPost(comment: AudienceComment): AudienceComment {
+    const item = hub.state.items.find(({ id }) => id === comment.item);
+    if (!item) return comment;
+    return { ...comment, postTitle: item.title, postPicture: item.cover?.poster || comment.postPicture };
+  }
+
+  const view = loadedView(ctx, {
+    load: () => hub.calls.comments(hub.filter.platform),
+    paint(comments) {
+      show(comments.map(withPost));
+      return comments.length ? table : emptyNote(t('inbox.noComments'));
+    },
+  });
+  const refresh = busyButton('ghost tiny-btn', '', view.reload);
+  refresh.append(iconEl('refresh', 16));
+  refresh.ariaLabel = t('inbox.refresh');
+  refresh.dataset.tip = t('inbox.refresh');
+  return {
+    node: h('div', h('.hub-inbox-bar', refresh), view.node),
+    refresh: view.reload,
+    update: () => view.repaint(),
+  };
+}

@@ -1,0 +1,180 @@
+// Private conversations of the connected accounts. What is written stays with the person it is meant for.
+import { failureLine } from '../../../controls/fields.ts';
+import { whileBusy } from '../../../controls/busy-button.ts';
+import { backButton } from '../../../controls/back-button.ts';
+import { loadingNote } from '../../../controls/load-notes.ts';
+import { iconEl } from '../../../look/icons.ts';
+import { emptyNote, fill, h, loadedView, type ScreenContext } from '../../host/index.ts';
+import { accountPicture, failureText, networkTile } from '../../kits/social/index.ts';
+import type { Conversation, Message } from '../audience-records.ts';
+import type { Hub, HubView } from '../hub.ts';
+import { postTime } from '../post-time.ts';
+import { t } from '../words.ts';
+
+const MESSAGE_MAX = 2000;
+
+export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
+  let open: Conversation | undefined;
+  let messages: Message[] | undefined;
+  const begin = ctx.newest();
+  const drafts = new Map<string, string>();
+  const sending = new Set<string>();
+
+  const list = h('ul.hub-talks', { ariaLabel: t('inbox.pick') });
+  const thread = h('.hub-thread');
+  const panes = h('.hub-panes', list, thread);
+  const trouble = failureLine();
+
+  const box = h('textarea', {
+    ...{ dir: 'auto', rows: 2, maxLength: MESSAGE_MAX },
+    ...{ placeholder: t('inbox.messagePlaceholder'), ariaLabel: t('inbox.messagePlaceholder') },
+    oninput() {
+      if (open) drafts.set(open.id, box.value);
+      paintComposer();
+    },
+    onkeydown(event) {
+      if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+      event.preventDefault();
+      void send();
+    },
+  });
+  const sendButton = h(
+    'button.primary',
+    { type: 'button', ariaLabel: t('reply.send'), dataset: { tip: t('reply.send') }, onclick: () => send() },
+    iconEl('send', 16),
+  );
+  const composer = h('.hub-composer', box, sendButton);
+  const said = h('.hub-bubbles', { tabIndex: 0, role: 'log', ariaLabel: t('inbox.tabs.messages') });
+
+  function paintComposer() {
+    sendButton.disabled = !open || sending.has(open.id) || !box.value.trim();
+  }
+
+  async function send() {
+    const to = open;
+    const text = box.value.trim();
+    if (!to || !text || sending.has(to.id)) return;
+    sending.add(to.id);
+    trouble.textContent = '';
+    await whileBusy(sendButton, async () => {
+      paintComposer();
+      try {
+        await hub.calls.writeTo(to, text);
+        // what was typed meanwhile is the next message
+        if ((drafts.get(to.id) ?? '').trim() === text) drafts.delete(to.id);
+        if (open === to) box.value = drafts.get(to.id) ?? '';
+      } catch (failure) {
+        if (open?.id === to.id) trouble.textContent = failureText(failure, t('genericError'));
+        else ctx.toast(`${to.name}: ${failureText(failure, t('genericError'))}`, 'error');
+        return;
+      } finally {
+        sending.delete(to.id);
+      }
+      if (open?.id === to.id) await read();
+    });
+    paintComposer();
+  }
+
+  async function read() {
+    const isWanted = begin();
+    const of = open!;
+    try {
+      const answer = await hub.calls.conversation(of);
+      if (!isWanted()) return;
+      messages = answer;
+    } catch (failure) {
+      if (!isWanted()) return;
+      messages ??= [];
+      trouble.textContent = failureText(failure, t('genericError'));
+    }
+    paintMessages();
+  }
+
+  function choose(conversation: Conversation | undefined) {
+    if (conversation && conversation.id === open?.id) return;
+    const left = open;
+    open = conversation;
+    messages = undefined;
+    trouble.textContent = '';
+    box.value = (open && drafts.get(open.id)) ?? '';
+    paintComposer();
+    paintThread();
+    view.repaint();
+    if (open) {
+      void read();
+      box.focus();
+    } else list.querySelector<HTMLElement>(`[data-id="${CSS.escape(left?.id ?? '')}"]`)?.focus();
+  }
+
+  function paintThread() {
+    panes.classList.toggle('open', !!open);
+    if (!open) return void fill(thread, h('p.empty', t('inbox.pick')));
+    const { name, platform } = open;
+    fill(
+      thread,
+      h(
+        '.hub-thread-head',
+        backButton(t('inbox.back'), () => choose(undefined)),
+        networkTile(platform, { size: 20 }),
+        h('b', h('bdi', name)),
+      ),
+      said,
+      trouble,
+      composer,
+    );
+    paintMessages();
+  }
+
+  function paintMessages() {
+    if (!messages) return void fill(said, loadingNote());
+    if (!messages.length) return void fill(said, h('p.ns-faint', t('inbox.noMessages')));
+    fill(
+      said,
+      messages.map(({ text, at, isOwn }) =>
+        h(
+          '.hub-bubble',
+          { class: isOwn && 'own' },
+          h('p', { dir: 'auto' }, text),
+          h('span.ns-faint', postTime(at, hub.zone())),
+        ),
+      ),
+    );
+    said.scrollTop = said.scrollHeight;
+  }
+
+  const view = loadedView(ctx, {
+    load: hub.calls.conversations,
+    paint({ isAvailable, conversations }) {
+      if (!isAvailable) return h('p.empty', t('inbox.unavailable'));
+      if (!conversations.length) return emptyNote(t('inbox.noConversations'));
+      fill(
+        list,
+        conversations.map((one) => {
+          const { id, name, platform, picture, last, at } = one;
+          const account = { display_name: name, platform, avatar_url: picture };
+          return h(
+            'li',
+            h(
+              'button.list-row',
+              {
+                ...{ type: 'button', class: id === open?.id && 'active', dataset: { id } },
+                ariaCurrent: id === open?.id ? 'true' : null,
+                onclick: () => choose(one),
+              },
+              accountPicture(account, { size: 36 }),
+              h('span.meta', h('bdi.name', name), h('span.sub', { dir: 'auto' }, last)),
+              h('span.ns-faint', postTime(at, hub.zone())),
+            ),
+          );
+        }),
+      );
+      return panes;
+    },
+  });
+  paintThread();
+  paintComposer();
+  return {
+    node: view.node,
+    refresh: () => Promise.all([view.reload(), open && read()]),
+  };
+}

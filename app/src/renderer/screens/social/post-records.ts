@@ -1,0 +1,138 @@
+// What the platform tells of planned posts and of the accounts on which they go out.
+import { serverMs } from '../../shared/platform-time.ts';
+import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
+import type { SocialAccount } from '../kits/social/index.ts';
+import { readComments } from './audience-records.ts';
+
+/** One post of an item on one account. */
+export type Slot = ReturnType<typeof readSlot>;
+export function readSlot(entry: unknown) {
+  const slot = asRecord(entry);
+  return {
+    id: asText(slot.id),
+    item: asText(slot.item_id),
+    business: asText(slot.business_id) || 'default',
+    title: asText(slot.title),
+    poster: asText(slot.poster_url),
+    platform: asText(slot.platform),
+    /** Empty is the network's first account. */
+    account: asText(slot.account_id),
+    format: asText(slot.format),
+    /** The instant at which it goes out; 0 for none. */
+    at: serverMs(asText(slot.scheduled_at)),
+    status: asText(slot.status),
+    isReady: slot.ready_to_publish === true,
+    published: serverMs(asText(slot.published_at)),
+    address: asText(slot.post_url),
+    error: asText(slot.error),
+  };
+}
+export const readSavedSlot = (answer: unknown) => readSlot(asRecord(answer).slot ?? answer);
+
+/** Only these can be moved, changed and removed. */
+export const isOpen = ({ status }: Pick<Slot, 'status'>) => status === 'planned' || status === 'failed';
+
+export type Suggestion = ReturnType<typeof readSuggestion>;
+export function readSuggestion(entry: unknown) {
+  const { platform, at_utc, basis, posts, window } = asRecord(entry);
+  return {
+    platform: asText(platform),
+    at: serverMs(asText(at_utc)),
+    isOwn: basis === 'own_results',
+    posts: asNumber(posts),
+    window: asText(window),
+  };
+}
+
+/** What stops a post, or speaks against it, and what would help. */
+export type PostProblem = ReturnType<typeof readProblem>;
+function readProblem(entry: unknown) {
+  const { severity, message, message_he, fix, fix_params } = asRecord(entry);
+  return {
+    isBlocking: severity === 'block',
+    message: asText(message),
+    message_he: asText(message_he),
+    fix: asText(fix),
+    params: asRecord(fix_params),
+  };
+}
+export const readProblems = (answer: unknown) => listIn(answer, 'problems').map(readProblem);
+
+const readAttempt = (entry: unknown) => {
+  const { at, outcome, error } = asRecord(entry);
+  return { at: serverMs(asText(at)), outcome: asText(outcome), error: asText(error) };
+};
+const numberOrNull = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null);
+
+export type PostDetails = ReturnType<typeof readPostDetails>;
+export function readPostDetails(answer: unknown) {
+  const told = asRecord(answer);
+  const slot = readSlot(told.slot);
+  const item = asRecord(told.item);
+  const { views, likes, comments, shares } = asRecord(told.metrics);
+  return {
+    slot: {
+      ...slot,
+      status: asText(told.status) || slot.status,
+      address: asText(told.post_url) || slot.address,
+    },
+    item: asText(item.id) || slot.item,
+    title: asText(item.title) || slot.title,
+    metrics: {
+      views: numberOrNull(views),
+      likes: numberOrNull(likes),
+      comments: numberOrNull(comments),
+      shares: numberOrNull(shares),
+    },
+    attempts: asList(told.attempts ?? asRecord(told.slot).attempts_log).map(readAttempt),
+    problems: readProblems(told),
+    comments: readComments(told).map((comment) => ({ ...comment, slot: comment.slot || slot.id })),
+    mayRetry: told.can_retry !== false,
+  };
+}
+
+export interface Account extends SocialAccount {
+  id: string;
+  /** Its sign-in has ended. */
+  isLost: boolean;
+}
+
+/** How many accounts the plan has room for. */
+export type AccountSlots = ReturnType<typeof readAccountSlots>;
+export function readAccountSlots(entry: unknown) {
+  const { enforced, bypass, can_connect, used, pending, allowance, price_usd } = asRecord(entry);
+  return {
+    isCounted: enforced === true && bypass !== true,
+    mayConnect: can_connect !== false,
+    used: asNumber(used) + asNumber(pending),
+    allowance: asNumber(allowance),
+    price: numberOrNull(price_usd),
+  };
+}
+
+export type Accounts = ReturnType<typeof readAccounts>;
+export function readAccounts(answer: unknown) {
+  const { available, slots, platforms } = asRecord(answer);
+  const all = listIn(answer, 'accounts').map((entry) => {
+    const account = asRecord(entry);
+    const status = asText(account.status);
+    const read: Account = {
+      id: asText(account.account_id),
+      display_name: asText(account.display_name),
+      username: asText(account.username),
+      platform: asText(account.platform),
+      avatar_url: asText(account.avatar_url),
+      isLost: !!status && status !== 'connected',
+    };
+    return { isPlanned: account.planned === true, read };
+  });
+  return {
+    isAvailable: available !== false,
+    connected: all.filter(({ isPlanned }) => !isPlanned).map(({ read }) => read),
+    /** Wanted by the owner, and connected nowhere yet. */
+    planned: all.filter(({ isPlanned }) => isPlanned).map(({ read }) => read),
+    slots: slots ? readAccountSlots(slots) : undefined,
+    /** Networks that can be connected; none named means all. */
+    offered: asList(platforms).map((one) => (typeof one === 'string' ? one : asText(asRecord(one).id))),
+  };
+}

@@ -1,0 +1,195 @@
+// Many items on the calendar at once, one every few days. The dates shown here are those that the platform will reckon.
+import './series.css';
+import { failureLine, labelled } from '../../../controls/fields.ts';
+import { whileBusy } from '../../../controls/busy-button.ts';
+import type { OpenDialog } from '../../../controls/open-dialog.ts';
+import { button } from '../../../shared/element.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { fromLocalInput, toLocalInput } from '../../../../shared/zoned-time.ts';
+import { fill, h, partOf, repaint } from '../../host/index.ts';
+import { failureText, networkIds, networkLabel } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import { dayText, postTime } from '../post-time.ts';
+import {
+  defaultStartDate,
+  orderedPick,
+  SERIES_MAX,
+  seriesCandidates,
+  seriesDates,
+} from '../rules/series-plan.ts';
+import { named, t } from '../words.ts';
+
+const USUAL_NETWORKS = ['instagram', 'tiktok', 'youtube', 'facebook', 'linkedin'];
+const STEPS = [1, 2, 3, 4, 5, 6, 7, 14];
+
+const dateText = (key: string) => {
+  const [y = 0, m = 0, d = 0] = key.split('-').map(Number);
+  return dayText({ y, m, d }, { weekday: 'short', day: 'numeric', month: 'short' });
+};
+
+export function seriesSheet(hub: Hub): OpenDialog {
+  const { ctx, leave } = partOf(hub.ctx);
+  const zone = hub.zone();
+  let picked: string[] = [];
+  let isSending = false;
+
+  const legend = h('legend');
+  const all = button('ghost', '', () => {
+    const candidates = seriesCandidates(hub.state.items);
+    const isWhole = candidates.every(({ id }) => picked.includes(id));
+    picked = isWhole ? [] : candidates.slice(0, SERIES_MAX).map(({ id }) => id);
+    paint();
+  });
+  const list = h('ul.hub-series');
+  const none = h('p.ns-faint', t('series.none'));
+  const network = h('select', { onchange: () => paint({ isOtherNetwork: true }) });
+  const account = h('select');
+  const start = h('input', {
+    type: 'date',
+    required: true,
+    dir: 'ltr',
+    value: defaultStartDate(zone),
+    oninput: () => paint(),
+  });
+  const time = h('input', {
+    type: 'time',
+    required: true,
+    dir: 'ltr',
+    value: '17:00',
+    oninput: () => paint(),
+  });
+  const every = h(
+    'select',
+    { value: '1', onchange: () => paint() },
+    STEPS.map((n) =>
+      h('option', { value: String(n) }, n === 1 ? t('series.daily') : t('series.everyN', { n })),
+    ),
+  );
+  const preview = h('p', { role: 'status' });
+  const refused = failureLine();
+  const submit = h('button.primary', { type: 'submit' });
+  const whenOther = { networks: whenDifferent(), accounts: whenDifferent(), list: whenDifferent() };
+
+  function paint({ isOtherNetwork = false } = {}) {
+    if (ctx.signal.aborted) return;
+    const candidates = seriesCandidates(hub.state.items);
+    picked = picked.filter((id) => candidates.some((one) => one.id === id));
+    const order = orderedPick(candidates, picked);
+    const dates = seriesDates(start.value, order.length, Number(every.value));
+    const n = order.length;
+
+    legend.textContent = `${t('series.items')} · ${t('series.selected', { n })}`;
+    all.textContent = t(n > 0 && n === candidates.length ? 'series.clear' : 'series.selectAll');
+    all.hidden = !candidates.length;
+    none.hidden = candidates.length > 0;
+    whenOther.list(
+      [candidates.map(({ id, title, stage }) => [id, title, stage]), order, dates, time.value],
+      () =>
+        repaint(list, () =>
+          candidates.map(({ id, title, stage }) => {
+            const at = order.indexOf(id);
+            const isPicked = at >= 0;
+            const box = h('input', {
+              ...{ type: 'checkbox', checked: isPicked },
+              onchange() {
+                picked = isPicked ? picked.filter((one) => one !== id) : [...picked, id];
+                paint();
+              },
+            });
+            const when = isPicked && dates[at] ? whenText(dates[at]) : named('stageOne', stage);
+            return h('li', h('label', box, h('bdi', title), h('span.ns-faint', when)));
+          }),
+        ),
+    );
+
+    const offered = [
+      ...new Set([...hub.accounts().map(({ platform }) => platform), ...USUAL_NETWORKS]),
+    ].filter((id) => networkIds.includes(id));
+    whenOther.networks(offered, () => {
+      const chosen = network.value || 'instagram';
+      fill(
+        network,
+        offered.map((id) => h('option', { value: id }, networkLabel(id))),
+      );
+      network.value = chosen;
+    });
+    const own = hub.accounts(network.value);
+    whenOther.accounts([network.value, own], () => {
+      const chosen = isOtherNetwork ? '' : account.value;
+      fill(
+        account,
+        h('option', { value: '' }, t('series.firstAccount')),
+        own.map(({ id, display_name, username }) =>
+          h('option', { value: id }, display_name || username || id),
+        ),
+      );
+      account.value = own.some(({ id }) => id === chosen) ? chosen : '';
+    });
+
+    const isTooLong = n > SERIES_MAX;
+    preview.textContent = isTooLong
+      ? t('series.tooMany', { n: SERIES_MAX })
+      : dates.length
+        ? t('series.preview', { n, from: dateText(dates[0]!), to: dateText(dates.at(-1)!) })
+        : '';
+    submit.textContent = t('series.submit', { n });
+    submit.disabled = isSending || !n || isTooLong;
+  }
+
+  /** Its date; and the time too where the clocks skip the one that was chosen. */
+  function whenText(date: string) {
+    const wanted = `${date}T${time.value}`;
+    const at = fromLocalInput(wanted, zone);
+    return at && toLocalInput(at, zone) !== wanted ? postTime(at.getTime(), zone) : dateText(date);
+  }
+
+  async function send() {
+    const order = orderedPick(seriesCandidates(hub.state.items), picked);
+    if (!order.length || isSending) return;
+    if (!start.value || !time.value) return void (refused.textContent = t('sched.noTime'));
+    isSending = true;
+    refused.textContent = '';
+    paint();
+    try {
+      const count = await hub.calls.planSeries({
+        item_ids: order,
+        platform: network.value,
+        account_id: account.value,
+        start_date: start.value,
+        time: time.value,
+        every_days: Number(every.value) || 1,
+        timezone: zone,
+      });
+      sheet.close();
+      hub.postsChanged(t('series.done', { n: Number(count) || order.length }));
+    } catch (failure) {
+      refused.textContent = failureText(failure, t('genericError'));
+    }
+    isSending = false;
+    paint();
+  }
+
+  const sheet = ctx.sheet({
+    title: t('series.title'),
+    over: hub.over,
+    class: 'hub-series-sheet',
+    body: h(
+      '.ns-stack',
+      h('fieldset.hub-picker', legend, all, none, list),
+      h('.hub-pair', labelled(t('series.platform'), network), labelled(t('series.account'), account)),
+      h('.hub-pair', labelled(t('series.start'), start), labelled(t('series.time', { z: zone }), time)),
+      labelled(t('series.every'), every),
+      preview,
+      refused,
+    ),
+    actions: [button('', t('header.cancel'), () => sheet.close()), submit],
+    onSubmit: () => whileBusy(submit, send),
+  });
+  const stopHearing = hub.onChange(() => paint());
+  void sheet.closed.then(() => {
+    stopHearing();
+    leave();
+  });
+  paint();
+  return sheet;
+}

@@ -1,0 +1,34 @@
+// Times of a zone for the series and the suggestions, found by trying. It shares nothing with the app's own reckoning,
+// so that a mistake there can't hide here.
+const QUARTER = 15 * 60_000;
+
+const clocks = new Map<string, Intl.DateTimeFormat>();
+
+/** 2026-03-05 09:05 */
+function shownAt(ms: number, zone: string) {
+  const clock =
+    clocks.get(zone) ??
+    new Intl.DateTimeFormat('sv-SE', { timeZone: zone, dateStyle: 'short', timeStyle: 'short' });
+  clocks.set(zone, clock);
+  return clock.format(ms);
+}
+
+/** When the clocks of the zone show this day and time. One that they skip moves by an hour, away from UTC. */
+export function whenShown(day: string, time: string, zone: string): number {
+  const asUtc = Date.parse(`${day}T${time}Z`);
+  const isWest = shownAt(asUtc, zone) < `${day} ${time}`;
+  const found: number[] = [];
+  for (let away = -56; away <= 56; away++) {
+    const ms = asUtc + away * QUARTER;
+    if (shownAt(ms, zone) === `${day} ${time}`) found.push(ms);
+  }
+  if (found.length) return isWest ? found[0]! : found.at(-1)!;
+  const [hour = 0, minute = '00'] = time.split(':');
+  const other = String(Number(hour) + (isWest ? -1 : 1)).padStart(2, '0');
+  return whenShown(day, `${other}:${minute}`, zone);
+}
+
+export const dayAfter = (day: string, days: number) =>
+  new Date(Date.parse(`${day}T12:00Z`) + days * 86_400_000).toISOString().slice(0, 10);
+
+export const dayShownAt = (ms: number, zone: string) => shownAt(ms, zone).slice(0, 10);
