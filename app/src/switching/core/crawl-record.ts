@@ -8,6 +8,8 @@ export interface CrawlItem {
   /** The key of the screen on which it was found. */
   parent: string;
   via: Via | null;
+  /** The page that led here by another query of its own address. */
+  viewOf?: string;
 }
 
 export interface Via {
@@ -78,6 +80,8 @@ export interface CrawlRecord {
   queue: CrawlItem[];
   visited: Record<string, true>;
   templates: Record<string, number>;
+  /** In how many ways each page was seen that has several, such as a list in another order. */
+  views?: Record<string, number>;
   screenIds: Record<string, string>;
   inFlight: CrawlItem | null;
   runs: RunEntry[];

@@ -111,7 +111,7 @@ export function makeLoop(
     const { normalized, template } = normalizeUrl(item.url);
     if (record.visited[normalized]) return true;
     const isOutside = !sameOrigin(item.url, record.allowedOrigins) || queue.isUnsafeNavigation(item.url);
-    if (isOutside || queue.templateLimitReached(template)) {
+    if (isOutside || queue.templateLimitReached(template) || queue.wasSeenEnough(item)) {
       crawl.count('skipped');
       return true;
     }

@@ -4,14 +4,19 @@ import { parseUrl } from './parse-url.ts';
 import type { Report } from './report.ts';
 import { isUnsafeUrl } from './safety.ts';
 import { requestGuard } from './seal-rules.ts';
-import { normalizeUrl, sameOrigin } from './url-identity.ts';
+import { hashString, normalizeUrl, sameOrigin } from './url-identity.ts';
 import { carriesCredential } from '../source-address.ts';
 
 const MOST_ITEMS = 2000;
 
+/** Each order and filter of a list offers more of them, without an end. */
+const MOST_VIEWS = 24;
+
 interface LinkedScreen {
   key: string;
   meta: {
+    title: string;
+    headings: { text: string }[];
     nav: { href: string }[];
     interactive: { kind: string; href: string; high_stakes: boolean }[];
     frames_meta?: unknown;
@@ -36,7 +41,24 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return isReached;
   }
 
-  function queueRoute(url: string, item: CrawlItem, parent: string, via: Via): boolean {
+  /** The page that a screen shows, whatever its query: a list in any order. Counted once for each kind of query. */
+  function pageOf({ title, headings }: LinkedScreen['meta'], { url }: CrawlItem): string {
+    const { template, origin, pathTemplate, hashRoute } = normalizeUrl(url);
+    const names = [title, ...headings.map(({ text }) => text)].join('\n');
+    const page = hashString([origin + pathTemplate, hashRoute, names].join('\n'));
+    const views = (crawl.now.views ??= {});
+    if (crawl.now.templates[template] === 1) views[page] = (views[page] ?? 0) + 1;
+    return page;
+  }
+
+  const isViewOf = (address: string, { url }: CrawlItem) => {
+    const [one, other] = [normalizeUrl(address), normalizeUrl(url)];
+    return (
+      one.origin === other.origin && one.pathTemplate === other.pathTemplate && one.hashRoute === other.hashRoute
+    );
+  };
+
+  function queueRoute(url: string, item: CrawlItem, parent: string, via: Via, viewOf?: string): boolean {
     const { visited, allowedOrigins, queue, settings } = crawl.now;
     const { normalized, template } = normalizeUrl(url);
     if (!normalized || visited[normalized]) return false;
@@ -51,7 +73,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
       report.warn('queue_limit_reached');
       return false;
     }
-    queue.push({ url, depth: item.depth + 1, parent, via });
+    queue.push({ url, depth: item.depth + 1, parent, via, ...(viewOf && { viewOf }) });
     return true;
   }
 
@@ -59,11 +81,20 @@ export function makeQueue(crawl: Crawl, report: Report) {
     isUnsafeNavigation,
     templateLimitReached,
     queueRoute,
+    /** Whether the list that led here was seen in so many ways that one more tells nothing new. */
+    wasSeenEnough({ viewOf }: CrawlItem): boolean {
+      const isEnough = viewOf !== undefined && (crawl.now.views?.[viewOf] ?? 0) >= MOST_VIEWS;
+      if (isEnough) report.warn('list_view_limit');
+      return isEnough;
+    },
     enqueueFrom({ key, meta, frameLinks }: LinkedScreen, item: CrawlItem): number {
       const links = meta.interactive.filter(({ kind, high_stakes }) => kind === 'link' && !high_stakes);
       const found = new Set([...meta.nav, ...links].map(({ href }) => href).filter(Boolean));
       for (const link of frameLinks) found.add(link);
-      return [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' })).length;
+      const page = pageOf(meta, item);
+      const viewOf = (url: string) => (isViewOf(url, item) ? page : undefined);
+      return [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }, viewOf(url)))
+        .length;
     },
   };
 }

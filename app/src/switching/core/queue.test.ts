@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { newRecord, type Crawl, type CrawlItem } from './crawl-record.ts';
+import { makeQueue } from './queue.ts';
+import type { Report } from './report.ts';
+import { DEFAULTS } from './settings.ts';
+import { normalizeUrl } from './url-identity.ts';
+
+const origin = 'https://shop.example';
+
+/** Walks every address as the crawl does; `linksOf` answers what a page is called and where it leads. */
+function walked(linksOf: (url: URL) => [string, string[]]) {
+  const start = { captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS };
+  const now = newRecord({ ...start, startUrl: `${origin}/` });
+  const warnings = new Set<string>();
+  const queue = makeQueue({ now } as Crawl, { warn: (text) => void warnings.add(text) } as Report);
+  const seen: string[] = [];
+  for (let item: CrawlItem | undefined; (item = now.queue.shift()); ) {
+    const { normalized, template } = normalizeUrl(item.url);
+    if (now.visited[normalized] || queue.wasSeenEnough(item)) continue;
+    now.visited[normalized] = true;
+    now.templates[template] = (now.templates[template] ?? 0) + 1;
+    seen.push(normalized.slice(origin.length));
+    const [title, links] = linksOf(new URL(item.url));
+    const nav = links.map((link) => ({ href: new URL(link, item!.url).href }));
+    const meta = { title, headings: [], nav, interactive: [] };
+    queue.enqueueFrom({ key: normalized, meta, frameLinks: [] }, item);
+  }
+  return { seen, warnings };
+}
+
+test('a list that offers ever more orders and filters ends, and all it leads to is seen', () => {
+  const { seen, warnings } = walked(({ pathname, search }) => {
+    if (pathname === '/') return ['Home', ['/users', '/groups']];
+    if (pathname !== '/users') return [pathname, []];
+    const order = new URLSearchParams(search).get('o') ?? '';
+    const orders = ['a', 'b', 'c'].map((column) => `?o=${column}.${order}`);
+    return ['Users', [...orders, '/users/7', '/users/8']];
+  });
+  expect(seen).toEqual(expect.arrayContaining(['/groups', '/users/7', '/users/8']));
+  expect(seen.length).toBeLessThan(40);
+  expect([...warnings]).toEqual(['list_view_limit']);
+});
+
+test('screens and records told apart by their query alone are all seen', () => {
+  const modules = Array.from({ length: 60 }, (_, at) => `/index.php?module=m${at}x`);
+  const { seen, warnings } = walked(({ searchParams }) => {
+    const module = searchParams.get('module');
+    const records = Array.from({ length: 50 }, (_, at) => `/index.php?module=m0x&view=one&id=${at}`);
+    if (searchParams.has('id')) return ['Record', records];
+    return [module ?? 'Home', module === 'm0x' ? records : modules];
+  });
+  expect(seen).toHaveLength(1 + 60 + 50);
+  expect([...warnings]).toEqual([]);
+});
