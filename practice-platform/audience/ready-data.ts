@@ -213,9 +213,9 @@ function addActivity(audience: Audience, contact: Contact, at: number, created: 
   const { id, email } = contact;
   addEvent(audience, id, { kind: 'joined', at: created, title: 'Added to your audience' });
   const since = past.filter(({ started, channel }) => started > created && (email || channel !== 'email'));
-  const count = since.length ? (at + Math.floor(at / firstNames.length)) % 4 : 0;
+  const count = Math.min(since.length, (at + Math.floor(at / firstNames.length)) % 4);
   for (let index = 0; index < count; index++) {
-    const campaign = since[(at * 3 + index * 29) % since.length]!;
+    const campaign = since[(at * 3 + index) % since.length]!;
     const { channel, name: title, started, body_text: body } = campaign;
     const isMail = channel === 'email';
     const sent = started + (at % 90) * MINUTE;

@@ -9,11 +9,13 @@ import { framePainted } from '../../app/src/renderer/shared/frame-painted.ts';
 
 const loadFilesScreen = () => import('./files-screen.ts');
 const loadMakingScreen = () => import('./making-screen.ts');
+const loadMessagesScreen = () => import('./messages-screen.tsx');
 const loadWebScreen = () => import('./web-test-screen.tsx');
 
 Object.assign(window, {
   loadFilesScreen,
   loadMakingScreen,
+  loadMessagesScreen,
   loadWebScreen,
   destinations,
   SCREENS,

@@ -3,7 +3,7 @@ import Papa from 'papaparse';
 import { timeAt, type Call } from '../../server/routes.ts';
 import { sorted } from '../contact-queries.ts';
 import { DAY, type Audience, type ContactEvent } from '../records.ts';
-import { allMessages, countsOf, groupedBy } from './messages.ts';
+import { allMessages, countsOf, groupedBy, type SentMessage } from './messages.ts';
 
 const dayOf = (at: number) => timeAt(at).slice(0, 10);
 
@@ -20,6 +20,19 @@ const page = <Row>(rows: Row[], query: URLSearchParams) => {
   return rows.slice(offset, offset + (Number(query.get('limit')) || 50));
 };
 
+/** Also the days without any. */
+function daily(messages: SentMessage[], query: URLSearchParams) {
+  const byDay = groupedBy(messages, ({ at }) => dayOf(at));
+  const [from, to] = ['start', 'end'].map((key) => Date.parse(`${query.get(key)}T00:00Z`)) as [
+    number,
+    number,
+  ];
+  return Array.from({ length: (to - from) / DAY + 1 }, (_, at) => {
+    const day = dayOf(from + at * DAY);
+    return { day, ...countsOf(byDay.get(day) ?? []) };
+  });
+}
+
 export function metrics(audience: Audience, { query }: Call) {
   const isIn = periodOf(query);
   const channel = query.get('channel');
@@ -34,9 +47,7 @@ export function metrics(audience: Audience, { query }: Call) {
   }));
   return {
     totals: countsOf(messages),
-    daily: [...groupedBy(messages, ({ at }) => dayOf(at))]
-      .map(([day, own]) => ({ day, ...countsOf(own) }))
-      .sort((one, other) => (one.day < other.day ? -1 : 1)),
+    daily: messages.length ? daily(messages, query) : [],
     campaigns: page(
       sorted(campaigns, query.get('sort') || 'messages', query.get('direction') || 'desc'),
       query,

@@ -56,7 +56,7 @@ export function AudiencePage() {
             label: tx(labelOf(id)),
           }))}
           current={section}
-          folds
+          foldsUnder={940}
           tools={
             <>
               <ThemeToggleButton />

@@ -86,12 +86,14 @@ interface PickerProps {
   columns: ChosenColumn[];
   /** Columns that the same table has for other rows: what is chosen here leaves them as they are. */
   elsewhere?: string[];
+  /** As the table has it. */
+  columnsFrom?: number;
 }
 
 /** For the toolbar of a `Table` with this `tableId`. A narrow screen has no columns to choose from. */
-export function ColumnsPicker({ tableId, columns, elsewhere = [] }: PickerProps) {
+export function ColumnsPicker({ tableId, columns, elsewhere = [], columnsFrom }: PickerProps) {
   const { say } = useI18n();
-  const isWide = useWideScreen();
+  const isWide = useWideScreen(columnsFrom);
   const { selected, defaults, preferences } = useChoice(tableId, columns);
   if (!preferences || !isWide) return null;
   const { isLoaded, isSaving, hasFailed, views, save } = preferences;

@@ -11,8 +11,8 @@ interface PlacesProps {
   label: string;
   tabs: PlaceTab[];
   current: string;
-  /** More tabs than fit beside the chat: they become one chooser there, so their labels are plain text. */
-  folds?: boolean;
+  /** The width under which the tabs become one chooser, so that their labels are plain text. */
+  foldsUnder?: number;
   /** At the end of the row, in every place. */
   tools?: ReactNode;
   /** The place that is open. */
@@ -20,13 +20,13 @@ interface PlacesProps {
 }
 
 /** The frame of a screen with places of its own: their tabs, the open one's main buttons, and the place itself. */
-export function Places({ label, tabs, current, folds, tools, children }: PlacesProps) {
+export function Places({ label, tabs, current, foldsUnder = 0, tools, children }: PlacesProps) {
   const [slot, setSlot] = useState<HTMLElement | null>(null);
-  const isWide = useWideScreen();
+  const isWide = useWideScreen(foldsUnder);
   return (
     <div className="ns-page wide">
       <div className="web-head">
-        {folds && !isWide ? (
+        {!isWide ? (
           <Chooser label={label} tabs={tabs} current={current} />
         ) : (
           <Tabs label={label} items={tabs} current={current} />

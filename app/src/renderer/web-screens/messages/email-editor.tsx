@@ -83,7 +83,7 @@ export function EmailContentEditor<Form extends MessageForm>({ value, onChange, 
             {say('HTML')}
           </button>
         </div>
-        <label className="ns-row">
+        <label className="web-inline">
           {say('Message language')}
           <select value={language} onChange={({ target }) => setOptions({ language: target.value })}>
             {languages.map((code) => (

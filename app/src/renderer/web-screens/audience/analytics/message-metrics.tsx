@@ -196,11 +196,11 @@ export function PeriodFields({
   const { say } = useI18n();
   return (
     <>
-      <label className="ns-row">
+      <label className="web-inline">
         {say('From')}
         <TextInput type="date" value={start} onChange={(day) => onChange({ start: day })} />
       </label>
-      <label className="ns-row">
+      <label className="web-inline">
         {say('To')}
         <TextInput type="date" value={end} onChange={(day) => onChange({ end: day })} />
       </label>

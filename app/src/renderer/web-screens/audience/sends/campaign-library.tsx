@@ -27,6 +27,7 @@ import { PAGE, type LibraryKind, type LibraryQuery, type sendsApi } from './send
 
 type Row = Awaited<ReturnType<ReturnType<typeof sendsApi>['library']>>['rows'][number];
 
+const COLUMNS_FROM = 1000;
 const STATUSES = ['draft', 'queued', 'sending', 'sent', 'failed', 'cancelled', 'paused'];
 const OF_CAMPAIGNS = ['audience', 'status', 'total', 'delivered', 'failed'];
 const NEWEST = { key: 'updated', direction: 'desc' } as const;
@@ -113,8 +114,15 @@ export function CampaignLibrary() {
       )}
     </span>
   );
+  const summary = (row: Row) => (
+    <span className="ns-row">
+      {status(row)}
+      {say('Delivered: {0} of {1}', [formatCount(row.delivered, lang), formatCount(row.total, lang)])}
+    </span>
+  );
   const inFolder = (row: Row) => (
     <select
+      className="aud-folder"
       aria-label={say('Folder for {0}', [nameOf(row)])}
       value={row.folder_id}
       disabled={isBusy || !folders.data}
@@ -256,6 +264,7 @@ export function CampaignLibrary() {
             <ColumnsPicker
               tableId="campaigns"
               columns={columns}
+              columnsFrom={COLUMNS_FROM}
               elsewhere={isDrafts ? OF_CAMPAIGNS : undefined}
             />
           )}
@@ -281,6 +290,7 @@ export function CampaignLibrary() {
             key={kind}
             label={isDrafts ? say('Campaign drafts') : say('Campaigns')}
             tableId="campaigns"
+            columnsFrom={COLUMNS_FROM}
             view={view}
             rows={shown.rows}
             columns={columns}
@@ -288,8 +298,9 @@ export function CampaignLibrary() {
             onSort={(sort) => narrow({ sort })}
             phone={{
               title: name,
-              sub: (row) => (isDrafts ? formatDateOrDash(row.updated_at, lang, { time: true }) : status(row)),
-              trail: (row) => (isDrafts ? null : formatCount(row.total, lang)),
+              sub: (row) =>
+                isDrafts ? formatDateOrDash(row.updated_at, lang, { time: true }) : summary(row),
+              act: inFolder,
             }}
             empty={
               <p className="empty">

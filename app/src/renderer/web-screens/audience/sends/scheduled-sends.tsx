@@ -28,6 +28,8 @@ import { CampaignDraftsList } from './drafts-list.tsx';
 import type { ScheduledQuery } from './sends-api.ts';
 import { usePages } from './use-pages.ts';
 
+/** Under it the way to change a send would lie out of sight. */
+const COLUMNS_FROM = 1000;
 const CHANNELS = ['whatsapp_template', 'sms', 'email'];
 
 /** What waits for its time, each send with the clock of its own zone. */
@@ -202,7 +204,9 @@ export default function ScheduledSendsAgenda() {
           <Icon name="refresh" />
         </button>
         <span className="web-end">
-          {view === 'table' && <ColumnsPicker tableId="schedules" columns={columns} />}
+          {view === 'table' && (
+            <ColumnsPicker tableId="schedules" columns={columns} columnsFrom={COLUMNS_FROM} />
+          )}
           <ViewToggle value={view} onChange={setView} />
         </span>
       </div>
@@ -223,6 +227,7 @@ export default function ScheduledSendsAgenda() {
         <Table
           label={say('Scheduled sends')}
           tableId="schedules"
+          columnsFrom={COLUMNS_FROM}
           view={view}
           rows={rows}
           columns={columns}
