@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { qv2 } from '../../../shared/qv2.ts';
 import { ErrorLine, formatCount, HelpTip, Icon, Ltr, Placeholder, ToneBadge } from '../../kit/index.ts';
 import { WhatsAppAccountEditor } from '../../messages/whatsapp-account-editor.tsx';
@@ -27,6 +27,7 @@ export default function AccountWhatsAppConnections() {
   useListener(window, 'focus', () => void read.reload({ quiet: true }));
   const numbers = read.data ?? [];
   const groups = groupNumbersByAccount(numbers);
+  const [isListShown, setListShown] = useState(true);
 
   /** The page's senders are the same numbers. */
   function follow(now: WhatsAppNumber[]) {
@@ -65,6 +66,16 @@ export default function AccountWhatsAppConnections() {
             'Any number that can receive a call or a text message. A number that is in use in the WhatsApp app has to be moved first; Meta leads you through it.',
           )}
         </HelpTip>
+        {!!numbers.length && (
+          <button
+            type="button"
+            className="ghost"
+            aria-expanded={isListShown}
+            onClick={() => setListShown(!isListShown)}
+          >
+            {isListShown ? say('Hide numbers') : say('Show numbers')}
+          </button>
+        )}
         <button
           type="button"
           className="ghost"
@@ -101,7 +112,8 @@ export default function AccountWhatsAppConnections() {
           ),
       )}
       {groups.map(([account, own]) => (
-        <section key={account}>
+        // hidden, not gone: a name may be half typed there
+        <section key={account} hidden={!isListShown}>
           <WhatsAppAccountEditor
             accounts={accounts}
             number={own[0]!}
