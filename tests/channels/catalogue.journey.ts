@@ -144,6 +144,10 @@ test('apps stay listed without their pictures and in the business they were aske
   for (const target of ['whatsapp', 'email', 'linkedin', 'x']) {
     expect(await qv2.openShare(target, 'Try it', link, 'Tea & cake')).toBe(true);
   }
+  const message = { to: 'lia@cafe.example?cc=all@mill.example', subject: 'To sign', body: 'Here:\n' + link };
+  expect(await qv2.shareMessage('email', message)).toBe(true);
+  expect(await qv2.shareMessage('whatsapp', message)).toBe(true);
+  expect(await qv2.shareMessage('x', message)).toBe(false);
   const shared = encodeURIComponent(link);
   expect(computer.opened()).toEqual([
     'https://mill.example/',
@@ -151,6 +155,8 @@ test('apps stay listed without their pictures and in the business they were aske
     `mailto:?subject=Tea%20%26%20cake&body=Try%20it%20${shared}`,
     `https://www.linkedin.com/sharing/share-offsite/?url=${shared}`,
     `https://x.com/intent/post?text=Try%20it%20${shared}`,
+    `mailto:lia@cafe.example%3Fcc%3Dall@mill.example?subject=To%20sign&body=Here%3A%0A${shared}`,
+    `https://api.whatsapp.com/send?text=Here%3A%0A${shared}`,
   ]);
 });
 

@@ -358,6 +358,7 @@ async function appItself(qv2: Qv2) {
   await qv2.copyText('Order 1042');
   await qv2.openExternal('https://mill.example/');
   await qv2.openShare('x', 'Try this', 'https://mill.example/');
+  await qv2.shareMessage('email', { to: 'lia@cafe.example', subject: 'To sign', body: 'Here it is' });
   await qv2.screenCapture().catch((failure: Error) => {
     if (!failure.message.includes('no screen available')) throw failure; // journeys have no display
   });

@@ -1,7 +1,7 @@
 /** The owner's plan and invitations, and the capabilities they switch. */
 import { listCapabilities, switchCapability } from '../local-actions/capability-changes.ts';
 import { inviteCard, planSummary } from '../platform/account-cards.ts';
-import { shareAddress } from '../settings/share-targets.ts';
+import { messageAddress, shareAddress } from '../settings/share-targets.ts';
 import { shell } from '../shell/index.ts';
 import { answer } from './registry.ts';
 
@@ -10,11 +10,17 @@ export function registerPreferenceChannels() {
   answer('account:referral', inviteCard);
   answer('app:open-share', async (target, text, link, subject) => {
     const address = shareAddress(target, { text, link, subject });
-    if (!address) return false;
-    await (target === 'email' ? shell.desktop.beginMail(address) : shell.desktop.openAddress(address));
-    return true;
+    return begin(target, address);
   });
+  answer('app:share-message', (target, message) => begin(target, messageAddress(target, message)));
 
   answer('features:list', async () => ({ features: await listCapabilities() }));
   answer('features:set', switchCapability);
+}
+
+/** In the owner's mail program or browser. False when there is no such way to share. */
+async function begin(target: string, address: string | undefined): Promise<boolean> {
+  if (!address) return false;
+  await (target === 'email' ? shell.desktop.beginMail(address) : shell.desktop.openAddress(address));
+  return true;
 }

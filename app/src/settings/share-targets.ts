@@ -1,11 +1,14 @@
 /** Where an invitation can be shared. The services' addresses are settings of the build: no page can name another. */
 import { asText } from '../foundation/outside-values.ts';
+import type { WrittenMessage } from '../shared/records/basics.ts';
 
 const SERVICES = {
   whatsapp: 'https://api.whatsapp.com',
   linkedin: 'https://www.linkedin.com',
   x: 'https://x.com',
 };
+
+const whatsAppAddress = (encodedText: string) => `${SERVICES.whatsapp}/send?text=${encodedText}`;
 
 export interface Share {
   text: string;
@@ -19,7 +22,7 @@ export function shareAddress(target: string, { text, link, subject }: Share): st
   const message = encodeURIComponent(`${asText(text)} ${link}`.trim());
   switch (target) {
     case 'whatsapp':
-      return `${SERVICES.whatsapp}/send?text=${message}`;
+      return whatsAppAddress(message);
     case 'email':
       return `mailto:?subject=${encodeURIComponent(asText(subject))}&body=${message}`;
     case 'linkedin':
@@ -29,4 +32,13 @@ export function shareAddress(target: string, { text, link, subject }: Share): st
     default:
       return undefined;
   }
+}
+
+/** Nothing for a service that takes no texts. */
+export function messageAddress(target: string, { to, subject, body }: WrittenMessage): string | undefined {
+  const text = encodeURIComponent(asText(body));
+  if (target === 'whatsapp') return whatsAppAddress(text);
+  if (target !== 'email') return undefined;
+  const address = encodeURIComponent(asText(to)).replaceAll('%40', '@');
+  return `mailto:${address}?subject=${encodeURIComponent(asText(subject))}&body=${text}`;
 }

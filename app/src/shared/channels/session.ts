@@ -12,6 +12,7 @@ import type {
   PasswordOutcome,
   SessionEnded,
   SessionState,
+  WrittenMessage,
 } from '../records/basics.ts';
 import type {
   AllBusinessesAnswer,
@@ -54,6 +55,8 @@ export const requests = {
   openShare: asks<[target: string, text: string, link: string, subject?: string], boolean>().on(
     'app:open-share',
   ),
+  /** A text of the owner's own, such as a signing link, for one person. */
+  shareMessage: asks<[target: string, message: WrittenMessage], boolean>().on('app:share-message'),
   openExternal: asks<[url: string], { ok: true } | { ok: false; error: string }>().on('shell:open'),
   copyText: asks<[text?: string], boolean>().on('clipboard:copy'),
   appInfo: asks<[], AppInfo>().on('app:info'),

@@ -190,3 +190,11 @@ export interface ManagerRef {
   name: string;
   role?: string;
 }
+
+/** Written by the owner and sent by them: we only begin it. */
+export interface WrittenMessage {
+  /** A mail address; other services ask for the recipient themselves. */
+  to?: string;
+  subject?: string;
+  body: string;
+}
