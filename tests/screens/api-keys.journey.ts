@@ -22,9 +22,9 @@ test('a new key is shown once and signs requests in until it is revoked; a resta
   await press(app, 'New Key');
   await page.keyboard.type('Till');
   await page.keyboard.press('Enter');
-  const key = await page.locator('.acc-secret code').innerText();
+  const key = await page.locator('.ns-secret code').innerText();
   await page.keyboard.press('Enter');
-  await app.text('.acc-secret :focus').toBe('Copied');
+  await app.text('.ns-secret :focus').toBe('Copied');
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(key);
   await page.locator('#btn-embed-reload').click();
   await labels(app).toEqual(['Till', ...READY]);

@@ -9,7 +9,7 @@ export const scenes: Scene[] = [
       const box = await openScreen(app, 'api_keys');
       await box.locator('.acc-new').click();
       await app.page.keyboard.press('Enter');
-      await box.locator('.acc-secret').waitFor();
+      await box.locator('.ns-secret').waitFor();
       await box.locator('.acc-new').click();
     },
   },

@@ -14,7 +14,7 @@ test('a test arrives signed with the shown secret, then only with the new one; t
   const receiver = await startReceiver();
   const act = (name: string) => rowButton(app, 'Till', name).click();
   async function takeSecret() {
-    const secret = await page.locator('.acc-secret code').innerText();
+    const secret = await page.locator('.ns-secret code').innerText();
     await page.getByRole('button', { name: 'Got it' }).click();
     expect(await page.content()).not.toContain(secret);
     return secret;

@@ -1,0 +1,38 @@
+// A key or a secret that the platform tells only once. It lives in these nodes alone, and goes with them.
+import { button } from './element.ts';
+import { fill, h } from './h.ts';
+
+interface SecretPanel {
+  title: string;
+  /** That it won't be shown again, unless the title says so. */
+  hint?: string;
+  dismiss: string;
+  copyButton(secret: string): HTMLButtonElement;
+  /** Gives the focus its next place. */
+  onDismiss?(): void;
+}
+
+/** Hidden until `show`, which takes the focus to "Copy". */
+export function secretPanel({ title, hint, dismiss, copyButton, onDismiss }: SecretPanel) {
+  const node = h('section.ns-secret.ns-card.ns-stack', { ariaLabel: title, hidden: true });
+
+  const hide = () => void (fill(node).hidden = true);
+  function close() {
+    hide();
+    onDismiss?.();
+  }
+
+  function show(secret: string) {
+    const copy = copyButton(secret);
+    fill(
+      node,
+      h('div', h('h2', title), hint && h('p.muted', hint)),
+      h('code.ns-code', { dir: 'ltr' }, secret),
+      h('.ns-row.ns-end', button('', dismiss, close), copy),
+    ).hidden = false;
+    copy.focus();
+    node.scrollIntoView({ block: 'nearest' });
+  }
+
+  return { node, show, hide };
+}
