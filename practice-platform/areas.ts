@@ -60,6 +60,10 @@ export const areas = {
     ],
     load: () => import('./connections/area.ts'),
   },
+  contracts: {
+    paths: ['/api/contracts', '/api/contracts-public', '/sign', '/request', '/practice/papers'],
+    load: () => import('./contracts/area.ts'),
+  },
   core: {
     paths: [
       '/api/agents/core',

@@ -19,6 +19,8 @@ export interface Delivery {
 export interface Receiver {
   target_url: string;
   secret: string;
+  /** For a service that signs in headers of its own. */
+  headersFor?(body: string): Record<string, string>;
 }
 
 export const MAX_ATTEMPTS = 4;
@@ -32,12 +34,16 @@ export function openDeliveries() {
   const ended = new AbortController();
   let firstRetryMs = 2000;
 
-  async function attempt(delivery: Delivery, { target_url, secret }: Receiver, body: string) {
+  async function attempt(delivery: Delivery, receiver: Receiver, body: string) {
+    const { target_url, secret } = receiver;
     if (!['127.0.0.1', 'localhost', '[::1]'].includes(new URL(target_url).hostname))
       throw new Error('The practice platform delivers only to addresses on this computer');
     const answer = await fetch(target_url, {
       method: 'POST',
-      headers: { 'content-type': 'application/json', 'x-qve2-signature': signatureOf(secret, body) },
+      headers: {
+        'content-type': 'application/json',
+        ...(receiver.headersFor?.(body) ?? { 'x-qve2-signature': signatureOf(secret, body) }),
+      },
       body,
       redirect: 'manual',
       signal: AbortSignal.any([ended.signal, AbortSignal.timeout(ANSWER_WITHIN_MS)]),
@@ -64,8 +70,14 @@ export function openDeliveries() {
   }
 
   return {
-    /** Answers at once; the record then follows how it goes. */
-    deliver(receiver: Receiver, event_type: string, data: object, isWanted = () => true): Delivery {
+    /** Answers at once; the record then follows how it goes. `message` goes out in the place of the usual body. */
+    deliver(
+      receiver: Receiver,
+      event_type: string,
+      data: object,
+      isWanted = () => true,
+      message?: string,
+    ): Delivery {
       const event = { id: randomUUID(), event_type, created_at: timeNow() };
       const delivery: Delivery = {
         ...event,
@@ -75,7 +87,7 @@ export function openDeliveries() {
         max_attempts: MAX_ATTEMPTS,
         last_error: '',
       };
-      void keepTrying(delivery, receiver, JSON.stringify({ ...event, data }), isWanted);
+      void keepTrying(delivery, receiver, message ?? JSON.stringify({ ...event, data }), isWanted);
       return delivery;
     },
     /** The first wait; the second is twice as long, and so on. */
