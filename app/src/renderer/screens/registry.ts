@@ -100,7 +100,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     load: () => import('./video/index.ts'),
   },
   avatars: { title: 'avatars_title', button: 'btn-avatars', chatWith: ['marketing'] },
-  contracts: { title: 'contracts_title', button: 'btn-contracts', chatWith: ['sales', 'finance'] },
+  contracts: {
+    title: 'contracts_title',
+    button: 'btn-contracts',
+    chatWith: ['sales', 'finance'],
+    load: () => import('./contracts/index.ts'),
+  },
   voice: {
     title: 'voice_studio_title',
     button: 'btn-voice-studio',

@@ -1,0 +1,197 @@
+// Other systems that work with the contracts: their keys, the templates they name, the event they are sent, and a guide.
+import { asText } from '../../host/index.ts';
+import { secretPanel } from '../../../shared/secret-panel.ts';
+import { button, copyText, field, fill, h, input, toast, type Child } from '../../kits/making/index.ts';
+import { check, errNote, loading, muted, pill, textInput, type View } from '../parts.ts';
+import type { AccessKey } from '../routes.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+import { guide } from './guide.ts';
+
+export function integrationsView(shell: Shell): View {
+  const card = (title: string, note: string, box: Node) =>
+    h('section.ns-card.ns-stack', h('h4', C(title)), muted(C(note)), box);
+  const way = (title: string, text: string) => h('li', h('b', C(title)), ' ', C(text));
+  return {
+    node: h(
+      '.ns-stack',
+      h(
+        'section.ns-card.ns-stack',
+        h('h3', C('Connect other systems')),
+        h('p', C('Your contracts can talk to your CRM, website or automations, in both directions:')),
+        h(
+          'ul',
+          way(
+            'From your system to here:',
+            "Create a contract from a template with the customer's details filled in, lock values such as the price, and get a personal signing link to send.",
+          ),
+          way(
+            'From here to your system:',
+            'When a contract is signed, a signed message goes to the address you set (a webhook), and you can read the answers and download the signed document.',
+          ),
+        ),
+      ),
+      h('h3', C('Step 1: an access key')),
+      card(
+        'Connect systems through the API',
+        'Another system, such as a CRM, can create contracts with filled-in details, read status and answers, and download the signed documents. A key acts with the permissions of the person who made it.',
+        keysBox(shell),
+      ),
+      h('h3', C('Step 2: your templates')),
+      card(
+        'Templates',
+        'The template id is what you pass to create a contract from it.',
+        templatesBox(shell),
+      ),
+      h('h3', C('Step 3: an update when a contract is signed')),
+      card(
+        'Run an external system after signing',
+        'After all recipients finish and the signed copies are stored, a signed event is sent to your endpoint. Delivery failures are retried without undoing the signature.',
+        webhookBox(shell),
+      ),
+      guide(shell.ctx.absolute('/').replace(/\/$/, '')),
+    ),
+  };
+}
+
+/** Waits, then shows the answer, or the failure with a retry. */
+function loadedBox<Answer>({ ctx }: Shell, load: () => Promise<Answer>, paint: (answer: Answer) => Child) {
+  const node = h('.ns-stack', loading());
+  const begin = ctx.newest();
+  async function reload() {
+    const isWanted = begin();
+    try {
+      const answer = await load();
+      if (isWanted()) fill(node, paint(answer));
+    } catch (failure) {
+      if (isWanted()) fill(node, errNote(failure, reload));
+    }
+  }
+  void reload();
+  return { node, reload };
+}
+
+const onceShown = (title: string) =>
+  secretPanel({
+    title: C(title),
+    dismiss: C('Close'),
+    copyButton: (secret) => button(C('Copy'), () => copyText(secret), { kind: 'primary', icon: 'copy' }),
+  });
+
+function keysBox(shell: Shell): HTMLElement {
+  const { api, ctx } = shell;
+  const { wid } = shell.state;
+  const reveal = onceShown('Save this key now. It is shown only once.');
+  const name = textInput('', () => {}, { maxLength: 80, placeholder: C('For example: CRM') });
+  async function create() {
+    const text = name.value.trim();
+    if (!text) return name.focus();
+    await shell.attempt(async () => {
+      const key = await api.createKey(wid, text);
+      name.value = '';
+      reveal.show(key);
+      await list.reload();
+    });
+  }
+  async function revoke({ id }: AccessKey) {
+    const word = C('Revoke');
+    const text = C('Revoke this key? Systems using it will stop working.');
+    if (!(await ctx.confirmDo(word, text, word))) return;
+    await shell.attempt(async () => {
+      await api.revokeKey(wid, id);
+      reveal.hide();
+      await list.reload();
+    });
+  }
+  const list = loadedBox(
+    shell,
+    () => api.keys(wid),
+    (keys) =>
+      h(
+        'ul.ct-lines',
+        keys.map((key) =>
+          h(
+            'li',
+            h('span.ns-grow', h('bdi', key.name), ' ', h('code', { dir: 'ltr' }, `…${key.last4}`)),
+            key.revoked_at ? pill(C('Revoked')) : button(C('Revoke'), () => revoke(key), { small: true }),
+          ),
+        ),
+      ),
+  );
+  return h(
+    '.ns-stack',
+    h('.ct-inline', field(C('Key name'), name), button(C('Create key'), create, { kind: 'primary' })),
+    reveal.node,
+    list.node,
+  );
+}
+
+function templatesBox(shell: Shell): HTMLElement {
+  const { wid } = shell.state;
+  return loadedBox(
+    shell,
+    () => shell.api.templates(wid),
+    (templates) =>
+      templates.length
+        ? h(
+            'ul.ct-lines',
+            templates.map(({ id, name }) =>
+              h(
+                'li',
+                h('span.ns-grow', h('bdi', name), ' ', h('code', { dir: 'ltr' }, id)),
+                button(C('Copy'), () => copyText(id), { small: true, icon: 'copy' }),
+              ),
+            ),
+          )
+        : muted(C('No templates yet. Save a document as a template and it appears here.')),
+  ).node;
+}
+
+function webhookBox(shell: Shell): HTMLElement {
+  const { api } = shell;
+  const { wid } = shell.state;
+  const reveal = onceShown('Save the verification secret now. It is shown only once.');
+  const box = loadedBox(
+    shell,
+    () => api.webhook(wid),
+    (settings) => {
+      const url = input({
+        type: 'url',
+        dir: 'ltr',
+        value: asText(settings.url),
+        placeholder: 'https://crm.company.example/contracts',
+      });
+      const next = { ...settings, rotate_secret: false };
+      const keep = (key: string) => (on: boolean) => Object.assign(next, { [key]: on });
+      const save = () =>
+        shell.attempt(async () => {
+          const secret = await api.saveWebhook(wid, { ...next, url: url.value.trim() });
+          toast(C('Integration saved'), 'ok');
+          reveal.hide();
+          if (secret) reveal.show(secret);
+          await box.reload();
+        });
+      return [
+        field(C('Webhook URL'), url),
+        check(settings.enabled === true, C('Enable integration'), keep('enabled')),
+        check(
+          settings.include_values === true,
+          C('Also send names, emails and form answers to the external system'),
+          keep('include_values'),
+        ),
+        check(false, C('Generate a new verification secret'), keep('rotate_secret')),
+        h('div', button(C('Save integration'), save, { kind: 'primary' })),
+      ];
+    },
+  );
+  return h(
+    '.ns-stack',
+    box.node,
+    h(
+      'code.ns-code',
+      { dir: 'ltr' },
+      'contract.completed · X-Contract-Event · X-Contract-Timestamp · X-Contract-Signature',
+    ),
+    reveal.node,
+  );
+}

@@ -1,0 +1,70 @@
+import { button, fill, h, input, select, toast } from '../../kits/making/index.ts';
+import { validEmail } from '../libraries/valid-email.ts';
+import { errNote, loading, muted, type View } from '../parts.ts';
+import type { Shell } from '../shell.ts';
+import { choicesOf, roleLabel, ROLES } from '../tables.ts';
+import { C } from '../words.ts';
+
+export function teamView(shell: Shell): View {
+  const { api, ctx } = shell;
+  const { wid } = shell.state;
+  const begin = ctx.newest();
+  const members = h('.ns-stack', loading());
+
+  async function load() {
+    const isWanted = begin();
+    try {
+      const found = await api.members(wid);
+      if (isWanted()) fill(members, h('ul.ct-lines', found.map(row)));
+    } catch (failure) {
+      if (isWanted()) fill(members, errNote(failure, load));
+    }
+  }
+  const row = ({ email, role }: { email: string; role: string }) =>
+    h(
+      'li',
+      h('span.ns-grow', h('b', h('bdi', email)), ' ', h('span.muted', roleLabel(role))),
+      button(C('Remove access'), () => remove(email), { small: true }),
+    );
+  const change = (email: string, role: string) =>
+    shell.attempt(async () => {
+      await api.setMember(wid, email, role);
+      await load();
+    });
+  async function remove(email: string) {
+    const word = C('Remove access');
+    if (await ctx.confirmDo(word, email, word)) await change(email, 'remove');
+  }
+
+  const name = C('Email of a team member with an existing account');
+  const address = input({
+    type: 'email',
+    dir: 'ltr',
+    placeholder: 'colleague@company.example',
+    ariaLabel: name,
+    class: 'ns-grow',
+  });
+  const role = select(choicesOf(ROLES), 'viewer', { ariaLabel: C('Role') });
+  async function add() {
+    const email = address.value.trim();
+    if (!validEmail(email)) {
+      toast(C('Enter a valid email address.'), 'error');
+      return address.focus();
+    }
+    if (await change(email, role.value)) address.value = '';
+  }
+  void load();
+  return {
+    node: h(
+      '.ns-stack',
+      h('h3', C('Team access')),
+      muted(
+        C(
+          'Admins manage permissions; editors prepare documents; senders authorize sending; viewers have read-only access. The business owner retains all permissions.',
+        ),
+      ),
+      h('.ct-inline', address, role, button(C('Add / update access'), add, { kind: 'primary' })),
+      members,
+    ),
+  };
+}

@@ -1,0 +1,61 @@
+import { button, field, h, livePart, select } from '../../kits/making/index.ts';
+import { muted, textInput, type View } from '../parts.ts';
+import type { Shell } from '../shell.ts';
+import { roleLabel } from '../tables.ts';
+import { C } from '../words.ts';
+
+export function workspacesView(shell: Shell): View {
+  const { state, api } = shell;
+  const business = select(
+    state.businesses.map(({ id, name }) => ({ value: id, label: name || C('My business') })),
+    state.businesses[0]?.id,
+  );
+  const name = textInput('', () => {}, { maxLength: 120 });
+  async function create() {
+    const text = name.value.trim();
+    if (!text) return name.focus();
+    await shell.attempt(async () => {
+      const { id } = await api.createWorkspace(business.value, text);
+      state.workspaces = await api.workspaces();
+      shell.chooseWorkspace(id);
+    });
+  }
+  const list = livePart(
+    '',
+    () => [state.workspaces, state.wid],
+    () =>
+      state.workspaces.length > 0 &&
+      h(
+        'section.ns-card.ns-stack',
+        h('h3', C('Workspaces')),
+        state.workspaces.map(({ id, name: title, access_role }) => {
+          const made = button(
+            h('span.meta', h('span.name', { dir: 'auto' }, title), h('span.sub', roleLabel(access_role))),
+            () => shell.chooseWorkspace(id),
+          );
+          made.classList.add('list-row');
+          made.classList.toggle('active', id === state.wid);
+          if (id === state.wid) made.ariaCurrent = 'true';
+          return made;
+        }),
+      ),
+  );
+  return {
+    node: h(
+      '.ns-stack',
+      h(
+        'section.ns-card.ns-stack',
+        h('h3', C('A contract workspace for your business')),
+        muted(
+          C(
+            'Each business has its own documents and access permissions. Invite team members after creating the workspace.',
+          ),
+        ),
+        h('.ct-fields', field(C('Existing business'), business), field(C('Workspace name'), name)),
+        h('div', button(C('Create workspace'), create, { kind: 'primary' })),
+      ),
+      list.node,
+    ),
+    update: list.update,
+  };
+}

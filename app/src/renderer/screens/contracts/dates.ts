@@ -1,0 +1,69 @@
+// The platform's times, as they are read and shown.
+import { lookupLanguage } from '../../words/lookup.ts';
+
+const ZONE = /(Z|[+-]\d\d:?\d\d)$/;
+
+/** Without a zone a time is UTC, and a date its midnight. */
+export function moment(value: string | null | undefined): Date | undefined {
+  if (!value) return undefined;
+  const text = ZONE.test(value) ? value : `${value}${value.includes('T') ? 'Z' : 'T00:00:00Z'}`;
+  const time = new Date(text);
+  return Number.isNaN(time.getTime()) ? undefined : time;
+}
+
+/** In the window's language, else in the system's. */
+function written(time: Date, options: Intl.DateTimeFormatOptions): string {
+  try {
+    return new Intl.DateTimeFormat(lookupLanguage(), options).format(time);
+  } catch {
+    return new Intl.DateTimeFormat(undefined, options).format(time);
+  }
+}
+
+export function day(value: string | null | undefined): string {
+  const time = moment(value);
+  if (!time) return '';
+  const isThisYear = time.getFullYear() === new Date().getFullYear();
+  return written(time, { day: 'numeric', month: 'short', ...(!isThisYear && { year: 'numeric' }) });
+}
+
+export function dayTime(value: string | null | undefined): string {
+  const time = moment(value);
+  return time ? `${day(value)}, ${written(time, { hour: '2-digit', minute: '2-digit' })}` : '';
+}
+
+/** "in 3 days", "yesterday"; whole units only. */
+export function relative(value: string | null | undefined): string {
+  const time = moment(value);
+  if (!time) return '';
+  const seconds = Math.round((time.getTime() - Date.now()) / 1000);
+  const away = Math.abs(seconds);
+  const [unit, length] =
+    away < 3600
+      ? (['minute', 60] as const)
+      : away < 86_400
+        ? (['hour', 3600] as const)
+        : (['day', 86_400] as const);
+  try {
+    const wording = new Intl.RelativeTimeFormat(lookupLanguage(), { numeric: 'auto' });
+    // some languages add the number to a word that says it: "two days ago (2)"
+    return wording.format(Math.trunc(seconds / length), unit).replace(/\s*\(\d+\)$/, '');
+  } catch {
+    return '';
+  }
+}
+
+/** A signer's answer to a date field, which has no zone. */
+export function dateAnswer(text: string): string {
+  if (!/^\d{4}-\d\d-\d\d$/.test(text)) return text;
+  const time = new Date(`${text}T00:00:00Z`);
+  if (Number.isNaN(time.getTime())) return text;
+  return written(time, { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' });
+}
+
+/** The owner's own date. */
+export function today(): string {
+  const now = new Date();
+  const two = (part: number) => String(part).padStart(2, '0');
+  return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
+}

@@ -1,0 +1,232 @@
+// The whole workspace at a glance: its dates and obligations, what waits for the team, and how long signers take.
+import { asText } from '../../host/index.ts';
+import { button, h, input, livePart, tabs } from '../../kits/making/index.ts';
+import { check, errNote, loading, muted, type View } from '../parts.ts';
+import type { QueueItem, Tracked } from '../routes.ts';
+import type { Shell } from '../shell.ts';
+import { lifecycleState, MILESTONES, wordIn } from '../tables.ts';
+import { C } from '../words.ts';
+import { selectTracked, type DateFilter } from './milestones.ts';
+
+const FILTERS: Record<DateFilter, string> = {
+  all: 'All',
+  due: 'Needs attention',
+  upcoming: 'Next 30 days',
+};
+
+/** One read with its states. `paint` runs for every answer. */
+function readOnce<Answer>({ ctx }: Shell, load: () => Promise<Answer>, changed: () => void) {
+  const begin = ctx.newest();
+  const state = { answer: undefined as Answer | undefined, failure: undefined as unknown, isLoading: true };
+  async function read() {
+    const isWanted = begin();
+    Object.assign(state, { failure: undefined, isLoading: true });
+    changed();
+    try {
+      const answer = await load();
+      if (!isWanted()) return;
+      state.answer = answer;
+    } catch (failure) {
+      if (!isWanted()) return;
+      state.failure = failure;
+    }
+    state.isLoading = false;
+    changed();
+  }
+  return { state, read };
+}
+
+function datesView(shell: Shell): View {
+  const { api, state: screen } = shell;
+  const { wid } = screen;
+  let filter: DateFilter = 'all';
+  const update = () => {
+    bar.update();
+    part.update();
+  };
+  const { state, read } = readOnce(
+    shell,
+    () => api.trackedContracts(wid),
+    () => update(),
+  );
+
+  const choose = (next: DateFilter) => {
+    filter = next;
+    update();
+  };
+  const bar = livePart(
+    '',
+    () => [filter, state.answer],
+    () =>
+      tabs(
+        (Object.keys(FILTERS) as DateFilter[]).map((key) => ({
+          key,
+          label: C(FILTERS[key]),
+          badge: state.answer && selectTracked(state.answer, key).length,
+        })),
+        (key) => key !== filter && choose(key),
+        filter,
+      ).node,
+  );
+
+  const card = ({ id, title, state: term, milestones }: Tracked) =>
+    h(
+      '.ns-card.ns-stack',
+      h('div', linkTo(shell, id, title), h('.ns-faint', lifecycleState(term))),
+      h(
+        'ul.ct-lines',
+        milestones
+          .toSorted((one, other) => one.date.localeCompare(other.date))
+          .map(({ date, title: own, kind }) =>
+            h('li', `${date} · `, own ? h('bdi', own) : (wordIn(MILESTONES, kind) ?? kind)),
+          ),
+      ),
+    );
+  const part = livePart(
+    'ns-stack',
+    () => [filter, state.answer, String(state.failure ?? ''), state.isLoading],
+    () => {
+      if (state.failure) return errNote(state.failure, read);
+      if (!state.answer) return loading();
+      const shown = selectTracked(state.answer, filter);
+      if (shown.length) return shown.map(card);
+      if (filter === 'all')
+        return h(
+          'p.empty',
+          C('No contracts to show. Open a contract and configure its term or obligations.'),
+        );
+      return h(
+        '.empty',
+        h('strong', C('No dates match this filter.')),
+        button(C('Show all'), () => choose('all'), { kind: 'plain' }),
+      );
+    },
+  );
+  void read();
+  return {
+    node: h(
+      '.ns-stack',
+      h(
+        '.ns-row',
+        h('h3.ns-grow', C('Dates and obligations')),
+        button(C('Export to calendar'), () => shell.save(api.paths.calendar(wid), 'contracts.ics'), {
+          kind: 'plain',
+        }),
+      ),
+      muted(
+        C('Track all contracts configured in this workspace. Dates follow the tracking terms you confirmed.'),
+      ),
+      bar.node,
+      part.node,
+    ),
+  };
+}
+
+function linkTo(shell: Shell, id: string, title: string) {
+  const made = button(h('span', { dir: 'auto' }, title), () => shell.openDetail(id));
+  made.classList.add('ct-link');
+  return made;
+}
+
+const TURNS: Record<string, string> = {
+  waiting: 'Awaiting signature',
+  waiting_order: 'Waiting for their turn',
+  signed: 'Signed',
+  closed: 'Closed',
+};
+
+function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => View {
+  const isQueue = which === 'work-queue';
+  return (shell) => {
+    const { wid } = shell.state;
+    let isNarrow = false;
+    const { state, read } = readOnce(
+      shell,
+      () => shell.api.queue(wid, which),
+      () => part.update(),
+    );
+
+    const search = input({ type: 'search', placeholder: C('Search'), ariaLabel: C('Search') });
+    search.oninput = () => part.update();
+
+    function shown(): QueueItem[] {
+      const needle = search.value.toLocaleLowerCase();
+      const items = (state.answer?.items ?? []).filter(
+        ({ title, recipient, open_requests, state: turn }) =>
+          `${title} ${recipient}`.toLocaleLowerCase().includes(needle) &&
+          (!isNarrow || (isQueue ? open_requests > 0 : turn === 'waiting')),
+      );
+      return isQueue ? items : items.toSorted((one, other) => (other.hours ?? -1) - (one.hours ?? -1));
+    }
+
+    const row = (item: QueueItem) => {
+      const made = button(
+        [
+          h(
+            'span.meta',
+            h('span.name', { dir: 'auto' }, item.title),
+            !isQueue && h('span.sub', { dir: 'auto' }, item.recipient),
+          ),
+          isQueue
+            ? [
+                h('span', `${C('Open requests')}: ${item.open_requests}`),
+                h('span', item.follow_up || C('No follow-up date')),
+                h('span', { dir: 'auto' }, item.assignee_name || C('Unassigned')),
+              ]
+            : [
+                h('span', C(TURNS[item.state] ?? 'Awaiting signature')),
+                h('span', item.hours === null ? C('Unknown') : `${item.hours} ${C('hours')}`),
+              ],
+        ],
+        () => shell.openDetail(item.id),
+      );
+      made.classList.add('list-row', 'ct-queue-row');
+      return made;
+    };
+    const part = livePart(
+      '',
+      () => [shown(), state.isLoading, asText(String(state.failure ?? '')), state.answer?.truncated],
+      () => {
+        if (state.failure) return errNote(state.failure, read);
+        if (state.isLoading) return loading();
+        return [
+          shown().length ? shown().map(row) : h('p.empty', C('No items to display')),
+          state.answer?.truncated && muted(C('Only 200 items are shown')),
+        ];
+      },
+    );
+    void read();
+    return {
+      node: h(
+        '.ns-stack',
+        h(
+          '.ns-row',
+          h('h3.ns-grow', C(isQueue ? 'Work queue' : 'Processing times')),
+          button(C('Refresh'), read, { kind: 'plain', icon: 'refresh' }),
+        ),
+        muted(
+          C(
+            isQueue
+              ? 'Open requests, case owners and follow-up dates in one place.'
+              : "Up to the latest 200 contracts. Waiting time starts at the recipient's turn, not contract creation. Missing information is shown as unknown.",
+          ),
+        ),
+        h(
+          '.ct-search',
+          search,
+          check(false, C(isQueue ? 'Open requests only' : 'Waiting only'), (on) => {
+            isNarrow = on;
+            part.update();
+          }),
+        ),
+        part.node,
+      ),
+    };
+  };
+}
+
+export const datesViews = {
+  lifecycle: datesView,
+  work_queue: queueView('work-queue'),
+  process_report: queueView('process-report'),
+};

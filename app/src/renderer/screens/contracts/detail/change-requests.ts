@@ -1,0 +1,68 @@
+// A signer may ask for a correction without declining; the business answers here.
+import { button, field, fill, h, livePart, textarea } from '../../kits/making/index.ts';
+import { liveRows, muted, section } from '../parts.ts';
+import type { Contract } from '../records.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+
+type Request = Awaited<ReturnType<Shell['api']['requests']>>[number];
+
+export function changeRequests(shell: Shell, shown: () => Contract) {
+  const { api } = shell;
+  const node = section(C('Signer requests'), async (body) => {
+    let requests: Request[] = [];
+    const list = h('.ns-stack');
+    const rows = liveRows<Request>(list, ({ id }) => {
+      const box = textarea({ rows: 3, maxLength: 2000 });
+      const part = livePart(
+        'ns-card ns-stack',
+        () => [requests.find((one) => one.id === id), shell.canSend()],
+        () => {
+          const { message = '', status, response } = requests.find((one) => one.id === id) ?? {};
+          const isOpen = status === 'open';
+          return [
+            h('p', { dir: 'auto' }, message),
+            h('.ns-faint', C(isOpen ? "Awaiting the business's reply" : 'Replied')),
+            response && h('blockquote', { dir: 'auto' }, response),
+            isOpen &&
+              shell.canSend() && [
+                field(C('Reply to the signer'), box),
+                h(
+                  'div',
+                  button(C('Save reply'), () => reply(id, box.value), { kind: 'primary', small: true }),
+                ),
+              ],
+          ];
+        },
+      );
+      return { row: part.node, update: part.update };
+    });
+
+    async function load() {
+      requests = await api.requests(shown().id);
+      rows.show(requests);
+    }
+    async function reply(id: string, text: string) {
+      if (!text.trim()) return;
+      await shell.attempt(async () => {
+        await api.reply(shown().id, id, text);
+        await load();
+      });
+    }
+    await load();
+    fill(
+      body,
+      muted(
+        C(
+          'Ask a question or request a correction without declining. The request does not change the agreement. Sign only when the details are correct.',
+        ),
+      ),
+      h(
+        'div',
+        button(C('Refresh'), () => shell.attempt(load), { kind: 'plain', icon: 'refresh', small: true }),
+      ),
+      list,
+    );
+  });
+  return { node };
+}

@@ -1,0 +1,84 @@
+// Every message that left for this contract, and how it went.
+import { button, h, livePart } from '../../kits/making/index.ts';
+import { dayTime } from '../dates.ts';
+import { errorWords } from '../errors.ts';
+import { muted, pill, section } from '../parts.ts';
+import type { Contract, Delivery } from '../records.ts';
+import type { Shell } from '../shell.ts';
+import { DELIVERY_KINDS, DELIVERY_STATES, wordIn } from '../tables.ts';
+import { C } from '../words.ts';
+
+const FAILED = ['failed', 'unknown', 'bounced'];
+const hasFailed = ({ deliveries }: Contract) => deliveries.some(({ status }) => FAILED.includes(status));
+
+export function deliverySection(shell: Shell, shown: () => Contract) {
+  const list = livePart(
+    'ns-stack',
+    () => [shown().deliveries, shell.canSend()],
+    () => {
+      const { deliveries } = shown();
+      return deliveries.length
+        ? h('ul.ct-lines', deliveries.map(row))
+        : muted(C('No deliveries recorded yet.'));
+    },
+  );
+
+  function row(delivery: Delivery) {
+    const { kind, channel, destination, recipient_id, status, error_code, updated_at } = delivery;
+    const channels: Record<string, string> = { whatsapp: 'WhatsApp', email: C('Email'), webhook: 'Webhook' };
+    const name = shown().spec.recipients.find(({ id }) => id === recipient_id)?.name;
+    const isBad = FAILED.includes(status);
+    return h(
+      'li',
+      h(
+        '.ns-grow',
+        h('b', wordIn(DELIVERY_KINDS, kind) ?? kind),
+        ' ',
+        h('span.muted', channels[channel]),
+        destination && h('div', { dir: 'auto' }, destination),
+        name && h('.ns-faint', { dir: 'auto' }, name),
+        error_code &&
+          h(
+            'details.ct-fold',
+            h('summary', C('Error details')),
+            h('p', errorWords(error_code)),
+            h('code', { dir: 'ltr' }, error_code),
+          ),
+      ),
+      pill(wordIn(DELIVERY_STATES, status) ?? status, isBad ? 'bad' : status === 'delivered' ? 'ok' : ''),
+      h('span.ns-faint', dayTime(updated_at)),
+      isBad && shell.canSend() && button(C('Retry'), () => retry(delivery), { kind: 'plain', small: true }),
+    );
+  }
+
+  async function retry({ id, status }: Delivery) {
+    const word = C('Retry');
+    const text = C('This message may already have been sent. Have you reviewed it and want to resend?');
+    if (status === 'unknown' && !(await shell.ctx.confirmDo(word, text, word, 'primary'))) return;
+    await shell.attempt(async () => {
+      await shell.api.retryDelivery(shown().id, id);
+      await shell.refreshDetail();
+    });
+  }
+
+  /** Once the owner has opened or closed it, it stays as they left it. */
+  let isOwners = false;
+  const node = section(C('Sending and delivery'), (body) =>
+    body.append(
+      muted(
+        C(
+          'Provider acceptance is not proof that the recipient read the message. Review unknown outcomes before retrying.',
+        ),
+      ),
+      list.node,
+    ),
+  );
+  node.querySelector('summary')!.addEventListener('click', () => (isOwners = true));
+  return {
+    node,
+    update() {
+      list.update();
+      if (!isOwners && hasFailed(shown())) node.open = true;
+    },
+  };
+}

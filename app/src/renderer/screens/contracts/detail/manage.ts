@@ -1,0 +1,190 @@
+// What the team does with a contract beyond its signing: it is voided, archived, copied, followed and asked about.
+import { button, field, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
+import { openEditor } from '../editor/opening.ts';
+import { muted, pill, section } from '../parts.ts';
+import { withoutPeople, type Contract } from '../records.ts';
+import type { Shell } from '../shell.ts';
+import { isActive } from '../tables.ts';
+import { C } from '../words.ts';
+import { analysisSection } from './analysis.ts';
+import { managementSection } from './management.ts';
+import { trackingSection } from './tracking.ts';
+
+export function manageSection(shell: Shell, shown: () => Contract) {
+  const { api, ctx } = shell;
+
+  const archive = () =>
+    shell.attempt(async () => {
+      await api.archive(shown().id, !shown().archived);
+      await shell.refreshDetail();
+    });
+
+  async function copy() {
+    const word = C('New contract from this one');
+    const text = C(
+      'Recipient identities and signatures will not be copied. File content stays unchanged: check for previous customer details and review the fields again.',
+    );
+    const answer = await ctx.dialog<boolean>(word, muted(text), [
+      { label: C('Cancel'), value: false },
+      { label: word, value: true, kind: 'primary' },
+    ]);
+    if (answer) await openEditor(shell, { mode: 'copy', contract: shown() });
+  }
+
+  const acts = livePart(
+    'ns-row',
+    () => [isActive(shown()), shown().archived, shell.canEdit(), shell.canSend()],
+    () => [
+      isActive(shown()) &&
+        shell.canSend() &&
+        button(C('Void request'), () => voidContract(shell, shown().id), { kind: 'danger', small: true }),
+      shell.canEdit() &&
+        button(C(shown().archived ? 'Restore from archive' : 'Archive'), archive, {
+          kind: 'plain',
+          small: true,
+        }),
+      shell.canEdit() && button(C('New contract from this one'), copy, { kind: 'plain', small: true }),
+    ],
+  );
+
+  const name = input({
+    maxLength: 200,
+    placeholder: C('Template name'),
+    ariaLabel: C('Save as a reusable template'),
+  });
+  async function saveTemplate() {
+    const title = name.value.trim();
+    if (!title) return name.focus();
+    await shell.attempt(async () => {
+      // the contract's own title may name its customer
+      await api.createTemplate(shell.state.wid, title, { ...withoutPeople(shown().spec), title });
+      name.value = '';
+      shell.notice(C('Template saved'));
+      await shell.reload();
+    });
+  }
+  const template = livePart('', shell.canEdit, () =>
+    shell.canEdit()
+      ? h(
+          '.ct-inline',
+          field(C('Save as a reusable template'), name),
+          button(C('Save template'), saveTemplate, { kind: 'plain' }),
+        )
+      : null,
+  );
+
+  const password = passwordSection(shell, shown);
+  const management = managementSection(shell, shown);
+  const tracking = trackingSection(shell, shown);
+  const analysis = analysisSection(shell, shown);
+  const node = section(C('Manage contract'), (body) =>
+    body.append(
+      acts.node,
+      password.node,
+      management.node,
+      tracking,
+      ...(shell.canEdit() ? [analysis] : []),
+      template.node,
+    ),
+  );
+  return {
+    node,
+    update() {
+      acts.update();
+      password.update();
+      management.update();
+      template.update();
+    },
+  };
+}
+
+/** Stays open until the contract is voided, so that a missing reason or a refusal loses nothing. */
+function voidContract(shell: Shell, id: string) {
+  const reason = textarea({ rows: 3, maxLength: 1000, required: true });
+  const why = h('p.failure', { role: 'alert' });
+  async function confirm() {
+    const text = reason.value.trim();
+    why.textContent = text ? '' : C('Enter a reason.');
+    if (!text) return reason.focus();
+    const isDone = await shell.attempt(() => shell.api.void(id, text));
+    if (!isDone) return;
+    dialog.close();
+    await shell.refreshDetail();
+  }
+  const dialog = shell.ctx.host.dialog({
+    title: C('Void request'),
+    body: [field(C('Reason · all signing links will be revoked'), reason), why],
+    actions: [
+      button(C('Cancel'), () => dialog.close(), { kind: 'plain' }),
+      button(C('Confirm void'), confirm, { kind: 'danger' }),
+    ],
+  });
+}
+
+function passwordSection(shell: Shell, shown: () => Contract) {
+  const { api } = shell;
+  let state: { configured: boolean; available: boolean } | undefined;
+  const box = input({
+    type: 'password',
+    minLength: 8,
+    maxLength: 128,
+    autocomplete: 'new-password',
+    dir: 'ltr',
+  });
+
+  const part = livePart(
+    'ns-stack',
+    () => [
+      state,
+      shown().status === 'draft' && shell.canEdit(),
+      shown().spec.signing_options?.authentication,
+    ],
+    () => {
+      if (!state) return null;
+      const { configured, available } = state;
+      if (shown().status !== 'draft' || !shell.canEdit()) {
+        const isByLink = shown().spec.signing_options?.authentication === 'link';
+        const without = isByLink ? 'Personal link, no email code' : 'This document uses email verification.';
+        return h('p', C(configured ? 'This document uses an additional password.' : without));
+      }
+      return [
+        configured && h('div', pill(C('Enabled'), 'ok')),
+        !available && muted(C('Additional password setup is currently unavailable.')),
+        available &&
+          h(
+            '.ct-inline',
+            field(C('New password'), box),
+            button(C('Save password'), save, { kind: 'primary' }),
+            configured && button(C('Remove password'), () => set(null), { kind: 'plain' }),
+          ),
+      ];
+    },
+  );
+
+  async function save() {
+    const text = box.value;
+    if (text.length < 8) return toast(C('Choose a password between 8 and 128 characters.'), 'error');
+    if (await set(text)) box.value = '';
+  }
+  const set = (password: string | null) =>
+    shell.attempt(async () => {
+      await api.setPassword(shown().id, shown().revision, password);
+      state = await api.password(shown().id);
+      await shell.refreshDetail();
+      part.update();
+    });
+
+  const node = section(C('Additional document password'), async (body) => {
+    state = await api.password(shown().id);
+    part.update();
+    body.replaceChildren(
+      muted(
+        C(
+          'A password protects opening the link. Share it with the recipient through a separate channel. It cannot be changed after sending.',
+        ),
+      ),
+      part.node,
+    );
+  });
+  return { node, update: part.update };
+}

@@ -1,0 +1,133 @@
+// Who looks after a contract, and what the team notes about it. What is being typed outlives every new reading.
+import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
+import { dateInput, muted, numberInput, section } from '../parts.ts';
+import type { Contract } from '../records.ts';
+import type { Assignee } from '../routes.ts';
+import type { Shell } from '../shell.ts';
+import { isActive } from '../tables.ts';
+import { C } from '../words.ts';
+
+/** The present one stays a choice, also when the list couldn't be read. */
+export function assigneeChoices(people: readonly Assignee[], present: string) {
+  const isMissing = present && !people.some(({ user_id }) => user_id === present);
+  return [
+    { value: '', label: C('Unassigned') },
+    ...people.map(({ user_id, email }) => ({ value: user_id, label: email || user_id })),
+    ...(isMissing ? [{ value: present, label: present }] : []),
+  ];
+}
+
+const wordsIn = (text: string) =>
+  text
+    .split(',')
+    .map((part) => part.trim())
+    .filter(Boolean);
+
+export function managementSection(shell: Shell, shown: () => Contract) {
+  const { api } = shell;
+  let form: ReturnType<typeof buildForm> | undefined;
+
+  function buildForm(people: Assignee[]) {
+    const disabled = !shell.canEdit();
+    const owner = select(assigneeChoices(people, shown().management.assignee_id), '', { disabled });
+    const folder = input({ maxLength: 120, disabled });
+    const tags = input({ disabled });
+    const followUp = dateInput('', () => {}, { disabled });
+    const notes = textarea({ maxLength: 20_000, disabled });
+    let revision = 0;
+    let filled = '';
+    const given = () => JSON.stringify([owner.value, folder.value, tags.value, followUp.value, notes.value]);
+
+    /** A form with edits keeps them, and the revision that it was filled from: a colleague's change is then refused. */
+    function fillIn() {
+      const contract = shown();
+      if (revision === contract.management_revision || (filled && given() !== filled)) return;
+      const { assignee_id, follow_up, notes: text } = contract.management;
+      owner.value = assignee_id;
+      folder.value = contract.folder;
+      tags.value = contract.tags.join(', ');
+      followUp.value = follow_up;
+      notes.value = text;
+      revision = contract.management_revision;
+      filled = given();
+    }
+    fillIn();
+
+    const save = () =>
+      shell.attempt(async () => {
+        await api.saveManagement(shown().id, {
+          folder: folder.value,
+          tags: wordsIn(tags.value),
+          notes: notes.value,
+          follow_up: followUp.value,
+          revision,
+          assignee_id: owner.value,
+        });
+        filled = given();
+        toast(C('Changes saved'), 'ok');
+        await shell.refreshDetail();
+      });
+    const node = h(
+      '.ns-stack',
+      h(
+        '.ct-fields',
+        field(C('Case owner'), owner),
+        field(C('Folder'), folder),
+        field(C('Tags, separated by commas'), tags),
+        field(C('Follow-up date'), followUp),
+      ),
+      field(C('Internal notes'), notes),
+      !disabled && h('div', button(C('Save management details'), save, { kind: 'primary', small: true })),
+    );
+    return { node, fillIn };
+  }
+
+  let days = shown().reminder_days;
+  let known = days;
+  const saveReminders = () =>
+    shell.attempt(async () => {
+      await api.setReminders(shown().id, days);
+      toast(C('Changes saved'), 'ok');
+      await shell.refreshDetail();
+    });
+
+  const reminders = livePart(
+    '',
+    () => [isActive(shown()) && shell.canSend(), known],
+    () => {
+      if (!isActive(shown()) || !shell.canSend()) return null;
+      const box = numberInput(days, 0, 30, (value) => (days = value));
+      return h(
+        '.ct-inline',
+        field(
+          C('Automatic reminder interval in days (0 to pause)'),
+          box,
+          C('Changes apply to future reminders. A message already queued may still be sent.'),
+        ),
+        button(C('Update reminders'), saveReminders, { kind: 'plain', small: true }),
+      );
+    },
+  );
+  const node = section(C('Organization and internal follow-up'), async (body) => {
+    const people = shell.canEdit() ? await api.assignees(shown().workspace_id).catch(() => []) : [];
+    form = buildForm(people);
+    body.replaceChildren(
+      muted(
+        C(
+          'These details are for your workspace team and are not sent to signers. The follow-up date appears in the follow-up filter; it does not send an automatic notification.',
+        ),
+      ),
+      form.node,
+      reminders.node,
+    );
+  });
+  return {
+    node,
+    update() {
+      form?.fillIn();
+      const now = shown().reminder_days;
+      if (now !== known) days = known = now;
+      reminders.update();
+    },
+  };
+}

@@ -1,0 +1,206 @@
+// The term that a document sets, and what it obliges to. Only tracked here: nothing of it reaches the other side.
+import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
+import { newId } from '../editor/state.ts';
+import { check, dateInput, liveRows, muted, numberInput, section, textInput } from '../parts.ts';
+import type { Contract } from '../records.ts';
+import type { Assignee, Obligation, Tracking, TrackingSettings } from '../routes.ts';
+import type { Shell } from '../shell.ts';
+import { lifecycleState } from '../tables.ts';
+import { C } from '../words.ts';
+import { assigneeChoices } from './management.ts';
+
+const MOST_OBLIGATIONS = 100;
+
+const defaults = (): TrackingSettings => ({
+  start_mode: 'date',
+  effective_date: '',
+  end_date: '',
+  duration_months: 0,
+  renewal: 'none',
+  notice_days: 0,
+  reminder_days: 30,
+  terminated_on: '',
+  timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+  notify_owner: false,
+  obligations: [],
+});
+
+const STARTS = { date: 'On a specific date', signature: 'On the last signature date' };
+const RENEWALS = {
+  none: 'No renewal',
+  manual: 'By new agreement',
+  automatic: 'Automatic renewal under the contract',
+};
+const DUTIES = { open: 'Open', done: 'Done', waived: 'Waived' };
+
+const optionsOf = (words: Record<string, string>) =>
+  Object.entries(words).map(([value, word]) => ({ value, label: C(word) }));
+
+/** Its form is built once; nothing but its own saving changes it. */
+export function trackingSection(shell: Shell, shown: () => Contract): HTMLElement {
+  return section(C('Contract term and obligations'), async (body) => {
+    const { api } = shell;
+    const { id, workspace_id } = shown();
+    const [record, people] = await Promise.all([
+      api.tracking(id),
+      shell.canEdit() ? api.assignees(workspace_id).catch(() => []) : [],
+    ]);
+    body.replaceChildren(
+      muted(
+        C(
+          'Internal tracking of document terms. This does not amend or extend the contract, or send cancellation to the other party. The signing deadline is set separately when sending.',
+        ),
+      ),
+      trackingForm(shell, id, record, people),
+    );
+  });
+}
+
+function trackingForm(shell: Shell, id: string, first: Tracking, people: Assignee[]): HTMLElement {
+  let record = first;
+  const settings: TrackingSettings = { ...defaults(), ...structuredClone(record.settings) };
+  const disabled = !shell.canEdit();
+
+  const term = livePart(
+    'ct-term',
+    () => record,
+    () => {
+      const dates: [string, string][] = [
+        ['Effective date', record.effective_date],
+        ['Contract end date', record.end_date],
+        ['Cancellation notice deadline', record.notice_date],
+      ];
+      return [
+        h('strong', lifecycleState(record.state)),
+        dates.map(([word, date]) => date && h('span', `${C(word)}: ${date}`)),
+      ];
+    },
+  );
+
+  type TextKey = 'effective_date' | 'end_date' | 'terminated_on';
+  const date = (key: TextKey, label: string) =>
+    field(
+      C(label),
+      dateInput(settings[key], (value) => (settings[key] = value), { disabled }),
+    );
+  const number = (key: 'duration_months' | 'notice_days' | 'reminder_days', label: string, most: number) =>
+    field(
+      C(label),
+      numberInput(settings[key], 0, most, (value) => (settings[key] = value), { disabled }),
+    );
+  const choice = (key: 'start_mode' | 'renewal', label: string, words: Record<string, string>) => {
+    const box = select(optionsOf(words), settings[key], { disabled });
+    box.onchange = () => {
+      settings[key] = box.value;
+      showFitting();
+    };
+    return field(C(label), box);
+  };
+
+  const effective = date('effective_date', 'Effective date');
+  const notice = number('notice_days', 'Notice days before term end', 3650);
+  const remindBefore = number('reminder_days', 'Days before a milestone to remind', 365);
+  function showFitting() {
+    effective.hidden = settings.start_mode !== 'date';
+    notice.hidden = settings.renewal === 'none';
+    remindBefore.hidden = !settings.notify_owner;
+  }
+  showFitting();
+
+  const isUnavailable = !record.reminders_available;
+  const notify = check(
+    settings.notify_owner,
+    C('Internal email reminders to the owner after signing'),
+    (on) => {
+      settings.notify_owner = on;
+      showFitting();
+    },
+    { disabled: disabled || (isUnavailable && !settings.notify_owner) },
+  );
+
+  const list = h('.ns-stack');
+  const add = button(C('Add obligation'), addObligation, { kind: 'plain', icon: 'plus', small: true });
+  const rows = liveRows<Obligation>(list, (duty) => ({ row: obligationCard(duty) }), add);
+  function showObligations() {
+    rows.show(settings.obligations);
+    add.disabled = settings.obligations.length >= MOST_OBLIGATIONS;
+  }
+  function addObligation() {
+    const duty = { id: newId(), title: '', due_date: '', status: 'open', assignee_id: '', notes: '' };
+    settings.obligations.push(duty);
+    showObligations();
+    list.lastElementChild?.querySelector('input')?.focus();
+  }
+
+  function obligationCard(duty: Obligation): HTMLElement {
+    const assignee = select(assigneeChoices(people, duty.assignee_id), duty.assignee_id, { disabled });
+    assignee.onchange = () => (duty.assignee_id = assignee.value);
+    const status = select(optionsOf(DUTIES), duty.status, { disabled });
+    status.onchange = () => (duty.status = status.value);
+    const notes = textarea({ rows: 2, maxLength: 3000, value: duty.notes, disabled });
+    notes.oninput = () => (duty.notes = notes.value);
+    return h(
+      '.ns-card.ns-stack',
+      field(
+        C('Obligation'),
+        textInput(duty.title, (value) => (duty.title = value), { maxLength: 200, disabled }),
+      ),
+      h(
+        '.ct-fields',
+        field(
+          C('Due date'),
+          dateInput(duty.due_date, (value) => (duty.due_date = value), { disabled }),
+        ),
+        field(C('Assignee'), assignee),
+        field(C('Status'), status),
+      ),
+      field(C('Notes'), notes),
+      !disabled &&
+        h(
+          'div',
+          button(
+            C('Remove'),
+            () => {
+              settings.obligations = settings.obligations.filter((one) => one !== duty);
+              showObligations();
+            },
+            { small: true },
+          ),
+        ),
+    );
+  }
+  showObligations();
+
+  const save = () =>
+    shell.attempt(async () => {
+      const sent = structuredClone(settings);
+      record = await shell.api.saveTracking(id, sent, record.revision);
+      toast(C('Tracking details saved'), 'ok');
+      term.update();
+    });
+
+  const zone = input({ value: settings.timezone, disabled, dir: 'ltr' });
+  zone.oninput = () => (settings.timezone = zone.value);
+  return h(
+    '.ns-stack',
+    term.node,
+    h(
+      '.ct-fields',
+      choice('start_mode', 'Term starts', STARTS),
+      effective,
+      date('end_date', 'End date (inclusive)'),
+      number('duration_months', 'Or duration in months (0 for no limit)', 1200),
+      choice('renewal', 'Renewal terms in the document', RENEWALS),
+      notice,
+      field(C('Time zone'), zone),
+      date('terminated_on', 'Actual termination date (if agreed)'),
+      remindBefore,
+    ),
+    notify,
+    isUnavailable && muted(C('Email reminders are currently unavailable.')),
+    h('h4', C('Obligations to fulfill')),
+    list,
+    !disabled &&
+      h('.ns-row', add, button(C('Save contract tracking'), save, { kind: 'primary', small: true })),
+  );
+}

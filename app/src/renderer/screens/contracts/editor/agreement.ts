@@ -1,0 +1,182 @@
+// "Write or paste a contract": a title and a formatted text, which the platform makes a document of.
+import { button, field, h, select } from '../../kits/making/index.ts';
+import { errorWords, problem } from '../errors.ts';
+import { loading, muted, textInput } from '../parts.ts';
+import { C } from '../words.ts';
+import type { AgreementArea } from './agreement-area.ts';
+import type { Editing } from './editing.ts';
+import { addDocument } from './state.ts';
+
+const RTL = ['he', 'ar', 'fa', 'ur'];
+
+export async function composeDialog({ shell, editor, changed }: Editing) {
+  const { spec, wid } = editor;
+  const { ctx, api } = shell;
+  let area: AgreementArea | undefined;
+  let isEdited = false;
+
+  const title = textInput(spec.title, () => (isEdited = true), { maxLength: 200 });
+  const paper = h('.ct-paper', loading());
+  const tables = h('p.ck-warn', { role: 'status' });
+  const why = h('p.failure', { role: 'alert' });
+  const tools = toolbar(() => area);
+  const clauses = select([{ value: '', label: C('Insert from clause library') }], '', {
+    ariaLabel: C('Insert from clause library'),
+  });
+
+  /** Closes only after success: until then the text exists nowhere else. */
+  async function create() {
+    const name = title.value.trim();
+    const missing = !name ? 'title_required' : area?.text() ? '' : 'document_text_missing';
+    why.textContent =
+      missing === 'document_text_missing'
+        ? C('Write the agreement first.')
+        : missing && errorWords(problem(missing));
+    if (missing) return name ? area?.focus() : title.focus();
+    try {
+      const file = await api.compose(wid, name, area!.html(), spec.language);
+      spec.title = name;
+      addDocument(editor, file);
+      dialog.close();
+      changed();
+    } catch (failure) {
+      why.textContent = errorWords(failure);
+    }
+  }
+
+  const dialog = ctx.host.dialog({
+    title: C('Write or paste a contract'),
+    class: 'wide ct-agreement',
+    body: [
+      field(C('Contract title'), title),
+      h(
+        '.ct-writing',
+        h('span.ct-writing-name', C('Agreement content')),
+        h('.ct-toolbar', { role: 'toolbar', ariaLabel: C('Text formatting') }, tools, clauses),
+        paper,
+      ),
+      tables,
+      muted(
+        C('Format text and change paragraph direction. Preview the document before adding signature fields.'),
+      ),
+      why,
+    ],
+    actions: [
+      button(C('Cancel'), leave, { kind: 'plain' }),
+      button(C('Create document'), create, { kind: 'primary' }),
+    ],
+    mayClose,
+  });
+  async function mayClose() {
+    if (!isEdited) return true;
+    const word = C('Discard text');
+    return !!(await ctx.confirmDo(word, C('The text you wrote isn’t saved yet.'), word));
+  }
+  async function leave() {
+    if (await mayClose()) dialog.close();
+  }
+
+  void api
+    .clauses(wid, false)
+    .then((found) => {
+      clauses.append(...found.map(({ id, title: name }) => h('option', { value: id }, name)));
+      clauses.onchange = () => {
+        const clause = found.find(({ id }) => id === clauses.value);
+        clauses.value = '';
+        if (clause) area?.insert(clause.content);
+      };
+    })
+    .catch(() => {}); // one can write without them
+
+  try {
+    const { openArea } = await import('./agreement-area.ts');
+    if (!dialog.node.open) return;
+    paper.replaceChildren();
+    area = openArea(paper, {
+      label: C('Agreement content'),
+      placeholder: C('Write or paste your agreement here'),
+      dir: RTL.includes(spec.language) ? 'rtl' : 'ltr',
+      onTable: () =>
+        (tables.textContent = C('Pasted tables are arranged as paragraphs. Review the text and layout.')),
+      onEdit: () => (isEdited = true),
+    });
+    if (title.value) area.focus();
+  } catch (failure) {
+    paper.replaceChildren(h('p', errorWords(failure)));
+  }
+  await dialog.closed;
+  area?.end();
+}
+
+function toolbar(area: () => AgreementArea | undefined) {
+  /** A click leaves the selection where it is. */
+  const act = (sign: string, word: string, run: (one: AgreementArea) => unknown, look = '') => {
+    const made = button(
+      h('span', { class: look, ariaHidden: 'true' }, sign),
+      () => {
+        const one = area();
+        if (one) run(one);
+      },
+      { title: C(word), small: true },
+    );
+    made.ariaLabel = C(word);
+    made.onmousedown = (event) => event.preventDefault();
+    return made;
+  };
+  const choice = (
+    word: string,
+    options: [value: string, word: string][],
+    run: (one: AgreementArea, value: string) => unknown,
+  ) => {
+    const box = select(
+      [{ value: '', label: C(word) }, ...options.map(([value, label]) => ({ value, label: C(label) }))],
+      '',
+      { ariaLabel: C(word) },
+    );
+    box.onchange = () => {
+      const { value } = box;
+      box.value = '';
+      const one = area();
+      if (one && value) run(one, value);
+    };
+    return box;
+  };
+  return [
+    choice(
+      'Paragraph style',
+      [
+        ['p', 'Normal text'],
+        ['1', 'Heading 1'],
+        ['2', 'Heading 2'],
+        ['3', 'Heading 3'],
+      ],
+      (one, level) => one.block(level),
+    ),
+    act('B', 'Bold', (one) => one.toggle('bold'), 'ct-bold'),
+    act('I', 'Italic', (one) => one.toggle('italic'), 'ct-italic'),
+    act('U', 'Underline', (one) => one.toggle('underline'), 'ct-underline'),
+    act('S', 'Strikethrough', (one) => one.toggle('strike'), 'ct-strike'),
+    act('1.', 'Numbered list', (one) => one.list(true)),
+    act('•', 'Bulleted list', (one) => one.list(false)),
+    choice(
+      'Text alignment',
+      [
+        ['left', 'Default'],
+        ['right', 'Right'],
+        ['center', 'Center'],
+        ['justify', 'Justify'],
+      ],
+      (one, side) => one.align(side),
+    ),
+    choice(
+      'Paragraph direction',
+      [
+        ['default', 'Default'],
+        ['rtl', 'Right to left'],
+        ['ltr', 'Left to right'],
+      ],
+      (one, way) => one.direct(way === 'default' ? '' : way),
+    ),
+    act('⌫', 'Clear formatting', (one) => one.clear()),
+  ];
+}

@@ -1,0 +1,346 @@
+// The second step: who signs and in which order, how the link reaches them, and the sending itself.
+import { button, field, h, livePart, select, textarea } from '../../kits/making/index.ts';
+import { problem } from '../errors.ts';
+import { check, follow, liveRows, muted, numberInput, textInput, type View } from '../parts.ts';
+import type { DeliveryDefaults, Recipient, SigningOptions } from '../records.ts';
+import { LANGS } from '../tables.ts';
+import { C } from '../words.ts';
+import { copiesCard } from './copies.ts';
+import type { Editing } from './editing.ts';
+import type { Saving } from './saving.ts';
+import { newRecipient, type Editor } from './state.ts';
+
+const ROLES = { signer: 'Signer', approver: 'Approver', cc: 'Copy on completion' };
+
+export function deliveryStep(editing: Editing, saving: Saving): View {
+  const { shell, editor, edited, changed } = editing;
+  const { api, ctx } = shell;
+  const { spec, wid } = editor;
+  const options = (): SigningOptions =>
+    (spec.signing_options ??= { authentication: 'link', email_invitation: false });
+  /** What isn't said counts as on, as it does on the platform. */
+  const isMailed = () => options().email_invitation !== false;
+
+  function card(title: string, hint: string, isChosen: boolean, choose: () => void) {
+    const made = button(
+      [h('b', C(title)), hint && h('span.ns-faint', C(hint))],
+      () => {
+        choose();
+        edited();
+      },
+      { kind: 'plain' },
+    );
+    made.classList.add('ct-choice');
+    made.ariaPressed = String(isChosen);
+    return made;
+  }
+
+  const sharing = livePart('ct-choices', isMailed, () => [
+    card('A unique link to copy', '', !isMailed(), () =>
+      Object.assign(options(), { delivery_mode: 'link', email_invitation: false }),
+    ),
+    card('Send to a specific customer', '', isMailed(), () =>
+      Object.assign(options(), { delivery_mode: 'recipient', email_invitation: true }),
+    ),
+  ]);
+
+  const people = h('.ns-stack');
+  const rows = liveRows<Recipient>(people, ({ id }) => recipientCard(editing, id));
+  const addRecipient = () => {
+    spec.recipients.push(newRecipient(spec.recipients.length + 1));
+    edited();
+    people.lastElementChild?.querySelector('input')?.focus();
+  };
+
+  const access = livePart(
+    'ns-stack',
+    () => [options().authentication, isMailed()],
+    () => {
+      const isByLink = options().authentication === 'link';
+      return [
+        h(
+          '.ct-choices',
+          card('Personal link, no email code', 'Open the link and start filling.', isByLink, () => {
+            options().authentication = 'link';
+          }),
+          card(
+            'Link and email verification code',
+            'Also require a code sent to the email you specify.',
+            !isByLink,
+            () => {
+              options().authentication = 'email_otp';
+            },
+          ),
+        ),
+        muted(
+          C(
+            isByLink
+              ? 'Anyone holding the link can view and sign as the recipient. Share it only with the intended signer.'
+              : 'A code sent to the recipient email is required before signing.',
+          ),
+        ),
+        check(isMailed(), C('Send email invitation'), (on) => {
+          options().email_invitation = on;
+          edited();
+        }),
+        muted(C('After creating the request, copy a personal link for each signer and share it yourself.')),
+      ];
+    },
+  );
+
+  const copies = copiesCard(editing);
+
+  const language = select(
+    Object.entries(LANGS).map(([value, label]) => ({ value, label })),
+    spec.language || 'en',
+  );
+  language.onchange = () => {
+    spec.language = language.value;
+    edited(false);
+  };
+  const message = textarea({ rows: 3, maxLength: 2000, value: spec.message });
+  message.oninput = () => {
+    spec.message = message.value;
+    edited(false);
+  };
+
+  const preview = () =>
+    shell.attempt(async () => {
+      const { subject, html } = await api.mailPreview(wid, spec);
+      const frame = h('iframe.ct-mail', {
+        dataset: { theme: 'light' },
+        sandbox: '',
+        referrerPolicy: 'no-referrer',
+        title: C('Preview invitation email'),
+        srcdoc: withoutAddresses(html),
+      });
+      await ctx.dialog(
+        C('Preview invitation email'),
+        [
+          h('p', h('strong', { dir: 'auto' }, subject)),
+          muted(C('Preview only. No email is sent and the signing link is inactive.')),
+          frame,
+        ],
+        [{ label: C('Close'), value: null, kind: 'primary' }],
+      );
+    });
+
+  const saveDefaults = () =>
+    shell.attempt(async () => {
+      const defaults: DeliveryDefaults = {
+        signing_options: options(),
+        delivery_settings: spec.delivery_settings ?? { copy_emails: [], signer_email_copy: true },
+        recipient_experience: spec.recipient_experience,
+        language: spec.language,
+      };
+      const saved = await api.saveDefaults(wid, await api.defaultsRevision(wid), defaults);
+      const workspace = shell.state.workspaces.find(({ id }) => id === wid);
+      if (workspace)
+        Object.assign(workspace.settings, {
+          delivery_defaults: saved.defaults,
+          delivery_defaults_revision: saved.revision,
+        });
+      shell.notice(C('Defaults saved for new contracts. Existing contracts are unchanged.'));
+    });
+
+  const expiry = numberInput(editor.expiry, 1, 365, (days) => (editor.expiry = days));
+  const reminders = field(
+    C('Reminder interval in days (0 to disable)'),
+    numberInput(editor.reminders, 0, 30, (days) => (editor.reminders = days)),
+  );
+
+  async function send() {
+    const { expiry: days, reminders: every } = editor;
+    if (!saving.isComplete()) return;
+    if (!(days >= 1 && days <= 365)) return shell.fail(problem('invalid_expiry'));
+    if (isMailed() && !(every >= 0 && every <= 30)) return shell.fail(problem('invalid_reminder_interval'));
+    if (await ctx.dialog(C('Review and finish'), reviewOf(editor, isMailed()), reviewActs(isMailed())))
+      await saving.send();
+  }
+  const last = livePart('ns-row ct-last', isMailed, () => [
+    button(
+      C('Back'),
+      () => {
+        editor.step = 'prepare';
+        changed();
+      },
+      { kind: 'plain' },
+    ),
+    shell.canSend() && button(C(sendWord(isMailed())), send, { kind: 'primary', icon: 'send' }),
+  ]);
+
+  if (!editor.contacts) {
+    editor.contacts = [];
+    void api
+      .library(wid, 'contact')
+      .then((found) => {
+        editor.contacts = found;
+        if (found.length && shell.state.editor === editor) changed();
+      })
+      .catch(() => {}); // names can be typed
+  }
+
+  const part = (title: string, ...content: (Node | false)[]) =>
+    h('section.ns-card.ns-stack', h('h3', C(title)), content);
+  return {
+    node: h(
+      '.ct-delivery.ns-stack',
+      part('How to share?', sharing.node),
+      part(
+        'Who needs to sign?',
+        people,
+        h('div', button(C('Add recipient'), addRecipient, { kind: 'plain', icon: 'plus' })),
+      ),
+      part('Opening the signing document', access.node),
+      copies.node,
+      part(
+        'Language and customer message',
+        field(C('Invitation and signing language'), language),
+        field(C('Invitation message'), message),
+        h(
+          '.ns-row',
+          button(C('Preview invitation email'), preview, { kind: 'plain' }),
+          shell.canAdmin() &&
+            button(C('Save settings for future contracts'), saveDefaults, { kind: 'plain' }),
+        ),
+      ),
+      part(
+        'Link expiry and reminders',
+        h('.ct-fields', field(C('Days to complete signing (not the contract term)'), expiry), reminders),
+      ),
+      last.node,
+    ),
+    update() {
+      sharing.update();
+      rows.show(spec.recipients);
+      access.update();
+      follow(language, spec.language || 'en');
+      reminders.hidden = !isMailed();
+      last.update();
+    },
+  };
+}
+
+const sendWord = (isMailed: boolean) => (isMailed ? 'Send signing invitations' : 'Create link to copy');
+
+const reviewActs = (isMailed: boolean) => [
+  { label: C('Back'), value: false },
+  { label: C(sendWord(isMailed)), value: true, kind: 'primary' as const },
+];
+
+function reviewOf({ spec, expiry, reminders }: Editor, isMailed: boolean) {
+  const isByLink = spec.signing_options?.authentication === 'link';
+  const line = (word: string, answer: string) => h('p', h('span.muted', `${C(word)} `), h('b', C(answer)));
+  return [
+    line('Sharing method', isMailed ? 'Send to a specific customer' : 'A unique link to copy'),
+    line('Access method', isByLink ? 'Personal link, no email code' : 'Link and email verification code'),
+    h(
+      'ul',
+      spec.recipients.map(({ name, slot_label, email }, at) =>
+        h(
+          'li',
+          h('bdi', name || slot_label || `${C('Signer')} ${at + 1}`),
+          email && [' · ', h('bdi', email)],
+        ),
+      ),
+    ),
+    muted(`${C('Link expiry and reminders')}: ${expiry} · ${isMailed ? reminders : 0}`),
+  ];
+}
+
+/** A click on a link would put an error page in the place of the preview. */
+function withoutAddresses(html: string): string {
+  const parsed = new DOMParser().parseFromString(html, 'text/html');
+  for (const link of parsed.querySelectorAll('[href]')) link.removeAttribute('href');
+  return parsed.documentElement.outerHTML;
+}
+
+function recipientCard({ editor, edited }: Editing, id: string) {
+  const { spec } = editor;
+  const recipient = () => spec.recipients.find((one) => one.id === id)!;
+  const place = () => spec.recipients.findIndex((one) => one.id === id) + 1;
+  const dropFields = () => (spec.fields = spec.fields.filter(({ recipient_id }) => recipient_id !== id));
+  const set = (changes: Partial<Recipient>) => {
+    Object.assign(recipient(), changes);
+    edited(false);
+  };
+
+  const head = livePart(
+    'ns-row',
+    () => [recipient()?.slot_label, place(), spec.recipients.length > 1],
+    () => [
+      h('h4.ns-grow', { dir: 'auto' }, recipient().slot_label || `${C('Recipient')} ${place()}`),
+      spec.recipients.length > 1 &&
+        button('', remove, { icon: 'trash', title: C('Remove recipient'), small: true }),
+    ],
+  );
+  function remove() {
+    spec.recipients = spec.recipients.filter((one) => one.id !== id);
+    dropFields();
+    edited();
+  }
+
+  const { name, email, role, order } = recipient();
+  const nameBox = textInput(name, (next) => set({ name: next }), { maxLength: 120 });
+  const emailBox = textInput(email, (next) => set({ email: next.trim() }), {
+    type: 'email',
+    dir: 'ltr',
+    maxLength: 254,
+  });
+  const roleBox = select(
+    Object.entries(ROLES).map(([value, word]) => ({ value, label: C(word) })),
+    role,
+  );
+  roleBox.onchange = () => {
+    set({ role: roleBox.value });
+    if (roleBox.value === 'cc') dropFields();
+    edited();
+  };
+  const contacts = livePart(
+    '',
+    () => editor.contacts,
+    () => {
+      if (!editor.contacts?.length) return null;
+      const box = select(
+        [
+          { value: '', label: C('Choose a contact') },
+          ...editor.contacts.map((one) => ({
+            value: one.id,
+            label: `${one.name} · ${String(one.payload.email)}`,
+          })),
+        ],
+        '',
+        { ariaLabel: C('Choose a contact') },
+      );
+      box.onchange = () => {
+        const { payload } = editor.contacts?.find((one) => one.id === box.value) ?? {};
+        if (!payload) return;
+        nameBox.value = String(payload.name ?? '');
+        emailBox.value = String(payload.email ?? '');
+        set({ name: nameBox.value, email: emailBox.value });
+      };
+      return box;
+    },
+  );
+  return {
+    row: h(
+      '.ct-recipient.ns-stack',
+      head.node,
+      h(
+        '.ct-fields',
+        field(C('Full name'), nameBox),
+        field(C('Email address'), emailBox),
+        field(C('Role'), roleBox),
+        field(
+          C('Signing order'),
+          numberInput(order, 1, 50, (next) => set({ order: next })),
+        ),
+      ),
+      contacts.node,
+    ),
+    update() {
+      head.update();
+      contacts.update();
+    },
+  };
+}

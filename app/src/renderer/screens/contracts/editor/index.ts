@@ -1,0 +1,114 @@
+// The editor: the document with its fields first, then who signs and how it reaches them.
+import { button, field, h, livePart, tabs } from '../../kits/making/index.ts';
+import { pill, textInput, type View } from '../parts.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+import { deliveryStep } from './delivery.ts';
+import type { Editing } from './editing.ts';
+import { prepareStep } from './prepare.ts';
+import { savingOf } from './saving.ts';
+import { isDirty, type Editor } from './state.ts';
+
+export function editorView(shell: Shell, editor: Editor): View {
+  const { state } = shell;
+  let version = 0;
+  const saving = savingOf(shell, editor, changed);
+  const editing: Editing = {
+    shell,
+    editor,
+    edited(anew = true) {
+      editor.edits++;
+      if (anew) version++;
+      update();
+    },
+    changed,
+    version: () => version,
+  };
+  function changed() {
+    version++;
+    update();
+  }
+
+  async function leave() {
+    if (!(await shell.mayLeaveEditor())) return;
+    const id = editor.mode === 'edit' ? editor.saved?.id : undefined;
+    Object.assign(state, { editor: undefined, screen: 'list' });
+    if (id) await shell.openDetail(id);
+    if (state.screen !== 'list') return;
+    shell.draw();
+    await shell.reload();
+  }
+
+  async function checkReadiness() {
+    await shell.attempt(async () => {
+      await shell.api.validate(editor.wid, editor.spec);
+      shell.notice(C('Readiness check passed. No invitations have been sent.'));
+    });
+  }
+
+  const head = livePart(
+    'ct-editor-head',
+    () => [editor.step, editor.mode, isDirty(editor)],
+    () => {
+      const isRevision = editor.mode === 'template-edit';
+      return [
+        button(C('Back to contracts'), leave, { small: true }),
+        h(
+          '.ns-row',
+          h('h2', C(editor.step === 'delivery' ? 'Recipients and delivery' : 'Prepare a document')),
+          isDirty(editor) && pill(C('Unsaved changes'), 'warn'),
+          h(
+            '.ns-row.ct-editor-acts',
+            editor.step === 'prepare' &&
+              button(C(isRevision ? 'Save new template revision' : 'Save as template'), saving.saveTemplate, {
+                kind: 'plain',
+              }),
+            !isRevision && button(C('Save draft'), saving.saveDraft, { kind: 'plain' }),
+            !isRevision && button(C('Check readiness'), checkReadiness, { kind: 'plain' }),
+          ),
+        ),
+      ];
+    },
+  );
+
+  const steps = tabs(
+    [
+      { key: 'prepare', label: C('Prepare form') },
+      { key: 'delivery', label: C('Recipients and delivery') },
+    ],
+    (step) => {
+      if (editor.step === step) return;
+      editor.step = step;
+      changed();
+    },
+    editor.step,
+  );
+  const title = textInput(
+    editor.spec.title,
+    (value) => {
+      editor.spec.title = value;
+      editing.edited(false);
+    },
+    { maxLength: 200 },
+  );
+
+  const body = h('.ct-step');
+  /** Both stay, so that nothing typed, drawn or scrolled to is lost on the way between them. */
+  const views: Partial<Record<Editor['step'], View>> = {};
+  function update() {
+    if (state.editor !== editor) return;
+    head.update();
+    if (steps.current !== editor.step) steps.select(editor.step, true);
+    if (title.value !== editor.spec.title) title.value = editor.spec.title;
+    const make = { prepare: prepareStep, delivery: deliveryStep }[editor.step];
+    const view = (views[editor.step] ??= make(editing, saving));
+    if (view.node.parentNode !== body) body.replaceChildren(view.node);
+    view.update?.();
+  }
+
+  return {
+    node: h('.ct-editor.ns-stack', head.node, steps.node, field(C('Contract title'), title), body),
+    update,
+    leave: () => Object.values(views).forEach((view) => view.leave?.()),
+  };
+}

@@ -1,0 +1,325 @@
+// All that can be set of the selected field. It is drawn anew for another field, not while one is typing in it.
+import { button, field as labelled, h, livePart, select, textarea } from '../../kits/making/index.ts';
+import { problem } from '../errors.ts';
+import { below } from '../pages/geometry.ts';
+import { check, dateInput, muted, numberInput, textInput } from '../parts.ts';
+import type { Condition, Field } from '../records.ts';
+import { choicesOf, FIELD_TYPES, VALIDATIONS } from '../tables.ts';
+import { C } from '../words.ts';
+import type { Editing } from './editing.ts';
+import {
+  conditionSources,
+  FORMATS,
+  isChoice,
+  isSigned,
+  isTyped,
+  linkSources,
+  rulesOf,
+  setRule,
+  withType,
+  type RuleRow,
+} from './field-rules.ts';
+import { inReadingOrder } from './reading-order.ts';
+import { dependentsOf, fillers, newId } from './state.ts';
+
+const METHODS = { both: 'Draw or type name', drawn: 'Drawn signature only', typed: 'Typed name only' };
+const MOVING = 'Drag to move. Drag the corner to resize. Arrow keys move; Shift+arrow resizes.';
+
+export function inspector(editing: Editing, selectField: (id: string) => void) {
+  const { shell, editor, edited, changed, version } = editing;
+  const { spec } = editor;
+  const selected = () => spec.fields.find(({ id }) => id === editor.selected);
+  const pageOf = ({ page }: Field) => `${C('Page')} ${page + 1}`;
+
+  return livePart(
+    'ns-card ns-stack ct-inspector',
+    () => [editor.selected, version(), !!selected()],
+    () => {
+      const field = selected();
+      if (!field) return [h('h3', C('Field properties')), muted(C('Select field'))];
+      return [
+        wayThrough(field),
+        h('h3', C('Field properties')),
+        field.review_status === 'pending' &&
+          button(C('Accept field'), () => change(field, { review_status: 'accepted' }), { kind: 'primary' }),
+        basics(field),
+        muted(C(MOVING)),
+        isChoice(field.type) && choices(field),
+        advanced(field),
+        h(
+          '.ns-row',
+          button(C('Duplicate field'), () => duplicate(field), { kind: 'plain', icon: 'copy', small: true }),
+          button(C('Delete field'), () => remove(field), { kind: 'danger', small: true }),
+        ),
+      ];
+    },
+  );
+
+  /** What is undefined goes. Quietly where the owner is still typing. */
+  function change(field: Field, changes: Partial<Field>, isQuiet = false) {
+    for (const [key, value] of Object.entries(changes) as [keyof Field, never][])
+      if (value === undefined) delete field[key];
+      else field[key] = value;
+    edited(!isQuiet);
+  }
+
+  function choice(
+    label: string,
+    options: { value: string; label: string }[],
+    value: string,
+    onChange: (value: string) => void,
+    hint?: string,
+  ) {
+    const box = select(options, value);
+    box.onchange = () => onChange(box.value);
+    return labelled(C(label), box, hint && C(hint));
+  }
+
+  function wayThrough(field: Field) {
+    const all = inReadingOrder(spec);
+    const at = all.indexOf(field);
+    const box = select(
+      all.map((one, index) => ({
+        value: one.id,
+        label: `${index + 1}/${all.length} · ${one.label} · ${pageOf(one)}`,
+      })),
+      field.id,
+      { ariaLabel: C('Select field'), class: 'ns-grow' },
+    );
+    box.onchange = () => selectField(box.value);
+    const step = (sign: string, word: string, to: Field | undefined) =>
+      button(h('span', { ariaHidden: 'true' }, sign), () => to && selectField(to.id), {
+        title: C(word),
+        disabled: !to,
+        small: true,
+      });
+    const close = () => {
+      editor.selected = '';
+      changed();
+    };
+    const [up, down] = [step('↑', 'Previous field', all[at - 1]), step('↓', 'Next field', all[at + 1])];
+    up.ariaLabel = C('Previous field');
+    down.ariaLabel = C('Next field');
+    return h(
+      '.ct-way',
+      box,
+      up,
+      down,
+      button('', close, { icon: 'close', title: C('Close field editor'), small: true }),
+    );
+  }
+
+  function basics(field: Field) {
+    const { type, recipient_id, label, required, include_in_email } = field;
+    const people = fillers(spec).map(({ id, name, slot_label }, at) => ({
+      value: id,
+      label: slot_label || name || `${C('Recipient')} ${at + 1}`,
+    }));
+    const isPlain = !isSigned(type) && type !== 'attachment';
+    return [
+      choice('Selected field type', choicesOf(FIELD_TYPES), type, (next) =>
+        change(field, withType(field, next)),
+      ),
+      choice(
+        'Field recipient',
+        [{ value: '', label: C('Choose recipient') }, ...people],
+        recipient_id,
+        (next) => change(field, { recipient_id: next, condition: undefined }),
+      ),
+      labelled(
+        C('Label'),
+        textInput(label, (next) => change(field, { label: next }, true), { maxLength: 200 }),
+      ),
+      check(required, C('Required'), (next) => change(field, { required: next }, true)),
+      isPlain &&
+        check(include_in_email === true, C('Show in the completion email'), (next) =>
+          change(field, { include_in_email: next }, true),
+        ),
+    ];
+  }
+
+  function choices(field: Field) {
+    const library = select([{ value: '', label: C('Option library') }], '', {
+      ariaLabel: C('Option library'),
+    });
+    void shell.api
+      .optionLists(editor.wid, false)
+      .then((lists) => {
+        for (const { id, title } of lists) library.append(h('option', { value: id }, title));
+        library.onchange = () => {
+          const list = lists.find(({ id }) => id === library.value);
+          if (!list) return;
+          const { id, revision, options } = list;
+          change(field, { options: [...options], option_list_source: { id, revision } });
+        };
+      })
+      .catch(() => {}); // the options can still be typed
+    const box = textarea({ rows: 4, value: (field.options ?? []).join('\n') });
+    box.oninput = () =>
+      change(field, { options: box.value.split('\n'), option_list_source: undefined }, true);
+    const hint =
+      field.type === 'radio' &&
+      C('Options appear from top to bottom inside the field. Only one option can be selected.');
+    return [library, labelled(C('One option per line'), box, hint || undefined)];
+  }
+
+  function advanced(field: Field) {
+    const { type, signature_method = 'both', validation = 'auto', linked_to = '' } = field;
+    const sources = linkSources(spec, field);
+    const linked = sources.map((one) => ({ value: one.id, label: `${one.label} · ${pageOf(one)}` }));
+    const isIdentity = validation === 'identity' || validation === 'israeli_id';
+    const node: HTMLDetailsElement = h(
+      'details.ct-fold',
+      { open: editor.advancedOpen, ontoggle: () => (editor.advancedOpen = node.open) },
+      h('summary', C('Advanced settings')),
+      h(
+        '.ns-stack',
+        isSigned(type) &&
+          choice('Signature method for this field', choicesOf(METHODS), signature_method, (next) =>
+            change(field, { signature_method: next }, true),
+          ),
+        h(
+          'details.ct-fold',
+          h('summary', C('Guidance and input rules')),
+          h(
+            '.ns-stack',
+            rulesOf(type).map((row) => ruleInput(field, row)),
+          ),
+        ),
+        !isSigned(type) &&
+          !['attachment', 'checkbox'].includes(type) &&
+          choice(
+            "Reuse this recipient's answer",
+            [{ value: '', label: C('Independent field') }, ...linked],
+            linked_to,
+            (next) => change(field, { linked_to: next || undefined }),
+            'The source answer fills this field automatically. Signatures and attachments cannot be linked.',
+          ),
+        isTyped(type) &&
+          choice(
+            "Validate the signer's answer",
+            choicesOf(VALIDATIONS),
+            validation,
+            (next) => change(field, { validation: next }),
+            isIdentity
+              ? 'General identity numbers have no country-specific check. Israeli ID validation must be selected explicitly.'
+              : undefined,
+          ),
+        precise(field),
+        condition(field),
+      ),
+    );
+    return node;
+  }
+
+  function ruleInput(field: Field, { rule, label, kind, least = 0, most }: RuleRow) {
+    const value = field.input_policy?.[rule];
+    const text = value === undefined ? '' : String(value);
+    const keep = (next: string | number | string[]) => {
+      setRule(field, rule, next);
+      edited(false);
+    };
+    if (kind === 'formats')
+      return h(
+        'fieldset.ct-formats',
+        h('legend', C(label)),
+        Object.entries(FORMATS).map(([type, word]) => {
+          const present = () => (field.input_policy?.formats as string[] | undefined) ?? Object.keys(FORMATS);
+          return check(present().includes(type), word, (on) =>
+            keep(on ? [...new Set([...present(), type])] : present().filter((one) => one !== type)),
+          );
+        }),
+      );
+    if (kind === 'date') return labelled(C(label), dateInput(text, keep));
+    if (kind === 'lines') {
+      const box = textarea({ rows: 2, maxLength: most, value: text });
+      box.oninput = () => keep(box.value);
+      return labelled(C(label), box);
+    }
+    const isNumber = kind === 'number';
+    const more = isNumber
+      ? { type: 'number', min: least, max: most, dir: 'ltr' }
+      : { maxLength: most, ...(kind === 'decimal' && { inputMode: 'decimal', dir: 'ltr' }) };
+    const placeholder = rule === 'order' ? C('Document order') : undefined;
+    return labelled(
+      C(label),
+      textInput(text, (next) => keep(isNumber && next ? Number(next) : next), { ...more, placeholder }),
+    );
+  }
+
+  function precise(field: Field) {
+    const percent = (key: 'x' | 'y' | 'width' | 'height', label: string) => {
+      const least = key === 'x' || key === 'y' ? 0 : 1;
+      const shown = Math.round(field[key] * 1000) / 10;
+      const box = numberInput(shown, least, 100, () => {}, { step: 0.5 });
+      box.onchange = () => change(field, { [key]: Math.max(0, Math.min(Number(box.value) / 100, 1)) });
+      return labelled(C(label), box);
+    };
+    return h(
+      'details.ct-fold',
+      h('summary', C('Precise position and size')),
+      h(
+        '.ct-fields',
+        percent('x', 'Left'),
+        percent('y', 'Top'),
+        percent('width', 'Width'),
+        percent('height', 'Height'),
+      ),
+    );
+  }
+
+  function condition(field: Field) {
+    const present = field.condition;
+    const sources = conditionSources(spec, field);
+    const source = spec.fields.find(({ id }) => id === present?.field_id);
+    const setEquals = (equals: Condition['equals']) =>
+      present && change(field, { condition: { ...present, equals } }, true);
+    const equals = () => {
+      if (!present) return null;
+      const value = String(present.equals);
+      const offered =
+        source?.type === 'checkbox'
+          ? [
+              { value: 'true', label: C('Ticked') },
+              { value: 'false', label: C('Not ticked') },
+            ]
+          : source && isChoice(source.type)
+            ? [
+                { value: '', label: C('Choose') },
+                ...(source.options ?? []).map((one) => ({ value: one, label: one })),
+              ]
+            : undefined;
+      if (!offered) return labelled(C('Equals'), textInput(value, setEquals));
+      return choice('Equals', offered, value, (next) =>
+        setEquals(source?.type === 'checkbox' ? next === 'true' : next),
+      );
+    };
+    return [
+      choice(
+        'Show only when',
+        [{ value: '', label: C('Always') }, ...sources.map(({ id, label }) => ({ value: id, label }))],
+        present?.field_id ?? '',
+        (field_id) => {
+          const isBox = sources.find(({ id }) => id === field_id)?.type === 'checkbox';
+          change(field, { condition: field_id ? { field_id, equals: isBox ? true : '' } : undefined });
+        },
+      ),
+      equals(),
+    ];
+  }
+
+  function duplicate(field: Field) {
+    const { linked_to: _link, ...copy } = structuredClone(field);
+    const made = { ...copy, id: newId(), y: below(field) };
+    spec.fields.push(made);
+    editor.selected = made.id;
+    edited();
+  }
+
+  function remove(field: Field) {
+    if (dependentsOf(spec, new Set([field.id])).length) return shell.fail(problem('field_has_dependents'));
+    spec.fields = spec.fields.filter((one) => one !== field);
+    editor.selected = '';
+    edited();
+  }
+}

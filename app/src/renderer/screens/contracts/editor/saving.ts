@@ -1,0 +1,99 @@
+// An edited contract on its way to the platform: one write at a time, and only what was sent counts as saved.
+import { problem } from '../errors.ts';
+import { withoutPeople } from '../records.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+import { editorErrors, type Editor } from './state.ts';
+
+/** These are put right on the first step; all others concern the recipients. */
+const ON_PAGES = ['documents_required', 'field_review_required', 'annotation_invalid'];
+
+export type Saving = ReturnType<typeof savingOf>;
+
+/** `changed` shows the editor anew. */
+export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
+  const { api } = shell;
+  let isWriting = false;
+
+  /** Answers what `write` does; nothing while another write is under way. */
+  async function alone<Answer>(write: () => Promise<Answer>): Promise<Answer | undefined> {
+    if (isWriting) return undefined;
+    isWriting = true;
+    try {
+      return await write();
+    } finally {
+      isWriting = false;
+    }
+  }
+
+  /** False when something is missing, which it then tells. */
+  function isComplete(): boolean {
+    const code = editorErrors(editor.spec);
+    if (!code) return true;
+    shell.fail(problem(code));
+    if (!ON_PAGES.includes(code)) {
+      editor.step = 'delivery';
+      changed();
+    }
+    return false;
+  }
+
+  async function write() {
+    const { spec, saved, key, mode, template, edits, wid } = editor;
+    const body = { spec: structuredClone(spec), request_key: key };
+    const isFromTemplate = mode === 'template' && template?.id.startsWith('ctp_');
+    const source = isFromTemplate && { source_template: { id: template!.id, revision: template!.revision } };
+    const { id, revision } = saved
+      ? await api.updateDraft(wid, saved.id, { ...body, revision: saved.revision })
+      : await api.createDraft(wid, { ...body, ...source });
+    Object.assign(editor, { saved: { id, revision }, mode: 'edit', savedEdits: edits });
+    return { id, revision };
+  }
+
+  /** The draft's place on the platform, or nothing when it wasn't saved. */
+  async function saveDraft() {
+    if (!isComplete()) return undefined;
+    try {
+      return await write();
+    } catch (failure) {
+      if (shell.ctx.alive) shell.fail(failure);
+      return undefined;
+    }
+  }
+
+  async function saveTemplate() {
+    const { spec, mode, template, wid } = editor;
+    const name = spec.title.trim();
+    if (!name) return shell.fail(problem('title_required'));
+    const body = { name: spec.title, spec: withoutPeople(spec) };
+    const isSaved = await shell.attempt(() =>
+      mode === 'template-edit' && template
+        ? api.updateTemplate(template.id, { ...body, revision: template.revision })
+        : api.createTemplate(wid, body.name, body.spec),
+    );
+    if (!isSaved || shell.state.editor !== editor) return;
+    Object.assign(shell.state, { editor: undefined, screen: 'list', tab: 'templates' });
+    shell.notice(C('Template saved. Use it for each new customer.'));
+    await shell.reload();
+  }
+
+  return {
+    isComplete,
+    saveTemplate: () => alone(saveTemplate),
+    async saveDraft() {
+      if (await alone(saveDraft)) shell.notice(C('Draft saved.'));
+      changed();
+    },
+    /** Saves, then sends; a failed sending leaves the saved draft in the editor. */
+    send: () =>
+      alone(async () => {
+        const draft = await saveDraft();
+        if (!draft) return;
+        const isMailed = editor.spec.signing_options?.email_invitation !== false;
+        await shell.send(draft, editor.expiry, isMailed ? editor.reminders : 0, () => {
+          shell.state.editor = undefined;
+        });
+        changed();
+      }),
+  };
+}

@@ -1,0 +1,208 @@
+// One contract in the making: what is edited, what is checked before it is saved, and what a document brings along.
+import type {
+  ContractFile,
+  DeliveryDefaults,
+  Field,
+  LibraryItem,
+  Placed,
+  Recipient,
+  Spec,
+} from '../records.ts';
+import { LANGS } from '../tables.ts';
+import { validEmail } from '../libraries/valid-email.ts';
+
+export type Mode = 'new' | 'edit' | 'copy' | 'template' | 'template-edit';
+
+export interface WhatsAppChoices {
+  /** The sender that they were asked for. */
+  for: string;
+  senders: { phone_number_id: string; display_phone: string; can_send: boolean }[];
+  templates: { name: string; language: string }[];
+  error?: unknown;
+}
+
+/** Plain data, so that it can wait while the owner is elsewhere. */
+export interface Editor {
+  /** The workspace that it was opened in. */
+  wid: string;
+  mode: Mode;
+  spec: Spec;
+  /** Once it is on the platform. */
+  saved: { id: string; revision: number } | null;
+  template: { id: string; name: string; revision: number } | null;
+  docs: ContractFile[];
+  step: 'prepare' | 'delivery';
+  /** The field that is selected, and the picture or link. */
+  selected: string;
+  annotation: string;
+  placeType: string;
+  assignee: string;
+  /** In days; they go with the sending, not into the contract. */
+  expiry: number;
+  reminders: number;
+  /** Sent with each save, so that a repeated one makes nothing twice. */
+  key: string;
+  /** Rises with each edit, so that one made during a save stays unsaved. */
+  edits: number;
+  savedEdits: number;
+  contacts: LibraryItem[] | null;
+  advancedOpen: boolean;
+  waChoices: WhatsAppChoices | null;
+  waOpen: boolean;
+}
+
+export const newId = () => crypto.randomUUID().replaceAll('-', '');
+
+export const isDirty = ({ edits, savedEdits }: Editor) => edits !== savedEdits;
+
+export function blankSpec(language: string, defaults: DeliveryDefaults = {}): Spec {
+  return {
+    title: '',
+    message: '',
+    language: Object.hasOwn(LANGS, language) ? language : 'en',
+    signing_options: structuredClone(
+      defaults.signing_options ?? { authentication: 'link', email_invitation: false },
+    ),
+    delivery_settings: structuredClone(
+      defaults.delivery_settings ?? { copy_emails: [], signer_email_copy: false },
+    ),
+    documents: [],
+    recipients: [newRecipient(1)],
+    fields: [],
+  };
+}
+
+export const newRecipient = (order: number): Recipient => ({
+  id: newId(),
+  name: '',
+  email: '',
+  role: 'signer',
+  order,
+});
+
+export function newEditor(wid: string, mode: Mode, spec: Spec, docs: ContractFile[] = []): Editor {
+  return {
+    wid,
+    mode,
+    spec,
+    docs: docs.filter(({ id }) => spec.documents.includes(id)),
+    saved: null,
+    template: null,
+    step: 'prepare',
+    selected: '',
+    annotation: '',
+    placeType: 'signature',
+    assignee: fillers(spec)[0]?.id ?? '',
+    expiry: 30,
+    reminders: 3,
+    key: newId(),
+    edits: 0,
+    savedEdits: 0,
+    contacts: null,
+    advancedOpen: false,
+    waChoices: null,
+    waOpen: false,
+  };
+}
+
+/** Those who can have fields. */
+export const fillers = ({ recipients }: Spec) => recipients.filter(({ role }) => role !== 'cc');
+
+/** Mails leave for the recipients, as an invitation or with a code. */
+const usesMail = ({ signing_options: options }: Spec) =>
+  options?.authentication !== 'link' || options.email_invitation !== false;
+
+const isNumberWithCountry = (number: string) => /^\+?[\d\s()-]{7,20}$/.test(number);
+
+/** The code of the first thing that is missing or wrong; empty when nothing is. */
+export function editorErrors(spec: Spec): string {
+  if (!spec.title.trim()) return 'title_required';
+  if (!spec.documents.length) return 'documents_required';
+  if (!spec.recipients.length) return 'recipients_required';
+  const addresses = new Set<string>();
+  for (const { name, email, role } of spec.recipients) {
+    const isReached = usesMail(spec) || role === 'cc';
+    const address = email.trim().toLowerCase();
+    if (isReached && !name.trim()) return 'duplicate_or_unnamed_recipient';
+    if (isReached && !address) return 'invalid_email';
+    if (address && !validEmail(address)) return 'invalid_email';
+    if (address && addresses.has(address)) return 'duplicate_or_unnamed_recipient';
+    addresses.add(address);
+  }
+  if (spec.fields.some(({ review_status }) => review_status === 'pending')) return 'field_review_required';
+  const { copy_emails = [], whatsapp } = spec.delivery_settings ?? {};
+  if (!copy_emails.every(validEmail)) return 'invalid_delivery_settings';
+  if (whatsapp) {
+    const { phone_number_id, template_name, recipients } = whatsapp;
+    const isComplete = phone_number_id && template_name && recipients.length;
+    if (!isComplete || !recipients.every(isNumberWithCountry)) return 'invalid_delivery_settings';
+  }
+  const isBadLink = spec.annotations?.some(({ type, url = '' }) => type === 'link' && !isSafeLink(url));
+  return isBadLink ? 'annotation_invalid' : '';
+}
+
+export const isSafeLink = (url: string) => /^https:\/\/\S+$/i.test(url);
+
+/** A file that was uploaded or written joins the end; the first one names the contract. */
+export function addDocument(editor: Editor, file: ContractFile) {
+  const { spec } = editor;
+  editor.docs = [...editor.docs.filter(({ id }) => id !== file.id), file];
+  spec.title ||= file.name
+    .replace(/\.[^.]+$/, '')
+    .trim()
+    .slice(0, 200);
+  spec.documents = [...spec.documents.filter((id) => id !== file.id), file.id];
+  editor.edits++;
+}
+
+export const documentsOf = ({ spec, docs }: Editor) =>
+  spec.documents.flatMap((id) => docs.find((file) => file.id === id) ?? []);
+
+/** Others that follow its answer, or show only by it. */
+export const dependentsOf = ({ fields }: Spec, gone: ReadonlySet<string>) =>
+  fields.filter(
+    ({ id, linked_to, condition }) =>
+      !gone.has(id) && ((linked_to && gone.has(linked_to)) || (condition && gone.has(condition.field_id))),
+  );
+
+/** Takes a document out with all that lies on it. Answers the code of what forbids it. */
+export function removeDocument(editor: Editor, document: string): string {
+  const { spec } = editor;
+  const isThere = ({ document_id }: Placed) => document_id === document;
+  const gone = new Set(spec.fields.filter(isThere).map(({ id }) => id));
+  if (dependentsOf(spec, gone).length) return 'field_has_dependents';
+  spec.documents = spec.documents.filter((id) => id !== document);
+  spec.fields = spec.fields.filter((field) => !isThere(field));
+  if (spec.annotations) spec.annotations = spec.annotations.filter((one) => !isThere(one));
+  if (gone.has(editor.selected)) editor.selected = '';
+  editor.edits++;
+  return '';
+}
+
+/** What detection found on a page, ready to be reviewed. Nothing for a document that went meanwhile. */
+export function suggestedFields(
+  editor: Editor,
+  document: string,
+  page: number,
+  found: Record<string, unknown>[],
+): Field[] {
+  const { spec, assignee } = editor;
+  if (!spec.documents.includes(document)) return [];
+  const taken = new Set(spec.fields.map(({ id }) => id));
+  return found.map((entry) => {
+    const wanted = typeof entry.id === 'string' ? entry.id : '';
+    const id = wanted && !taken.has(wanted) ? wanted : newId();
+    taken.add(id);
+    return {
+      required: true,
+      ...entry,
+      id,
+      document_id: document,
+      page,
+      recipient_id: spec.recipients.some((one) => one.id === entry.recipient_id)
+        ? entry.recipient_id
+        : assignee,
+      review_status: 'pending',
+    } as Field;
+  });
+}

@@ -1,0 +1,132 @@
+// Contracts: the list, one contract, the editor, and what a workspace keeps beside them.
+import './contracts.css';
+import { button, h, livePart, note, screen, type MakingContext } from '../kits/making/index.ts';
+import { adminViews } from './admin/index.ts';
+import { datesViews } from './dates/index.ts';
+import { detailView } from './detail/index.ts';
+import { editorView } from './editor/index.ts';
+import { errorWords, problem } from './errors.ts';
+import { head, navigation, tabPlace } from './head.ts';
+import { libraryViews } from './libraries/index.ts';
+import { listView } from './list/index.ts';
+import { errNote, loading, muted, type View } from './parts.ts';
+import { openShell, type Shell, type Tab } from './shell.ts';
+import { templatesView } from './templates/index.ts';
+import { C, words as ownWords } from './words.ts';
+
+const tabViews: Record<Tab, (shell: Shell) => View> = {
+  contracts: listView,
+  templates: templatesView,
+  ...datesViews,
+  ...libraryViews,
+  ...adminViews,
+};
+
+/** Of each opening, what the window's "Refresh" does. */
+const refreshes = new WeakMap<MakingContext, () => unknown>();
+
+function build(root: HTMLElement, ctx: MakingContext) {
+  let failure: unknown;
+  let shown: { key: string; view: View } | undefined;
+  const shell = openShell(ctx, draw);
+  const { state } = shell;
+
+  const top = head(shell);
+  const nav = navigation(shell);
+  const closeNotice = () => shell.notice('');
+  const notice = livePart(
+    'ct-notice',
+    () => state.notice,
+    () =>
+      state.notice && [
+        note(state.notice, 'ok'),
+        button('', closeNotice, { icon: 'close', title: C('Close'), small: true }),
+      ],
+  );
+  const body = h('.ct-body');
+  root.append(h('.contracts', top.node, nav.node, notice.node, body));
+
+  const notEnabled = () =>
+    h(
+      '.ns-card',
+      h('h2', C('Contracts are not enabled yet')),
+      muted(
+        C(
+          'This module is isolated from the rest of the platform. Activation requires private storage, an encryption key and a signing certificate.',
+        ),
+      ),
+    );
+
+  /** What is in front, by a name. A view of the same name stays, and follows the state. */
+  function front(): [name: string, make: () => View] {
+    const { enabled, screen: place, wid, tab, detail, editor } = state;
+    if (failure) return ['failed', () => ({ node: errNote(failure, start) })];
+    if (enabled === undefined) return ['loading', () => ({ node: loading() })];
+    if (!enabled) return ['off', () => ({ node: notEnabled() })];
+    if (place === 'editor' && editor) return [`editor ${editor.key}`, () => editorView(shell, editor)];
+    if (place === 'detail' && detail) return [`detail ${detail.id}`, () => detailView(shell)];
+    if (!wid || tab === 'settings') return [`settings ${wid}`, () => tabViews.settings(shell)];
+    if ((tab === 'team' || tab === 'integrations') && !shell.canAdmin())
+      return ['denied', () => ({ node: note(errorWords(problem('permission_denied')), 'error') })];
+    return [`${tab} ${wid}`, () => tabViews[tab](shell)];
+  }
+
+  function draw() {
+    if (!ctx.alive) return;
+    ctx.setPlace(`${C('Contracts')} · ${tabPlace(shell)}`);
+    top.update();
+    nav.update();
+    notice.update();
+    const [key, make] = front();
+    if (shown?.key !== key) {
+      shown?.view.leave?.();
+      shown = { key, view: make() };
+      body.replaceChildren(shown.view.node);
+    }
+    shown.view.update?.();
+  }
+
+  async function start() {
+    failure = undefined;
+    draw();
+    try {
+      const enabled = await shell.api.isEnabled();
+      if (enabled) {
+        state.workspaces = await shell.api.workspaces();
+        state.businesses = await shell.api.businesses().catch(() => []);
+      }
+      if (!ctx.alive) return;
+      state.enabled = enabled;
+    } catch (reason) {
+      failure = reason;
+      return draw();
+    }
+    state.wid = state.workspaces[0]?.id ?? '';
+    if (!state.wid) state.tab = 'settings';
+    const waiting = shell.waitingEditor();
+    if (waiting && state.workspaces.some(({ id }) => id === waiting.wid)) shell.showEditor(waiting);
+    else draw();
+    await shell.reload();
+  }
+
+  ctx.every(15_000, async () => {
+    const { screen: place, tab, items } = state;
+    if (place === 'list' && tab === 'contracts' && items.length <= 100) await shell.reload();
+  });
+  ctx.every(6000, async () => {
+    const { status = '' } = state.detail ?? {};
+    if (['sent', 'in_progress', 'finalizing'].includes(status)) await shell.refreshDetail();
+  });
+  refreshes.set(ctx, () => {
+    if (failure) return start();
+    if (state.screen === 'detail') return shell.refreshDetail();
+    return state.screen === 'list' && shell.reload();
+  });
+  void start();
+}
+
+export const { words, mount } = screen({
+  words: ownWords,
+  mount: build,
+  refresh: (ctx) => refreshes.get(ctx)?.(),
+});

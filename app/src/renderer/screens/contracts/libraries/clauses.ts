@@ -1,0 +1,160 @@
+// Reusable wording with its revisions. Documents that were made with it stay as they are.
+import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
+import { check, errNote, muted, textInput, type View } from '../parts.ts';
+import type { Clause } from '../routes.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+
+const newClause = (): Clause => ({
+  id: '',
+  title: '',
+  category: '',
+  content: '',
+  revision: 0,
+  archived: false,
+});
+
+export function clausesView(shell: Shell): View {
+  const { api, ctx } = shell;
+  const { wid } = shell.state;
+  const begin = ctx.newest();
+  const beginOpening = ctx.newest();
+  let isArchive = false;
+  let clauses: Clause[] = [];
+  let failure: unknown;
+  const form = h('div');
+
+  async function load() {
+    const isWanted = begin();
+    try {
+      const found = await api.clauses(wid, isArchive);
+      if (!isWanted()) return;
+      clauses = found;
+      failure = undefined;
+    } catch (reason) {
+      if (!isWanted()) return;
+      failure = reason;
+    }
+    list.update();
+  }
+
+  const search = input({ type: 'search', placeholder: C('Search'), ariaLabel: C('Search') });
+  search.oninput = () => list.update();
+  const shown = () =>
+    clauses.filter(({ title, category, content }) =>
+      `${title} ${category} ${content}`.toLowerCase().includes(search.value.toLowerCase()),
+    );
+  const list = livePart(
+    'ns-stack',
+    () => [shown(), String(failure ?? '')],
+    () => [
+      !!failure && errNote(failure, load),
+      shown().map((clause) =>
+        h(
+          '.ns-card.ns-stack',
+          h(
+            'div',
+            h('b', { dir: 'auto' }, clause.title),
+            h('span.muted', ' · ', h('bdi', clause.category), ` · ${C('Revision')} ${clause.revision}`),
+          ),
+          h('p.ck-lines', { dir: 'auto' }, clause.content),
+          h(
+            'div',
+            button(C('Open and revisions'), () => open(clause), { kind: 'plain', small: true }),
+          ),
+        ),
+      ),
+    ],
+  );
+
+  async function open(clause: Clause) {
+    const isWanted = beginOpening();
+    const versions = clause.id ? await api.clauseVersions(wid, clause.id).catch(() => []) : [];
+    if (isWanted()) showForm({ ...clause }, versions);
+  }
+  function close() {
+    beginOpening();
+    fill(form);
+  }
+
+  function showForm(clause: Clause, versions: Clause[]) {
+    const readOnly = !shell.canEdit();
+    const title = textInput(clause.title, (value) => (clause.title = value), { maxLength: 200, readOnly });
+    const category = textInput(clause.category, (value) => (clause.category = value), {
+      maxLength: 120,
+      readOnly,
+    });
+    const content = textarea({ rows: 8, maxLength: 30_000, value: clause.content, readOnly });
+    content.oninput = () => (clause.content = content.value);
+
+    async function save() {
+      if (!clause.title.trim() || !clause.content.trim())
+        return toast(C('Complete all required fields.'), 'error');
+      await shell.attempt(async () => {
+        await api.saveClause(wid, clause);
+        close();
+        await load();
+      });
+    }
+    function take({ title: name, category: kind, content: text }: Clause) {
+      Object.assign(clause, { title: name, category: kind, content: text });
+      title.value = name;
+      category.value = kind;
+      content.value = text;
+      title.focus();
+    }
+    fill(
+      form,
+      h(
+        '.ns-card.ns-stack',
+        field(C('Clause title'), title),
+        field(C('Category'), category),
+        field(C('Content'), content),
+        check(clause.archived, C('Archive'), (on) => (clause.archived = on), { disabled: readOnly }),
+        h(
+          '.ns-row',
+          !readOnly && button(C('Save new revision'), save, { kind: 'primary' }),
+          button(C('Close'), close, { kind: 'plain' }),
+        ),
+        versions.map((version) =>
+          h(
+            'details.ct-fold',
+            h('summary', `${C('Revision')} ${version.revision}`),
+            h('p.ck-lines', { dir: 'auto' }, version.content),
+            !readOnly &&
+              button(C('Load for editing before saving'), () => take(version), {
+                kind: 'plain',
+                small: true,
+              }),
+          ),
+        ),
+      ),
+    );
+    title.focus();
+  }
+
+  void load();
+  return {
+    node: h(
+      '.ns-stack',
+      h(
+        '.ns-row',
+        h('h3.ns-grow', C('Clause library')),
+        shell.canEdit() &&
+          button(C('New clause'), () => open(newClause()), { kind: 'primary', icon: 'plus' }),
+      ),
+      muted(C('Reusable wording with revision history. Library changes do not alter existing documents.')),
+      h(
+        '.ct-search',
+        search,
+        check(false, C('Archive'), (on) => {
+          isArchive = on;
+          close();
+          void load();
+        }),
+      ),
+      form,
+      list.node,
+    ),
+  };
+}

@@ -1,0 +1,137 @@
+// People to send contracts to. Changing one changes no contract.
+import { button, field, h, input, livePart } from '../../kits/making/index.ts';
+import { errorWords, problem } from '../errors.ts';
+import { errNote, loading, textInput, type View } from '../parts.ts';
+import type { LibraryItem } from '../records.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+import { confirmDelete } from './library-box.ts';
+import { validEmail } from './valid-email.ts';
+
+const addressOf = ({ payload }: LibraryItem) => (typeof payload.email === 'string' ? payload.email : '');
+
+export function contactsView(shell: Shell): View {
+  const { api, ctx } = shell;
+  const { wid } = shell.state;
+  const begin = ctx.newest();
+  let contacts: LibraryItem[] | undefined;
+  let failure: unknown;
+
+  async function load() {
+    const isWanted = begin();
+    try {
+      const found = await api.library(wid, 'contact');
+      if (!isWanted()) return;
+      contacts = found;
+      failure = undefined;
+    } catch (reason) {
+      if (!isWanted()) return;
+      failure = reason;
+    }
+    list.update();
+  }
+
+  const search = input({
+    type: 'search',
+    placeholder: C('Search by name or email'),
+    ariaLabel: C('Search by name or email'),
+  });
+  search.oninput = () => list.update();
+  const shown = () =>
+    contacts?.filter((one) =>
+      `${one.name} ${addressOf(one)}`.toLowerCase().includes(search.value.toLowerCase()),
+    );
+
+  const remove = async (contact: LibraryItem) => {
+    if (!(await confirmDelete(shell))) return;
+    await shell.attempt(async () => {
+      await api.deleteFromLibrary(wid, 'contact', contact);
+      await load();
+    });
+  };
+  const list = livePart(
+    'ns-stack',
+    () => [shown(), String(failure ?? ''), shell.canEdit()],
+    () => {
+      if (failure) return errNote(failure, load);
+      const found = shown();
+      if (!found) return loading();
+      if (!found.length) return h('p.empty', C('No contacts to display'));
+      return h(
+        'ul.ct-lines',
+        found.map((contact) =>
+          h(
+            'li',
+            h(
+              '.ns-grow',
+              h('b', { dir: 'auto' }, contact.name),
+              h('.ns-faint', h('bdi', addressOf(contact))),
+            ),
+            shell.canEdit() && [
+              button('', () => edit(contact), { icon: 'edit', title: C('Edit'), small: true }),
+              button(C('Delete'), () => remove(contact), { small: true }),
+            ],
+          ),
+        ),
+      );
+    },
+  );
+
+  /** Stays open until the contact is saved. */
+  function edit(contact?: LibraryItem) {
+    const name = textInput(contact?.name ?? '', () => {}, { maxLength: 120 });
+    const email = textInput(contact ? addressOf(contact) : '', () => {}, {
+      type: 'email',
+      dir: 'ltr',
+      maxLength: 254,
+    });
+    const why = h('p.failure', { role: 'alert' });
+    async function save() {
+      const payload = { name: name.value.trim(), email: email.value.trim() };
+      why.textContent = '';
+      if (!payload.name) {
+        why.textContent = errorWords(problem('contact_name_required'));
+        return name.focus();
+      }
+      if (!validEmail(payload.email)) {
+        why.textContent = C('Enter a valid email address.');
+        return email.focus();
+      }
+      try {
+        if (contact)
+          await api.changeContact(wid, contact.id, {
+            name: payload.name,
+            payload,
+            revision: contact.revision,
+          });
+        else await api.addToLibrary(wid, 'contact', payload.name, payload);
+      } catch (reason) {
+        why.textContent = errorWords(reason);
+        return;
+      }
+      dialog.close();
+      await load();
+    }
+    const submit = button(C('Save'), save, { kind: 'primary' });
+    const dialog = ctx.host.dialog({
+      title: C(contact ? 'Contacts' : 'New contact'),
+      body: [field(C('Full name'), name), field(C('Email address'), email), why],
+      actions: [button(C('Cancel'), () => dialog.close(), { kind: 'plain' }), submit],
+      onSubmit: () => submit.click(),
+    });
+  }
+
+  void load();
+  return {
+    node: h(
+      '.ns-stack',
+      h(
+        '.ns-row',
+        h('h3.ns-grow', C('Contacts')),
+        shell.canEdit() && button(C('New contact'), () => edit(), { kind: 'primary', icon: 'plus' }),
+      ),
+      search,
+      list.node,
+    ),
+  };
+}

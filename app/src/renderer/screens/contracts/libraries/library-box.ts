@@ -1,0 +1,86 @@
+// What the workspace's team shares: a choice to apply, and a name to save the present state under.
+import { button, fill, h, input, livePart, select } from '../../kits/making/index.ts';
+import { muted } from '../parts.ts';
+import type { LibraryItem } from '../records.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+
+interface LibraryOptions {
+  kind: 'view';
+  /** What is saved. */
+  current(): object;
+  /** Gets a copy of its own. */
+  apply(payload: object): void;
+}
+
+/** Fails when the items can't be read: that is the section's to tell. */
+export async function libraryBox(shell: Shell, body: HTMLElement, { kind, current, apply }: LibraryOptions) {
+  const { api, state } = shell;
+  const { wid } = state;
+  let items = await api.library(wid, kind);
+  let chosen = '';
+
+  const choice = livePart(
+    'ns-row',
+    () => [items, chosen],
+    () => {
+      const options = [
+        { value: '', label: C('Choose from library') },
+        ...items.map(({ id, name }) => ({ value: id, label: name })),
+      ];
+      const box = select(options, chosen, { ariaLabel: C('Choose from library'), class: 'ns-grow' });
+      box.onchange = () => {
+        chosen = box.value;
+        choice.update();
+      };
+      const item = items.find(({ id }) => id === chosen);
+      return [
+        box,
+        button(C('Apply'), () => item && apply(structuredClone(item.payload)), {
+          kind: 'plain',
+          disabled: !item,
+        }),
+        shell.canEdit() &&
+          button('', () => item && remove(item), { icon: 'trash', title: C('Delete'), disabled: !item }),
+      ];
+    },
+  );
+
+  async function remove(item: LibraryItem) {
+    if (!(await confirmDelete(shell))) return;
+    await shell.attempt(async () => {
+      await api.deleteFromLibrary(wid, kind, item);
+      chosen = '';
+      items = await api.library(wid, kind);
+      choice.update();
+    });
+  }
+
+  const name = input({
+    maxLength: 120,
+    placeholder: C('Name for reuse'),
+    ariaLabel: C('Name for reuse'),
+    class: 'ns-grow',
+  });
+  async function save() {
+    const title = name.value.trim();
+    if (!title) return name.focus();
+    await shell.attempt(async () => {
+      const added = await api.addToLibrary(wid, kind, title, current());
+      name.value = '';
+      items = await api.library(wid, kind);
+      chosen = added.id;
+      choice.update();
+    });
+  }
+
+  fill(
+    body,
+    muted(C('Shared with this workspace team. Applying an item creates an editable copy.')),
+    choice.node,
+    shell.canEdit() && h('.ns-row', name, button(C('Save to library'), save, { kind: 'plain' })),
+  );
+}
+
+export const confirmDelete = ({ ctx }: Shell) =>
+  ctx.confirmDo(C('Delete'), C('Delete from library? Existing documents stay unchanged.'), C('Delete'));

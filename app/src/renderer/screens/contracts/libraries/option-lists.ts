@@ -1,0 +1,260 @@
+// The choices of drop-down fields, kept once and copied into documents. They can come out of a spreadsheet.
+import { button, field, fill, h, livePart, pickFiles, textarea, toast } from '../../kits/making/index.ts';
+import { check, errNote, muted, numberInput, textInput, type View } from '../parts.ts';
+import type { OptionList } from '../routes.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+
+/** Revisions in one answer. */
+const PAGE = 50;
+
+const newList = (): OptionList => ({ id: '', title: '', options: [], archived: false, revision: 0 });
+
+export function optionListsView(shell: Shell): View {
+  const { api, ctx } = shell;
+  const { wid } = shell.state;
+  const begin = ctx.newest();
+  const beginOpening = ctx.newest();
+  let isArchive = false;
+  let lists: OptionList[] | undefined;
+  let failure: unknown;
+
+  async function load() {
+    const isWanted = begin();
+    try {
+      const found = await api.optionLists(wid, isArchive);
+      if (!isWanted()) return;
+      lists = found;
+      failure = undefined;
+    } catch (reason) {
+      if (!isWanted()) return;
+      failure = reason;
+    }
+    rows.update();
+  }
+
+  const rows = livePart(
+    'ns-stack',
+    () => [lists, String(failure ?? '')],
+    () => [
+      !!failure && errNote(failure, load),
+      lists?.map((list) => {
+        const made = button(
+          h(
+            'span.meta',
+            h('span.name', { dir: 'auto' }, list.title),
+            h('span.sub', `${list.options.length} · ${C('Revision')} ${list.revision}`),
+          ),
+          () => open(list.id),
+        );
+        made.classList.add('list-row');
+        return made;
+      }),
+      lists?.length === 0 && h('p.empty', C('No saved option lists yet.')),
+    ],
+  );
+  const overview: HTMLElement = h(
+    '.ns-stack',
+    h(
+      '.ns-row',
+      h('h3.ns-grow', C('Option library')),
+      shell.canEdit() &&
+        button(C('New option list'), () => show(newList(), []), { kind: 'primary', icon: 'plus' }),
+    ),
+    muted(C('Options are copied into this document. Library changes will not alter it.')),
+    check(false, C('Archive'), (on) => {
+      isArchive = on;
+      void load();
+    }),
+    rows.node,
+  );
+  const node = h('div', overview);
+
+  const open = (id: string) =>
+    shell.attempt(async () => {
+      const isWanted = beginOpening();
+      const [list, versions] = await Promise.all([api.optionList(wid, id), api.optionListVersions(wid, id)]);
+      if (isWanted()) show(list, versions);
+    });
+  const show = (list: OptionList, versions: OptionList[]): void =>
+    void fill(node, openList(shell, list, versions, { back: () => fill(node, overview), saved: load }));
+
+  void load();
+  return { node };
+}
+
+interface Ways {
+  back(): void;
+  /** The list of lists is out of date. */
+  saved(): unknown;
+}
+
+function openList(
+  shell: Shell,
+  first: OptionList,
+  firstVersions: OptionList[],
+  { back, saved }: Ways,
+): HTMLElement {
+  const { api, state } = shell;
+  const { wid } = state;
+  const readOnly = !shell.canEdit();
+  let list = structuredClone(first);
+  let versions = firstVersions;
+
+  const title = textInput(list.title, (value) => (list.title = value), { maxLength: 200, readOnly });
+  const options = textarea({ rows: 8, value: list.options.join('\n'), readOnly });
+  options.oninput = () => (list.options = options.value.split('\n'));
+  const importing = importPart(shell, (found) => {
+    list.options = [...found];
+    options.value = found.join('\n');
+    options.focus();
+  });
+
+  const save = (body: object) =>
+    shell.attempt(async () => {
+      list = await api.saveOptionList(wid, list.id, body);
+      title.value = list.title;
+      options.value = list.options.join('\n');
+      importing.clear();
+      toast(C('Saved'), 'ok');
+      versions = await api.optionListVersions(wid, list.id).catch(() => []);
+      acts.update();
+      history.update();
+      void saved();
+    });
+
+  const acts = livePart(
+    'ns-row',
+    () => [list.id, list.archived],
+    () =>
+      !readOnly && [
+        button(C('Save'), () => save(list), { kind: 'primary' }),
+        !!list.id &&
+          button(
+            C(list.archived ? 'Restore' : 'Archive'),
+            () => save({ ...list, archived: !list.archived }),
+            {
+              kind: 'plain',
+            },
+          ),
+      ],
+  );
+
+  const loadEarlier = () =>
+    shell.attempt(async () => {
+      versions = [...versions, ...(await api.optionListVersions(wid, list.id, versions.at(-1)?.revision))];
+      history.update();
+    });
+  const history = livePart(
+    '',
+    () => [versions, list.revision],
+    () =>
+      versions.length > 0 &&
+      h(
+        'details.ct-fold',
+        h('summary', C('Revision history')),
+        h(
+          'ul.ct-lines',
+          versions.map(({ revision, title: name, options: of }) =>
+            h(
+              'li',
+              h('span.ns-grow', `${C('Revision')} ${revision} · `, h('bdi', name), ` · ${of.length}`),
+              !readOnly &&
+                revision !== list.revision &&
+                button(C('Restore'), () => save({ revision: list.revision, restore_revision: revision }), {
+                  small: true,
+                }),
+            ),
+          ),
+        ),
+        versions.length % PAGE === 0 && button(C('Load earlier revisions'), loadEarlier, { kind: 'plain' }),
+      ),
+  );
+
+  return h(
+    '.ns-stack',
+    h('div', button(C('Back'), back, { small: true })),
+    h('h3', C('Option library')),
+    field(C('Name'), title),
+    field(
+      C('One option per line'),
+      options,
+      C('Enter 1 to 100 distinct options, up to 150 characters each.'),
+    ),
+    !readOnly && importing.node,
+    acts.node,
+    history.node,
+  );
+}
+
+function importPart(shell: Shell, take: (options: string[]) => void) {
+  const { wid } = shell.state;
+  let file: File | null = null;
+  let found: string[] | undefined;
+  let column = 1;
+  let sheet = 1;
+  let skipHeader = false;
+
+  async function choose() {
+    const picked = await pickFiles('.csv,.xlsx');
+    if (!picked) return;
+    file = picked;
+    found = undefined;
+    part.update();
+  }
+  const preview = () =>
+    shell.attempt(async () => {
+      const asked = file;
+      if (!asked) return;
+      const answer = await shell.api.importOptions(wid, asked, {
+        column: String(column),
+        sheet_index: String(sheet - 1),
+        skip_header: String(skipHeader),
+      });
+      if (file !== asked) return;
+      found = answer;
+      part.update();
+    });
+
+  const columnField = field(
+    C('Column number'),
+    numberInput(column, 1, 20, (value) => (column = value)),
+  );
+  const sheetField = field(
+    C('Sheet number'),
+    numberInput(sheet, 1, 20, (value) => (sheet = value)),
+  );
+  const skip = check(false, C('Skip the header row'), (on) => (skipHeader = on));
+  const part = livePart(
+    'ns-stack',
+    () => [file?.name, file?.lastModified, found],
+    () => [
+      muted(C('Choose a CSV or XLSX file.')),
+      h(
+        '.ns-row',
+        button(C('Upload a file'), choose, { kind: 'plain', icon: 'file' }),
+        file && h('bdi', file.name),
+      ),
+      h('.ct-fields', columnField, /\.xlsx$/i.test(file?.name ?? '') && sheetField),
+      skip,
+      h('div', button(C('Preview'), preview, { kind: 'plain', disabled: !file })),
+      found && [
+        h(
+          'ol',
+          found.map((option) => h('li', { dir: 'auto' }, option)),
+        ),
+        h(
+          'div',
+          button(C('Replace the draft options'), () => found && take(found), { kind: 'plain' }),
+        ),
+      ],
+    ],
+  );
+  return {
+    node: h('details.ct-fold', h('summary', C('Import option list')), part.node),
+    clear() {
+      found = undefined;
+      part.update();
+    },
+  };
+}

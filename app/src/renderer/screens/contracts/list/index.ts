@@ -1,0 +1,232 @@
+// The contracts of a workspace: found, narrowed, exported, and acted on many at a time.
+import { button, h, input, livePart, tabs } from '../../kits/making/index.ts';
+import { openEditor } from '../editor/opening.ts';
+import { libraryBox } from '../libraries/library-box.ts';
+import { afterTyping, check, errNote, follow, loading, muted, section, type View } from '../parts.ts';
+import type { Shell } from '../shell.ts';
+import { STATES, statusLabel } from '../tables.ts';
+import { C } from '../words.ts';
+import { filtersPanel } from './filters.ts';
+import { EMPTY_FILTERS, isFiltered, type Filters } from './query.ts';
+import { bulkPanel, evidencePanel, selectToggle } from './selecting.ts';
+import { contractTable } from './table.ts';
+
+const MAIN: [status: string, word: string][] = [
+  ['', 'All'],
+  ['sent', 'Waiting to be signed'],
+  ['in_progress', 'In progress'],
+  ['completed', 'Fully signed'],
+  ['draft', 'Drafts'],
+];
+const FURTHER = Object.keys(STATES).filter((status) => !MAIN.some(([one]) => one === status));
+
+export function listView(shell: Shell): View {
+  const { state, ctx } = shell;
+
+  /** Another choice is loaded at once; the rows that stand meanwhile are those of before. */
+  function change(changes: Partial<typeof state>) {
+    Object.assign(state, changes);
+    shell.draw();
+    void shell.reload();
+  }
+  const clearFilters = () => change({ search: '', status: '', filters: EMPTY_FILTERS });
+
+  const statuses = livePart(
+    '',
+    () => [state.status, state.archived, state.stats],
+    () => {
+      const { stats, archived, status } = state;
+      const all = Object.values(stats).reduce((sum, count) => sum + count, 0);
+      const further = FURTHER.filter((one) => archived || stats[one] || one === status);
+      const items = [
+        ...MAIN.map(([key, word]) => [key, C(word)] as const),
+        ...further.map((one) => [one, statusLabel(one)] as const),
+      ];
+      const bar = tabs(
+        items.map(([key, label]) => ({
+          key: key || 'all',
+          label,
+          badge: archived ? undefined : key ? (stats[key] ?? 0) : all,
+        })),
+        (key) => change({ status: key === 'all' ? '' : key }),
+      );
+      bar.select(status || 'all', true);
+      return bar.node;
+    },
+  );
+
+  const search = input({
+    type: 'search',
+    value: state.search,
+    placeholder: C('Search by signer, contract, phone or email'),
+    ariaLabel: C('Search contracts'),
+  });
+  const searchLater = afterTyping(ctx.later, 250, () => {
+    if (state.search !== search.value) change({ search: search.value });
+  });
+  search.oninput = searchLater;
+
+  const layouts = livePart(
+    'ct-layouts',
+    () => state.view,
+    () =>
+      (['table', 'cards'] as const).map((view) => {
+        const word = C(view === 'table' ? 'Table' : 'Rows');
+        const made = button(word, () => shell.setLayout(view), { small: true });
+        made.ariaPressed = String(state.view === view);
+        return made;
+      }),
+  );
+
+  const filters = filtersPanel(shell, change);
+  const views = section(C('Saved team views'), (body) =>
+    libraryBox(shell, body, {
+      kind: 'view',
+      current: () => ({
+        filters: state.filters,
+        status: state.status,
+        query: state.search,
+        archived: state.archived,
+      }),
+      apply(payload) {
+        const { filters: chosen, status, query, archived } = payload as Record<string, unknown>;
+        const search_ = typeof query === 'string' ? query : '';
+        search.value = search_;
+        change({
+          filters: { ...EMPTY_FILTERS, ...(chosen as Filters) },
+          search: search_,
+          status: typeof status === 'string' ? status : '',
+          archived: archived === true,
+        });
+      },
+    }),
+  );
+  const { paths } = shell.api;
+  const bulk = selectToggle(shell, 'bulk', 'Bulk actions');
+  const evidence = selectToggle(shell, 'evidence', 'Select contracts to download');
+  const exports = section(C('Export and downloads'), (body) => {
+    body.append(
+      h(
+        '.ns-row',
+        button(C('Export CSV'), () => shell.save(paths.list(state.wid, shell.listQuery()), 'contracts.csv')),
+        button(C('Export signer answers'), () =>
+          shell.save(paths.answers(state.wid, shell.listQuery()), 'contract-answers.csv'),
+        ),
+        evidence.node,
+      ),
+      muted(C('Contracts load in batches of 100. CSV export includes up to 10,000.')),
+    );
+  });
+
+  const acts = livePart(
+    'ns-row',
+    () => [shell.canEdit(), shell.canSend(), state.archived, !!state.search || isFiltered(state.filters)],
+    () => [
+      (shell.canEdit() || shell.canSend()) && bulk.node,
+      check(state.archived, C('Show archived contracts'), (archived) => change({ archived, status: '' })),
+      (state.search || isFiltered(state.filters)) && button(C('Clear all filters'), clearFilters),
+    ],
+  );
+
+  const panel = h('div');
+  let panelKind = '';
+  let openPanel: View | undefined;
+  function updatePanel() {
+    if (panelKind !== state.selecting) {
+      panelKind = state.selecting;
+      const make = { '': undefined, bulk: bulkPanel, evidence: evidencePanel }[state.selecting];
+      openPanel = make?.(shell);
+      panel.replaceChildren(...(openPanel ? [openPanel.node] : []));
+    }
+    openPanel?.update?.();
+  }
+
+  const trouble = livePart(
+    '',
+    () => (state.listError ? String(state.listError) : ''),
+    () =>
+      !!state.listError &&
+      errNote(state.listError, () => {
+        state.loading = true;
+        return shell.reload();
+      }),
+  );
+  const table = contractTable(shell);
+  const isShown = () => state.items.filter(({ archived }) => archived === state.archived);
+  const rest = livePart(
+    '',
+    () => [
+      isShown().length > 0,
+      state.loading,
+      !!state.listError,
+      state.more,
+      state.archived,
+      !!(state.search || state.status || isFiltered(state.filters)),
+      shell.canEdit(),
+    ],
+    () => {
+      if (isShown().length)
+        return state.more && h('.ct-more', button(C('Load more contracts'), loadMore, { kind: 'plain' }));
+      if (state.loading) return loading();
+      return !state.listError && emptyState();
+    },
+  );
+
+  function emptyState() {
+    const empty = (title: string, text: string, ...acts: (Node | false)[]) =>
+      h('.empty', h('strong', C(title)), h('p', C(text)), h('.ns-row', acts));
+    if (state.search || state.status || isFiltered(state.filters))
+      return empty(
+        'No matching contracts',
+        'Try another search or clear the filters.',
+        button(C('Clear all filters'), clearFilters, { kind: 'plain' }),
+      );
+    if (state.archived) return empty('Your archive is empty', 'Contracts you archive will appear here.');
+    return empty(
+      'Your next agreement starts here',
+      'Upload a document or start from a reusable template.',
+      shell.canEdit() &&
+        button(C('New contract'), () => openEditor(shell, { mode: 'new' }), { kind: 'primary' }),
+      shell.canEdit() && button(C('Browse templates'), () => shell.goTab('templates'), { kind: 'plain' }),
+    );
+  }
+
+  async function loadMore() {
+    const { wid, items } = state;
+    await shell.attempt(async () => {
+      const further = await shell.api.contracts(wid, shell.listQuery(items.length));
+      if (state.items !== items) return; // another list has come meanwhile
+      const known = new Set(items.map(({ id }) => id));
+      state.items = [...items, ...further.filter(({ id }) => !known.has(id))];
+      state.more = further.length === 100;
+      shell.draw();
+    });
+  }
+
+  return {
+    node: h(
+      '.ns-stack',
+      statuses.node,
+      h('.ct-search', search, layouts.node),
+      h('.ct-tools', filters.node, views, exports),
+      acts.node,
+      panel,
+      trouble.node,
+      table.node,
+      rest.node,
+    ),
+    update() {
+      statuses.update();
+      follow(search, state.search);
+      layouts.update();
+      filters.update();
+      acts.update();
+      bulk.update();
+      evidence.update();
+      updatePanel();
+      trouble.update();
+      table.show(isShown());
+      rest.update();
+    },
+  };
+}

@@ -1,0 +1,191 @@
+// The rows of the list, as a table or as cards. A row is built once, and drawn again only when something of it changed.
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { button, fill, h } from '../../kits/making/index.ts';
+import { day, dayTime, moment, relative } from '../dates.ts';
+import { liveRows, pill, statePill } from '../parts.ts';
+import { contractFiles, knownNames, signers } from '../readings.ts';
+import type { Contract } from '../records.ts';
+import type { Shell } from '../shell.ts';
+import { isActive } from '../tables.ts';
+import { C } from '../words.ts';
+import { MOST } from './selecting.ts';
+
+const WEEK = 604_800_000;
+
+export function contractTable(shell: Shell) {
+  const { state } = shell;
+
+  function sortOther() {
+    const sort = state.filters.sort === 'oldest' ? 'newest' : 'oldest';
+    state.filters = { ...state.filters, sort };
+    shell.draw();
+    void shell.reload();
+  }
+  const headRow = h('tr');
+  const changedHead = whenDifferent();
+  function drawHead() {
+    const isOldest = state.filters.sort === 'oldest';
+    changedHead([isOldest, !!state.selecting], () => {
+      const sort = button(`${C('Sent')} ${isOldest ? '↑' : '↓'}`, sortOther, {
+        title: C(isOldest ? 'Newest first' : 'Oldest first'),
+        small: true,
+      });
+      const cells = [C('Signer'), C('Document'), C('Status'), sort, C('Signed')];
+      fill(
+        headRow,
+        state.selecting && h('th', { scope: 'col', ariaLabel: C('Selected') }),
+        cells.map((cell) => h('th', { scope: 'col' }, cell)),
+        h('th', { scope: 'col', ariaLabel: C('Actions') }),
+      );
+    });
+  }
+
+  const body = h('tbody');
+  const node = h('table.ct-table', h('thead', headRow), body);
+  const rows = liveRows<Contract>(body, (first) => {
+    let contract = first;
+    const row = h('tr', { onclick: open });
+    const changed = whenDifferent();
+
+    function open(event: Event) {
+      if ((event.target as Element).closest('button, input, a, label')) return;
+      if (getSelection()?.toString()) return; // the owner is copying something
+      void shell.openDetail(contract.id);
+    }
+    return {
+      row,
+      update(item) {
+        contract = item;
+        const cells = cellsOf(item);
+        const { selecting, chosen } = state;
+        const isChosen = chosen.has(item.id);
+        const isFull = !!selecting && chosen.size >= MOST[selecting] && !isChosen;
+        changed([cells, selecting, isChosen, isFull, shell.canSend()], () =>
+          fill(row, selectCell(item, isChosen, isFull), drawnCells(shell, item, cells)),
+        );
+      },
+    };
+  });
+
+  function selectCell(contract: Contract, isChosen: boolean, isFull: boolean) {
+    const { selecting } = state;
+    if (!selecting) return null;
+    if (selecting === 'evidence' && contract.status !== 'completed') return h('td');
+    const box = h('input', {
+      type: 'checkbox',
+      checked: isChosen,
+      disabled: isFull,
+      ariaLabel: contract.spec.title,
+    });
+    box.onchange = () => {
+      state.chosen = new Set(state.chosen);
+      if (box.checked) state.chosen.add(contract.id);
+      else state.chosen.delete(contract.id);
+      shell.draw();
+    };
+    return h('td.ct-pick', box);
+  }
+
+  return {
+    node,
+    show(contracts: Contract[]) {
+      node.hidden = !contracts.length;
+      node.classList.toggle('cards', state.view === 'cards');
+      drawHead();
+      rows.show(contracts);
+    },
+  };
+}
+
+/** All that a row says, as texts. */
+function cellsOf(contract: Contract) {
+  const { spec, contact, status, signatures, opened_at, expires_at, created_at, completed_at } = contract;
+  const names = knownNames(contract).join(', ');
+  const people = signers(contract);
+  const active = isActive(contract);
+  const addresses = people.filter(({ name, email }) => name && email).map(({ email }) => email);
+  const known = names || spec.title;
+  const signed = Object.keys(signatures).length;
+  const left = active ? (moment(expires_at)?.getTime() ?? 0) - Date.now() : 0;
+  return {
+    name: known,
+    reach: [contact.phone, addresses.join(', ') || (contact.email === known ? '' : contact.email)].filter(
+      Boolean,
+    ),
+    title: names ? spec.title : '',
+    reference: contract.reference_code,
+    folder: contract.folder,
+    tags: contract.tags,
+    followUp: contract.follow_up,
+    status,
+    progress: !active
+      ? ''
+      : people.length > 1 && signed
+        ? C('{done} of {total} have signed.', { done: signed, total: people.length })
+        : opened_at
+          ? C('Opened {when}', { when: relative(opened_at) })
+          : opened_at === null
+            ? C('Not opened yet')
+            : '',
+    expires: left > 0 && left < WEEK ? C('Link expires {when}', { when: relative(expires_at) }) : '',
+    sent: day(created_at),
+    sentAt: dayTime(created_at),
+    ago: active ? relative(created_at) : '',
+    signed: status === 'completed' && completed_at ? dayTime(completed_at) : '−',
+  };
+}
+
+function drawnCells(shell: Shell, contract: Contract, cells: ReturnType<typeof cellsOf>) {
+  const { id, status } = contract;
+  const open = () => shell.openDetail(id);
+  const name = button(h('span', { dir: 'auto' }, cells.name), open);
+  name.classList.add('ct-link');
+  return [
+    h(
+      'td.ct-signer',
+      name,
+      cells.reach.map((line) => h('.ns-faint', { dir: 'auto' }, line)),
+    ),
+    h(
+      'td.ct-document',
+      cells.title && h('div', { dir: 'auto' }, cells.title),
+      h(
+        '.ct-marks.ns-faint',
+        cells.reference && h('bdi', cells.reference),
+        cells.folder && h('bdi', cells.folder),
+        cells.tags.map((tag) => pill(tag)),
+        cells.followUp && h('span', `${C('Follow-up date')}: ${cells.followUp}`),
+      ),
+    ),
+    h(
+      'td',
+      statePill(status),
+      cells.progress && h('.ns-faint', cells.progress),
+      cells.expires && h('.ns-faint.ck-warn', cells.expires),
+    ),
+    h('td', h('span', { title: () => cells.sentAt }, cells.sent), cells.ago && h('.ns-faint', cells.ago)),
+    h('td', cells.signed),
+    h(
+      'td.ct-acts',
+      status === 'completed' && [
+        button(C('View signed document'), open, { small: true }),
+        button(C('Download'), () => downloadSigned(shell, id), {
+          small: true,
+          title: C('Download signed document'),
+        }),
+      ],
+      isActive(contract) &&
+        shell.canSend() &&
+        button(C('Signing link'), () => shell.openDetail(id, { share: true }), { small: true, icon: 'link' }),
+    ),
+  ];
+}
+
+/** Each file asks where to; a contract without any is opened. */
+export async function downloadSigned(shell: Shell, id: string) {
+  await shell.attempt(async () => {
+    const { signed } = contractFiles(await shell.api.contract(id));
+    if (!signed.length) return shell.openDetail(id);
+    for (const file of signed) await shell.save(shell.api.paths.file(file.id), file.name);
+  });
+}

@@ -1,0 +1,53 @@
+// Boxes on a page, in shares of it from its top left corner. A page never mirrors, so neither do they.
+import type { Box } from '../records.ts';
+
+export const STEP = 0.005;
+const SMALLEST = 0.01;
+
+const sizes: Record<string, [width: number, height: number]> = {
+  checkbox: [0.06, 0.07],
+  radio: [0.28, 0.18],
+  multiline: [0.28, 0.14],
+};
+
+const clamp = (value: number, most: number, least = 0) => Math.max(least, Math.min(value, most));
+/** Keeps steps from piling up errors far behind the point. */
+const round = (value: number) => Math.round(value * 1e6) / 1e6;
+
+/** A new field whose corner is where the owner pointed, moved only as far as the page asks for. */
+export function placedBox(type: string, x: number, y: number): Box {
+  const [width, height] = sizes[type] ?? [0.28, 0.07];
+  return {
+    x: round(Math.min(clamp(x, 1), 1 - width)),
+    y: round(Math.min(clamp(y, 1), 1 - height)),
+    width,
+    height,
+  };
+}
+
+export const moved = ({ x, y, width, height }: Box, dx: number, dy: number): Box => ({
+  x: round(clamp(x + dx, Math.max(0, 1 - width))),
+  y: round(clamp(y + dy, Math.max(0, 1 - height))),
+  width,
+  height,
+});
+
+export const resized = ({ x, y, width, height }: Box, dx: number, dy: number): Box => ({
+  x,
+  y,
+  width: round(clamp(width + dx, 1 - x, SMALLEST)),
+  height: round(clamp(height + dy, 1 - y, SMALLEST)),
+});
+
+/** The copy of a field lies right under it. */
+export const below = ({ y, height }: Box) => round(Math.min(y + height + 0.01, 1 - height));
+
+const percent = (share: number) => `${share * 100}%`;
+
+/** By left and top: the logical sides would follow the direction of the box's own text. */
+export const styleOf = ({ x, y, width, height }: Box) => ({
+  left: percent(x),
+  top: percent(y),
+  width: percent(width),
+  height: percent(height),
+});

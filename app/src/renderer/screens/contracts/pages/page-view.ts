@@ -1,0 +1,101 @@
+// One page of a document with what lies on it. It serves the editor and the detail alike.
+import { openAddress } from '../../host/index.ts';
+import { button, h } from '../../kits/making/index.ts';
+import type { Annotation } from '../records.ts';
+import { C } from '../words.ts';
+import { styleOf } from './geometry.ts';
+import type { Pictures } from './page-pictures.ts';
+
+export interface PageView {
+  /** Its shape is the page's own. */
+  node: HTMLElement;
+  /** For what lies on the page. */
+  layer: HTMLElement;
+  /** Only then its shape is known, and a place on it means something. */
+  isShown(): boolean;
+  forget(): void;
+}
+
+/** What a page looks like before its picture comes. */
+const A4 = '210 / 297';
+
+/** Pages are asked for once they are in or next to the view. */
+export function pageLoader(pictures: Pictures) {
+  const waiting = new Map<Element, () => void>();
+  const options = { scrollMargin: '800px 0px' } as IntersectionObserverInit;
+  const observer = new IntersectionObserver((entries) => {
+    for (const { isIntersecting, target } of entries) if (isIntersecting) waiting.get(target)?.();
+  }, options);
+  /** By document: its next page will most likely look the same. */
+  const shapes = new Map<string, string>();
+
+  function pageView(file: string, page: number, name: string): PageView {
+    const picture = h('img', { alt: '', draggable: 'false', hidden: true });
+    const trouble = h('.ct-page-trouble');
+    const layer = h('.ct-layer');
+    const node = h(
+      '.ct-page',
+      { dataset: { page: `${file}:${page}`, theme: 'light' }, ariaLabel: name, role: 'group', tabIndex: 0 },
+      picture,
+      trouble,
+      layer,
+    );
+    node.style.aspectRatio = shapes.get(file) ?? A4;
+    let isShown = false;
+
+    async function load() {
+      stopWaiting();
+      trouble.replaceChildren();
+      try {
+        picture.src = await pictures(file, page);
+        await picture.decode();
+      } catch {
+        const retry = button(C('Retry'), load, { kind: 'plain', small: true });
+        trouble.replaceChildren(h('p', { role: 'alert' }, C('This page couldn’t be shown.')), retry);
+        return;
+      }
+      const shape = `${picture.naturalWidth} / ${picture.naturalHeight}`;
+      shapes.set(file, shape);
+      node.style.aspectRatio = shape;
+      picture.hidden = false;
+      isShown = true;
+    }
+    function stopWaiting() {
+      waiting.delete(node);
+      observer.unobserve(node);
+    }
+
+    waiting.set(node, () => void load());
+    observer.observe(node);
+    return { node, layer, isShown: () => isShown, forget: stopWaiting };
+  }
+
+  return { pageView, end: () => observer.disconnect() };
+}
+
+/** The business's own pictures and links on a page. While they are edited nothing of them can be pressed. */
+export function annotationLayer(
+  annotations: readonly Annotation[] | undefined,
+  document: string,
+  page: number,
+  isEdited: boolean,
+): HTMLElement[] {
+  return (annotations ?? [])
+    .filter((one) => one.document_id === document && one.page === page)
+    .map((one) => {
+      const { id, type, label, image = '', url = '' } = one;
+      const isLink = !isEdited && type === 'link' && /^https:\/\//i.test(url);
+      const content =
+        type === 'image'
+          ? h('img', { src: image, alt: label, draggable: 'false' })
+          : h('span', { dir: 'auto' }, label);
+      const props = { dataset: { annotation: id }, style: styleOf(one) };
+      if (!isLink) return h('.ct-annotation', { ...props, class: isEdited && 'edited' }, content);
+      const open = (event: Event) => {
+        event.preventDefault();
+        void openAddress(url);
+      };
+      const outside = { href: url, target: '_blank', rel: 'noopener noreferrer', onclick: open };
+      return h('a.ct-annotation', { ...props, ...outside }, content);
+    });
+}

@@ -1,0 +1,153 @@
+// The small pieces that all views of the contracts screen are built of.
+import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
+import { button, h, input, note, type Child } from '../kits/making/index.ts';
+import { errorWords } from './errors.ts';
+import { statusLabel } from './tables.ts';
+import { C } from './words.ts';
+
+/** What stands in the screen's body. It is built once, and then follows the state. */
+export interface View {
+  node: HTMLElement;
+  update?(): void;
+  leave?(): void;
+}
+
+export const muted = (...text: Child[]) => h('p.muted', text);
+
+export const pill = (text: string, tone: '' | 'ok' | 'warn' | 'bad' | 'accent' = '') =>
+  h('span.ns-badge', { class: `ns-badge ${tone}` }, text);
+
+const tones: Record<string, 'ok' | 'warn' | 'bad' | 'accent'> = {
+  sent: 'accent',
+  in_progress: 'accent',
+  finalizing: 'accent',
+  completed: 'ok',
+  declined: 'bad',
+  expired: 'warn',
+};
+export const statePill = (status: string) => pill(statusLabel(status), tones[status] ?? '');
+
+export function errNote(failure: unknown, retry?: () => unknown): HTMLElement {
+  return h(
+    '.fail-note',
+    note(errorWords(failure), 'error'),
+    retry && button(C('Retry'), retry, { kind: 'ghost', small: true }),
+  );
+}
+
+export const loading = () => h('p.load-note', { role: 'status' }, h('span.spinner'), C('Loading…'));
+
+interface SectionOptions {
+  open?: boolean;
+  /** Hears of each opening and closing. */
+  onToggle?(open: boolean): void;
+}
+
+/** Folds away. `load` fills it once, when it is first opened; what it holds then stays. */
+export function section(
+  title: Child,
+  load: (body: HTMLElement) => unknown,
+  { open = false, onToggle }: SectionOptions = {},
+): HTMLDetailsElement {
+  const body = h('.ct-section-body.ns-stack');
+  let isLoaded = false;
+
+  async function fillOnce() {
+    if (isLoaded) return;
+    isLoaded = true;
+    try {
+      await load(body);
+    } catch (failure) {
+      body.replaceChildren(
+        errNote(failure, () => {
+          isLoaded = false;
+          body.replaceChildren();
+          return fillOnce();
+        }),
+      );
+    }
+  }
+  const node = h(
+    'details.ct-section',
+    {
+      open,
+      ontoggle() {
+        if (node.open) void fillOnce();
+        onToggle?.(node.open);
+      },
+    },
+    h('summary', title),
+    body,
+  );
+  return node;
+}
+
+export function check(
+  checked: boolean,
+  label: Child,
+  onChange: (checked: boolean) => unknown,
+  attributes: object = {},
+): HTMLLabelElement {
+  const box = h('input', { type: 'checkbox', checked, ...attributes });
+  box.onchange = () => void onChange(box.checked);
+  return h('label.ct-check', box, h('span', label));
+}
+
+export function dateInput(value: string, onChange: (value: string) => unknown, attributes: object = {}) {
+  const box = input({ type: 'date', value, dir: null, ...attributes });
+  box.onchange = () => void onChange(box.value);
+  return box;
+}
+
+/** `min` and `max` are the box's own; what is typed counts as it is, and nothing as 0. */
+export function numberInput(
+  value: number,
+  min: number,
+  max: number,
+  onChange: (value: number) => unknown,
+  attributes: object = {},
+) {
+  const box = input({ type: 'number', value: String(value), min, max, dir: 'ltr', ...attributes });
+  box.oninput = () => void onChange(Number(box.value));
+  return box;
+}
+
+export function textInput(value: string, onInput: (value: string) => unknown, attributes: object = {}) {
+  const box = input({ value, ...attributes });
+  box.oninput = () => void onInput(box.value);
+  return box;
+}
+
+/** Sets what the owner isn't just writing in. */
+export function follow(box: HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement, value: string) {
+  if (document.activeElement !== box && box.value !== value) box.value = value;
+}
+
+/** Calls `run` once nothing more was typed for a moment. */
+export function afterTyping(
+  later: (ms: number, run: () => unknown) => () => void,
+  ms: number,
+  run: () => unknown,
+) {
+  let cancel = () => {};
+  return () => {
+    cancel();
+    cancel = later(ms, run);
+  };
+}
+
+/** Like `rowsById`; a new row is filled by its own `update`. */
+export const liveRows = <Item extends { id: string }>(
+  list: HTMLElement,
+  build: (item: Item) => LiveRow<Item>,
+  lastResort?: HTMLElement,
+) =>
+  rowsById<Item>(
+    list,
+    (item) => {
+      const made = build(item);
+      made.update?.(item);
+      return made;
+    },
+    lastResort,
+  );

@@ -1,0 +1,325 @@
+// The records of the contracts screen, as the platform sends them, and the readers that make them of its answers.
+import { asList, asNumber, asRecord, asText } from '../host/index.ts';
+
+export type Role = 'owner' | 'admin' | 'editor' | 'sender' | 'viewer' | '';
+
+export interface Workspace {
+  id: string;
+  name: string;
+  access_role: string;
+  settings: { delivery_defaults?: DeliveryDefaults; delivery_defaults_revision?: number };
+}
+
+export interface SigningOptions {
+  /** "link", or "email_otp" with a code by e-mail. */
+  authentication: string;
+  /** Only false switches the invitations off. */
+  email_invitation?: boolean;
+  delivery_mode?: string;
+}
+
+export interface WhatsAppCopy {
+  phone_number_id: string;
+  template_name: string;
+  template_language: string;
+  recipients: string[];
+}
+
+export interface DeliverySettings {
+  copy_emails: string[];
+  signer_email_copy?: boolean;
+  whatsapp?: WhatsAppCopy;
+}
+
+export interface DeliveryDefaults {
+  signing_options?: SigningOptions;
+  delivery_settings?: DeliverySettings;
+  recipient_experience?: unknown;
+  language?: string;
+}
+
+/** Where something lies: on a page from 0, in shares of that page from its top left corner. */
+export interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface Placed extends Box {
+  document_id: string;
+  page: number;
+}
+
+export interface Condition {
+  field_id: string;
+  equals: string | boolean;
+}
+
+export type InputRule =
+  'help' | 'placeholder' | 'min_length' | 'max_length' | 'min' | 'max' | 'formats' | 'max_mb' | 'order';
+
+export interface Field extends Placed {
+  id: string;
+  /** Empty while nobody is to fill it. */
+  recipient_id: string;
+  type: string;
+  label: string;
+  required: boolean;
+  options?: string[];
+  option_list_source?: { id: string; revision: number };
+  validation?: string;
+  input_policy?: Partial<Record<InputRule, string | number | string[]>>;
+  linked_to?: string;
+  condition?: Condition;
+  signature_method?: string;
+  include_in_email?: boolean;
+  review_status?: string;
+}
+
+export interface Annotation extends Placed {
+  id: string;
+  type: 'image' | 'link';
+  label: string;
+  image?: string;
+  url?: string;
+}
+
+export interface Recipient {
+  id: string;
+  name: string;
+  email: string;
+  /** "cc" only gets a copy. */
+  role: string;
+  order: number;
+  slot_label?: string;
+}
+
+export type Values = Record<string, unknown>;
+
+export interface Spec {
+  title: string;
+  message: string;
+  language: string;
+  signing_options?: SigningOptions;
+  delivery_settings?: DeliverySettings;
+  /** Carried as it came. */
+  recipient_experience?: unknown;
+  documents: string[];
+  recipients: Recipient[];
+  fields: Field[];
+  annotations?: Annotation[];
+  prefill?: Values;
+}
+
+export interface ContractFile {
+  id: string;
+  name: string;
+  pages: number;
+  kind: string;
+}
+
+export interface Delivery {
+  id: string;
+  kind: string;
+  channel: string;
+  destination: string;
+  recipient_id: string;
+  status: string;
+  error_code: string;
+  updated_at: string;
+}
+
+export interface ContractEvent {
+  kind: string;
+  at: string;
+  actor: string;
+  detail: { delivery_id?: string; kind?: string };
+}
+
+export interface Contract {
+  id: string;
+  workspace_id: string;
+  status: string;
+  revision: number;
+  spec: Spec;
+  created_at: string;
+  completed_at: string;
+  expires_at: string;
+  /** Null before the first time; nothing when that isn't known. */
+  opened_at?: string | null;
+  archived: boolean;
+  folder: string;
+  tags: string[];
+  follow_up: string;
+  reference_code: string;
+  contact: { email: string; phone: string };
+  signatures: Record<string, { signer_name: string; at: string; values: Values }>;
+  recipient_progress: { recipient_id: string; state: string; opened_at: string }[];
+  events: ContractEvent[];
+  documents: Record<string, ContractFile>;
+  artifacts: ContractFile[];
+  deliveries: Delivery[];
+  management: { assignee_id: string; follow_up: string; notes: string };
+  management_revision: number;
+  reminder_days: number;
+  chain_valid: boolean;
+}
+
+export interface Template {
+  id: string;
+  name: string;
+  revision: number;
+  archived: boolean;
+  spec: Spec;
+}
+
+export interface LibraryItem {
+  id: string;
+  name: string;
+  payload: Record<string, unknown>;
+  revision: number;
+}
+
+/** What isn't known stays in it, since it is written back. */
+export function readSpec(value: unknown): Spec {
+  const spec = asRecord(value);
+  return {
+    ...spec,
+    title: asText(spec.title),
+    message: asText(spec.message),
+    language: asText(spec.language),
+    documents: asList(spec.documents).map(asText),
+    recipients: asList(spec.recipients).map((one) => {
+      const recipient = asRecord(one);
+      return {
+        ...recipient,
+        id: asText(recipient.id),
+        name: asText(recipient.name),
+        email: asText(recipient.email),
+        role: asText(recipient.role) || 'signer',
+        order: asNumber(recipient.order) || 1,
+      };
+    }),
+    fields: asList(spec.fields) as Field[],
+    ...(Array.isArray(spec.annotations) && { annotations: spec.annotations as Annotation[] }),
+    ...(!!spec.prefill && { prefill: asRecord(spec.prefill) }),
+  };
+}
+
+export function readFile(value: unknown): ContractFile {
+  const file = asRecord(value);
+  return {
+    id: asText(file.id),
+    name: asText(file.name),
+    pages: asNumber(file.pages),
+    kind: asText(file.kind),
+  };
+}
+
+export function readContract(value: unknown): Contract {
+  const contract = asRecord(value);
+  const management = asRecord(contract.management);
+  const contact = asRecord(contract.contact);
+  return {
+    id: asText(contract.id),
+    workspace_id: asText(contract.workspace_id),
+    status: asText(contract.status),
+    revision: asNumber(contract.revision),
+    spec: readSpec(contract.spec),
+    created_at: asText(contract.created_at),
+    completed_at: asText(contract.completed_at),
+    expires_at: asText(contract.expires_at),
+    opened_at: contract.opened_at === null ? null : asText(contract.opened_at) || undefined,
+    archived: contract.archived === true,
+    folder: asText(contract.folder),
+    tags: asList(contract.tags).map(asText),
+    follow_up: asText(contract.follow_up),
+    reference_code: asText(contract.reference_code),
+    contact: { email: asText(contact.email), phone: asText(contact.phone) },
+    signatures: asRecord(contract.signatures) as Contract['signatures'],
+    recipient_progress: asList(contract.recipient_progress).map((one) => {
+      const progress = asRecord(one);
+      return {
+        recipient_id: asText(progress.recipient_id),
+        state: asText(progress.state),
+        opened_at: asText(progress.opened_at),
+      };
+    }),
+    events: asList(contract.events).map((one) => {
+      const event = asRecord(asRecord(one).event);
+      return {
+        kind: asText(event.kind),
+        at: asText(event.at),
+        actor: asText(event.actor),
+        detail: asRecord(event.detail),
+      };
+    }),
+    documents: Object.fromEntries(
+      Object.entries(asRecord(contract.documents)).map(([id, file]) => [
+        id,
+        readFile({ id, ...asRecord(file) }),
+      ]),
+    ),
+    artifacts: asList(asRecord(contract.artifacts).files).map(readFile),
+    deliveries: asList(contract.deliveries).map((one) => {
+      const delivery = asRecord(one);
+      return {
+        id: asText(delivery.id),
+        kind: asText(delivery.kind),
+        channel: asText(delivery.channel),
+        destination: asText(delivery.destination),
+        recipient_id: asText(delivery.recipient_id),
+        status: asText(delivery.status),
+        error_code: asText(delivery.error_code),
+        updated_at: asText(delivery.updated_at),
+      };
+    }),
+    management: {
+      assignee_id: asText(management.assignee_id),
+      follow_up: asText(management.follow_up),
+      notes: asText(management.notes),
+    },
+    management_revision: asNumber(contract.management_revision),
+    reminder_days: asNumber(contract.reminder_days),
+    chain_valid: contract.chain_valid === true,
+  };
+}
+
+export function readTemplate(value: unknown): Template {
+  const template = asRecord(value);
+  return {
+    id: asText(template.id),
+    name: asText(template.name),
+    revision: asNumber(template.revision) || 1,
+    archived: template.archived === true,
+    spec: readSpec(template.spec),
+  };
+}
+
+export function readWorkspace(value: unknown): Workspace {
+  const workspace = asRecord(value);
+  return {
+    id: asText(workspace.id),
+    name: asText(workspace.name),
+    access_role: asText(workspace.access_role),
+    settings: asRecord(workspace.settings),
+  };
+}
+
+export function readLibraryItem(value: unknown): LibraryItem {
+  const item = asRecord(value);
+  return {
+    id: asText(item.id),
+    name: asText(item.name),
+    payload: asRecord(item.payload),
+    revision: asNumber(item.revision),
+  };
+}
+
+/** What may leave a contract for another one: nobody's name, address or answers. */
+export const withoutPeople = (spec: Spec): Spec => ({
+  ...structuredClone(spec),
+  prefill: {},
+  recipients: spec.recipients.map((recipient) => ({ ...recipient, name: '', email: '' })),
+});

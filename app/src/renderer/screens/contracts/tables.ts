@@ -1,0 +1,189 @@
+// The vocabulary of contracts: what the platform's codes are called. A word is looked up when it is shown.
+import { C } from './words.ts';
+
+type Table = Readonly<Record<string, string>>;
+
+/** Of a contract that waits for signatures. */
+const ACTIVE = ['sent', 'in_progress'];
+export const isActive = ({ status }: { status: string }) => ACTIVE.includes(status);
+
+export const STATES: Table = {
+  draft: 'Draft',
+  sent: 'Awaiting signature',
+  in_progress: 'In progress',
+  finalizing: 'Preparing final copies',
+  completed: 'Signed',
+  voided: 'Voided',
+  declined: 'Declined',
+  expired: 'Expired',
+};
+
+export const EVENTS: Table = {
+  change_requested: 'Signer requested a review',
+  change_request_resolved: 'Reply saved for the signer',
+  signing_link_replaced: 'Recipient links replaced',
+  signing_link_shared: 'Share link created',
+  signing_link_opened: 'Document opened for signing',
+  lifecycle_updated: 'Contract tracking updated',
+  management_updated: 'Management details updated',
+  reminder_schedule_updated: 'Reminder schedule updated',
+  draft_saved: 'Draft saved',
+  sent: 'Invitations queued',
+  code_requested: 'Verification code requested',
+  mailbox_verified: 'Mailbox verified',
+  verification_failed: 'Verification failed',
+  signed: 'Signed',
+  approved: 'Approved',
+  completed: 'Final copies produced',
+  reminded: 'Reminder queued',
+  voided: 'Voided',
+  declined: 'Recipient declined',
+  expired: 'Expired',
+  archived: 'Archived',
+  unarchived: 'Unarchived',
+};
+
+export const DELIVERY_STATES: Table = {
+  pending: 'Queued',
+  processing: 'Sending',
+  accepted: 'Accepted by provider',
+  delivered: 'Delivered',
+  bounced: 'Bounced',
+  failed: 'Failed',
+  unknown: 'Delivery outcome unknown',
+  cancelled: 'Cancelled',
+  done: 'Done',
+  superseded: 'Replaced by a new attempt',
+};
+
+export const DELIVERY_KINDS: Table = {
+  finalize: 'Finalize signed files',
+  complete: 'Final copy',
+  complete_whatsapp: 'Final copy',
+  otp: 'Verification code',
+  invite: 'Invitation',
+  webhook: 'Webhook',
+};
+
+const RECIPIENT_STATES: Table = {
+  closed: 'Request closed',
+  signed: 'Signed / approved',
+  copy: 'Final copy',
+  waiting_order: 'Waiting for earlier signer',
+  opened: 'Opened for signing',
+  waiting: 'Awaiting signature',
+};
+
+const LIFECYCLE_STATES: Table = {
+  unconfigured: 'Not configured',
+  unknown: 'Start date required',
+  future: 'Not yet effective',
+  active: 'Within tracked term',
+  ended: 'Tracked term ended',
+  renewal_review: 'Renewal review needed',
+  terminated: 'Marked as terminated',
+};
+
+export const MILESTONES: Table = {
+  effective: 'Effective date',
+  end: 'Contract end date',
+  notice: 'Cancellation notice deadline',
+  termination: 'Termination date',
+};
+
+export const FIELD_TYPES: Table = {
+  signature: 'Signature',
+  initials: 'Initials',
+  text: 'Text',
+  multiline: 'Long text',
+  email: 'Email',
+  phone: 'Phone',
+  number: 'Number',
+  date: 'Date',
+  checkbox: 'Checkbox',
+  select: 'Dropdown',
+  radio: 'Choose one',
+  attachment: 'Attachment',
+};
+
+export const VALIDATIONS: Table = {
+  auto: 'Use field type',
+  none: 'No format check',
+  email: 'Email address',
+  phone: 'Phone number',
+  identity: 'General identity number',
+  israeli_id: 'Israeli ID (checksum)',
+};
+
+/** Those that can be given to a member of the team. */
+export const ROLES: Table = { viewer: 'Viewer', editor: 'Editor', sender: 'Sender', admin: 'Admin' };
+
+/** What two revisions of a template differ in. */
+export const COMPARE: Table = {
+  title: 'Contract title',
+  message: 'Invitation message',
+  language: 'Language',
+  documents: 'Source documents',
+  signing_options: 'Signing access',
+  delivery_settings: 'Copy delivery',
+  recipient_experience: 'Signer experience',
+  annotations: 'Document annotations',
+  fields: 'Field',
+  recipients: 'Role',
+  label: 'Label',
+  type: 'Type',
+  required: 'Required',
+  x: 'Horizontal position',
+  y: 'Vertical position',
+  width: 'Width',
+  height: 'Height',
+  validation: 'Validation',
+  options: 'Options',
+  page: 'Page',
+  order: 'Signing order',
+  role: 'Role',
+  slot_label: 'Role name',
+  condition: 'Visibility condition',
+  linked_to: 'Linked answer',
+  recipient_id: 'Recipient assignment',
+  document_id: 'Document',
+  option_list_source: 'Option list source',
+};
+
+/** Of invitations and signing, each in its own name. */
+export const LANGS: Table = {
+  en: 'English',
+  he: 'עברית',
+  ar: 'العربية',
+  de: 'Deutsch',
+  es: 'Español',
+  fa: 'فارسی',
+  fr: 'Français',
+  hi: 'हिन्दी',
+  it: 'Italiano',
+  ja: '日本語',
+  ko: '한국어',
+  nl: 'Nederlands',
+  pl: 'Polski',
+  'pt-br': 'Português',
+  ru: 'Русский',
+  tr: 'Türkçe',
+  ur: 'اردو',
+  zh: '中文',
+};
+
+/** The word of a code; undefined where the table has none. */
+export function wordIn(table: Table, code: string): string | undefined {
+  return Object.hasOwn(table, code) ? C(table[code]!) : undefined;
+}
+
+export const statusLabel = (status: string) => wordIn(STATES, status) ?? status;
+export const typeLabel = (type: string) => wordIn(FIELD_TYPES, type) ?? type;
+export const roleLabel = (role: string) => wordIn(ROLES, role) ?? role;
+export const recipientState = (state = 'waiting') =>
+  wordIn(RECIPIENT_STATES, state) ?? C('Awaiting signature');
+export const lifecycleState = (state: string) => wordIn(LIFECYCLE_STATES, state) ?? C('Start date required');
+
+/** For a choice: every code with its word, in the table's order. */
+export const choicesOf = (table: Table, word = C) =>
+  Object.entries(table).map(([value, label]) => ({ value, label: word(label) }));

@@ -1,0 +1,180 @@
+// One draft for each row of a customer spreadsheet: read here, checked by the platform, then made at once.
+import { button, download, field, h, livePart, pickFiles, select } from '../../kits/making/index.ts';
+import { newId } from '../editor/state.ts';
+import { errorWords, problem } from '../errors.ts';
+import { muted } from '../parts.ts';
+import type { Template } from '../records.ts';
+import type { RowAnswer } from '../routes.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+import { parseCsv, type Sheet } from './csv-reader.ts';
+import { csvEntries, csvExample, csvTargets, firstMapping, type Mapping, type Target } from './mapping.ts';
+
+const LARGEST = 1_048_576;
+
+async function textOf(file: File): Promise<string> {
+  if (file.size > LARGEST) throw problem('bulk_file_too_large');
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(await file.arrayBuffer());
+  } catch {
+    throw problem('text_file_requires_utf8');
+  }
+}
+
+export function bulkWizard(shell: Shell, template: () => Template): HTMLElement {
+  const { api } = shell;
+  let sheet: Sheet | undefined;
+  let mapping: Mapping = {};
+  let preview: { rows: RowAnswer[]; revision: number } | undefined;
+  let results: RowAnswer[] | undefined;
+  let requestKey = newId();
+  const targets = () => csvTargets(template());
+  const entries = () => csvEntries(template(), targets(), sheet!, mapping);
+  const canMake = () => shell.canEdit() && !template().archived;
+
+  /** Another file or mapping is another request. */
+  function begin(next?: Sheet) {
+    sheet = next;
+    mapping = next ? firstMapping(targets(), next) : {};
+    preview = results = undefined;
+    requestKey = newId();
+    part.update();
+  }
+
+  const upload = () =>
+    shell.attempt(async () => {
+      const file = await pickFiles('.csv,text/csv');
+      if (file) begin(parseCsv(await textOf(file)));
+    });
+  const sample = () =>
+    download(
+      new Blob([csvExample(template(), targets())], { type: 'text/csv;charset=utf-8' }),
+      'customers-example.csv',
+    );
+  const validate = () =>
+    shell.attempt(async () => {
+      const key = requestKey;
+      const answer = await api.previewRows(template().id, entries());
+      if (key !== requestKey) return;
+      preview = answer;
+      part.update();
+    });
+  const create = () =>
+    shell.attempt(async () => {
+      if (!preview) return;
+      const key = requestKey;
+      const answer = await api.createRows(template().id, entries(), key, preview.revision);
+      if (key !== requestKey) return;
+      results = answer;
+      part.update();
+      await shell.reload();
+    });
+
+  function steps() {
+    const current = !sheet ? 0 : preview ? 2 : 1;
+    return h(
+      'ol.ct-steps',
+      ['Upload', 'Map columns', 'Review and create'].map((word, at) =>
+        h('li', { 'aria-current': at === current && 'step', class: at === current && 'done' }, C(word)),
+      ),
+    );
+  }
+
+  const uploadView = () => [
+    h(
+      '.ns-row',
+      button(C('Upload CSV spreadsheet'), upload, { kind: 'plain', icon: 'file', disabled: !canMake() }),
+      button(C('Download sample spreadsheet'), sample),
+    ),
+    muted(C('Save an Excel sheet as CSV. Up to 200 customers per file.')),
+  ];
+
+  function labelOf({ kind, label }: Target): string {
+    if (kind === 'title') return C('Contract title (optional)');
+    return `${label} · ${C({ name: 'Name', email: 'Email', field: 'Field value' }[kind])}`;
+  }
+
+  function mappingView({ headers, rows }: Sheet) {
+    const isReady = !!preview && preview.rows.every(({ error }) => !error);
+    const options = [
+      { value: '', label: C('No column') },
+      ...headers.map((header, at) => ({ value: String(at), label: `${at + 1}. ${header}` })),
+    ];
+    return [
+      h('p', `${rows.length} ${C('customers in file')}`),
+      h(
+        '.ct-fields',
+        targets().map((target) => {
+          const chosen = mapping[target.key] ?? '';
+          const box = select(options, chosen);
+          box.onchange = () => {
+            mapping = { ...mapping, [target.key]: box.value };
+            preview = undefined;
+            requestKey = newId();
+            part.update();
+          };
+          const example = chosen && `${C('Example')}: ${rows[0]?.[Number(chosen)] ?? ''}`;
+          return field(labelOf(target), box, example || undefined);
+        }),
+      ),
+      preview && (isReady ? readyRows(preview.rows) : refusedRows(preview.rows)),
+      h(
+        '.ns-row',
+        button(C('Replace file'), () => begin(), { kind: 'plain' }),
+        isReady
+          ? button(C('Create drafts'), create, { kind: 'primary', disabled: !canMake() })
+          : button(C('Validate all rows'), validate, { kind: 'primary', disabled: !canMake() }),
+      ),
+    ];
+  }
+
+  const readyRows = (rows: RowAnswer[]) => [
+    h('p.ck-ok', C('All rows are validated and ready to create drafts.')),
+    h(
+      'ul.ct-lines',
+      rows.slice(0, 5).map(({ index, title }) => h('li', `${index + 1}. `, h('bdi', title))),
+    ),
+  ];
+  /** As the spreadsheet numbers them: the first customer is in row 2. */
+  const rowName = (index: number) => `${C('Row')} ${index + 2}:`;
+  const refusedRows = (rows: RowAnswer[]) => [
+    h('p.ck-warn', C('Correct the indicated rows in the file and upload it again.')),
+    h(
+      'ul.ct-lines',
+      rows
+        .filter(({ error }) => error)
+        .map(({ index, error }) => h('li', `${rowName(index)} ${errorWords(error)}`)),
+    ),
+  ];
+
+  const resultsView = (rows: RowAnswer[]) => [
+    h('h4', C('Creation results')),
+    h(
+      'ul.ct-lines',
+      rows.map(({ index, id, error }) =>
+        h(
+          'li',
+          rowName(index),
+          ' ',
+          id ? button(C('Open draft'), () => shell.openDetail(id), { small: true }) : errorWords(error),
+        ),
+      ),
+    ),
+    h(
+      'div',
+      button(C('Upload another spreadsheet'), () => begin(), { kind: 'plain' }),
+    ),
+  ];
+
+  const part = livePart(
+    'ns-stack',
+    () => [sheet, mapping, preview, results, canMake()],
+    () => [
+      muted(C('Each row creates a separate draft. Invitations are never sent automatically.')),
+      steps(),
+      results ? resultsView(results) : sheet ? mappingView(sheet) : uploadView(),
+    ],
+  );
+
+  return part.node;
+}

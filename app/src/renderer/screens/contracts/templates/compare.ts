@@ -1,0 +1,90 @@
+// What two revisions of a template differ in, setting by setting and field by field. Pure.
+import { asList, asRecord, asText } from '../../host/index.ts';
+
+type Item = Record<string, unknown>;
+
+export interface Change {
+  area: string;
+  /** Nothing for a setting. */
+  kind?: 'added' | 'removed' | 'changed';
+  label: string;
+  /** Of a changed item: the names that differ, and both versions. */
+  keys: string[];
+  before: Item;
+  after: Item;
+}
+
+const SETTINGS = [
+  'title',
+  'message',
+  'language',
+  'documents',
+  'signing_options',
+  'delivery_settings',
+  'recipient_experience',
+  'annotations',
+];
+/** They tell how a field came about, not what it is. */
+const IGNORED = ['review_status', 'detected', 'confidence'];
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+export function compareSpecs(older: Item, current: Item): Change[] {
+  const plain = { label: '', keys: [], before: {}, after: {} };
+  const settings = SETTINGS.filter((area) => !isSame(older[area], current[area])).map((area) => ({
+    ...plain,
+    area,
+  }));
+  const items = ['fields', 'recipients'].flatMap((area) => {
+    const byId = (spec: Item) =>
+      new Map(
+        asList(spec[area])
+          .map(asRecord)
+          .map((item) => [asText(item.id), item]),
+      );
+    const [before, after] = [byId(older), byId(current)];
+    return [...new Set([...before.keys(), ...after.keys()])].flatMap((id): Change[] => {
+      const [old, now] = [before.get(id), after.get(id)];
+      const { label, slot_label } = now ?? old ?? {};
+      const change = { ...plain, area, label: asText(label) || asText(slot_label) || id };
+      if (!old) return [{ ...change, kind: 'added' }];
+      if (!now) return [{ ...change, kind: 'removed' }];
+      const names = [...new Set([...Object.keys(old), ...Object.keys(now)])];
+      const keys = names.filter((key) => !IGNORED.includes(key) && !isSame(old[key], now[key]));
+      return keys.length ? [{ ...change, kind: 'changed', keys, before: old, after: now }] : [];
+    });
+  });
+  return [...settings, ...items];
+}
+
+const SHOWN = [
+  'label',
+  'type',
+  'required',
+  'validation',
+  'options',
+  'page',
+  'x',
+  'y',
+  'width',
+  'height',
+  'order',
+  'role',
+  'slot_label',
+];
+
+/** Nothing for what has no short form. */
+export function valueText(
+  key: string,
+  value: unknown,
+  typeName: (type: string) => string,
+): string | undefined {
+  if (!SHOWN.includes(key)) return undefined;
+  if (value === true) return '✓';
+  if (value === false) return '✕';
+  if (value === undefined || value === null) return '';
+  if (key === 'type') return typeName(asText(value));
+  if (['x', 'y', 'width', 'height'].includes(key)) return `${Math.round(Number(value) * 1000) / 10}%`;
+  if (key === 'page') return String(Number(value) + 1);
+  return Array.isArray(value) ? value.join(', ') : asText(value);
+}

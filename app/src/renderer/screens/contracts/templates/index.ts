@@ -1,0 +1,180 @@
+// The workspace's templates: used, looked into, revised, compared and published.
+import { button, h, input, livePart } from '../../kits/making/index.ts';
+import { openEditor } from '../editor/opening.ts';
+import { check, errNote, liveRows, loading, muted, section, type View } from '../parts.ts';
+import type { Template } from '../records.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+import { bulkWizard } from './bulk.ts';
+import { intakeForm } from './intake.ts';
+import { versionsView } from './versions.ts';
+
+export function templatesView(shell: Shell): View {
+  const { state, ctx } = shell;
+  const search = input({
+    type: 'search',
+    value: state.templateSearch,
+    placeholder: C('Search templates'),
+    ariaLabel: C('Search templates'),
+  });
+  search.oninput = () => {
+    state.templateSearch = search.value;
+    update();
+  };
+  const archived = check(state.templateArchived, C('Archived templates'), (on) => {
+    state.templateArchived = on;
+    void shell.reload();
+  });
+
+  const trouble = livePart(
+    '',
+    () => [state.loading, state.listError ? String(state.listError) : ''],
+    () => [state.loading && loading(), !!state.listError && errNote(state.listError, shell.reload)],
+  );
+
+  function shown(): Template[] {
+    const needle = state.templateSearch.trim().toLocaleLowerCase(ctx.lang);
+    const { compare } = new Intl.Collator(ctx.lang);
+    return state.templates
+      .filter(({ name }) => name.toLocaleLowerCase(ctx.lang).includes(needle))
+      .sort((one, other) => compare(one.name, other.name));
+  }
+  const grid = h('.ct-templates');
+  const rows = liveRows<Template>(grid, ({ id }) => templateCard(shell, id), search);
+
+  const empty = livePart(
+    '',
+    () => [state.loading, !!state.listError, shown().length > 0, !!state.templateSearch],
+    () => {
+      if (state.loading || state.listError || shown().length) return null;
+      if (!state.templateSearch)
+        return h(
+          'p.empty',
+          C('Open a contract and save it as a template to reuse its fields and signing order.'),
+        );
+      const clear = () => {
+        state.templateSearch = search.value = '';
+        update();
+        search.focus();
+      };
+      return h(
+        '.empty',
+        h('strong', C('No matching templates')),
+        button(C('Clear search'), clear, { kind: 'plain', small: true }),
+      );
+    },
+  );
+
+  function update() {
+    trouble.update();
+    rows.show(shown());
+    empty.update();
+  }
+  return { node: h('.ns-stack', h('.ct-search', search, archived), trouble.node, grid, empty.node), update };
+}
+
+function templateCard(shell: Shell, id: string) {
+  const { api } = shell;
+  let latest = shell.state.templates.find((one) => one.id === id)!;
+  const template = () => latest;
+
+  const archive = () =>
+    shell.attempt(async () => {
+      await api.archiveTemplate(id, !latest.archived);
+      await shell.reload();
+    });
+
+  const head = livePart(
+    'ns-stack',
+    () => [
+      latest.name,
+      latest.archived,
+      latest.spec.recipients.length,
+      latest.spec.documents.length,
+      shell.canEdit(),
+    ],
+    () => {
+      const { name, archived, spec } = latest;
+      const count = `${spec.recipients.length} ${C('roles')} · ${spec.documents.length} ${C('documents')}`;
+      return [
+        h('div', h('h3', { dir: 'auto' }, name), h('.ns-faint', count)),
+        h(
+          '.ns-row',
+          button(C('Use template'), () => openEditor(shell, { mode: 'template', template: latest }), {
+            kind: 'primary',
+            disabled: !shell.canEdit() || archived,
+          }),
+          shell.canEdit() &&
+            button(C(archived ? 'Restore from archive' : 'Archive'), archive, { kind: 'plain' }),
+        ),
+      ];
+    },
+  );
+
+  const inventory = section(C("What's in this template?"), (body) => showInventory(shell, id, body));
+  const versions = versionsView(shell, template);
+  const intake = livePart(
+    '',
+    () => shell.canAdmin() && !latest.archived,
+    () =>
+      shell.canAdmin() && !latest.archived
+        ? section(C('Public signing link'), (body) => intakeForm(shell, template, body))
+        : null,
+  );
+  const bulk = section(C('Contracts from a customer spreadsheet'), (body) =>
+    body.append(bulkWizard(shell, template)),
+  );
+  return {
+    row: h(
+      'article.ns-card.ns-stack',
+      head.node,
+      h('.ct-sections', inventory, versions.node, intake.node, bulk),
+    ),
+    update(item: Template) {
+      latest = item;
+      head.update();
+      versions.update();
+      intake.update();
+    },
+  };
+}
+
+async function showInventory(shell: Shell, id: string, body: HTMLElement) {
+  const { revision, fields, roles, documents, option_lists, usage } = await shell.api.inventory(id);
+  const counts = [
+    `${C('Revision')}: ${revision}`,
+    `${C('Fields')}: ${fields}`,
+    `${C('Recipients')}: ${roles}`,
+  ];
+  body.append(
+    h('p', counts.join(' · ')),
+    h(
+      'ul.ct-lines',
+      documents.map((file) =>
+        h(
+          'li',
+          button(h('bdi', file.name), () => shell.save(shell.api.paths.source(file.id), file.name), {
+            small: true,
+          }),
+          h('span.ns-faint', `${file.pages} ${C('pages')}`),
+        ),
+      ),
+    ),
+    ...(option_lists ? [h('p', `${C('Option lists')}: ${option_lists}`)] : []),
+    muted(
+      C(
+        'Contracts with recorded origins in this template, up to the latest 100. Older contracts without origin records are not counted.',
+      ),
+    ),
+    h(
+      'ul.ct-lines',
+      usage.map((one) =>
+        h(
+          'li',
+          button(h('bdi', one.title), () => shell.openDetail(one.id), { small: true }),
+          h('span.ns-faint', `${C('Revision')} ${one.revision}`),
+        ),
+      ),
+    ),
+  );
+}

@@ -1,0 +1,56 @@
+// The public link of a template, where anyone can ask for a contract of their own.
+import { button, copyText, field, h, input, livePart, toast } from '../../kits/making/index.ts';
+import { check, muted, textInput } from '../parts.ts';
+import type { Template } from '../records.ts';
+import type { Shell } from '../shell.ts';
+import { C } from '../words.ts';
+
+export async function intakeForm({ api, attempt }: Shell, template: () => Template, body: HTMLElement) {
+  const { id, name } = template();
+  let saved = await api.intake(id);
+  let { enabled } = saved;
+  const title = textInput(saved.public_title || name, () => {}, { maxLength: 150 });
+
+  const link = livePart(
+    '',
+    () => saved,
+    () => {
+      if (!saved.enabled) return null;
+      const box = input({ value: saved.url, readOnly: true, dir: 'ltr' });
+      box.onfocus = () => box.select();
+      return h(
+        '.ct-inline',
+        field(C('Public signing intake'), box),
+        button(C('Copy'), () => copyText(saved.url), { kind: 'plain', icon: 'copy' }),
+      );
+    },
+  );
+  const save = () =>
+    attempt(async () => {
+      saved = await api.saveIntake(id, {
+        enabled,
+        revision: saved.revision,
+        template_revision: template().revision,
+        public_title: title.value,
+      });
+      toast(C('Saved'), 'ok');
+      link.update();
+    });
+  body.append(
+    muted(
+      C(
+        'Each applicant receives a separate contract and verifies their email before viewing it. Disabling stops new requests without cancelling existing contracts.',
+      ),
+    ),
+    check(enabled, C('Allow anyone with the link to request a signing contract'), (on) => (enabled = on)),
+    field(
+      C('Public title'),
+      title,
+      C(
+        'Saving publishes the current template version. Later template changes require saving these settings again.',
+      ),
+    ),
+    h('div', button(C('Save link settings'), save, { kind: 'primary' })),
+    link.node,
+  );
+}

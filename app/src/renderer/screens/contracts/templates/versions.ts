@@ -1,0 +1,133 @@
+// The revisions of a template: edited into a new one, restored as a new one, held against the present one.
+import { button, h, livePart, type Child } from '../../kits/making/index.ts';
+import { openEditor } from '../editor/opening.ts';
+import { muted, section } from '../parts.ts';
+import type { Template } from '../records.ts';
+import type { Shell } from '../shell.ts';
+import { COMPARE, typeLabel, wordIn } from '../tables.ts';
+import { C } from '../words.ts';
+import { compareSpecs, valueText, type Change } from './compare.ts';
+
+export function versionsView(shell: Shell, template: () => Template) {
+  const { api } = shell;
+  let versions: { revision: number; name: string }[] = [];
+  /** The comparisons that stand open, by revision. */
+  const compared = new Map<number, Change[]>();
+
+  const load = async () => {
+    versions = await api.versions(template().id);
+    list.update();
+  };
+  const restore = (revision: number) =>
+    shell.attempt(async () => {
+      await api.updateTemplate(template().id, { revision: template().revision, restore_revision: revision });
+      await shell.reload();
+    });
+  async function compare(revision: number) {
+    if (compared.delete(revision)) return list.update();
+    await shell.attempt(async () => {
+      const older = await api.version(template().id, revision);
+      compared.set(revision, compareSpecs(older, { ...template().spec }));
+      list.update();
+    });
+  }
+
+  const list = livePart(
+    'ns-stack',
+    () => [versions, [...compared], template().revision, template().archived, shell.canEdit()],
+    () =>
+      versions.map(({ revision, name }) => {
+        const isOther = revision !== template().revision;
+        const changes = compared.get(revision);
+        return h(
+          '.ns-card.ns-stack',
+          h('h4', `${C('Revision')} ${revision} · `, h('bdi', name)),
+          isOther &&
+            h(
+              '.ns-row',
+              shell.canEdit() &&
+                !template().archived &&
+                button(C('Restore as new revision'), () => restore(revision), { kind: 'plain', small: true }),
+              button(C('Compare with current revision'), () => compare(revision), {
+                kind: 'plain',
+                small: true,
+              }),
+            ),
+          changes && comparison(changes),
+        );
+      }),
+  );
+
+  const edit = livePart(
+    '',
+    () => [shell.canEdit(), template().archived],
+    () =>
+      button(C('Edit template'), () => openEditor(shell, { mode: 'template-edit', template: template() }), {
+        kind: 'plain',
+        icon: 'edit',
+        small: true,
+        disabled: !shell.canEdit() || template().archived,
+      }),
+  );
+
+  let known = template().revision;
+  let isLoaded = false;
+  const node = section(C('Edit template and revisions'), async (body) => {
+    await load();
+    isLoaded = true;
+    body.append(
+      muted(C('Template changes apply to new contracts only. Restoring creates a new revision.')),
+      h(
+        '.ns-row',
+        edit.node,
+        button(C('Revision history'), () => shell.attempt(load), {
+          kind: 'plain',
+          icon: 'refresh',
+          small: true,
+        }),
+      ),
+      list.node,
+    );
+  });
+  return {
+    node,
+    update() {
+      edit.update();
+      if (known !== template().revision) {
+        known = template().revision;
+        compared.clear(); // they were held against another one
+        if (isLoaded) void shell.attempt(load);
+      }
+      list.update();
+    },
+  };
+}
+
+const wordOf = (name: string) => wordIn(COMPARE, name) ?? C('Field setting');
+const KINDS = { added: 'Added', removed: 'Removed', changed: 'Changed' };
+
+function comparison(changes: Change[]): Child {
+  return h(
+    '.ct-compare.ns-stack',
+    muted(
+      C(
+        'Compares fields and settings only. This is not legal review or comparison of text inside PDF files.',
+      ),
+    ),
+    !changes.length && h('p', C('No field or setting differences.')),
+    changes.map(({ area, kind = 'changed', label, keys, before, after }) =>
+      h(
+        'div',
+        h('b', wordOf(area), label && [': ', h('bdi', label)]),
+        ` · ${C(KINDS[kind])}`,
+        area === 'documents' && h('p', C('Open and review the new source document.')),
+        keys.map((key) => {
+          const [old, now] = [before, after].map((item) => valueText(key, item[key], typeLabel));
+          const line =
+            old === undefined ? C('Changed') : [h('del', { dir: 'auto' }, old), ' → ', h('bdi', now)];
+          return h('.ns-faint', `${wordOf(key)}: `, line);
+        }),
+      ),
+    ),
+  );
+}
