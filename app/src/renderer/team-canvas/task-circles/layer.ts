@@ -3,7 +3,18 @@ import { wall, wallScale } from '../team-view/wall-state.ts';
 import { circles, type Circle } from './circles.ts';
 import { drawCircle, type Drawn } from './draw-circle.ts';
 import { lineTo, RADIUS, type Box } from './free-place.ts';
-import { boxIn, cardOf, freeOffset, isShown, layer, lines, middleOf, sizeNow, taken } from './places.ts';
+import {
+  boxIn,
+  cardOf,
+  freeOffset,
+  isFar,
+  isShown,
+  layer,
+  lines,
+  middleOf,
+  sizeNow,
+  taken,
+} from './places.ts';
 
 const drawn = new Map<string, Drawn>();
 
@@ -11,7 +22,9 @@ const drawn = new Map<string, Drawn>();
 export function placeCircles() {
   const shown = isShown();
   if (layer.hidden === shown) layer.hidden = !shown;
-  if (!shown || !circles.size) return;
+  if (!shown) return;
+  layer.classList.toggle('far', isFar());
+  if (!circles.size) return;
   const origin = layer.getBoundingClientRect();
   const [scale, size] = [wallScale(), sizeNow()];
   const cards = new Map<string, Box | undefined>();

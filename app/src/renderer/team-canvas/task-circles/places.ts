@@ -22,7 +22,9 @@ layer.append(lines);
 export const taken = new Map<string, { x: number; y: number }>();
 
 export const isShown = () => ORB.on && shownView() === 'team' && !TW.listed;
-export const sizeNow = () => clamp(wallScale(), 0.85, 1.15);
+/** Far away, where nobody reads the cards either, circles are small and without words. */
+export const isFar = () => wallScale() < 0.42;
+export const sizeNow = () => (isFar() ? Math.max(0.4, wallScale() * 2) : clamp(wallScale(), 0.85, 1.15));
 
 export function cardOf(agentId: string) {
   const card = TW.cards.get(agentId)?.el;

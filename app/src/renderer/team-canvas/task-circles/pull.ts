@@ -8,7 +8,7 @@ import { TW, wall, wallScale } from '../team-view/wall-state.ts';
 import { RTL } from '../words/language.ts';
 import { t } from '../words/words.ts';
 import { aimAt } from './aim.ts';
-import { boxIn, cardOf, isShown, layer } from './places.ts';
+import { boxIn, cardOf, isFar, isShown, layer } from './places.ts';
 import { isPicking, openPicker } from './task-picker.ts';
 
 const STARTS_AT = 6;
@@ -77,7 +77,8 @@ export function placeHandle() {
   const card = cardOf(agentId);
   if (!card || TW.dragId) return hideHandle();
   const { left, right, top, bottom } = boxIn(card);
-  handle.style.transform = `translate(${RTL ? left : right}px, ${top + (bottom - top) * 0.64}px)`;
+  const size = isFar() ? 0.6 : 1;
+  handle.style.transform = `translate(${RTL ? left : right}px, ${top + (bottom - top) * 0.64}px) scale(${size})`;
   handle.hidden = false;
 }
 

@@ -126,6 +126,7 @@ export function wallApplyZoom() {
     content.classList.toggle('small', TW.s < 0.62);
     content.style.removeProperty('--k');
   } else {
+    content.classList.remove('small');
     content.style.setProperty('--k', String(WALL_K[TW.zoom]));
   }
   redrawLinks();
