@@ -78,6 +78,10 @@ export function listIn(data: unknown, member: string): Fields[] {
   return Array.isArray(list) ? list.map(fieldsOf) : [];
 }
 
+/** A note that the agent is still at work is none. */
+export const isAnswer = ({ role, content, metadata }: Fields) =>
+  role === 'assistant' && str(content) !== '' && fieldsOf(metadata).not_completion !== true;
+
 const count = (value: unknown) => Math.max(0, Number(value) || 0);
 
 export function readEvent(row: Fields): RunEvent {

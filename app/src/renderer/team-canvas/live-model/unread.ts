@@ -7,7 +7,7 @@ import { Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
 import { paintAll } from './board.ts';
 import { lastActivity } from './event-lines.ts';
-import { fieldsOf, listIn } from './records.ts';
+import { fieldsOf, isAnswer, listIn, type Fields } from './records.ts';
 import { S } from './store.ts';
 
 export interface Unread {
@@ -74,10 +74,13 @@ export function unrRead(convId: string, at = Date.now(), n: number | null = null
   paintAll();
 }
 
+const isSeen = (convId: string, at: number, now = Date.now()) =>
+  at <= (UNR.seen.get(convId)?.at ?? UNR.since) || now - at > KEPT;
+
 export function unrAdd(unread: Unread, now = Date.now()) {
   const { convId, at } = unread;
-  const isSeen = at <= (UNR.seen.get(convId)?.at ?? UNR.since) || now - at > KEPT;
-  if (!convId || convId === UNR.shown || isSeen || (UNR.list.get(convId)?.at ?? 0) >= at) return;
+  if (!convId || convId === UNR.shown || isSeen(convId, at, now) || (UNR.list.get(convId)?.at ?? 0) >= at)
+    return;
   UNR.list.set(convId, unread);
   paintAll();
 }
@@ -102,25 +105,40 @@ export async function unrCheck(now = Date.now()) {
   for (const agentId of due) {
     UNR.checked.set(agentId, Date.now());
     const answer = await Live.conversations(agentId).catch(() => undefined);
-    for (const row of listIn(answer, 'conversations')) take(agentId, row);
+    const changed = listIn(answer, 'conversations').flatMap((row) => changedSince(agentId, row));
+    for (const one of changed) if (!one.isQuick) unrAdd(one);
+    const quick = changed.find(({ isQuick }) => isQuick);
+    if (quick && (await endsInAnswer(quick))) unrAdd(quick);
   }
   UNR.busy = false;
 }
 
-function take(agentId: string, row: Record<string, unknown>) {
+interface Changed extends Unread {
+  /** So soon after the owner's last message that it may be nothing else. */
+  isQuick: boolean;
+}
+
+/** A conversation in which something has happened that the owner hasn't seen. */
+function changedSince(agentId: string, row: Fields): Changed[] {
   const convId = str(row.id);
   const isOwn =
     row.is_owner_conversation === true && CONSOLE_SOURCES.includes(str(fieldsOf(row.metadata).source));
   const at = serverMs(row.updated_at as string);
-  const isOwnersWord = at - serverMs(row.last_user_message_at as string) <= 3000;
   const isFollowed = [...S.missions.values()].some(
     (mission) => !mission.finished && mission.convId === convId,
   );
-  if (!isOwn || !at || isOwnersWord || isFollowed) return;
   const known = UNR.seen.get(convId)?.n;
   const n = typeof row.messages_count === 'number' ? row.messages_count : undefined;
-  if (typeof known === 'number' && n !== undefined && n <= known) return;
-  unrAdd({ agentId, convId, at, title: str(row.title), n });
+  const isAsLong = typeof known === 'number' && n !== undefined && n <= known;
+  if (!isOwn || isFollowed || isAsLong || isSeen(convId, at)) return [];
+  const isQuick = at - serverMs(row.last_user_message_at as string) <= 3000;
+  return [{ agentId, convId, at, title: str(row.title), n, isQuick }];
+}
+
+async function endsInAnswer({ agentId, convId }: Unread) {
+  const messages = listIn(await Live.messages(agentId, convId).catch(() => undefined), 'messages');
+  const last = messages.findLast((message) => message.role === 'user' || isAnswer(message));
+  return last !== undefined && isAnswer(last);
 }
 
 /** Agents that left take their answers along. */

@@ -6,7 +6,7 @@ import { layoutNow, motion, paintKey, scheduleLayout, type Colour } from '../liv
 import { eventLabel } from '../live-model/event-lines.ts';
 import { FINAL_DEL, type Mission, type MissionResult, type RunState } from '../live-model/mission-records.ts';
 import { schedAgents, watchAgents } from '../live-model/polling.ts';
-import { fieldsOf, listIn, readEvents, type RunEvent } from '../live-model/records.ts';
+import { isAnswer, listIn, readEvents, type RunEvent } from '../live-model/records.ts';
 import { setLive } from '../live-model/statuses.ts';
 import { mapDelStatus, type Status } from '../live-model/status-names.ts';
 import { agentKey, S } from '../live-model/store.ts';
@@ -212,15 +212,11 @@ function soonMessages(mission: Mission) {
   if (mission.mode === 'live') setTimeout(() => !document.hidden && void fetchMessages(mission), 260);
 }
 
-/** Takes the newest thing the agent said since the command as its answer; a note that it is still at work is none. */
+/** Takes the newest thing the agent said since the command as its answer. */
 export function onMessages(mission: Mission, messages: Record<string, unknown>[]) {
   const since = mission.userAt && mission.userAt - 2000;
   const newest = messages.findLast(
-    ({ role, content, metadata, created_at }) =>
-      role === 'assistant' &&
-      str(content) &&
-      fieldsOf(metadata).not_completion !== true &&
-      serverMs(created_at as string) >= since,
+    (message) => isAnswer(message) && serverMs(message.created_at as string) >= since,
   );
   mission.needMsgs = false;
   if (newest && (!mission.answer || str(newest.id) !== mission.answer.id)) {
