@@ -17,6 +17,10 @@ export const areas = {
   'app-hub': { paths: ['/api/apphub'], load: () => import('./app-hub/area.ts') },
   apps: { paths: ['/api/apps', '/apps', '/gallery', '/my-apps', '/p'], load: () => import('./apps/area.ts') },
   audience: { paths: ['/api/audience', '/audiences'], load: () => import('./audience/area.ts') },
+  avatars: {
+    paths: ['/api/avatars', '/avatar', '/rivedo-personas', '/practice/avatars'],
+    load: () => import('./avatars/area.ts'),
+  },
   billing: {
     paths: [
       '/api/auth/plans',
@@ -142,7 +146,6 @@ export const areas = {
       '/practice/orders',
       '/apps/{app}/editor',
       '/credit-usage',
-      '/avatar',
     ],
     load: () => import('./pages/area.ts'),
   },

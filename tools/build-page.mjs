@@ -10,7 +10,7 @@ import { build as bundle } from 'esbuild';
 export async function buildPage({ entry, markup, outdir, below = '' }, common) {
   const options = { ...common, entryPoints: { start: entry }, outdir, format: 'esm', metafile: true };
   const named = (path) => relative(common.absWorkingDir, path);
-  const early = await bundle({ ...options, write: false, plugins: [withoutLateImports] });
+  const early = await bundle({ ...options, write: false, plugins: [asText(common), withoutLateImports] });
   const isLate = (path) => !(named(path) in early.metafile.inputs);
 
   const { metafile } = await bundle({
@@ -20,7 +20,7 @@ export async function buildPage({ entry, markup, outdir, below = '' }, common) {
     charset: 'utf8',
     sourcemap: 'external', // for the crash log
     sourcesContent: false,
-    plugins: [lateModules(entry, isLate), lateSheets(isLate, common)],
+    plugins: [asText(common), lateModules(entry, isLate), lateSheets(isLate, common)],
   });
   // the bundler repeats the start's sheet for every late file
   for (const name of readdirSync(outdir)) if (/(?<!^start)\.css/.test(name)) rmSync(join(outdir, name));
@@ -45,6 +45,36 @@ const withoutLateImports = {
     build.onResolve({ filter: /./ }, ({ kind }) => (kind === 'dynamic-import' ? { external: true } : null));
   },
 };
+
+/**
+ * `import text from './routine.ts?raw'`: the one function that the module exports, as the text of an expression that needs
+ * nothing around it. It runs on other people's pages, so older browsers have to read it too.
+ */
+const asText = ({ logLevel }) => ({
+  name: 'a function as text',
+  setup(build) {
+    build.onResolve({ filter: /\?raw$/ }, ({ path, resolveDir }) => ({
+      path: join(resolveDir, path),
+      namespace: 'as-text',
+    }));
+    build.onLoad({ filter: /\?raw$/, namespace: 'as-text' }, async ({ path }) => {
+      const file = path.replace('?raw', '');
+      const { outputFiles } = await bundle({
+        entryPoints: [file],
+        bundle: true,
+        minify: true,
+        write: false,
+        format: 'iife',
+        globalName: 'own',
+        target: 'es2018',
+        logLevel,
+      });
+      const code = outputFiles[0].text.trim();
+      const contents = `(function(){${code}return Object.values(own)[0]})()`;
+      return { contents, loader: 'text', watchFiles: [file] };
+    });
+  },
+});
 
 /**
  * The bundler makes a file for each set of users that some code has, which would cut the start into dozens. When every

@@ -155,6 +155,7 @@ async function startPractice() {
   if (options['signed-out']) rmSync(join(profile, 'session.bin'), { force: true });
   else signInProfile(profile, token);
   await addPracticeSettings(address);
+  process.env.QV_DESKTOP_AVATAR_SCRIPT ??= `${address}/practice/avatars/player.js`;
   return address;
 }
 

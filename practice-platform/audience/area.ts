@@ -4,7 +4,16 @@ import { openWhatsAppNumbers } from '../connections/whatsapp-numbers.ts';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress, page } from '../server/page.ts';
-import { asText, Refusal, timeAt, timeNow, type Call, type Reply, type Routes } from '../server/routes.ts';
+import {
+  asText,
+  type Call,
+  lostAnswer,
+  Refusal,
+  type Reply,
+  type Routes,
+  timeAt,
+  timeNow,
+} from '../server/routes.ts';
 import { listAttempts } from './activity.ts';
 import { consentHistory, listPermissions } from './consent.ts';
 import { contactRow, matching } from './contact-queries.ts';
@@ -83,7 +92,7 @@ export function open(ground: Ground) {
         log('succeeded', 200);
         if (!dropsNext) return { body };
         dropsNext = false;
-        return { headers: { 'content-length': '1000' }, pieces: [], afterwards: 'cut' };
+        return lostAnswer;
       } catch (failure) {
         const status = failure instanceof Refusal ? failure.status : 500;
         log('rejected', status, failure instanceof Refusal ? 'refused' : 'internal');

@@ -37,6 +37,12 @@ const download = (name: string, body: Uint8Array): Reply => ({
   body,
 });
 
+/** The public page of an avatar: what it may use, and where it could lead. */
+export const avatarPage = ({ headers }: Call, content = '') =>
+  raw(`<title>Avatar</title><meta name="viewport" content="width=device-width">${content}${devices}
+    <a href="${pagePath('devices')}">Another page</a> <a href="https://mill.example/" target="_blank">The mill</a>
+    <iframe allow="camera; microphone" src="${otherSiteOf(`//${headers.host}`) + pagePath('devices')}"></iframe>`);
+
 export function pageRoutes({ accountOf, nameOf }: Accounts): Routes {
   const elsewhere = ({ headers }: Call, name: string) =>
     otherSiteOf(`http://${headers.host}`) + pagePath(name);
@@ -119,9 +125,5 @@ export function pageRoutes({ accountOf, nameOf }: Accounts): Routes {
     },
     'GET /apps/{app}/editor': signedIn('App editor'),
     'GET /credit-usage': signedIn('Credit usage'),
-    'GET /avatar/{avatar}': ({ headers }) =>
-      raw(`<title>Avatar</title>${devices}
-        <a href="${pagePath('devices')}">Another page</a> <a href="https://mill.example/" target="_blank">The mill</a>
-        <iframe allow="camera; microphone" src="${otherSiteOf(`//${headers.host}`) + pagePath('devices')}"></iframe>`),
   };
 }

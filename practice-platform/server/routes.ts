@@ -29,6 +29,9 @@ export interface Reply {
   events?: AsyncIterable<unknown>;
 }
 
+/** The work was done, but the caller never hears of it: the connection breaks in the middle of the answer. */
+export const lostAnswer: Reply = { headers: { 'content-length': '1000' }, pieces: [], afterwards: 'cut' };
+
 /** "GET /api/agents/{agent}" and who answers it. The method "*" is any; a last place `{name*}` takes the rest of the path. */
 export type Routes = Record<string, (call: Call) => Reply | Promise<Reply>>;
 

@@ -51,7 +51,14 @@ export async function startApp(options: AppOptions): Promise<AppUnderTest> {
   const child = fork(loader ?? join(build, 'driven-app.mjs'), args, {
     silent: true,
     execArgv: [],
-    env: { ...process.env, QV_DESKTOP_PLATFORM: platform, QV_DESKTOP_USERDATA: profile, DISPLAY: '', ...env },
+    env: {
+      ...process.env,
+      QV_DESKTOP_PLATFORM: platform,
+      QV_DESKTOP_AVATAR_SCRIPT: `${platform}/practice/avatars/player.js`,
+      QV_DESKTOP_USERDATA: profile,
+      DISPLAY: '',
+      ...env,
+    },
   });
   return takeHoldOf(child);
 }

@@ -101,6 +101,7 @@ export async function openStage(options: StageOptions) {
       const own = {
         ...process.env,
         QV_DESKTOP_PLATFORM: platform.address,
+        QV_DESKTOP_AVATAR_SCRIPT: `${platform.address}/practice/avatars/player.js`,
         QV_DESKTOP_USERDATA: computer.profile,
       };
       spawn(process.execPath, [loader ?? join(build, 'driven-app.mjs'), ...args], {

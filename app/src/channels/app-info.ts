@@ -1,7 +1,7 @@
 /** The app itself and the computer it runs on. */
 import { hostname } from 'node:os';
 import { hasTeamCanvas } from '../pages/team-canvas.ts';
-import { appDomain, defaultPlatform } from '../platform/address.ts';
+import { appDomain, avatarConsole, avatarScript, defaultPlatform } from '../platform/address.ts';
 import { diagnostics } from '../session/diagnostics.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -49,6 +49,8 @@ function appInfo(): AppInfo {
     server_protocol_version,
     platform_origin: new URL(defaultPlatform()).origin,
     app_domain: appDomain(),
+    avatar_script: avatarScript(),
+    avatar_console: avatarConsole(),
     second_site_domain,
     shared_brain_identities,
     has_team_canvas: hasTeamCanvas(),

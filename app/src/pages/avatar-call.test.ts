@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { liveUrl } from './avatar-call.ts';
 
-test("only an avatar's https page on the platform opens as a call", () => {
+test("only an avatar's page on the platform opens as a call", () => {
   const base = 'https://platform.example';
   for (const target of ['/avatar/a-1_B', `${base}/avatar/a-1_B?from=app#call`]) {
     expect(liveUrl(target, base)).toBe(`${base}/avatar/a-1_B`);
@@ -16,5 +16,8 @@ test("only an avatar's https page on the platform opens as a call", () => {
     'https://',
   ];
   for (const target of others) expect(() => liveUrl(target, base), target).toThrow('not an avatar page');
-  expect(() => liveUrl('/avatar/a', 'http://localhost:47600')).toThrow('not an avatar page');
+
+  const local = 'http://localhost:47600';
+  expect(liveUrl('/avatar/a', local)).toBe(`${local}/avatar/a`);
+  expect(() => liveUrl('http://127.0.0.1:47600/avatar/a', local)).toThrow('not an avatar page');
 });

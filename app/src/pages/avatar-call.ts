@@ -39,8 +39,9 @@ export const closeAvatarCalls = () => closeWindows(calls);
 /** The avatar's page for its address or its path. Throws for anything else. */
 export function liveUrl(target: string, base: string): string {
   const address = URL.canParse(target, base) ? new URL(target, base) : undefined;
-  const isOnPlatform = address?.protocol === 'https:' && samePlatform(address.href, base);
-  if (isOnPlatform && /^\/avatar\/[\w-]{1,100}$/.test(address.pathname)) return pageOf(address.href);
+  // only a platform on this computer can be one without https
+  if (address && samePlatform(address.href, base) && /^\/avatar\/[\w-]{1,100}$/.test(address.pathname))
+    return pageOf(address.href);
   throw Object.assign(new Error('not an avatar page'), { status: 403 });
 }
 

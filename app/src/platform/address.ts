@@ -3,6 +3,8 @@ import { loadConfig } from '../settings/settings-record.ts';
 import { BUILT_IN_PLATFORM } from '../shared/platform-site.ts';
 
 const BUILT_IN_APP_DOMAIN = 'apps.zevovozo.example';
+const BUILT_IN_AVATAR_SCRIPT = 'https://packages.example/tavus-embed@0.19.2/embed.js';
+const BUILT_IN_AVATAR_CONSOLE = 'https://tavus.example';
 const PLATFORM_ARGUMENT = '--platform=';
 
 /** The platform of this launch when the owner's settings name none. */
@@ -12,6 +14,12 @@ export function defaultPlatform(): string {
 
 /** Under which the owner's published apps have their subdomains. */
 export const appDomain = () => process.env.QV_DESKTOP_APP_DOMAIN || BUILT_IN_APP_DOMAIN;
+
+/** The player that an owner's website loads for an avatar; the app itself never does. */
+export const avatarScript = () => process.env.QV_DESKTOP_AVATAR_SCRIPT || BUILT_IN_AVATAR_SCRIPT;
+
+/** Where the owner sees their own account at the avatars' provider. */
+export const avatarConsole = () => process.env.QV_DESKTOP_AVATAR_CONSOLE || BUILT_IN_AVATAR_CONSOLE;
 
 /** What a launch without this one's environment needs to find the same platform. */
 export function platformArguments(): string[] {

@@ -99,7 +99,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     chatWith: ['marketing'],
     load: () => import('./video/index.ts'),
   },
-  avatars: { title: 'avatars_title', button: 'btn-avatars', chatWith: ['marketing'] },
+  avatars: {
+    title: 'avatars_title',
+    button: 'btn-avatars',
+    chatWith: ['marketing'],
+    load: () => import('./avatars/index.ts'),
+  },
   contracts: {
     title: 'contracts_title',
     button: 'btn-contracts',

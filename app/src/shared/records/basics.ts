@@ -142,6 +142,9 @@ export interface AppInfo extends BuildView {
   platform_origin: string;
   /** Under which published apps have their subdomains. */
   app_domain: string;
+  /** The script that avatars on an owner's website load, and where the owner finds their account at its provider. */
+  avatar_script: string;
+  avatar_console: string;
   /** A further domain of the platform's own site; empty when it has none. */
   second_site_domain: string;
   /** The e-mail addresses of owners whose Business Brain is the platform-wide one. */

@@ -1,8 +1,20 @@
 // A voice is made from one recording, picked or spoken. The dialog stays filled until the voice is there.
 import { openMicrophone } from '../../shared/microphone.ts';
 import { partOf } from '../host/index.ts';
-import { button, field, fill, h, input, note, pickFiles } from '../kits/making/index.ts';
-import { isValidSegment, LARGEST_SAMPLE, lengthOf, LONGEST, recordingName, SHORTEST } from './sample.ts';
+import {
+  button,
+  field,
+  fill,
+  h,
+  input,
+  isValidSegment,
+  lengthOf,
+  LONGEST_SAMPLE,
+  note,
+  pickFiles,
+  SHORTEST_SAMPLE,
+} from '../kits/making/index.ts';
+import { LARGEST_SAMPLE, recordingName } from './sample.ts';
 import type { Studio } from './studio.ts';
 import { failureWords, problem, T, W } from './words.ts';
 
@@ -42,8 +54,8 @@ export function newVoice({ ctx, create }: Studio) {
       const length = await lengthOf(player, next);
       if (!isWanted()) return;
       duration = length;
-      segment = { start: 0, end: Math.min(length, LONGEST) };
-      isTrimmed = length > LONGEST;
+      segment = { start: 0, end: Math.min(length, LONGEST_SAMPLE) };
+      isTrimmed = length > LONGEST_SAMPLE;
       paintPicker();
     } catch {
       if (isWanted()) failure.textContent = problem('preview');
@@ -58,7 +70,7 @@ export function newVoice({ ctx, create }: Studio) {
       if (!isOn) segment = { start: 0, end: duration };
       paintPicker();
     };
-    if (duration < SHORTEST) return void fill(picker, told, note(problem('sample_duration'), 'error'));
+    if (duration < SHORTEST_SAMPLE) return void fill(picker, told, note(problem('sample_duration'), 'error'));
     if (!isTrimmed)
       return void fill(
         picker,
@@ -98,7 +110,10 @@ export function newVoice({ ctx, create }: Studio) {
       picker,
       told,
       h('h3', W('voiceStudio.selectionTitle')),
-      h('p.ns-faint', W(duration > LONGEST ? 'voiceStudio.longSampleHint' : 'voiceStudio.selectionHint')),
+      h(
+        'p.ns-faint',
+        W(duration > LONGEST_SAMPLE ? 'voiceStudio.longSampleHint' : 'voiceStudio.selectionHint'),
+      ),
       h(
         '.vo-pair',
         edge('start', W('voiceStudio.selectionStart')),
@@ -108,7 +123,7 @@ export function newVoice({ ctx, create }: Studio) {
       h(
         '.ns-row',
         button(W('voiceStudio.previewSelection'), play, { small: true, kind: 'plain', icon: 'play' }),
-        duration <= LONGEST && button(W('voiceStudio.useWholeSample'), trim(false), { small: true }),
+        duration <= LONGEST_SAMPLE && button(W('voiceStudio.useWholeSample'), trim(false), { small: true }),
       ),
     );
     summarize();
@@ -133,7 +148,7 @@ export function newVoice({ ctx, create }: Studio) {
     tell();
     const ends = [
       life.every(500, tell),
-      life.later(LONGEST * 1000, () => running.state !== 'inactive' && running.stop()),
+      life.later(LONGEST_SAMPLE * 1000, () => running.state !== 'inactive' && running.stop()),
       life.onLeave(() => running.state !== 'inactive' && running.stop()),
     ];
     running.ondataavailable = ({ data }) => void pieces.push(data);
@@ -153,7 +168,7 @@ export function newVoice({ ctx, create }: Studio) {
     if (!name.value.trim()) return 'invalid_name';
     if (!consent.checked) return 'consent_required';
     if (!file) return 'invalid_audio';
-    if (duration && duration < SHORTEST) return 'sample_duration';
+    if (duration && duration < SHORTEST_SAMPLE) return 'sample_duration';
     return isTrimmed && !isValidSegment(segment, duration) ? 'invalid_selection' : '';
   }
 

@@ -2,7 +2,7 @@
 import { route } from '../../../shared/platform-path.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { asRecord, asText, listIn } from '../host/index.ts';
-import type { MakingContext } from '../kits/making/index.ts';
+import type { MakingContext, Segment } from '../kits/making/index.ts';
 import { failureWords } from './words.ts';
 
 export const MAX_VOICES = 5;
@@ -18,11 +18,6 @@ interface Voices {
   voices: Voice[];
   /** False while the platform can't make or use any. */
   isConfigured: boolean;
-}
-
-export interface Segment {
-  start: number;
-  end: number;
 }
 
 export interface VoiceSettings {

@@ -1,0 +1,39 @@
+// The editor's view of what the avatar did: its requests, or its conversations.
+
+import { h } from '../../host/index.ts';
+import { buttons } from '../editor/controls.ts';
+import type { Editor } from '../editor/editor.ts';
+import { A } from '../words.ts';
+import { conversationsPanel } from './conversations.ts';
+import { requestsPanel } from './requests.ts';
+
+const panels = { requests: requestsPanel, conversations: conversationsPanel };
+type View = keyof typeof panels;
+
+export function activityTab({ library, open, redraw }: Editor) {
+  let view: View = 'requests';
+  /** Kept as long as it shows the same: a draw of the tab reads nothing again. */
+  let shown: { key: string; node: HTMLElement } | undefined;
+  return {
+    draw() {
+      const { id } = open().avatar;
+      const key = `${view} ${id}`;
+      if (shown?.key !== key) shown = { key, node: panels[view](library, id) };
+      return [
+        buttons(
+          A('interactionCopy.activity'),
+          [
+            ['requests', A('interactionCopy.activity')],
+            ['conversations', A('interactionCopy.conversations')],
+          ],
+          view,
+          (next) => {
+            [view, shown] = [next, undefined];
+            redraw();
+          },
+        ),
+        h('div', shown.node),
+      ];
+    },
+  };
+}

@@ -1,0 +1,179 @@
+// What visitors asked of an avatar: forms, hand-offs to a person, work for agents, and summaries, the newest first.
+import { asRecord, asText, fmtDate, h, listIn, repaint } from '../../host/index.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { button, note } from '../../kits/making/index.ts';
+import type { Library } from '../library.ts';
+import { merged } from '../pages.ts';
+import { A, word } from '../words.ts';
+import { shownData, valueText } from './values.ts';
+
+interface Entry {
+  id: string;
+  kind: string;
+  status: string;
+  createdAt: string;
+  data: unknown;
+  fields: unknown;
+  reply: unknown;
+  /** How it went can't be told at the moment. */
+  isUnobserved: boolean;
+  conversationId: string;
+}
+
+function readEntry(value: unknown): Entry {
+  const { id, kind, status, created_at, data, fields, result, conversation_id } = asRecord(value);
+  const { reply, observation } = asRecord(result);
+  return {
+    id: asText(id),
+    kind: asText(kind),
+    status: asText(status),
+    createdAt: asText(created_at),
+    data,
+    fields,
+    reply,
+    isUnobserved: observation === 'temporarily_unavailable' || status === 'unavailable',
+    conversationId: asText(conversation_id),
+  };
+}
+
+export const timeOr = (time: string) => fmtDate(time) || A('interactionCopy.activityUnknownTime');
+
+export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLElement {
+  if (!avatarId) return note(A('interactionCopy.activitySaveFirst'));
+  const begin = ctx.newest();
+  let entries: Entry[] = [];
+  let cursor = '';
+  let isLoading = false;
+  let hasFailed = false;
+  const resolving = new Set<string>();
+  const unresolved = new Set<string>();
+
+  async function load(before = '') {
+    const isWanted = begin();
+    [isLoading, hasFailed] = [true, false];
+    paint();
+    try {
+      const answer = await routes.activity(avatarId, before);
+      if (!isWanted()) return;
+      entries = merged(before ? entries : [], listIn(answer, 'items').map(readEntry));
+      cursor = asText(asRecord(answer).next_cursor);
+    } catch {
+      if (!isWanted()) return;
+      hasFailed = true;
+    }
+    isLoading = false;
+    paint();
+  }
+
+  async function resolve({ id }: Entry) {
+    if (resolving.has(id)) return;
+    resolving.add(id);
+    unresolved.delete(id);
+    paint();
+    try {
+      const item = readEntry(asRecord(await routes.resolveRequest(avatarId, id)).item);
+      if (item.id !== id) throw new Error('another entry');
+      entries = entries.map((entry) => (entry.id === id ? item : entry));
+    } catch {
+      unresolved.add(id);
+    }
+    resolving.delete(id);
+    paint();
+  }
+
+  function row(entry: Entry) {
+    const card = h('li.ns-card.ns-stack', { tabIndex: -1 });
+    let drawn: unknown[] = [];
+    function update(now: Entry) {
+      const facts = [now, resolving.has(now.id), unresolved.has(now.id)];
+      if (facts.every((fact, at) => fact === drawn[at])) return;
+      drawn = facts;
+      repaint(card, () => content(now));
+    }
+    update(entry);
+    return { row: card, update };
+  }
+  function content(entry: Entry) {
+    const { id, kind, status, createdAt, data, fields, reply, isUnobserved, conversationId } = entry;
+    const unknown = A('interactionCopy.activityUnknownStatus');
+    const isWaiting = kind === 'handoff' && status === 'needs_attention';
+    const resolveWord = resolving.has(id) ? 'activityResolving' : 'activityResolve';
+    return [
+      h(
+        '.ns-row',
+        h('strong', word(`interactionCopy.activityKinds.${kind}`) || A('interactionCopy.activity')),
+        h(
+          'span.ns-badge',
+          { class: status === 'failed' ? 'bad' : isWaiting && 'warn' },
+          isUnobserved ? unknown : word(`interactionCopy.activityStatuses.${status}`) || unknown,
+        ),
+        h('span.ns-faint', timeOr(createdAt)),
+      ),
+      shownData(data, fields),
+      !isUnobserved &&
+        !!reply &&
+        h('div', h('h4', A('interactionCopy.activityReply')), h('p', { dir: 'auto' }, valueText(reply))),
+      isUnobserved && h('p.ns-faint', A('interactionCopy.activityUnavailable')),
+      isWaiting && [
+        h('p.ns-faint', A('interactionCopy.activityNeedsAttention')),
+        h(
+          '.ns-row',
+          button(A(`interactionCopy.${resolveWord}`), () => resolve(entry), { kind: 'plain', small: true }),
+        ),
+        unresolved.has(id) && h('p.failure', { role: 'alert' }, A('interactionCopy.activityResolveError')),
+      ],
+      conversationId &&
+        h(
+          'details.av-fold',
+          h('summary', A('interactionCopy.activityDetails')),
+          h('p.ns-faint', `${A('interactionCopy.activityConversation')}: `, h('bdi', conversationId)),
+        ),
+    ];
+  }
+
+  const list = h('ul.ns-stack');
+  const before = h('.ns-stack');
+  const after = h('.ns-stack');
+  const panel = h(
+    '.ns-stack',
+    { tabIndex: -1 },
+    h(
+      '.ns-row',
+      h('p.ns-faint.ns-grow', A('interactionCopy.activityIntro')),
+      button(A('interactionCopy.activityRefresh'), () => load(), { icon: 'refresh', small: true }),
+    ),
+    before,
+    list,
+    after,
+  );
+  const rows = rowsById(list, row, panel);
+
+  function paint() {
+    if (!ctx.alive) return;
+    repaint(before, () => [
+      hasFailed && retryRow(A('interactionCopy.activityLoadError'), () => load()),
+      isLoading && note(A('interactionCopy.activityLoading')),
+      !isLoading && !hasFailed && !entries.length && note(A('interactionCopy.activityEmpty')),
+    ]);
+    rows.show(entries);
+    repaint(after, () => [
+      !!cursor &&
+        h(
+          '.ns-row',
+          button(A('interactionCopy.activityMore'), () => load(cursor), {
+            kind: 'plain',
+            disabled: isLoading,
+          }),
+        ),
+    ]);
+  }
+  void load();
+  return panel;
+}
+
+export const retryRow = (text: string, retry: () => unknown) =>
+  h(
+    '.ns-row',
+    h('p.failure', { role: 'alert' }, text),
+    button(A('interactionCopy.activityRetry'), retry, { kind: 'plain', small: true }),
+  );

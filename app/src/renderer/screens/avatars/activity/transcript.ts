@@ -1,0 +1,62 @@
+// A conversation as the platform keeps it: which ones a filter leaves, and what was said as plain text.
+import { serverMs } from '../../../shared/platform-time.ts';
+import { asList, asRecord, asText } from '../../host/index.ts';
+import { A } from '../words.ts';
+
+export interface Conversation {
+  id: string;
+  status: string;
+  createdAt: string;
+}
+
+export const readConversation = (value: unknown): Conversation => {
+  const { id, status, created_at } = asRecord(value);
+  return { id: asText(id), status: asText(status), createdAt: asText(created_at) };
+};
+
+export interface ConversationFilter {
+  /** "all", or a status. */
+  status: string;
+  /** Days such as "2026-05-01", where the owner is; the last one counts whole. Empty for no bound. */
+  from: string;
+  to: string;
+}
+
+export function passes({ status, createdAt }: Conversation, filter: ConversationFilter): boolean {
+  if (filter.status !== 'all' && filter.status !== status) return false;
+  if (!filter.from && !filter.to) return true;
+  const at = serverMs(createdAt);
+  if (!at) return false;
+  const dayAfter = new Date(`${filter.to}T00:00`);
+  dayAfter.setDate(dayAfter.getDate() + 1);
+  return (
+    (!filter.from || at >= new Date(`${filter.from}T00:00`).getTime()) &&
+    (!filter.to || at < dayAfter.getTime())
+  );
+}
+
+export interface Turn {
+  speaker: string;
+  isVisitor: boolean;
+  at: string;
+  content: string;
+}
+
+/** Only what the visitor and the avatar said. */
+export const turnsOf = (detail: unknown): Turn[] =>
+  asList(asRecord(detail).transcript)
+    .map(asRecord)
+    .filter(({ role, content }) => (role === 'user' || role === 'assistant') && typeof content === 'string')
+    .map(({ role, content, timestamp }) => ({
+      speaker: A(
+        role === 'user' ? 'interactionCopy.conversationVisitor' : 'interactionCopy.conversationAvatar',
+      ),
+      isVisitor: role === 'user',
+      at: asText(timestamp),
+      content: asText(content),
+    }));
+
+export const transcriptText = (detail: unknown): string =>
+  turnsOf(detail)
+    .map(({ speaker, at, content }) => `${speaker}${at && ` (${at})`}\n${content}`)
+    .join('\n\n');

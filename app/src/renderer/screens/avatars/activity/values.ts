@@ -1,0 +1,58 @@
+// What visitors left in a call, as a list of labels and values, or as plain text for searching and exporting.
+import { asRecord, asText, h } from '../../host/index.ts';
+import { type Child } from '../../kits/making/index.ts';
+import { A, word } from '../words.ts';
+
+/** How the platform carried it out is none of the owner's business. */
+const internal = ['run_id', 'agent_id', 'tool_call_id', 'correlation_id', 'provider_id'];
+
+export type Labels = Record<string, unknown>;
+
+const isGroup = (value: unknown): value is object => typeof value === 'object' && value !== null;
+
+/** The keys that are shown, with the owner's own label where there is one. */
+export const entriesOf = (value: object, labels: Labels = {}): [label: string, value: unknown][] =>
+  Object.entries(value)
+    .filter(([key]) => !internal.includes(key))
+    .map(([key, one]) => [
+      asText(labels[key]) ||
+        word(`interactionCopy.activityFields.${key}`) ||
+        A('interactionCopy.activityValue'),
+      one,
+    ]);
+
+export function valueText(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  if (typeof value === 'boolean')
+    return A(value ? 'interactionCopy.activityYes' : 'interactionCopy.activityNo');
+  if (Array.isArray(value)) return value.map(valueText).filter(Boolean).join(', ');
+  if (!isGroup(value)) return String(value);
+  return entriesOf(value)
+    .map(([label, one]) => `${label}: ${valueText(one)}`)
+    .join('; ');
+}
+
+export function shownValue(value: unknown): Child {
+  if (Array.isArray(value))
+    return h(
+      'ul.av-bullets',
+      value.map((one) => h('li', shownValue(one))),
+    );
+  if (isGroup(value)) return shownEntries(value);
+  return h('span', { dir: 'auto' }, valueText(value));
+}
+
+export const shownEntries = (value: object, labels?: Labels) =>
+  h(
+    'dl.av-values',
+    entriesOf(value, labels).map(([label, one]) => [
+      h('dt', { dir: 'auto' }, label),
+      h('dd', shownValue(one)),
+    ]),
+  );
+
+/** A list's keys are its positions; anything else is one value. */
+export const shownData = (data: unknown, labels?: unknown): Child =>
+  isGroup(data)
+    ? shownEntries(data, asRecord(labels))
+    : data !== undefined && data !== null && shownValue(data);

@@ -1,0 +1,164 @@
+// Every conversation in which an avatar collected something is a case, with the owner's own review of it.
+import { csvFile } from '../../../shared/csv.ts';
+import { serverDate, serverMs } from '../../../shared/platform-time.ts';
+import { searchable } from '../../../words/searchable.ts';
+import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
+import { entriesOf, valueText } from '../activity/values.ts';
+import { A, word } from '../words.ts';
+
+export const reviewStates = ['new', 'in_progress', 'qualified', 'closed'] as const;
+export const caseFilters = ['all', 'needsAttention', 'overdue', 'withContact', ...reviewStates] as const;
+export type CaseFilter = (typeof caseFilters)[number];
+
+export interface Review {
+  status: string;
+  note: string;
+  /** In UTC; empty for none. */
+  followUpAt: string;
+  /** A save carries the one that it began from. */
+  revision: number;
+}
+
+export interface Case {
+  /** Of the conversation. */
+  id: string;
+  latestAt: string;
+  summary: string;
+  captures: { data: Record<string, unknown>; labels: Record<string, unknown> }[];
+  failures: number;
+  needsAttention: boolean;
+  hasContact: boolean;
+  actions: number;
+  review: Review;
+}
+
+export interface Report {
+  cases: Case[];
+  totals: { cases: number; contacts: number; failures: number; needsAttention: number };
+  /** The figures are lower bounds. */
+  isPartial: boolean;
+  /** Contacts kept in an older form, which the figure leaves out. */
+  hasLegacyContacts: boolean;
+  daily: { date: string; actions: number }[];
+}
+
+export function readReview(value: unknown): Review {
+  const { status, note, follow_up_at, revision } = asRecord(value);
+  return {
+    status: asText(status) || 'new',
+    note: asText(note),
+    followUpAt: asText(follow_up_at),
+    revision: asNumber(revision),
+  };
+}
+
+function readCase(value: unknown): Case {
+  const told = asRecord(value);
+  return {
+    id: asText(told.conversation_id),
+    latestAt: asText(told.latest_at),
+    summary: asText(told.summary),
+    captures: asList(told.captures).map((one) => {
+      const { data, fields } = asRecord(one);
+      return { data: asRecord(data), labels: asRecord(fields) };
+    }),
+    failures: asNumber(told.failures),
+    needsAttention: !!told.needs_attention,
+    hasContact: !!told.contact,
+    actions: asNumber(told.actions),
+    review: readReview(told.review),
+  };
+}
+
+export function readReport(answer: unknown): Report {
+  const { cases, totals, partial, legacy_captures, daily } = asRecord(answer);
+  const figures = asRecord(totals);
+  return {
+    cases: asList(cases).map(readCase),
+    totals: {
+      cases: asNumber(figures.cases),
+      contacts: asNumber(figures.contacts),
+      failures: asNumber(figures.failures),
+      needsAttention: asNumber(figures.needs_attention),
+    },
+    isPartial: !!partial,
+    hasLegacyContacts: asNumber(legacy_captures) > 0,
+    daily: asList(daily).map((one) => {
+      const { date, actions } = asRecord(one);
+      return { date: asText(date), actions: asNumber(actions) };
+    }),
+  };
+}
+
+/** What was captured, each value under the owner's label. A nested one is written out. */
+export const capturedIn = ({ captures }: Case): [label: string, text: string][] =>
+  captures.flatMap(({ data, labels }) =>
+    entriesOf(data, { ...Object.fromEntries(Object.keys(data).map((key) => [key, key])), ...labels }).map(
+      ([label, value]): [string, string] => [label, valueText(value)],
+    ),
+  );
+
+const searched = new WeakMap<Case, string>();
+
+/** Its labels, values, summary and note, as a search compares them. */
+function searchedText(one: Case): string {
+  const known = searched.get(one);
+  if (known !== undefined) return known;
+  const text = searchable([...capturedIn(one).flat(), one.summary, one.review.note].join('\n'));
+  searched.set(one, text);
+  return text;
+}
+
+export function passesFilter(one: Case, filter: CaseFilter, now = Date.now()): boolean {
+  const { review, needsAttention, failures, hasContact } = one;
+  const isOpen = review.status !== 'closed';
+  if (filter === 'all') return true;
+  if (filter === 'withContact') return hasContact;
+  if (filter === 'needsAttention') return isOpen && (needsAttention || failures > 0);
+  if (filter === 'overdue') return isOpen && !!review.followUpAt && serverMs(review.followUpAt) <= now;
+  return review.status === filter;
+}
+
+export function casesShown(cases: readonly Case[], query: string, filter: CaseFilter, now = Date.now()) {
+  const wanted = searchable(query.trim());
+  return cases.filter((one) => passesFilter(one, filter, now) && searchedText(one).includes(wanted));
+}
+
+export const stateWord = (status: string) => word(`operationsCopy.${status}`);
+
+/** One column for each label, in the order in which they come; the first capture that has one fills it. */
+export function casesCsv(cases: readonly Case[]): Blob {
+  const rows = cases.map((one) => ({ one, captured: capturedIn(one) }));
+  const labels = [...new Set(rows.flatMap(({ captured }) => captured.map(([label]) => label)))];
+  const head = [
+    A('operationsCopy.cases'),
+    A('operationsCopy.from'),
+    A('operationsCopy.status'),
+    A('operationsCopy.note'),
+    A('operationsCopy.followUp'),
+    A('operationsCopy.summary'),
+  ];
+  return csvFile([
+    [...head, ...labels],
+    ...rows.map(({ one: { id, latestAt, review, summary }, captured }) => [
+      id,
+      latestAt,
+      stateWord(review.status),
+      review.note,
+      review.followUpAt,
+      summary,
+      ...labels.map((label) => captured.find(([own]) => own === label)?.[1]),
+    ]),
+  ]);
+}
+
+/** For a local date-and-time field: the moment as the owner's clock shows it. */
+export function localDateTime(time: string): string {
+  const date = serverDate(time);
+  if (!time || Number.isNaN(date.getTime())) return '';
+  const two = (value: number) => String(value).padStart(2, '0');
+  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-');
+  return `${day}T${two(date.getHours())}:${two(date.getMinutes())}`;
+}
+
+export const utcTime = (local: string) => (local ? new Date(local).toISOString() : '');

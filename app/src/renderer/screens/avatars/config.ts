@@ -1,0 +1,98 @@
+// The rules of an avatar's configuration: how a new one begins, how two are compared, and what each field is called.
+import { asList, asText } from '../host/index.ts';
+import { lookupLanguage } from '../../words/lookup.ts';
+import { languages } from './languages.ts';
+import type { Config } from './records.ts';
+
+/** Its order counts: configurations are compared as text. */
+export const freshConfig = (): Config => ({
+  name: '',
+  instructions: '',
+  knowledge: '',
+  greeting: '',
+  language: languages.some(([code]) => code === lookupLanguage()) ? lookupLanguage() : 'en',
+  source: 'existing',
+  media_url: '',
+  voice_name: '',
+  voice_id: '',
+  face_id: '',
+  rights_confirmed: false,
+  allowed_origins: [],
+  max_call_duration: 300,
+  daily_call_limit_per_user: 5,
+});
+
+export const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+/** All that `sent` says stands in `kept` too, which may say more. */
+export const holds = (kept: Config, sent: Config) =>
+  Object.keys(sent).every((key) => same(kept[key], sent[key]));
+
+/** The keys that differ, also those on one side alone, in the order of the alphabet. */
+export const changedFields = (one: Config, other: Config): string[] =>
+  [...new Set([...Object.keys(one), ...Object.keys(other)])]
+    .sort()
+    .filter((key) => !same(one[key], other[key]));
+
+/** What the platform has saved now, with what the owner has changed since `base`. */
+export function rebased(draft: Config, base: Config, saved: Config): Config {
+  const own = changedFields(draft, base);
+  const next: Record<string, unknown> = { ...saved };
+  for (const key of own) {
+    if (key in draft) next[key] = draft[key];
+    else delete next[key];
+  }
+  return next;
+}
+
+export const linesOf = (value: unknown): string[] => asList(value).map(asText);
+
+const cleanLines = (value: unknown) =>
+  linesOf(value)
+    .map((line) => line.trim())
+    .filter(Boolean);
+
+/** As it is sent: lists of websites without blanks around them or empty lines. */
+export function cleaned(config: Config): Config {
+  const { interaction } = config;
+  return {
+    ...config,
+    ...('allowed_origins' in config && { allowed_origins: cleanLines(config.allowed_origins) }),
+    ...(!!interaction && {
+      interaction: { ...interaction, image_domains: cleanLines((interaction as Config).image_domains) },
+    }),
+  };
+}
+
+export const isRivedo = (config: Config) => config.engine === 'rivedo';
+
+const tabOfField: Record<string, TabKey> = {
+  ...namesOf('appearance', 'name source face_id media_url voice_name voice_id rights_confirmed'),
+  ...namesOf('behavior', 'instructions knowledge greeting language'),
+  ...namesOf('embed', 'allowed_origins max_call_duration daily_call_limit_per_user'),
+  ...namesOf('experience', 'experience'),
+  ...namesOf('interactions', 'interaction'),
+};
+
+function namesOf(tab: TabKey, names: string) {
+  return Object.fromEntries(names.split(' ').map((name) => [name, tab]));
+}
+
+export const tabKeys = [
+  'appearance',
+  'behavior',
+  'experience',
+  'interactions',
+  'live',
+  'activity',
+  'embed',
+  'review',
+] as const;
+export type TabKey = (typeof tabKeys)[number];
+
+/** A field is named by its path: "interaction.capture_fields.0.label". */
+export const fieldTab = (field: string): TabKey | undefined => {
+  const [top = ''] = field.split('.');
+  const isWhole = field === top || top === 'experience' || top === 'interaction';
+  return isWhole && Object.hasOwn(tabOfField, top) ? tabOfField[top] : undefined;
+};

@@ -1,0 +1,224 @@
+// All avatars with their figures and, below them, the work of the one that the owner has picked.
+import { prefersStillness } from '../../../shared/prefers-stillness.ts';
+import { rowsById } from '../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { formatNumber } from '../../../words/figures.ts';
+import { lookupLanguage } from '../../../words/lookup.ts';
+import { searchable } from '../../../words/searchable.ts';
+import { asText, fmtDate, h, repaint } from '../../host/index.ts';
+import { button, icon, note, select, type Child } from '../../kits/making/index.ts';
+import { conversationsPanel } from '../activity/conversations.ts';
+import { requestsPanel, retryRow } from '../activity/requests.ts';
+import { operationsPanel } from '../cases/operations.ts';
+import { buttons } from '../editor/controls.ts';
+import type { Library } from '../library.ts';
+import type { Avatar } from '../records.ts';
+import { A } from '../words.ts';
+import { avatarCard, type WorkView } from './card.ts';
+import { identityOf, readOverview, type Overview } from './figures.ts';
+
+const statuses = ['all', 'active', 'draft', 'inactive'] as const;
+
+interface Acts {
+  edit(avatar?: Avatar): void;
+}
+
+export function dashboard(library: Library, { edit }: Acts) {
+  const { ctx, memory, routes } = library;
+  const begin = ctx.newest();
+  let status = 'all';
+  let sort = 'recent';
+  let overview: Overview | undefined;
+  let isLoading = false;
+  let hasFailed = false;
+  let identity = '';
+  let chosen: { id: string; view: WorkView } | undefined;
+
+  async function load() {
+    const isWanted = begin();
+    [isLoading, hasFailed] = [true, false];
+    paint();
+    try {
+      const answer = readOverview(await routes.overview());
+      if (!isWanted()) return;
+      overview = answer;
+    } catch {
+      if (!isWanted()) return;
+      hasFailed = true;
+    }
+    isLoading = false;
+    paint();
+  }
+
+  function shown(): Avatar[] {
+    const wanted = searchable(memory.query.trim());
+    const found = memory.avatars.filter(
+      ({ config, runtime }) =>
+        (status === 'all' || runtime.status === status) && searchable(asText(config.name)).includes(wanted),
+    );
+    const { compare } = new Intl.Collator(lookupLanguage());
+    return sort === 'name'
+      ? found.sort((one, other) => compare(asText(one.config.name), asText(other.config.name)))
+      : found;
+  }
+
+  // the work of one avatar
+
+  const workspace = h('section.av-work', { tabIndex: -1 });
+  const changed = whenDifferent();
+  const pending = h('p.ns-faint', { role: 'status' });
+
+  function draftsOf(id: string) {
+    const drafts = memory.reviews.get(id) ?? new Map();
+    memory.reviews.set(id, drafts);
+    return drafts;
+  }
+  function paintPending() {
+    const count = [...memory.reviews.values()].reduce((sum, drafts) => sum + drafts.size, 0);
+    pending.hidden = !count;
+    pending.textContent = `${A('operationsCopy.pendingNotes')} (${formatNumber(count)})`;
+  }
+
+  function panel({ id, view }: NonNullable<typeof chosen>): Child {
+    if (view === 'requests') return requestsPanel(library, id);
+    if (view === 'operations') return operationsPanel(library, id, draftsOf(id), paintPending);
+    return conversationsPanel(library, id, view === 'actions' ? 'actions' : 'transcript');
+  }
+  function choose(id: string, view: WorkView) {
+    chosen = { id, view };
+    paint();
+    const behavior = prefersStillness() ? 'auto' : 'smooth';
+    requestAnimationFrame(() => workspace.scrollIntoView({ block: 'start', behavior }));
+  }
+  function paintWorkspace() {
+    changed(chosen, () =>
+      repaint(workspace, () => {
+        if (!chosen) return null;
+        const { id, view } = chosen;
+        const name = asText(library.rowOf(id)?.config.name);
+        const close = () => {
+          chosen = undefined;
+          paint();
+        };
+        return [
+          h(
+            '.ns-row',
+            h('.ns-grow', h('p.ns-faint', A('dashboardCopy.title')), h('h2', { dir: 'auto' }, name)),
+            button('', close, { icon: 'close', title: A('dashboardCopy.close') }),
+          ),
+          buttons(
+            A('dashboardCopy.title'),
+            [
+              ['operations', A('operationsCopy.operations')],
+              ['conversations', A('dashboardCopy.allCalls')],
+              ['requests', A('dashboardCopy.requests')],
+              ['actions', A('dashboardCopy.log')],
+            ],
+            view,
+            (next) => choose(id, next),
+          ),
+          panel(chosen),
+        ];
+      }),
+    );
+  }
+
+  // the cards
+
+  const cards = h('ul.av-cards');
+  const add = h(
+    'button.av-add',
+    { type: 'button', onclick: () => edit() },
+    icon('plus', 20),
+    A('avatarCopy.new'),
+  );
+  const none = h('p.ns-faint', A('avatarCopy.noResults'));
+  const rows = rowsById<Avatar>(
+    cards,
+    (avatar) => avatarCard(library, avatar, (id) => overview?.figures.get(id), { edit, choose }),
+    add,
+  );
+
+  function paintCards() {
+    const found = shown();
+    none.hidden = found.length > 0;
+    rows.show(found);
+    if (chosen && !found.some(({ id }) => id === chosen?.id)) chosen = undefined;
+    paintWorkspace();
+  }
+
+  const pick = (name: string, options: [string, string][], set: (value: string) => void) => {
+    const list = select(
+      options.map(([value, label]) => ({ value, label })),
+      options[0]![0],
+      { ariaLabel: name },
+    );
+    list.onchange = () => {
+      set(list.value);
+      paintCards();
+    };
+    return h('div', list);
+  };
+  const filters = h(
+    '.ns-row',
+    pick(
+      A('operationsCopy.libraryFilter'),
+      statuses.map((one) => [one, A(one === 'all' ? 'operationsCopy.allAvatars' : `operationsCopy.${one}`)]),
+      (value) => (status = value),
+    ),
+    pick(
+      A('operationsCopy.sort'),
+      [
+        ['recent', A('operationsCopy.recent')],
+        ['name', A('operationsCopy.byName')],
+      ],
+      (value) => (sort = value),
+    ),
+  );
+
+  const head = h('.ns-stack');
+  const headChanged = whenDifferent();
+  function paintHead() {
+    const facts = [isLoading, hasFailed, overview?.sampledAt, overview?.provider];
+    headChanged(facts, () =>
+      repaint(head, () => {
+        const at = fmtDate(overview?.sampledAt, { hour: '2-digit', minute: '2-digit' });
+        const { provider } = overview ?? {};
+        return [
+          h(
+            '.ns-row',
+            h('h3.ns-grow', A('dashboardCopy.title')),
+            at && h('span.ns-faint', `${A('dashboardCopy.updated')} ${at}`),
+            button(A('dashboardCopy.refresh'), load, { icon: 'refresh', small: true }),
+          ),
+          isLoading && !overview && note(A('dashboardCopy.loading')),
+          hasFailed && retryRow(A('dashboardCopy.error'), load),
+          (provider === 'partial' || provider === 'unavailable') &&
+            h('p.ns-faint', A(`dashboardCopy.${provider}`)),
+        ];
+      }),
+    );
+  }
+
+  function paint() {
+    if (!ctx.alive) return;
+    paintHead();
+    paintPending();
+    paintCards();
+  }
+
+  return {
+    node: h('.ns-stack', head, pending, filters, none, cards, add, workspace),
+    /** Reads the figures again only when there are other avatars, or a newer one. */
+    update() {
+      const now = identityOf(memory.avatars);
+      if (now !== identity) {
+        identity = now;
+        overview = undefined;
+        if (now) return void load();
+      }
+      paint();
+    },
+    search: paintCards,
+  };
+}

@@ -1,0 +1,62 @@
+// What the platform counts for each avatar. A figure that it doesn't know is shown as a dash, never as 0.
+import { formatNumber } from '../../../words/figures.ts';
+import { asNumber, asRecord, asText } from '../../host/index.ts';
+import type { Avatar } from '../records.ts';
+import { A } from '../words.ts';
+
+export interface Figures {
+  id: string;
+  imageUrl: string;
+  conversations: unknown;
+  ended: unknown;
+  leads: unknown;
+  active: number;
+  needsAttention: number;
+  /** The calls are a lower bound, and so are the leads. */
+  hasMoreCalls: boolean;
+  hasMoreLeads: boolean;
+}
+
+export interface Overview {
+  figures: Map<string, Figures>;
+  sampledAt: string;
+  /** "partial" and "unavailable" are told. */
+  provider: string;
+}
+
+function readFigures(value: unknown): Figures {
+  const told = asRecord(value);
+  return {
+    id: asText(told.id),
+    imageUrl: asText(told.image_url),
+    conversations: told.conversations,
+    ended: told.ended,
+    leads: told.leads,
+    active: asNumber(told.active),
+    needsAttention: asNumber(told.needs_attention),
+    hasMoreCalls: told.conversation_status === 'partial',
+    hasMoreLeads: told.leads_status === 'partial',
+  };
+}
+
+export function readOverview(answer: unknown): Overview {
+  const { avatars, sampled_at, provider } = asRecord(answer);
+  if (!Array.isArray(avatars)) throw new Error('no figures');
+  return {
+    figures: new Map(avatars.map(readFigures).map((one) => [one.id, one])),
+    sampledAt: asText(sampled_at),
+    provider: asText(asRecord(provider).status),
+  };
+}
+
+export function figureText(value: unknown, isBound = false): string {
+  if (typeof value !== 'number' || !Number.isInteger(value) || value < 0) return '—';
+  return isBound ? `${A('dashboardCopy.atLeast')} ${formatNumber(value)}` : formatNumber(value);
+}
+
+/** The figures are read again when it changes: an avatar came, went or was saved. */
+export const identityOf = (avatars: readonly Avatar[]) =>
+  avatars
+    .map(({ id, revision }) => `${id}:${revision}`)
+    .sort()
+    .join('|');

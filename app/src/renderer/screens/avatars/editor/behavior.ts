@@ -1,0 +1,24 @@
+// What the avatar is told, what it knows, and its first words.
+import { field } from '../../kits/making/index.ts';
+import { A } from '../words.ts';
+import { languageChoice, textBox } from './controls.ts';
+import type { Editor } from './editor.ts';
+
+export function behaviorTab({ config, change, isRivedo }: Editor) {
+  const { instructions, knowledge, greeting, language } = config();
+  const box = (name: string, value: unknown, rows: number, maxLength: number, placeholder?: string) =>
+    textBox(name, value, (text) => change(name, text), { rows, maxLength, placeholder });
+  return [
+    field(
+      A('avatarCopy.instructions'),
+      box('instructions', instructions, 8, 16_000, A('avatarCopy.instructionsHint')),
+    ),
+    field(A('avatarCopy.knowledge'), box('knowledge', knowledge, 8, 24_000, A('avatarCopy.knowledgeHint'))),
+    field(A('avatarCopy.greeting'), box('greeting', greeting, 3, 600)),
+    field(
+      A('avatarCopy.language'),
+      languageChoice(language, (code) => change('language', code), isRivedo()),
+      isRivedo() ? A('rivedoCopy.englishOnly') : undefined,
+    ),
+  ];
+}

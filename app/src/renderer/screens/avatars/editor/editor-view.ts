@@ -1,0 +1,223 @@
+// The editor: its head, a tab for each side of the avatar, and the footer with the actions.
+import { endMedia } from '../../../shared/end-media.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { h, repaint } from '../../host/index.ts';
+import { button, livePart, tabs, type Child } from '../../kits/making/index.ts';
+import { tabKeys, type TabKey } from '../config.ts';
+import { watchPreparation } from '../voice/preparation.ts';
+import { A, T, word } from '../words.ts';
+import { activityTab } from '../activity/activity-tab.ts';
+import { appearanceTab } from './appearance.ts';
+import { behaviorTab } from './behavior.ts';
+import type { Editor } from './editor.ts';
+import { embedTab } from './embed.ts';
+import { experienceTab } from './experience.ts';
+import { editorFooter } from './footer.ts';
+import { interactionsTab } from './interactions.ts';
+import { liveTab } from './live.ts';
+import type { OpenAvatar } from './open-avatar.ts';
+import { reviewTab } from './review.ts';
+
+interface TabView {
+  draw(): Child;
+  /** While it stands, after a change elsewhere. */
+  update?(): unknown;
+}
+
+const tabIcons: Record<TabKey, string> = {
+  appearance: 'person',
+  behavior: 'mic',
+  experience: 'gear',
+  interactions: 'list',
+  live: 'camera',
+  activity: 'mail',
+  embed: 'globe',
+  review: 'check',
+};
+
+export const tabLabel = (tab: TabKey): string =>
+  ({
+    appearance: A('avatarCopy.appearance'),
+    behavior: A('avatarCopy.behavior'),
+    experience: T('cr_av_tab_experience'),
+    interactions: A('interactionCopy.interactions'),
+    live: A('avatarCopy.live'),
+    activity: A('interactionCopy.activityTab'),
+    embed: A('avatarCopy.embed'),
+    review: A('operationsCopy.review'),
+  })[tab];
+
+/** One for each avatar that is opened: what its tabs have loaded goes with it. */
+export function editorView(editor: Editor, openMinutes: () => unknown) {
+  const { ctx, open, library } = editor;
+  const { memory } = library;
+  const own: OpenAvatar = open();
+  const preparation = watchPreparation(editor);
+  const body = h('fieldset.av-body.ns-stack');
+  const drawn = whenDifferent();
+
+  const views: Record<TabKey, TabView> = {
+    appearance: appearanceTab(editor, preparation),
+    behavior: { draw: () => behaviorTab(editor) },
+    experience: { draw: () => experienceTab(editor) },
+    interactions: interactionsTab(editor),
+    live: { draw: () => liveTab(editor) },
+    activity: activityTab(editor),
+    embed: { draw: () => embedTab(editor) },
+    review: reviewTab(editor),
+  };
+
+  const bar = tabs(
+    tabKeys.map((key) => ({ key, label: tabLabel(key), icon: tabIcons[key] })),
+    (tab) => editor.goTo(tab),
+    own.tab,
+  );
+
+  function pill() {
+    const { avatar } = open();
+    const { status, publishedRevision } = avatar.runtime;
+    if (editor.isDirty()) return h('span.ns-badge.warn', { role: 'status' }, A('operationsCopy.unsaved'));
+    const isPublished = !!publishedRevision && publishedRevision === avatar.revision;
+    const text = !avatar.id
+      ? A('operationsCopy.notSaved')
+      : !isPublished
+        ? A('operationsCopy.draftSaved')
+        : status === 'active'
+          ? A('operationsCopy.live')
+          : word(`avatarCopy.${status}`) || A('operationsCopy.draftSaved');
+    const tone = isPublished && status === 'active' ? 'ok' : '';
+    return h('span.ns-badge', { class: tone, role: 'status' }, text);
+  }
+
+  const head = livePart(
+    'av-head',
+    () => {
+      const { avatar, isBusy } = open();
+      return [editor.name(), editor.isDirty(), avatar.id, avatar.revision, avatar.runtime, isBusy];
+    },
+    () => [
+      h(
+        '.ns-grow',
+        h('p.ns-faint', A('avatarCopy.title')),
+        h('h2', { dir: 'auto' }, editor.name() || A('avatarCopy.new')),
+      ),
+      pill(),
+      button(A('avatarCopy.close'), editor.close, { icon: 'close', disabled: open().isBusy }),
+    ],
+  );
+
+  const newer = livePart(
+    'av-newer',
+    () => [open().newer?.revision, open().isBusy],
+    () =>
+      open().newer &&
+      h(
+        '.ns-card.ns-stack',
+        { role: 'alert' },
+        h('strong', A('avatarCopy.newerTitle')),
+        h('p', A('avatarCopy.newerHelp')),
+        h(
+          '.ns-row',
+          button(A('avatarCopy.takeNewer'), editor.takeNewer, { kind: 'plain', disabled: open().isBusy }),
+          button(A('avatarCopy.saveOver'), editor.saveOverNewer, { kind: 'danger', disabled: open().isBusy }),
+        ),
+      ),
+  );
+
+  const stale = livePart(
+    '',
+    () => {
+      const { tab, avatar } = open();
+      const { publishedRevision } = avatar.runtime;
+      return tab !== 'live' && !!publishedRevision && publishedRevision !== avatar.revision;
+    },
+    () => {
+      const { tab, avatar } = open();
+      const { publishedRevision } = avatar.runtime;
+      const isStale = tab !== 'live' && !!publishedRevision && publishedRevision !== avatar.revision;
+      return isStale && h('p.ns-faint', A('avatarCopy.stale'));
+    },
+  );
+  const footer = editorFooter(editor, preparation, openMinutes);
+  const node = h('.av-editor', head.node, newer.node, bar.node, body, stale.node, footer.node);
+  ctx.onClose(endAllMedia);
+
+  function endAllMedia() {
+    for (const media of body.querySelectorAll<HTMLMediaElement>('video, audio')) endMedia(media);
+  }
+
+  function drawTab() {
+    const { tab } = open();
+    const isOther = body.dataset.tab !== tab;
+    const folds = new Map(
+      [...body.querySelectorAll<HTMLDetailsElement>('details[data-fold]')].map((fold) => [
+        fold.dataset.fold,
+        fold.open,
+      ]),
+    );
+    if (isOther) endAllMedia();
+    body.dataset.tab = tab;
+    if (bar.current !== tab) bar.select(tab, true);
+    repaint(body, () => views[tab].draw(), node);
+    if (!isOther)
+      for (const fold of body.querySelectorAll<HTMLDetailsElement>('details[data-fold]'))
+        fold.open = fold.open || !!folds.get(fold.dataset.fold);
+    ctx.setPlace(`${editor.name() || A('avatarCopy.new')} · ${tabLabel(tab)}`);
+  }
+
+  /** A refusal leads to its field; the first one takes the focus once. */
+  function mark() {
+    const { problem, tab, isBusy } = open();
+    const fields = problem?.fields ?? [];
+    let first: HTMLElement | undefined;
+    for (const control of body.querySelectorAll<HTMLInputElement>('[name]')) {
+      const isMarked = fields.includes(control.name);
+      control.ariaInvalid = isMarked ? 'true' : null;
+      if (isMarked && control.name === fields[0]) first ??= control;
+    }
+    if (!problem || problem.isShown || isBusy || !first) return;
+    problem.isShown = true;
+    const shown = first;
+    const fold = shown.closest('details');
+    if (fold) fold.open = true;
+    ctx.later(0, () => {
+      if (open()?.tab !== tab) return;
+      shown.focus({ preventScroll: true });
+      shown.scrollIntoView({ block: 'nearest' });
+    });
+  }
+
+  /** A disabled group throws the focus away, so it is given back when the work is over. */
+  let worked: string | undefined;
+  function rest(isBusy: boolean) {
+    if (isBusy === body.disabled) return;
+    const focused = document.activeElement as HTMLInputElement | null;
+    if (isBusy && node.contains(focused))
+      worked = focused?.dataset.act
+        ? `[data-act="${focused.dataset.act}"]`
+        : focused?.name && `[name="${CSS.escape(focused.name)}"]`;
+    body.disabled = isBusy;
+    for (const tab of bar.node.querySelectorAll('button')) tab.disabled = isBusy;
+  }
+  function giveFocusBack() {
+    if (open().isBusy || worked === undefined) return;
+    const control = worked && node.querySelector<HTMLElement>(worked);
+    worked = undefined;
+    if (node.contains(document.activeElement) && document.activeElement !== node) return;
+    (control || node).focus({ preventScroll: true });
+  }
+  node.tabIndex = -1;
+
+  function update() {
+    preparation.sync();
+    const { tab, drawing, isBusy, avatar } = open();
+    const { isConnected, isManaged, hasRivedo } = memory;
+    rest(isBusy);
+    for (const part of [head, newer, stale, footer]) part.update();
+    drawn([tab, drawing, avatar.revision, avatar.runtime, isConnected, isManaged, hasRivedo], drawTab);
+    views[tab].update?.();
+    mark();
+    giveFocusBack();
+  }
+  return { own, node, update };
+}

@@ -1,0 +1,298 @@
+// The avatar being edited: what the owner changes, and all that is sent of it. It has no view.
+import { asText } from '../../host/index.ts';
+import {
+  changedFields,
+  cleaned,
+  fieldTab,
+  holds,
+  isRivedo,
+  linesOf,
+  rebased,
+  same,
+  type TabKey,
+} from '../config.ts';
+import { Left, type Library } from '../library.ts';
+import type { Avatar, Config } from '../records.ts';
+import { noRecording } from '../voice/recording.ts';
+import { A, codeOf, Issue, word, type AvatarWord } from '../words.ts';
+import { interactionIssue } from './interaction-rules.ts';
+import { openedAvatar, type OpenAvatar } from './open-avatar.ts';
+
+export type Editor = ReturnType<typeof makeEditor>;
+
+/** The field that a refusal of the platform's is about. */
+const fieldOfCode: Record<string, string> = {
+  instructions_required: 'instructions',
+  origins_required: 'allowed_origins',
+  consent_required: 'rights_confirmed',
+  media_required: 'media_url',
+  voice_required: 'voice_name',
+  face_required: 'face_id',
+  interaction_capture_fields_required: 'interaction.capture_fields',
+  interaction_scheduling_url_required: 'interaction.scheduling_url',
+  interaction_image_domains_required: 'interaction.image_domains',
+  interaction_canvas_components_required: 'interaction.canvas_components',
+  interaction_agent_unavailable: 'interaction.agent_id',
+  avatar_action_agent_unavailable: 'interaction.agent_id',
+};
+
+export function makeEditor(library: Library) {
+  const { ctx, routes, memory } = library;
+  /** Only while an avatar is open. */
+  const open = () => memory.open!;
+  const config = () => open().avatar.config;
+  const paint = () => memory.paint();
+
+  function redraw() {
+    if (memory.open) memory.open.drawing++;
+    paint();
+  }
+
+  const isDirty = (of = open()) => !same(of.avatar.config, of.saved) || !!of.recording.file;
+  const isUnpublished = () => {
+    const { id, revision, runtime } = open().avatar;
+    return !id || runtime.publishedRevision !== revision || isDirty();
+  };
+
+  function change(key: string, value: unknown, { isDrawn = false } = {}) {
+    const of = open();
+    const isMarked = of.problem?.fields.some((field) => field.startsWith(key));
+    const isBlock = key === 'interaction' || key === 'experience';
+    if (isBlock && isMarked) of.problem = undefined;
+    of.avatar = { ...of.avatar, config: { ...of.avatar.config, [key]: value } };
+    if (isDrawn || (isBlock && isMarked)) redraw();
+    else paint();
+  }
+
+  function fail(of: OpenAvatar, failure: unknown) {
+    const code = codeOf(failure);
+    const named = failure instanceof Issue && failure.fields.length ? failure.fields : [fieldOfCode[code]];
+    const fields = named.filter((field): field is string => !!field && !!fieldTab(field));
+    of.problem = { code, failure, fields };
+    if (fields[0]) of.tab = fieldTab(fields[0])!;
+  }
+
+  /**
+   * Takes an avatar as the platform has saved it. What the owner has changed since `base` was sent stays, and stays
+   * unsaved.
+   */
+  function accept(of: OpenAvatar, saved: Avatar, base: Config) {
+    of.avatar = { ...saved, config: rebased(of.avatar.config, base, saved.config) };
+    of.saved = saved.config;
+    of.newer = undefined;
+    library.put(saved);
+  }
+
+  /** One at a time: the tab, its controls and the way out rest meanwhile. */
+  async function act(work: (of: OpenAvatar) => Promise<unknown>) {
+    const of = open();
+    if (of.isBusy) return;
+    of.isBusy = true;
+    of.problem = undefined;
+    paint();
+    try {
+      await work(of);
+    } catch (failure) {
+      if (!(failure instanceof Left)) fail(of, failure);
+    }
+    of.isBusy = false;
+    redraw();
+  }
+
+  // saving
+
+  async function saveExisting(of: OpenAvatar, sent: Config): Promise<Avatar> {
+    const { id, revision } = of.avatar;
+    try {
+      return await routes.save(id, sent, revision);
+    } catch (failure) {
+      if (codeOf(failure) !== 'stale_revision') throw failure;
+      library.stillHere();
+      await library.reload();
+      const newer = library.rowOf(id);
+      // an earlier save of ours, whose answer was lost
+      if (newer && holds(newer.config, sent)) return newer;
+      of.newer = newer;
+      of.attempt = undefined;
+      throw failure;
+    }
+  }
+
+  /** A save whose answer was lost may have made the avatar; it must not be made twice. */
+  async function saveFirst(of: OpenAvatar, sent: Config): Promise<Avatar> {
+    const { lost } = of;
+    if (lost) {
+      await library.reload();
+      const made = memory.avatars.find(
+        ({ id, config }) => !lost.known.includes(id) && holds(config, lost.sent),
+      );
+      of.lost = undefined;
+      if (made && holds(made.config, sent)) return made;
+      library.stillHere();
+      if (made) return routes.save(made.id, sent, made.revision);
+    }
+    const known = memory.avatars.map(({ id }) => id);
+    try {
+      return await routes.create(sent);
+    } catch (failure) {
+      if (!Object(failure).status) of.lost = { sent, known };
+      throw failure;
+    }
+  }
+
+  /** Saves the draft. Nothing is sent when a local check fails. */
+  async function persist(of: OpenAvatar, { isPublishing = false } = {}): Promise<Avatar> {
+    const draft = of.avatar.config;
+    const sent = cleaned(draft);
+    const issue = isPublishing && !isRivedo(sent) && interactionIssue(sent.interaction);
+    if (issue) throw new Issue(issue.code, [issue.field]);
+    // blank lines alone would turn a restriction into "every website"
+    if (linesOf(draft.allowed_origins).length && !linesOf(sent.allowed_origins).length)
+      throw new Issue('origins_required');
+    await library.whenFresh();
+    if (of.newer) throw new Issue('stale_revision');
+    library.stillHere();
+    const saved = await (of.avatar.id ? saveExisting(of, sent) : saveFirst(of, sent));
+    accept(of, saved, draft);
+    return saved;
+  }
+
+  const save = () =>
+    act(async (of) => {
+      of.notice = undefined;
+      await persist(of);
+      of.notice = of.recording.file ? 'avatarCopy.savedWithLocalVoice' : 'avatarCopy.saved';
+    });
+
+  const publish = () =>
+    act(async (of) => {
+      of.notice = undefined;
+      const { id, config: sent } = await persist(of, { isPublishing: true });
+      if (!ctx.alive) return void ctx.host.toast(A('avatarCopy.savedNotPublished'));
+      const live = await routes.publish(id);
+      accept(of, live, sent);
+      const { status } = live.runtime;
+      const told = `avatarCopy.${status}`;
+      of.notice = word(told) ? (told as AvatarWord) : 'avatarCopy.done';
+      if (status === 'active') of.tab = 'live';
+    });
+
+  const pause = () =>
+    act(async (of) => {
+      const { saved } = of;
+      accept(of, await routes.pause(of.avatar.id), saved);
+    });
+
+  const duplicate = (name: string) =>
+    act(async (of) => {
+      if (!name) return;
+      const from = isDirty(of) ? await persist(of) : of.avatar;
+      if (!ctx.alive) return void ctx.host.toast(A('avatarCopy.savedNotDuplicated'));
+      const copy = await routes.duplicate(from.id, from.revision, name);
+      library.put(copy);
+      if (memory.open === of) openAvatar(copy);
+    });
+
+  // whose version stays, after a save from elsewhere
+
+  library.onList((avatars) => {
+    const of = memory.open;
+    const row = of?.avatar.id && avatars.find(({ id }) => id === of.avatar.id);
+    if (!of || !row || of.isBusy || row.revision < of.avatar.revision) return;
+    const isOther = row.revision > of.avatar.revision;
+    if (isOther && changedFields(of.avatar.config, of.saved).length) of.newer = row;
+    else if (isOther) {
+      Object.assign(of, { avatar: row, saved: row.config, notice: 'avatarCopy.updatedElsewhere' });
+      of.drawing++;
+    } else of.avatar = { ...row, config: of.avatar.config };
+  });
+
+  function takeNewer() {
+    const of = open();
+    if (!of.newer) return;
+    Object.assign(of, { avatar: of.newer, saved: of.newer.config, newer: undefined, problem: undefined });
+    redraw();
+  }
+  async function saveOverNewer() {
+    const of = open();
+    if (!of.newer) return;
+    of.avatar = { ...of.newer, config: of.avatar.config };
+    of.saved = of.newer.config;
+    of.newer = undefined;
+    await save();
+  }
+
+  // coming and going
+
+  function openAvatar(row?: Avatar) {
+    memory.open = openedAvatar(row);
+    paint();
+  }
+
+  async function close() {
+    const of = open();
+    if (of.isBusy) return;
+    if (isDirty(of)) {
+      const isSure = await ctx.confirmDo(
+        A('operationsCopy.leave'),
+        A('operationsCopy.leaveHelp'),
+        A('operationsCopy.discard'),
+      );
+      if (!isSure) return;
+    }
+    memory.open = undefined;
+    paint();
+  }
+
+  return {
+    library,
+    ctx,
+    routes,
+    open,
+    config,
+    paint,
+    redraw,
+    change,
+    /** Several fields at once, and the tab anew. */
+    changeAll(values: Config) {
+      const { avatar } = open();
+      open().avatar = { ...avatar, config: { ...avatar.config, ...values } };
+      redraw();
+    },
+    restore(to: Config) {
+      open().avatar = { ...open().avatar, config: to };
+      redraw();
+    },
+    goTo(tab: TabKey) {
+      open().tab = tab;
+      paint();
+    },
+    isDirty: () => isDirty(),
+    isUnpublished,
+    isRivedo: () => isRivedo(config()),
+    /** The provider has made the face. */
+    isLocked: () => !!open().avatar.runtime.faceId,
+    name: () => asText(config().name),
+    fail(failure: unknown) {
+      fail(open(), failure);
+      redraw();
+    },
+    clearProblem() {
+      open().problem = undefined;
+    },
+    dropRecording() {
+      Object.assign(open(), { recording: noRecording, attempt: undefined, voice: { code: '', stage: '' } });
+    },
+    act,
+    accept,
+    persist,
+    save,
+    publish,
+    pause,
+    duplicate,
+    takeNewer,
+    saveOverNewer,
+    openAvatar,
+    close,
+  };
+}

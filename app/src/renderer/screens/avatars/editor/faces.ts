@@ -1,0 +1,145 @@
+// The ready faces of the provider's account, some with a short film of how they talk.
+import { asNumber, asRecord, asText, h, listIn, repaint } from '../../host/index.ts';
+import { button, icon, note, type Child } from '../../kits/making/index.ts';
+import { endMedia } from '../../../shared/end-media.ts';
+import { pagedList } from '../pages.ts';
+import { A } from '../words.ts';
+import type { Editor } from './editor.ts';
+
+interface Face {
+  id: string;
+  name: string;
+  isReady: boolean;
+  isOwn: boolean;
+  imageUrl: string;
+  videoUrl: string;
+}
+
+const readFace = (value: unknown): Face => {
+  const { id, name, status, type, image_url, video_url } = asRecord(value);
+  return {
+    id: asText(id),
+    name: asText(name),
+    isReady: status === 'completed',
+    isOwn: type === 'user',
+    imageUrl: asText(image_url),
+    videoUrl: asText(video_url),
+  };
+};
+
+export function facePicker(editor: Editor) {
+  const { ctx, config, routes, library } = editor;
+  const section = h('section.ns-stack', { ariaLabel: A('avatarCopy.face') });
+  let playing = '';
+  const faces = pagedList(
+    ctx,
+    async (page) => {
+      const answer = await routes.faces(page);
+      const items = listIn(answer, 'faces').map(readFace);
+      return { items, total: asNumber(asRecord(answer).total) || items.length };
+    },
+    paint,
+  );
+
+  function photo({ id, name, imageUrl, videoUrl }: Face) {
+    if (id === playing)
+      return h(
+        '.av-face-photo',
+        h('video', {
+          src: ctx.shown(videoUrl),
+          poster: ctx.shown(imageUrl),
+          controls: true,
+          autoplay: true,
+          playsInline: true,
+          onended: () => play(''),
+        }),
+      );
+    const picture = h('img', {
+      src: ctx.shown(imageUrl),
+      alt: '',
+      loading: 'lazy',
+      referrerPolicy: 'no-referrer',
+      onerror: () => void (picture.hidden = true),
+    });
+    const label = A('avatarCopy.previewFace');
+    return h(
+      '.av-face-photo',
+      icon('person', 28),
+      imageUrl && picture,
+      videoUrl && button('', () => play(id), { icon: 'play', small: true, title: `${label}: ${name}` }),
+    );
+  }
+
+  function play(id: string) {
+    for (const film of section.querySelectorAll('video')) endMedia(film);
+    playing = id;
+    paint();
+  }
+
+  const card = (face: Face) => {
+    const isChosen = face.id === config().face_id;
+    const kind = !face.isReady ? 'preparingFace' : face.isOwn ? 'personalFace' : 'readyFace';
+    return h(
+      'li.av-face',
+      { class: isChosen && 'chosen' },
+      photo(face),
+      h(
+        'button',
+        {
+          type: 'button',
+          ariaPressed: String(isChosen),
+          disabled: editor.isLocked() || !face.isReady,
+          onclick: () => {
+            editor.change('face_id', face.id);
+            paint();
+          },
+        },
+        h(
+          'span',
+          h('span', { dir: 'auto' }, face.name || A('avatarCopy.unnamedFace')),
+          h('span.ns-faint', A(`avatarCopy.${kind}`)),
+        ),
+        isChosen && icon('check', 14),
+      ),
+    );
+  };
+
+  function content(): Child {
+    const { items, isLoading, hasFailed } = faces.state;
+    const chosen = asText(config().face_id);
+    const name = items.find(({ id }) => id === chosen)?.name || A('avatarCopy.savedFace');
+    const head = [
+      h('div', h('h3', A('avatarCopy.face')), h('p.ns-faint', A('avatarCopy.faceHelp'))),
+      chosen &&
+        h(
+          'p.ck-ok',
+          { role: 'status' },
+          icon('check', 14),
+          ` ${A('avatarCopy.selectedFace')}: `,
+          h('bdi', name),
+        ),
+    ];
+    if (!library.memory.isConnected) return [head, note(A('avatarCopy.connection_required'), 'warn')];
+    return [
+      head,
+      h('ul.av-faces', items.map(card)),
+      isLoading && note(A('avatarCopy.loadingFaces')),
+      hasFailed && [
+        h('p.failure', { role: 'alert' }, A('avatarCopy.faceLoadError')),
+        h('.ns-row', button(A('avatarCopy.retry'), faces.retry, { kind: 'plain', small: true })),
+      ],
+      !isLoading && !hasFailed && !items.length && note(A('avatarCopy.noFaces')),
+      faces.hasMore() && h('.ns-row', button(A('avatarCopy.moreFaces'), faces.more, { kind: 'plain' })),
+    ];
+  }
+  function paint() {
+    if (ctx.alive) repaint(section, content);
+  }
+
+  /** The pages that have come stay when the tab is drawn again. */
+  return () => {
+    if (!faces.state.page && library.memory.isConnected) void faces.load(1);
+    else paint();
+    return section;
+  };
+}

@@ -1,0 +1,83 @@
+// The live test: a call with the published avatar in a window of its own, or what still keeps it from one.
+import { h } from '../../host/index.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { button, errorText, icon } from '../../kits/making/index.ts';
+import { linesOf } from '../config.ts';
+import { isDeploymentId } from '../embed/snippet.ts';
+import { linkTo } from '../site.ts';
+import { A, T, type AvatarWord } from '../words.ts';
+import { hint } from './controls.ts';
+import type { Editor } from './editor.ts';
+
+const MOST_ORIGINS = 30;
+
+export interface LiveFacts {
+  isRivedo: boolean;
+  /** The engine can be used: a provider account is connected, or the platform's own engine is there. */
+  isConnected: boolean;
+  status: string;
+  hasDeployment: boolean;
+  isChanged: boolean;
+  isOriginBlocked: boolean;
+}
+
+/** The first thing that keeps the avatar from being called; nothing when it is ready. */
+export function liveBlock(facts: LiveFacts): AvatarWord | undefined {
+  const { isRivedo, isConnected, status, hasDeployment, isChanged, isOriginBlocked } = facts;
+  if (!isConnected) return 'avatarCopy.connection_required';
+  if (status === 'inactive') return 'avatarCopy.livePaused';
+  if (status !== 'active' || (!isRivedo && !hasDeployment)) return 'avatarCopy.liveNeedsActivation';
+  if (isChanged) return 'avatarCopy.liveUnpublished';
+  if (!isRivedo && isOriginBlocked) return 'avatarCopy.liveOriginBlocked';
+  return undefined;
+}
+
+export function liveTab(editor: Editor) {
+  const { ctx, open, config, library } = editor;
+  const { id, runtime, sharing } = open().avatar;
+  const { memory } = library;
+  const isRivedo = editor.isRivedo() && runtime.engine === 'rivedo';
+  const origins = linesOf(config().allowed_origins);
+  const page = ctx.absolute('/');
+  const origin = sharing.origin || (URL.canParse(page) ? new URL(page).origin : '');
+  const blocked = liveBlock({
+    isRivedo,
+    isConnected: isRivedo ? memory.hasRivedo : memory.isConnected,
+    status: runtime.status,
+    hasDeployment: isDeploymentId(runtime.deploymentId),
+    isChanged: editor.isUnpublished(),
+    isOriginBlocked: !!origins.length && !origins.includes(origin),
+  });
+
+  /** Busy until the window has loaded: calls cost minutes. */
+  async function call() {
+    try {
+      await qv2.create.avatarLive(linkTo(ctx, sharing.url) || `/avatar/${encodeURIComponent(id)}`);
+    } catch (failure) {
+      ctx.host.toast(errorText(failure), 'error');
+    }
+  }
+  const allow = () =>
+    origins.length < MOST_ORIGINS
+      ? button(
+          A('avatarCopy.liveAllowOrigin'),
+          () => editor.change('allowed_origins', [...origins, origin], { isDrawn: true }),
+          { kind: 'plain', icon: 'plus' },
+        )
+      : button(A('avatarCopy.embed'), () => editor.goTo('embed'), { kind: 'plain', icon: 'globe' });
+
+  return [
+    h('div', h('h2', A('avatarCopy.liveTitle')), hint(A('avatarCopy.liveIntro'))),
+    h(
+      'section.ns-card.ns-stack.av-live',
+      { dataset: { state: blocked ? 'blocked' : 'ready' } },
+      !blocked && icon('camera', 28),
+      h('p', { role: blocked ? 'status' : undefined }, A(blocked ?? 'avatarCopy.liveReadyHelp')),
+      blocked === 'avatarCopy.liveOriginBlocked'
+        ? [h('code', { dir: 'ltr' }, origin), allow()]
+        : button(A('avatarCopy.test'), call, { kind: 'primary', icon: 'external', disabled: !!blocked }),
+    ),
+    hint(A('avatarCopy.testHelp')),
+    hint(T('cr_av_live_window')),
+  ];
+}

@@ -1,0 +1,71 @@
+// The avatar in the editor, with all that the owner has begun there.
+import { freshConfig, type TabKey } from '../config.ts';
+import type { Avatar, Config } from '../records.ts';
+import { noRecording, type Attempt, type Recording } from '../voice/recording.ts';
+import type { AvatarWord } from '../words.ts';
+
+export interface Problem {
+  code: string;
+  failure?: unknown;
+  /** Those to be marked. */
+  fields: string[];
+  /** The first of them has had the focus. */
+  isShown?: boolean;
+}
+
+export type VoiceStage = '' | 'voiceSaving' | 'voiceSending';
+
+export interface OpenAvatar {
+  /** Its configuration is the owner's draft. */
+  avatar: Avatar;
+  /** As the platform has it. */
+  saved: Config;
+  tab: TabKey;
+  isBusy: boolean;
+  notice?: AvatarWord;
+  problem?: Problem;
+  /** It was saved elsewhere meanwhile; the owner says whose version stays. */
+  newer?: Avatar;
+  /** A first save whose answer never came, and the avatars that were there before it. */
+  lost?: { sent: Config; known: string[] };
+  recording: Recording;
+  attempt?: Attempt;
+  voice: { code: string; failure?: unknown; stage: VoiceStage; notice?: AvatarWord };
+  isUploadingPicture: boolean;
+  /** Moves on whenever the tab has to be drawn anew. */
+  drawing: number;
+}
+
+export const openedAvatar = (row?: Avatar): OpenAvatar => {
+  const avatar = row ?? newAvatar();
+  return {
+    avatar,
+    saved: avatar.config,
+    tab: 'appearance',
+    isBusy: false,
+    recording: noRecording,
+    voice: { code: '', stage: '' },
+    isUploadingPicture: false,
+    drawing: 0,
+  };
+};
+
+const newAvatar = (): Avatar => ({
+  id: '',
+  revision: 1,
+  config: freshConfig(),
+  runtime: {
+    status: 'draft',
+    engine: '',
+    faceId: '',
+    palId: '',
+    deploymentId: '',
+    publishedRevision: 0,
+    poster: '',
+    landingAppId: '',
+    isVoiceUncertain: false,
+    isUncertain: false,
+    isPublishingInteractions: false,
+  },
+  sharing: { status: '', embedId: '', language: '', url: '', origin: '', engine: '' },
+});

@@ -1,0 +1,190 @@
+// Before the avatar goes out: is it ready, what differs from the published one, what happened to it, and a copy of it.
+import { asList, asNumber, asRecord, asText, fmtDate, h, listIn } from '../../host/index.ts';
+import { button, field, icon, input, note, type Child } from '../../kits/making/index.ts';
+import { joined } from '../../../words/figures.ts';
+import { changedFields, same } from '../config.ts';
+import type { Avatar, Config } from '../records.ts';
+import { A, T, word } from '../words.ts';
+import { fold, hint } from './controls.ts';
+import type { Editor } from './editor.ts';
+
+const labels: Record<string, () => string> = {
+  name: () => A('avatarCopy.name'),
+  instructions: () => A('avatarCopy.instructions'),
+  knowledge: () => A('avatarCopy.knowledge'),
+  greeting: () => A('avatarCopy.greeting'),
+  language: () => A('avatarCopy.language'),
+  source: () => A('avatarCopy.appearance'),
+  media_url: () => A('avatarCopy.media'),
+  voice_name: () => A('avatarCopy.voice'),
+  voice_id: () => A('avatarCopy.voice'),
+  face_id: () => A('avatarCopy.face'),
+  rights_confirmed: () => T('cr_av_field_rights'),
+  interaction: () => A('interactionCopy.interactions'),
+  experience: () => T('cr_av_tab_experience'),
+  allowed_origins: () => A('avatarCopy.origins'),
+  max_call_duration: () => A('avatarCopy.duration'),
+  daily_call_limit_per_user: () => A('avatarCopy.daily'),
+  engine: () => A('rivedoCopy.engine'),
+  persona_id: () => A('rivedoCopy.persona'),
+};
+const labelOf = (field: string) => (Object.hasOwn(labels, field) ? labels[field]!() : field);
+
+/** The configuration that visitors meet now, if the platform is sure of it. */
+export function publishedConfig({ runtime, revision }: Avatar, saved: Config): Config | undefined {
+  if (runtime.publishedConfig) return runtime.publishedConfig;
+  const isSaved = runtime.publishedRevision === revision;
+  return isSaved && !runtime.isUncertain && !runtime.isPublishingInteractions ? saved : undefined;
+}
+
+interface Event {
+  action: string;
+  revision: number;
+  createdAt: string;
+  fields: string[];
+}
+
+const readEvent = (value: unknown): Event => {
+  const { action, revision, created_at, fields } = asRecord(value);
+  return {
+    action: asText(action),
+    revision: asNumber(revision),
+    createdAt: asText(created_at),
+    fields: asList(fields).map(asText),
+  };
+};
+
+export function reviewTab(editor: Editor) {
+  const { ctx, open, config, routes, redraw } = editor;
+  const begin = ctx.newest();
+  let history: { events: Event[]; isPartial: boolean } | 'failed' | undefined;
+  /** The revision that the history was asked for. */
+  let askedFor = 0;
+  let isChecking = false;
+  /** Counts only for the very configuration that was checked. */
+  let ready: Config | undefined;
+  let copyName: string | undefined;
+
+  async function askForHistory({ id, revision }: Avatar) {
+    const isWanted = begin();
+    [askedFor, history] = [revision, undefined];
+    try {
+      const answer = await routes.history(id);
+      if (!isWanted()) return;
+      const { partial } = asRecord(answer);
+      history = { events: listIn(answer, 'items').map(readEvent), isPartial: !!partial };
+    } catch {
+      if (!isWanted()) return;
+      history = 'failed';
+    }
+    redraw();
+  }
+
+  async function check() {
+    if (isChecking) return;
+    const checked = config();
+    [isChecking, ready] = [true, undefined];
+    editor.clearProblem();
+    redraw();
+    try {
+      const { ready: isReady, issue } = asRecord(await routes.readiness(checked));
+      isChecking = false;
+      if (!ctx.alive || !same(config(), checked)) return redraw();
+      if (isReady !== true) return editor.fail(new Error(asText(issue) || 'error'));
+      ready = checked;
+    } catch (failure) {
+      isChecking = false;
+      if (ctx.alive) return editor.fail(failure);
+    }
+    redraw();
+  }
+
+  function changes(): Child {
+    const { avatar, saved } = open();
+    const published = publishedConfig(avatar, saved);
+    if (!published) return hint(A('operationsCopy.baselineMissing'));
+    const changed = [...new Set(changedFields(config(), published).map(labelOf))];
+    if (!changed.length) return hint(A('operationsCopy.noChanges'));
+    return [
+      h(
+        'ul.av-bullets',
+        changed.map((label) => h('li', label)),
+      ),
+      h(
+        '.ns-row',
+        button(A('operationsCopy.restore'), () => editor.restore(published), {
+          kind: 'plain',
+          icon: 'rewind',
+        }),
+      ),
+      hint(A('operationsCopy.restoreHint')),
+    ];
+  }
+
+  function copy(): Child {
+    copyName ??= `${editor.name()} — ${A('operationsCopy.draft')}`;
+    const name = input({
+      maxLength: 100,
+      value: copyName,
+      oninput() {
+        copyName = name.value;
+        act.disabled = !copyName.trim();
+      },
+    });
+    const act = button(A('operationsCopy.duplicateAction'), () => editor.duplicate((copyName ?? '').trim()), {
+      kind: 'plain',
+      icon: 'copy',
+      disabled: !copyName.trim(),
+    });
+    return fold(
+      'duplicate',
+      A('operationsCopy.duplicate'),
+      false,
+      hint(A('operationsCopy.duplicateHelp')),
+      field(A('operationsCopy.duplicateName'), name),
+      h('.ns-row', act),
+    );
+  }
+
+  function events(): Child {
+    if (history === 'failed') return h('p.failure', { role: 'alert' }, A('operationsCopy.loadError'));
+    if (!history) return note(A('operationsCopy.loading'));
+    if (!history.events.length) return hint(A('operationsCopy.auditEmpty'));
+    return [
+      h(
+        'ol.ns-stack',
+        history.events.map(({ action, revision, createdAt, fields }) =>
+          h(
+            'li',
+            h('strong', word(`operationsCopy.${action}`) || A('operationsCopy.edited')),
+            ` ${joined(`${A('operationsCopy.revision')} ${revision}`, fmtDate(createdAt))}`,
+            fields.length > 0 && h('p.ns-faint', fields.map(labelOf).join(' · ')),
+          ),
+        ),
+      ),
+      history.isPartial && hint(A('operationsCopy.partial')),
+    ];
+  }
+
+  return {
+    draw(): Child {
+      const { avatar } = open();
+      if (avatar.id && askedFor !== avatar.revision) void askForHistory(avatar);
+      const isReady = ready && same(ready, config());
+      return [
+        h('div', h('h2', A('operationsCopy.setup')), hint(A('operationsCopy.checkHint'))),
+        h(
+          '.ns-row',
+          button(A(isChecking ? 'operationsCopy.loading' : 'operationsCopy.check'), check, {
+            kind: 'plain',
+            icon: 'check',
+          }),
+        ),
+        isReady && h('p.ck-ok', { role: 'status' }, icon('check', 14), ' ', A('operationsCopy.ready')),
+        h('section.ns-stack', h('h3', A('operationsCopy.changed')), changes()),
+        avatar.id && copy(),
+        avatar.id && fold('audit', A('operationsCopy.audit'), false, events()),
+      ];
+    },
+  };
+}

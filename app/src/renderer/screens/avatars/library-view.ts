@@ -1,0 +1,70 @@
+// All avatars: how to make one, the search, and the dashboard.
+import { h, repaint } from '../host/index.ts';
+import { button, errorNote, icon, input, livePart, note, type Child } from '../kits/making/index.ts';
+import { formatNumber } from '../../words/figures.ts';
+import { dashboard } from './dashboard/dashboard.ts';
+import type { Editor } from './editor/editor.ts';
+import type { Library } from './library.ts';
+import { A, failureWords } from './words.ts';
+
+export function libraryView(library: Library, editor: Editor) {
+  const { memory } = library;
+  const create = () => editor.openAvatar();
+  const all = dashboard(library, { edit: editor.openAvatar });
+  const search = input({
+    type: 'search',
+    value: memory.query,
+    placeholder: A('avatarCopy.search'),
+    ariaLabel: A('avatarCopy.search'),
+    oninput() {
+      memory.query = search.value;
+      all.search();
+    },
+  });
+  const newAvatar = () => button(A('avatarCopy.new'), create, { kind: 'primary', icon: 'plus' });
+
+  const hero = h(
+    'section.ns-card.av-hero',
+    h('p.ns-faint', A('avatarCopy.eyebrow')),
+    h('h2', A('avatarCopy.subtitle')),
+    h('p.muted', A('avatarCopy.intro')),
+    h('.ns-row', newAvatar()),
+    h('p.ns-faint.av-engine', icon('sparkle', 14), ' ', A('avatarCopy.varnock')),
+  );
+  const trouble = livePart(
+    '',
+    () => [!!memory.failure, memory.failure && failureWords(memory.failure)],
+    (): Child => {
+      if (!memory.failure) return null;
+      const told = errorNote(memory.failure, () => library.reload().catch(() => {}));
+      told.querySelector('[role=alert]')!.textContent = failureWords(memory.failure);
+      return told;
+    },
+  );
+  const count = h('span.ns-badge');
+  const list = h('div');
+  const head = h('.ns-row', h('h2.ns-grow', A('avatarCopy.all'), ' ', count), h('.av-search', search));
+
+  function content(): Child {
+    const { avatars, isKnown, failure } = memory;
+    if (avatars.length) return all.node;
+    if (!isKnown) return !failure && note(A('avatarCopy.loading'));
+    return h(
+      '.empty',
+      icon('camera', 28),
+      h('strong', A('avatarCopy.empty')),
+      h('p', A('avatarCopy.emptyHelp')),
+      button(A('avatarCopy.new'), create, { icon: 'plus', kind: 'plain' }),
+    );
+  }
+
+  return {
+    node: h('.av-library', hero, trouble.node, head, list),
+    update() {
+      trouble.update();
+      count.textContent = formatNumber(memory.avatars.length);
+      repaint(list, content);
+      if (memory.avatars.length) all.update();
+    },
+  };
+}

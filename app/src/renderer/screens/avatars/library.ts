@@ -1,0 +1,114 @@
+// What this screen knows while the window lasts: the list of avatars, the one that is open, and reviews not yet saved.
+// It outlives the screen, so that nothing the owner has begun is lost by looking elsewhere. None of it reaches the disk.
+import type { MakingContext } from '../kits/making/index.ts';
+import type { Review } from './cases/cases.ts';
+import type { OpenAvatar } from './editor/open-avatar.ts';
+import { readMinutes, type Balance } from './minutes/balance.ts';
+import type { Avatar, AvatarList } from './records.ts';
+import { avatarRoutes } from './routes.ts';
+import { codeOf } from './words.ts';
+
+interface Memory extends AvatarList {
+  /** False until the first list has come. */
+  isKnown: boolean;
+  isDenied: boolean;
+  /** Of the last list. */
+  failure?: unknown;
+  balance?: Balance;
+  /** In the editor. */
+  open?: OpenAvatar;
+  query: string;
+  /** By avatar and conversation: those that are not saved yet. */
+  reviews: Map<string, Map<string, Review>>;
+  /** The mounted screen's. */
+  paint(): void;
+}
+
+/** The owner went elsewhere in the middle of something; what was not yet sent never is. */
+export class Left extends Error {}
+
+export type Library = ReturnType<typeof openLibrary>;
+
+export function openLibrary(ctx: MakingContext, paint: () => void) {
+  const routes = avatarRoutes(ctx);
+  const memory: Memory = ctx.cached<Memory>('memory') ?? {
+    avatars: [],
+    isConnected: false,
+    isManaged: false,
+    hasRivedo: false,
+    isKnown: false,
+    isDenied: false,
+    query: '',
+    reviews: new Map(),
+    paint,
+  };
+  memory.paint = paint;
+  ctx.keep('memory', memory);
+  const begin = ctx.newest();
+  /** Called with the list when it has come, before anything is painted. */
+  const followers: ((avatars: Avatar[]) => void)[] = [];
+  let reading: Promise<void> | undefined;
+  let hasFresh = false;
+
+  async function read() {
+    const isWanted = begin();
+    try {
+      const list = await routes.list();
+      if (!isWanted()) return;
+      Object.assign(memory, list, { isKnown: true, isDenied: false, failure: undefined });
+      hasFresh = true;
+      for (const follow of followers) follow(list.avatars);
+      if (list.isManaged) void readMinutesLeft();
+    } catch (failure) {
+      if (isWanted())
+        Object.assign(memory, { isDenied: codeOf(failure) === 'avatar_access_denied', failure });
+      throw failure;
+    }
+  }
+
+  /** Fails when the list does. */
+  function reload(): Promise<void> {
+    const own = (reading = read().finally(() => {
+      if (reading === own) reading = undefined;
+      memory.paint();
+    }));
+    return own;
+  }
+
+  /** Nothing new is sent once the screen has left: another business may be open by then. */
+  function stillHere() {
+    if (!ctx.alive) throw new Left();
+  }
+
+  async function readMinutesLeft() {
+    try {
+      memory.balance = readMinutes(await routes.minutes()).balance;
+      memory.paint();
+    } catch {
+      // the chip keeps what it said
+    }
+  }
+
+  return {
+    ctx,
+    routes,
+    memory,
+    reload,
+    readMinutesLeft,
+    isReading: () => !!reading,
+    onList: (follow: (avatars: Avatar[]) => void) => void followers.push(follow),
+    /** What is remembered is for looking: whatever saves waits for the platform's own list. */
+    async whenFresh() {
+      while (!hasFresh) {
+        stillHere();
+        await (reading ?? reload());
+      }
+    },
+    stillHere,
+    rowOf: (id: string) => memory.avatars.find((avatar) => avatar.id === id),
+    /** An avatar as the platform has just saved it stands first. */
+    put(avatar: Avatar) {
+      memory.avatars = [avatar, ...memory.avatars.filter(({ id }) => id !== avatar.id)];
+    },
+  };
+}

@@ -1,0 +1,173 @@
+// The minutes that visitors' calls spend: what is left, what more costs, and who used them. Paying happens in the browser.
+import { fmtDate, h, repaint } from '../../host/index.ts';
+import { button, note, type Child } from '../../kits/making/index.ts';
+import type { Library } from '../library.ts';
+import { openedOutside } from '../site.ts';
+import { A, T, word } from '../words.ts';
+import { money, readMinutes, wholeMinutes, type Minutes } from './balance.ts';
+
+const MOST_CALLS = 10;
+
+const nameOf = (id: string) => word(`minutesCopy.names.${id}`) || id;
+const dayOf = (time: string) => fmtDate(time, { day: 'numeric', month: 'long' });
+
+/** Resolves when it is closed. */
+export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
+  const body = h('.ns-stack.av-minutes');
+  let told: Minutes | undefined;
+  let hasFailed = false;
+  let hasOpened = false;
+  /** "topup", "portal", or a package's id: one at a time. */
+  let buying = '';
+
+  async function load() {
+    try {
+      told = readMinutes(await routes.minutes());
+    } catch {
+      hasFailed = true;
+    }
+    paint();
+  }
+
+  /** An address that is missing or was not opened is a failure too. */
+  const leadTo = (what: string, ask: () => Promise<string>) => async () => {
+    if (buying) return;
+    [buying, hasFailed, hasOpened] = [what, false, false];
+    paint();
+    try {
+      hasOpened = await openedOutside(ctx, await ask());
+      hasFailed = !hasOpened;
+    } catch {
+      hasFailed = true;
+    }
+    buying = '';
+    paint();
+  };
+
+  function left({ balance, packages }: Minutes): Child {
+    const { publicSeconds, trialSeconds, package: current, renews } = balance;
+    const [paid, trial] = [wholeMinutes(publicSeconds), wholeMinutes(trialSeconds)];
+    const size = packages.find(({ id }) => id === current)?.minutes ?? '';
+    return [
+      h(
+        '.av-left',
+        h('span.ns-faint', A('minutesCopy.left')),
+        h('strong', [paid]),
+        h('span', A('minutesCopy.minutesUnit')),
+      ),
+      trial > 0 &&
+        h('p.ns-faint', A(paid ? 'minutesCopy.trialLeft' : 'minutesCopy.trialOnly', { minutes: trial })),
+      h(
+        'p',
+        current
+          ? A('minutesCopy.package', { name: nameOf(current), minutes: size })
+          : A('minutesCopy.noPackage'),
+        !!current && !!renews && ` · ${A('minutesCopy.renews', { date: dayOf(renews) })}`,
+      ),
+    ];
+  }
+
+  function offers({ balance, packages, topup, currency, canBuy }: Minutes): Child {
+    const current = balance.package;
+    const card = ({ id, minutes, cents }: Minutes['packages'][number]) => {
+      const isCurrent = id === current;
+      const label = isCurrent ? 'current' : current ? 'switchTo' : 'choose';
+      return h(
+        'li.ns-card.ns-stack',
+        { class: isCurrent && 'chosen' },
+        h('h4', nameOf(id)),
+        h('p', A('minutesCopy.minutesMonth', { minutes })),
+        h('strong', A('minutesCopy.perMonth', { price: money(cents, currency) })),
+        h(
+          'p.ns-faint',
+          A('minutesCopy.perMinute', { price: money(Math.round(cents / (minutes || 1)), currency) }),
+        ),
+        button(
+          A(buying === id ? 'minutesCopy.redirecting' : `minutesCopy.${label}`),
+          leadTo(id, () => routes.checkout('package', id)),
+          { kind: isCurrent ? 'plain' : 'primary', disabled: isCurrent || !canBuy },
+        ),
+      );
+    };
+    return [
+      h('h3', A('minutesCopy.packagesTitle')),
+      h('ul.ns-cards.av-packages', packages.map(card)),
+      current && h('p.ns-faint', A('minutesCopy.switchHelp')),
+      h(
+        '.ns-row',
+        h(
+          '.ns-grow',
+          h('h4', A('minutesCopy.topupTitle', { minutes: topup.minutes })),
+          h('p.ns-faint', A('minutesCopy.topupHelp', { price: money(topup.cents, currency) })),
+        ),
+        button(
+          A(buying === 'topup' ? 'minutesCopy.redirecting' : 'minutesCopy.buyTopup'),
+          leadTo('topup', () => routes.checkout('topup')),
+          { kind: 'plain', icon: 'plus', disabled: !canBuy },
+        ),
+      ),
+      current &&
+        h('.ns-row', button(A('minutesCopy.manage'), leadTo('portal', routes.portal), { icon: 'external' })),
+    ];
+  }
+
+  const usage = ({ usage: calls }: Minutes): Child => [
+    h('h3', A('minutesCopy.usageTitle')),
+    calls.length
+      ? h(
+          'ul.av-usage',
+          calls.slice(0, MOST_CALLS).map(({ endedAt, seconds }) =>
+            h(
+              'li',
+              h('span', dayOf(endedAt)),
+              h(
+                'span',
+                A('minutesCopy.seconds', {
+                  minutes: wholeMinutes(seconds),
+                  seconds: String(Math.floor(seconds % 60)).padStart(2, '0'),
+                }),
+              ),
+            ),
+          ),
+        )
+      : h('p.ns-faint', A('minutesCopy.usageEmpty')),
+  ];
+
+  function content(): Child {
+    if (!told) return !hasFailed && note(A('minutesCopy.loading'));
+    if (!told.isManaged) return h('p', A('minutesCopy.ownAccount'));
+    return [
+      left(told),
+      !told.hasPaidPlan &&
+        h(
+          '.ns-row',
+          h('p.ns-grow', A('minutesCopy.needsPlan')),
+          button(A('minutesCopy.seePlans'), () => ctx.openOutside('/pricing'), { icon: 'external' }),
+        ),
+      offers(told),
+      h('h3', A('minutesCopy.rulesTitle')),
+      h(
+        'ul.av-rules',
+        h('li', A('minutesCopy.ruleLength')),
+        h('li', A('minutesCopy.ruleVisitor', { calls: told.callsADay })),
+        h('li', A('minutesCopy.ruleEmpty')),
+        h('li', A('minutesCopy.ruleNotice')),
+      ),
+      usage(told),
+    ];
+  }
+
+  function paint() {
+    if (!ctx.alive) return;
+    repaint(body, () => [
+      h('p.muted', A('minutesCopy.intro')),
+      hasOpened && note(T('cr_av_minutes_browser'), 'ok'),
+      hasFailed && note(A('minutesCopy.failed'), 'error'),
+      content(),
+    ]);
+  }
+
+  paint();
+  void load();
+  await ctx.dialog(A('minutesCopy.title'), body, [{ label: A('minutesCopy.close'), value: null }]);
+}

@@ -1,0 +1,59 @@
+// A list that the platform gives a page at a time: the first page replaces what was there, a later one is added.
+import type { ScreenContext } from '../host/index.ts';
+
+interface Page<Item> {
+  items: Item[];
+  total: number;
+}
+
+export interface Paged<Item> {
+  items: Item[];
+  /** The last page asked for; a retry asks for it again. */
+  page: number;
+  total: number;
+  isLoading: boolean;
+  hasFailed: boolean;
+}
+
+/** An entry that comes again keeps its place, and takes its newer copy. */
+export function merged<Item extends { id: string }>(listed: readonly Item[], more: readonly Item[]): Item[] {
+  return [...new Map([...listed, ...more].map((item) => [item.id, item])).values()];
+}
+
+export function pagedList<Item extends { id: string }>(
+  ctx: Pick<ScreenContext, 'newest'>,
+  read: (page: number) => Promise<Page<Item>>,
+  paint: () => void,
+) {
+  const state: Paged<Item> = { items: [], page: 0, total: 0, isLoading: false, hasFailed: false };
+  const begin = ctx.newest();
+
+  async function load(page: number) {
+    const isWanted = begin();
+    Object.assign(state, { page, isLoading: true, hasFailed: false });
+    paint();
+    try {
+      const { items, total } = await read(page);
+      if (!isWanted()) return;
+      Object.assign(state, { items: merged(page === 1 ? [] : state.items, items), total });
+    } catch {
+      if (!isWanted()) return;
+      state.hasFailed = true;
+    }
+    state.isLoading = false;
+    paint();
+  }
+
+  return {
+    state,
+    load,
+    /** From the start, with nothing shown meanwhile. */
+    begin() {
+      state.items = [];
+      return load(1);
+    },
+    more: () => load(state.page + 1),
+    retry: () => load(state.page),
+    hasMore: () => !state.isLoading && !state.hasFailed && state.items.length < state.total,
+  };
+}

@@ -1,0 +1,109 @@
+// What the platform tells of an avatar. Its configuration goes back whole and is compared as text, so a reader adds
+// nothing to it, leaves nothing out and keeps its order.
+import { asNumber, asRecord, asText, listIn } from '../host/index.ts';
+
+export type Config = Readonly<Record<string, unknown>>;
+
+export interface Runtime {
+  /** "draft", "active", "inactive", "training", "face_not_ready", "needs_minutes". */
+  status: string;
+  engine: string;
+  /** Once the provider has made a face, the appearance can't change. */
+  faceId: string;
+  palId: string;
+  deploymentId: string;
+  /** 0 while it was never published. */
+  publishedRevision: number;
+  publishedConfig?: Config;
+  /** The picture that visitors see before a call. */
+  poster: string;
+  landingAppId: string;
+  isVoiceUncertain: boolean;
+  isUncertain: boolean;
+  isPublishingInteractions: boolean;
+}
+
+export interface Sharing {
+  status: string;
+  embedId: string;
+  /** As published, like the experience. */
+  language: string;
+  experience?: Config;
+  url: string;
+  origin: string;
+  engine: string;
+}
+
+export interface Avatar {
+  /** Empty before the first save. */
+  id: string;
+  revision: number;
+  config: Config;
+  runtime: Runtime;
+  sharing: Sharing;
+}
+
+const recordIn = (value: unknown): Config | undefined =>
+  value && typeof value === 'object' && !Array.isArray(value) ? asRecord(value) : undefined;
+
+function readRuntime(value: unknown): Runtime {
+  const told = asRecord(value);
+  return {
+    status: asText(told.status) || 'draft',
+    engine: asText(told.engine),
+    faceId: asText(told.face_id),
+    palId: asText(told.pal_id),
+    deploymentId: asText(told.deployment_id),
+    publishedRevision: asNumber(told.published_revision),
+    publishedConfig: recordIn(told.published_config),
+    poster: asText(asRecord(asRecord(told.published_share).profile).image_url),
+    landingAppId: asText(told.landing_app_id),
+    isVoiceUncertain: !!told.voice_creation_uncertain,
+    isUncertain: !!told.uncertain,
+    isPublishingInteractions: !!told.interactions_publishing,
+  };
+}
+
+function readSharing(value: unknown): Sharing {
+  const told = asRecord(value);
+  return {
+    status: asText(told.status),
+    embedId: asText(told.embed_deployment_id),
+    language: asText(told.language),
+    experience: recordIn(told.experience),
+    url: asText(told.url),
+    origin: asText(told.origin),
+    engine: asText(told.engine),
+  };
+}
+
+export function readAvatar(value: unknown): Avatar {
+  const { id, revision, config, runtime, sharing } = asRecord(value);
+  return {
+    id: asText(id),
+    revision: asNumber(revision),
+    config: asRecord(config),
+    runtime: readRuntime(runtime),
+    sharing: readSharing(sharing),
+  };
+}
+
+export interface AvatarList {
+  avatars: Avatar[];
+  /** A provider account is connected. */
+  isConnected: boolean;
+  /** The platform runs that account, and calls spend minutes bought from it. */
+  isManaged: boolean;
+  /** The platform's own engine may be chosen. */
+  hasRivedo: boolean;
+}
+
+export function readList(answer: unknown): AvatarList {
+  const { connected, managed, rivedo_available } = asRecord(answer);
+  return {
+    avatars: listIn(answer, 'avatars').map(readAvatar),
+    isConnected: connected === true,
+    isManaged: managed === true,
+    hasRivedo: rivedo_available === true,
+  };
+}

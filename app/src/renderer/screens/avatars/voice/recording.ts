@@ -1,0 +1,63 @@
+// The recording that a personal voice is made from, and the rules that it has to meet.
+import { isValidSegment, LONGEST_SAMPLE, SHORTEST_SAMPLE, type Segment } from '../../kits/making/index.ts';
+
+export const LARGEST_RECORDING = 20 * 1024 * 1024;
+
+export interface Recording {
+  file?: File;
+  name: string;
+  hasConsent: boolean;
+  /** Names one voice at the provider: sent again with it, a recording makes no second voice. Empty without a file. */
+  requestId: string;
+  /** Nothing for the whole recording. */
+  segment?: Segment;
+  /** In seconds; 0 while unknown. */
+  duration: number;
+  /** The file can't be played. */
+  isBroken: boolean;
+}
+
+export const noRecording: Recording = {
+  name: '',
+  hasConsent: false,
+  requestId: '',
+  duration: 0,
+  isBroken: false,
+};
+
+/** What was saved for one request, so that it is sent again as it was. */
+export interface Attempt {
+  requestId: string;
+  id: string;
+  revision: number;
+}
+
+/** Each file needs its own consent, and each other file, name or part is another voice. */
+export function withChange(recording: Recording, change: Partial<Recording>): Recording {
+  const isNewFile = 'file' in change && change.file !== recording.file;
+  const next = {
+    ...recording,
+    ...(isNewFile && { hasConsent: false, segment: undefined, duration: 0, isBroken: false }),
+    ...change,
+  };
+  const isOther =
+    isNewFile ||
+    next.name !== recording.name ||
+    JSON.stringify(next.segment) !== JSON.stringify(recording.segment);
+  return isOther ? { ...next, requestId: crypto.randomUUID() } : next;
+}
+
+export const isTooShort = ({ duration }: Pick<Recording, 'duration'>) =>
+  duration > 0 && duration < SHORTEST_SAMPLE;
+
+/** The code of what keeps it from becoming a voice; empty when nothing does. */
+export function recordingIssue({ file, name, hasConsent, segment, duration, isBroken }: Recording): string {
+  if (!name.trim()) return 'voice_name_required';
+  if (!hasConsent) return 'voice_consent_required';
+  if (file && file.size > LARGEST_RECORDING) return 'voice_file_too_large';
+  if (!file || isBroken) return 'voice_invalid_audio';
+  if (isTooShort({ duration })) return 'voice_sample_duration';
+  if (segment ? !isValidSegment(segment, duration) : duration > LONGEST_SAMPLE)
+    return 'voice_invalid_selection';
+  return '';
+}

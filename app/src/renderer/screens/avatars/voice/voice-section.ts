@@ -1,0 +1,99 @@
+// The voice of an avatar that was made from a photo: a stock one, one of the owner's, or a new one from a recording.
+import { asText, fmtDate, h, repaint } from '../../host/index.ts';
+import { button, icon, note, type Child } from '../../kits/making/index.ts';
+import { hint } from '../editor/controls.ts';
+import type { Editor } from '../editor/editor.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
+import { A } from '../words.ts';
+import { newVoiceForm } from './new-voice.ts';
+import type { Preparation, VoiceState } from './preparation.ts';
+import { voiceList } from './voice-list.ts';
+
+const stateWords = {
+  checking: ['voiceChecking', 'voiceCheckingHelp'],
+  pending: ['voicePreparing', 'voicePreparingHelp'],
+  ready: ['voiceReady', 'voiceReadyHelp'],
+  failed: ['voiceFailed', 'voiceFailedHelp'],
+  unavailable: ['voiceStatusUnavailable', 'voiceStatusUnavailableHelp'],
+} as const satisfies Record<VoiceState, unknown>;
+
+const clock = (time: string | number | undefined) => fmtDate(time, { hour: '2-digit', minute: '2-digit' });
+
+export function voiceSection(editor: Editor, preparation: Preparation) {
+  const { ctx, config, open, library } = editor;
+  const seen = whenDifferent();
+  const needs = whenDifferent();
+  const chosen = h('.ns-stack');
+  const list = voiceList(editor, preparation, paint);
+  const form = newVoiceForm(editor);
+
+  function statusBox(): Child {
+    const told = preparation.observed();
+    if (!told || told.voiceId !== config().voice_id) return null;
+    const [title, help] = told.hasFailed
+      ? (['voiceStatusCheckFailedTitle', 'voiceStatusCheckFailed'] as const)
+      : stateWords[told.state];
+    const started = told.state === 'pending' && clock(told.createdAt);
+    return h(
+      '.ns-card.av-voice-state',
+      { role: 'status', dataset: { state: told.state } },
+      h('strong', A(`avatarCopy.${title}`)),
+      h('p', A(`avatarCopy.${help}`)),
+      started && hint(A('avatarCopy.voicePreparationStartedAt', { time: started })),
+      told.isPaused && hint(A('avatarCopy.voiceStatusPaused')),
+      h(
+        '.ns-row',
+        told.checkedAt &&
+          h('span.ns-faint', A('avatarCopy.voiceStatusCheckedAt', { time: clock(told.checkedAt) })),
+        button(
+          A(told.isChecking ? 'avatarCopy.voiceChecking' : 'avatarCopy.checkVoiceStatus'),
+          preparation.recheck,
+          { kind: 'plain', small: true },
+        ),
+      ),
+    );
+  }
+
+  function paint() {
+    if (!ctx.alive) return;
+    const { voice_id, voice_name } = config();
+    const id = asText(voice_id) || asText(voice_name);
+    const name = preparation.observed()?.name || list.nameOf(id) || A('avatarCopy.savedFace');
+    repaint(chosen, () => [
+      id &&
+        h(
+          'p.ck-ok',
+          { role: 'status' },
+          icon('check', 14),
+          ` ${A('avatarCopy.selectedVoice')}: `,
+          h('bdi', name),
+        ),
+      statusBox(),
+    ]);
+    form.update();
+  }
+
+  return {
+    draw(): Child {
+      const { isConnected } = library.memory;
+      paint();
+      return h(
+        'section.ns-stack',
+        { ariaLabel: A('avatarCopy.voice') },
+        h('div', h('h3', A('avatarCopy.voice')), hint(A('avatarCopy.voiceHelp'))),
+        chosen,
+        isConnected
+          ? [!editor.isLocked() && form.node(), list.draw()]
+          : note(A('avatarCopy.connection_required'), 'warn'),
+      );
+    },
+    /** While the tab stands: what is known of the voice may have changed, or what the form needs. */
+    update() {
+      seen(preparation.observed(), () => {
+        paint();
+        list.update();
+      });
+      needs([editor.name().trim(), open().voice, open().avatar.runtime], form.update);
+    },
+  };
+}
