@@ -1,6 +1,7 @@
 // All avatars: how to make one, the search, and the dashboard.
+import { waiting } from './editor/controls.ts';
 import { h, repaint } from '../host/index.ts';
-import { button, errorNote, icon, input, livePart, note, type Child } from '../kits/making/index.ts';
+import { button, errorNote, icon, input, livePart, type Child } from '../kits/making/index.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { dashboard } from './dashboard/dashboard.ts';
 import type { Editor } from './editor/editor.ts';
@@ -48,7 +49,7 @@ export function libraryView(library: Library, editor: Editor) {
   function content(): Child {
     const { avatars, isKnown, failure } = memory;
     if (avatars.length) return all.node;
-    if (!isKnown) return !failure && note(A('avatarCopy.loading'));
+    if (!isKnown) return !failure && waiting(A('avatarCopy.loading'));
     return h(
       '.empty',
       icon('camera', 28),

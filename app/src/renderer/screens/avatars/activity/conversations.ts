@@ -3,7 +3,7 @@ import { asList, asNumber, asRecord, asText, fmtDate, h, listIn, repaint } from 
 import { backButton } from '../../../controls/back-button.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { button, download, field, input, note, select, type Child } from '../../kits/making/index.ts';
-import { buttons } from '../editor/controls.ts';
+import { buttons, waiting } from '../editor/controls.ts';
 import type { Library } from '../library.ts';
 import { merged } from '../pages.ts';
 import { A, word } from '../words.ts';
@@ -111,7 +111,7 @@ export function conversationsPanel(
     const isEmpty = !isLoading && !hasFailed;
     repaint(listArea, () => [
       hasFailed && retryRow(A('interactionCopy.conversationsLoadError'), () => load(page)),
-      isLoading && note(A('interactionCopy.conversationsLoading')),
+      isLoading && waiting(A('interactionCopy.conversationsLoading')),
       isEmpty &&
         !rows.length &&
         note(A(nextPage ? 'interactionCopy.conversationsPageEmpty' : 'interactionCopy.conversationsEmpty')),
@@ -255,7 +255,7 @@ export function conversationsPanel(
           paint();
         },
       ),
-      isOpening && note(A('interactionCopy.transcriptLoading')),
+      isOpening && waiting(A('interactionCopy.transcriptLoading')),
       couldNotOpen && retryRow(A('interactionCopy.transcriptLoadError'), () => open(row)),
       !!detail &&
         h(

@@ -1,4 +1,5 @@
 // What visitors asked of an avatar: forms, hand-offs to a person, work for agents, and summaries, the newest first.
+import { waiting } from '../editor/controls.ts';
 import { asRecord, asText, fmtDate, h, listIn, repaint } from '../../host/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { button, note } from '../../kits/making/index.ts';
@@ -152,7 +153,7 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
     if (!ctx.alive) return;
     repaint(before, () => [
       hasFailed && retryRow(A('interactionCopy.activityLoadError'), () => load()),
-      isLoading && note(A('interactionCopy.activityLoading')),
+      isLoading && waiting(A('interactionCopy.activityLoading')),
       !isLoading && !hasFailed && !entries.length && note(A('interactionCopy.activityEmpty')),
     ]);
     rows.show(entries);

@@ -2,8 +2,8 @@
 import { fmtDate, h, repaint } from '../../host/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { formatNumber } from '../../../words/figures.ts';
-import { button, download, field, input, note, select, type Child } from '../../kits/making/index.ts';
-import { hint } from '../editor/controls.ts';
+import { button, download, field, input, select, type Child } from '../../kits/making/index.ts';
+import { hint, waiting } from '../editor/controls.ts';
 import type { Library } from '../library.ts';
 import { A, codeOf } from '../words.ts';
 import {
@@ -338,7 +338,7 @@ export function operationsPanel(
     area.hidden = !report;
     if (!report || report !== told || isLoading || hasFailed)
       repaint(facts, () => [
-        isLoading && note(A('operationsCopy.loading')),
+        isLoading && waiting(A('operationsCopy.loading')),
         hasFailed && h('p.failure', { role: 'alert' }, A('operationsCopy.loadError')),
         report && figures(report),
       ]);

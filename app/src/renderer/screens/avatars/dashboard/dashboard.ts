@@ -6,11 +6,11 @@ import { formatNumber } from '../../../words/figures.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { asText, fmtDate, h, repaint } from '../../host/index.ts';
-import { button, icon, note, select, type Child } from '../../kits/making/index.ts';
+import { button, icon, select, type Child } from '../../kits/making/index.ts';
 import { conversationsPanel } from '../activity/conversations.ts';
 import { requestsPanel, retryRow } from '../activity/requests.ts';
 import { operationsPanel } from '../cases/operations.ts';
-import { buttons } from '../editor/controls.ts';
+import { buttons, waiting } from '../editor/controls.ts';
 import type { Library } from '../library.ts';
 import type { Avatar } from '../records.ts';
 import { A } from '../words.ts';
@@ -191,7 +191,7 @@ export function dashboard(library: Library, { edit }: Acts) {
             at && h('span.ns-faint', `${A('dashboardCopy.updated')} ${at}`),
             button(A('dashboardCopy.refresh'), load, { icon: 'refresh', small: true }),
           ),
-          isLoading && !overview && note(A('dashboardCopy.loading')),
+          isLoading && !overview && waiting(A('dashboardCopy.loading')),
           hasFailed && retryRow(A('dashboardCopy.error'), load),
           (provider === 'partial' || provider === 'unavailable') &&
             h('p.ns-faint', A(`dashboardCopy.${provider}`)),

@@ -112,4 +112,7 @@ export const fold = (key: string, title: string, isOpen: boolean, ...children: C
     append(h('.ns-stack'), ...children),
   );
 
+/** While something is read. */
+export const waiting = (text: string) => h('p.load-note', { role: 'status' }, h('span.spinner'), text);
+
 export const hint = (text: Child) => h('p.ns-faint', text);

@@ -1,4 +1,5 @@
 // The ready faces of the provider's account, some with a short film of how they talk.
+import { waiting } from './controls.ts';
 import { asNumber, asRecord, asText, h, listIn, repaint } from '../../host/index.ts';
 import { button, icon, note, type Child } from '../../kits/making/index.ts';
 import { endMedia } from '../../../shared/end-media.ts';
@@ -123,7 +124,7 @@ export function facePicker(editor: Editor) {
     return [
       head,
       h('ul.av-faces', items.map(card)),
-      isLoading && note(A('avatarCopy.loadingFaces')),
+      isLoading && waiting(A('avatarCopy.loadingFaces')),
       hasFailed && [
         h('p.failure', { role: 'alert' }, A('avatarCopy.faceLoadError')),
         h('.ns-row', button(A('avatarCopy.retry'), faces.retry, { kind: 'plain', small: true })),

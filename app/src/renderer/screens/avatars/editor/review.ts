@@ -1,11 +1,11 @@
 // Before the avatar goes out: is it ready, what differs from the published one, what happened to it, and a copy of it.
 import { asList, asNumber, asRecord, asText, fmtDate, h, listIn } from '../../host/index.ts';
-import { button, field, icon, input, note, type Child } from '../../kits/making/index.ts';
+import { button, field, icon, input, type Child } from '../../kits/making/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { changedFields, same } from '../config.ts';
 import type { Avatar, Config } from '../records.ts';
 import { A, T, word } from '../words.ts';
-import { fold, hint } from './controls.ts';
+import { fold, hint, waiting } from './controls.ts';
 import type { Editor } from './editor.ts';
 
 const labels: Record<string, () => string> = {
@@ -148,7 +148,7 @@ export function reviewTab(editor: Editor) {
 
   function events(): Child {
     if (history === 'failed') return h('p.failure', { role: 'alert' }, A('operationsCopy.loadError'));
-    if (!history) return note(A('operationsCopy.loading'));
+    if (!history) return waiting(A('operationsCopy.loading'));
     if (!history.events.length) return hint(A('operationsCopy.auditEmpty'));
     return [
       h(

@@ -1,4 +1,5 @@
 // The minutes that visitors' calls spend: what is left, what more costs, and who used them. Paying happens in the browser.
+import { waiting } from '../editor/controls.ts';
 import { fmtDate, h, repaint } from '../../host/index.ts';
 import { button, note, type Child } from '../../kits/making/index.ts';
 import type { Library } from '../library.ts';
@@ -134,7 +135,7 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   ];
 
   function content(): Child {
-    if (!told) return !hasFailed && note(A('minutesCopy.loading'));
+    if (!told) return !hasFailed && waiting(A('minutesCopy.loading'));
     if (!told.isManaged) return h('p', A('minutesCopy.ownAccount'));
     return [
       left(told),

@@ -2,7 +2,7 @@
 import { asNumber, asRecord, asText, h, listIn, repaint } from '../../host/index.ts';
 import { button, icon, note, type Child } from '../../kits/making/index.ts';
 import { endMedia } from '../../../shared/end-media.ts';
-import { buttons, hint } from '../editor/controls.ts';
+import { buttons, hint, waiting } from '../editor/controls.ts';
 import type { Editor } from '../editor/editor.ts';
 import { pagedList } from '../pages.ts';
 import { openedOutside, site } from '../site.ts';
@@ -128,7 +128,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
       ),
       h('ul.av-voices', items.map(card)),
       isMute && h('p.failure', { role: 'alert' }, A('avatarCopy.voicePreviewFailed')),
-      isLoading && note(A('avatarCopy.loadingVoices')),
+      isLoading && waiting(A('avatarCopy.loadingVoices')),
       hasFailed && [
         h('p.failure', { role: 'alert' }, A('avatarCopy.voiceLoadError')),
         h('.ns-row', button(A('avatarCopy.retry'), voices.retry, { kind: 'plain', small: true })),
