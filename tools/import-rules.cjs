@@ -133,6 +133,11 @@ const rules = [
     to: { path: 'node_modules/(react|react-dom|react-router)/' },
   },
   {
+    name: 'only the graph canvas knows the library under it',
+    from: { path: '^app/', pathNot: `${webScreens}/kit/graph/` },
+    to: { path: 'node_modules/@xyflow/' },
+  },
+  {
     name: 'a web screen is reached by import() alone',
     from: { path: '^app/', pathNot: `${webScreens}/` },
     to: { path: `${webScreens}/`, dynamic: false },

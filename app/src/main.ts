@@ -77,6 +77,7 @@ import { announceRunNews } from './windows/run-notices.ts';
 import { closeSignInCards, showSignInCard } from './windows/sign-in-cards.ts';
 import { followTextSize, stepTextSize } from './windows/text-size.ts';
 import { createTray } from './windows/tray.ts';
+import { saveDraftsBeforeEnd } from './windows/unsaved-work.ts';
 import { startUpdating } from './windows/updating.ts';
 import { startApprovalsWatcher, stopApprovalsWatcher } from './windows/waiting-watcher.ts';
 
@@ -204,6 +205,7 @@ function followDesktop() {
   app.on('second-launch', showMain);
   app.on('zoom-wish', stepTextSize);
   app.on('suspend', pauseForSleep);
+  app.on('end-signal', saveDraftsBeforeEnd);
   app.on('before-quit', (event) => {
     // its page goes while all that holds its writes back still stands
     if (holdsCapture()) {

@@ -291,6 +291,8 @@ async function localHands(qv2: Qv2, app: PracticeApp) {
   await qv2.featuresList();
   await qv2.setFeature('multi_step', false);
   await qv2.hasTray();
+  await qv2.noteUnsavedWork(false);
+  await qv2.answerEnding('heard');
   await qv2.controlOptions();
   await qv2.setControlOptions({ ui_automation: false });
   await qv2.controlState();

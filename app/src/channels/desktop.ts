@@ -5,12 +5,15 @@ import { sessionState, stopAll } from '../local-actions/control/live-sessions.ts
 import { capabilities } from '../settings/build-identity.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { shell } from '../shell/index.ts';
+import { hearEnding, noteUnsavedWork } from '../windows/unsaved-work.ts';
 import { answer } from './registry.ts';
 
 export function registerDesktopChannels() {
   answer('screen:capture', captureScreen);
   answer('app:has-tray', () => shell.desktop.tray.available());
   answer('app:quit', () => void setImmediate(() => shell.app.quit())); // once the page has its answer
+  answer('app:unsaved-work', noteUnsavedWork);
+  answer('app:answer-ending', hearEnding);
   answer('control:state', sessionState);
   answer('control:stop', async () => {
     await stopAll('stopped_by_owner');

@@ -70,7 +70,8 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
     relaunch: (args) => void (nextArguments = args),
     on: events.on,
   };
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.quit());
+  for (const signal of ['SIGINT', 'SIGTERM'] as const)
+    process.on(signal, () => events.agreed('end-signal') && app.quit());
   return { app, emit: events.emit };
 }
 

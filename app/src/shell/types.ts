@@ -73,6 +73,8 @@ export interface Cancellable {
 
 export interface AppEvents {
   'second-launch': [args: string[]];
+  /** The system ends the app. Whoever cancels it calls `quit` soon. */
+  'end-signal': [event: Cancellable];
   'before-quit': [event: Cancellable];
   'will-quit': [];
   suspend: [];

@@ -5,6 +5,7 @@ import { tm } from '../settings/main-words.ts';
 import { shell } from '../shell/index.ts';
 import { check } from '../updates/update-check.ts';
 import { showMain, toggleWindow } from './main-window.ts';
+import { quitApp } from './unsaved-work.ts';
 
 let serverWaiting = 0;
 
@@ -42,6 +43,6 @@ export function paintTrayMenu() {
     { label: tm('tray_diagnostics'), run: open('open-diagnostics') },
     { label: tm('tray_check_updates'), run: checkForUpdates },
     'line',
-    { label: tm('tray_quit'), run: () => shell.app.quit() },
+    { label: tm('tray_quit'), run: quitApp },
   ]);
 }

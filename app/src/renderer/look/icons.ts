@@ -51,6 +51,14 @@ import sparkle from 'lucide-static/icons/sparkle.svg';
 import star from 'lucide-static/icons/star.svg';
 import sun from 'lucide-static/icons/sun.svg';
 import target from 'lucide-static/icons/target.svg';
+import flag from 'lucide-static/icons/flag.svg';
+import maximize from 'lucide-static/icons/maximize.svg';
+import minus from 'lucide-static/icons/minus.svg';
+import redo from 'lucide-static/icons/redo-2.svg';
+import split from 'lucide-static/icons/split.svg';
+import tag from 'lucide-static/icons/tag.svg';
+import undo from 'lucide-static/icons/undo-2.svg';
+import userCheck from 'lucide-static/icons/user-check.svg';
 import trash2 from 'lucide-static/icons/trash-2.svg';
 import triangleAlert from 'lucide-static/icons/triangle-alert.svg';
 import user from 'lucide-static/icons/user.svg';
@@ -120,6 +128,14 @@ const drawings = {
   steps: '<path d="M3 20h5v-5h5v-5h5V4M15 7l3-3 3 3"/>',
   display: inner(monitor),
   inbox: inner(inbox),
+  flag: inner(flag),
+  fit: inner(maximize),
+  minus: inner(minus),
+  undo: inner(undo),
+  redo: inner(redo),
+  split: inner(split),
+  tag: inner(tag),
+  follower: inner(userCheck),
   dot: '<circle cx="12" cy="12" r="4.5"/>',
   archive: inner(archive),
   reply: inner(reply),

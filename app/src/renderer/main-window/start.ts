@@ -54,6 +54,7 @@ import { startTranscript } from './chat/transcript/index.ts';
 import { startTriggers } from './panels/triggers/index.ts';
 import { startTurns } from './chat/turns/index.ts';
 import { openUpdates, startUpdates } from './panels/updates/index.ts';
+import { startUnsavedWork } from './frame/unsaved-work/index.ts';
 import { startVideo } from './chat/video/index.ts';
 import { startWaiting } from './panels/waiting/index.ts';
 import { openChanges, openPlaceMenu, startWorkPlace } from './chat/work-place/index.ts';
@@ -84,6 +85,7 @@ fillCommands({ folder: openPlaceMenu, changes: openChanges });
 startAgents();
 startPlanCard();
 startScreens();
+startUnsavedWork();
 startTeamDock();
 startSplitView();
 startNotices({

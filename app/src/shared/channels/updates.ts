@@ -11,6 +11,10 @@ export const requests = {
 
   hasTray: asks<[], boolean>().on('app:has-tray'),
   quit: asks<[], void>().on('app:quit'),
+  /** Whether an editor of the window holds what is stored nowhere else. */
+  noteUnsavedWork: asks<[holds: boolean], void>().on('app:unsaved-work'),
+  /** To `onEnding`: "heard" at once, then what the owner has decided. */
+  answerEnding: asks<[answer: 'heard' | 'end' | 'stay'], void>().on('app:answer-ending'),
 
   updateStatus: asks<[], UpdateStatus>().on('update:status'),
   updateCheck: asks<[], UpdateStatus>().on('update:check'),
@@ -31,4 +35,6 @@ export const requests = {
 
 export const events = {
   onUpdateChanged: tells<[state: UpdateStatus]>().on('update:changed'),
+  /** The app is to end. Drafts are saved, and the owner is asked if there is time for it. */
+  onEnding: tells<[how: { asks: boolean }]>().on('app:ending'),
 };

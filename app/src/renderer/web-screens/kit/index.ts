@@ -24,4 +24,5 @@ export { statusLabel, statusTone } from './status.ts';
 export { Table, type Column, type PhoneRow } from './table.tsx';
 export { TabList } from './tabs.tsx';
 export * from './times.ts';
+export { useUnsavedWork } from './unsaved-work.ts';
 export { useStoredView, ViewToggle, type View } from './view-choice.tsx';

@@ -20,6 +20,7 @@ import {
   MAKING_PREFIX,
   OWNED_PREFIX,
 } from '../../../shared/stored-choices.ts';
+import { mayDropWork } from '../../../shared/unsaved-work.ts';
 import { t } from '../../../words/lookup.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import {
@@ -212,7 +213,8 @@ function leave() {
 }
 
 async function reload() {
-  if (!open) return;
+  const opening = open;
+  if (!opening || !(await mayDropWork()) || opening !== open) return;
   if (!open.mounted?.refresh) return mount(open);
   try {
     await open.mounted.refresh();

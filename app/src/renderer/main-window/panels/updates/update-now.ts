@@ -2,6 +2,7 @@
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { mayDropWork } from '../../../shared/unsaved-work.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate } from '../../../words/isolated.ts';
 import { refreshUpdateState } from '../../ground/notices/index.ts';
@@ -27,7 +28,7 @@ export function failedBecause(cause: unknown) {
 }
 
 export async function runUpdateNow() {
-  if (isBusy) return;
+  if (isBusy || !(await mayDropWork())) return;
   failure = undefined;
   setBusy(true);
   const answer = await qv2

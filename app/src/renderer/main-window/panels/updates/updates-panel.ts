@@ -6,6 +6,7 @@ import { settingRow } from '../../../controls/setting-row.ts';
 import { button, el } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { mayDropWork } from '../../../shared/unsaved-work.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate } from '../../../words/isolated.ts';
 import { openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
@@ -55,6 +56,7 @@ function standingPart() {
     'primary',
     () => t('update_restart'),
     async () => {
+      if (!(await mayDropWork())) return;
       const answer = await qv2.updateApply().catch(() => null);
       const isCapturing = answer?.ok === false && answer.reason === 'switching_active';
       tell(() => (answer?.ok ? '' : t(isCapturing ? 'sw_update_blocked' : 'update_restart_failed')));

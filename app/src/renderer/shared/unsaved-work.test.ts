@@ -1,0 +1,42 @@
+import { beforeEach, expect, test } from 'vitest';
+import {
+  askAboutWork,
+  holdWork,
+  mayDropThis,
+  mayDropWork,
+  releaseWork,
+  type UnsavedWork,
+} from './unsaved-work.ts';
+
+const asked: string[][] = [];
+let answer = false;
+askAboutWork(async (names) => {
+  asked.push(names);
+  return answer;
+});
+beforeEach(() => void asked.splice(0));
+
+const work = (name: string, save?: () => Promise<unknown>): UnsavedWork => ({ name: () => name, save });
+
+test('a draft is saved without a word, and the owner is asked about what remains', async () => {
+  const saved: string[] = [];
+  const campaign = work('Spring sale', async () => saved.push('Spring sale'));
+  const offline = work('Summer sale', () => Promise.reject(new Error('offline')));
+  const journey = work('Welcome');
+  holdWork(campaign);
+  expect(await mayDropWork()).toBe(true);
+  expect([saved, asked]).toEqual([['Spring sale'], []]);
+
+  holdWork(offline);
+  holdWork(journey);
+  const both = [mayDropWork(), mayDropWork()];
+  expect(await Promise.all(both)).toEqual([false, false]);
+  expect(asked).toEqual([['Summer sale', 'Welcome']]);
+
+  answer = true;
+  expect(await mayDropThis(journey)).toBe(true);
+  expect(asked[1]).toEqual(['Welcome']);
+  for (const one of [campaign, offline, journey]) releaseWork(one);
+  expect(await mayDropThis(journey)).toBe(true);
+  expect(asked).toHaveLength(2);
+});

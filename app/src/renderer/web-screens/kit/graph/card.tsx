@@ -1,0 +1,73 @@
+import { Handle, Position, useUpdateNodeInternals } from '@xyflow/react';
+import { useEffect, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react';
+import { useI18n } from '../../runtime/index.ts';
+
+interface GraphCardProps {
+  id: string;
+  name: string;
+  isSelected?: boolean;
+  /** Where connections arrive and begin. "across" turns round where text runs from right to left. */
+  flow: 'across' | 'down';
+  hasEntry?: boolean;
+  hasExit?: boolean;
+  /** Enter or Space on the card. */
+  onOpen?(): void;
+  className?: string;
+  style?: CSSProperties;
+  children: ReactNode;
+}
+
+const SIDES = {
+  across: [Position.Left, Position.Right],
+  back: [Position.Right, Position.Left],
+  down: [Position.Top, Position.Bottom],
+} as const;
+
+/** One step: a button to the keyboard, with its handles. */
+export function GraphCard({
+  id,
+  name,
+  isSelected = false,
+  flow,
+  hasEntry = true,
+  hasExit = true,
+  onOpen,
+  className = '',
+  style,
+  children,
+}: GraphCardProps) {
+  const { say, dir, isRTL } = useI18n();
+  const [entry, exit] = SIDES[flow === 'across' && isRTL ? 'back' : flow];
+  const measure = useUpdateNodeInternals();
+  useEffect(() => measure(id), [measure, id, entry]);
+
+  function press(event: KeyboardEvent) {
+    if (event.target !== event.currentTarget || !['Enter', ' '].includes(event.key)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    onOpen?.();
+  }
+  const handle = { role: 'button', tabIndex: 0 };
+  return (
+    <>
+      {hasEntry && (
+        <Handle type="target" position={entry} {...handle} aria-label={say('Connect to {0}', [name])} />
+      )}
+      <div
+        dir={dir}
+        className={`graph-card ${className}`}
+        style={style}
+        role="button"
+        tabIndex={0}
+        aria-label={name}
+        aria-pressed={isSelected}
+        onKeyDown={press}
+      >
+        {children}
+      </div>
+      {hasExit && (
+        <Handle type="source" position={exit} {...handle} aria-label={say('Connect from {0}', [name])} />
+      )}
+    </>
+  );
+}

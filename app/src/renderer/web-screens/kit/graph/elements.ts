@@ -1,0 +1,88 @@
+// What a canvas is given, and what the library under it makes of that.
+import { MarkerType, type Edge, type Node } from '@xyflow/react';
+
+export interface GraphPoint {
+  x: number;
+  y: number;
+}
+
+export interface GraphNode<Data extends object> {
+  id: string;
+  /** The upper left corner. */
+  position: GraphPoint;
+  /** Drawn by the canvas's `card`, again only when something in it has changed. */
+  data: Data;
+  isSelected?: boolean;
+  /** It stays where it is, and nothing can be connected to it. */
+  isFixed?: boolean;
+}
+
+export interface GraphEdge {
+  id: string;
+  source: string;
+  target: string;
+  /** For those who don't see it: "From Welcome to Wait for a reply". */
+  name: string;
+  label?: string;
+  /** A token, such as `var(--accent)`. */
+  color: string;
+  labelColor?: string;
+  hasArrow?: boolean;
+  isDashed?: boolean;
+  isMoving?: boolean;
+  isSelected?: boolean;
+}
+
+export type DrawnNode<Data extends object> = Node<Data & Record<string, unknown>, 'card'>;
+
+export const drawnNode = <Data extends object>(node: GraphNode<Data>): DrawnNode<Data> => ({
+  id: node.id,
+  type: 'card',
+  position: node.position,
+  data: node.data as Data & Record<string, unknown>,
+  selected: !!node.isSelected,
+  focusable: false,
+  ...(node.isFixed && { draggable: false, connectable: false }),
+});
+
+export const drawnEdge = (edge: GraphEdge): Edge => ({
+  id: edge.id,
+  source: edge.source,
+  target: edge.target,
+  type: 'smoothstep',
+  ariaLabel: edge.name,
+  ariaRole: 'button',
+  label: edge.label,
+  labelStyle: { fill: edge.labelColor ?? 'var(--text)' },
+  labelBgPadding: [6, 3],
+  labelBgBorderRadius: 6,
+  selected: !!edge.isSelected,
+  animated: !!edge.isMoving,
+  interactionWidth: 24,
+  style: { stroke: edge.color, ...(edge.isDashed && { strokeDasharray: '5 5' }) },
+  ...(edge.hasArrow && { markerEnd: { type: MarkerType.ArrowClosed, color: edge.color } }),
+});
+
+/** The new list, with the old objects where nothing has changed: only what differs is drawn again. */
+export function keepSame<Element extends { id: string }>(before: Element[], now: Element[]): Element[] {
+  const known = new Map(before.map((one) => [one.id, one]));
+  return now.map((one) => {
+    const old = known.get(one.id);
+    return old && isWithin(one, old) ? old : { ...old, ...one };
+  });
+}
+
+/** What the canvas has measured stands only in the old one. */
+const isWithin = <Element extends object>(now: Element, old: Element) =>
+  (Object.keys(now) as (keyof Element)[]).every((key) => isEqual(now[key], old[key]));
+
+function isEqual(one: unknown, other: unknown): boolean {
+  if (Object.is(one, other)) return true;
+  if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false;
+  const keys = Object.keys(one);
+  return (
+    Array.isArray(one) === Array.isArray(other) &&
+    keys.length === Object.keys(other).length &&
+    keys.every((key) => isEqual(one[key as never], other[key as never]))
+  );
+}

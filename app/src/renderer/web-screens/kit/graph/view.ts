@@ -1,0 +1,32 @@
+import { useReactFlow } from '@xyflow/react';
+import { useMemo } from 'react';
+import type { GraphPoint } from './elements.ts';
+
+/** How far a button or a key zooms. */
+const STEP = 1.2;
+
+export type GraphView = ReturnType<typeof useGraphView>;
+
+/** What can be done with the view, for whatever is drawn inside a canvas. */
+export function useGraphView() {
+  const flow = useReactFlow();
+  return useMemo(() => {
+    const duration = (ms: number) => (matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : ms);
+    return {
+      zoomIn: () => void flow.zoomTo(flow.getZoom() * STEP, { duration: duration(120) }),
+      zoomOut: () => void flow.zoomTo(flow.getZoom() / STEP, { duration: duration(120) }),
+      zoomTo: (zoom: number) => void flow.zoomTo(zoom, { duration: duration(120) }),
+      /** `margin` is a part of the view. */
+      fit: (margin = 0.1) => void flow.fitView({ padding: margin, duration: duration(120) }),
+      centerOn: ({ x, y }: GraphPoint, { zoom, ms = 120 }: { zoom?: number; ms?: number } = {}) =>
+        void flow.setCenter(x, y, { zoom: zoom ?? flow.getZoom(), duration: duration(ms) }),
+      /** The place on the canvas that lies under a place in the window. */
+      pointAt: (inWindow: GraphPoint): GraphPoint => flow.screenToFlowPosition(inWindow),
+      /** As the cards were measured. */
+      heights: () =>
+        new Map(
+          flow.getNodes().flatMap(({ id, measured }) => (measured?.height ? [[id, measured.height]] : [])),
+        ),
+    };
+  }, [flow]);
+}

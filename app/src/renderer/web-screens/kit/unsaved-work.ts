@@ -1,0 +1,27 @@
+import { useInsertionEffect, useMemo, useRef } from 'react';
+import { holdWork, mayDropThis, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
+
+/**
+ * Says while `name` isn't empty that an editor holds unsaved work, also while the owner is elsewhere. `save` stores all
+ * of it as a draft. The answer asks whether another thing may take the editor's place: a draft is saved, else the owner
+ * decides.
+ */
+export function useUnsavedWork(name: string, save?: () => Promise<unknown>): () => Promise<boolean> {
+  const latest = useRef({ name, save });
+  const hasDraft = !!save;
+  const work = useMemo<UnsavedWork>(
+    () => ({
+      name: () => latest.current.name,
+      save: hasDraft ? async () => latest.current.save?.() : undefined,
+    }),
+    [hasDraft],
+  );
+  // the one kind of effect that lasts while a screen sleeps
+  useInsertionEffect(() => {
+    latest.current = { name, save };
+    if (name) holdWork(work);
+    else releaseWork(work);
+  });
+  useInsertionEffect(() => () => releaseWork(work), [work]);
+  return useMemo(() => () => mayDropThis(work), [work]);
+}
