@@ -36,6 +36,7 @@ export function open({ accounts: { accountOf } }: Ground) {
   const captures: KeptCapture[] = [];
   let application: OldApplication | undefined;
   let mostMeta = MOST_META;
+  let losesGridPictures = false;
 
   function captureOf(call: Call): KeptCapture {
     const { id } = accountOf(call);
@@ -67,8 +68,11 @@ export function open({ accounts: { accountOf } }: Ground) {
     }
     const screen = { id: before?.id ?? randomUUID(), meta, files, uploads: (before?.uploads ?? 0) + 1 };
     capture.screens.set(key, screen);
-    const sizes = Object.entries(files).map(([name, { bytes }]) => [name, { bytes }]);
-    return { body: { screen: { id: screen.id }, files: Object.fromEntries(sizes) } };
+    const kept = Object.entries(files).map(([name, { bytes }]) => {
+      const isLost = losesGridPictures && name.startsWith('view_');
+      return [name, { bytes, ...(!isLost && { path: `${capture.id}/${screen.id}/${name}` }) }];
+    });
+    return { body: { screen: { id: screen.id }, files: Object.fromEntries(kept) } };
   }
 
   const routes: Routes = {
@@ -142,6 +146,8 @@ export function open({ accounts: { accountOf } }: Ground) {
       captures: () => captures,
       /** A description above this size is refused. */
       refuseMetaAbove: (characters: number) => void (mostMeta = characters),
+      /** Pictures of grids are answered as if they had not been kept. */
+      loseGridPictures: () => void (losesGridPictures = true),
       /** Shows it on the control page. */
       watch: (running: OldApplication) => void (application = running),
     },

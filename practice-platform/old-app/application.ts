@@ -6,9 +6,11 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { WebSocketServer } from 'ws';
 import { badPages } from './bad-pages.ts';
+import { gridPages } from './grid-pages.ts';
 import { hashPages } from './hash-pages.ts';
 import { hebrewPages } from './hebrew-pages.ts';
 import { officePages } from './office-pages.ts';
+import { orderDesk } from './order-desk.ts';
 import { roads } from './roads.ts';
 import { signInPages } from './sign-in-pages.ts';
 import type { Pages } from './visit.ts';
@@ -43,6 +45,8 @@ export async function startOldApplication({ port = 0 } = {}) {
   const pages: Pages = {
     ...signInPages,
     ...officePages,
+    ...orderDesk,
+    ...gridPages,
     ...hashPages,
     ...hebrewPages,
     ...badPages,

@@ -29,6 +29,8 @@ export const officePages: Pages = {
         ['/hebrew', 'סניף חיפה'],
         ['/catalogue', 'Catalogue'],
         ['/parts', 'Parts'],
+        ['/order-desk', 'Order 4007'],
+        ['/grids', 'Lists'],
       ],
       html`
         <p>Nine orders are ready to be packed. Two invoices are overdue.</p>
@@ -108,7 +110,10 @@ export const officePages: Pages = {
     warehouse.notes.push('The price list is gone');
     return { goTo: '/' };
   },
-  'GET /files/{id}': () => ({ type: 'application/pdf', body: '%PDF-1.4' }),
+  'GET /files/{id}': (_visit, name) =>
+    name.endsWith('.pdf')
+      ? { type: 'application/pdf', body: '%PDF-1.4' }
+      : { type: 'text/csv', headers: { 'content-disposition': 'attachment' }, body: 'item,price' },
   'GET /orders': ({ warehouse }) => officePage('Orders', office, orderTable(warehouse.orders)),
   'GET /orders/{id}': ({ warehouse }, id) => {
     const order = warehouse.orders.find((one) => one.id === id);

@@ -58,7 +58,11 @@ export const signInPages: Pages = {
         <p><a href="/partner/continue">Continue as Dana</a></p>`,
     ),
   'open GET /partner/continue': ({ address }) => ({ goTo: `${address}/returned?code=from-partner&state=1` }),
-  'open GET /returned': ({ signIn }) => ({ goTo: '/', headers: { 'set-cookie': signIn() } }),
+  // for whoever is in a hurry: "?then=/orders" leads on to that page
+  'open GET /returned': ({ signIn, query }) => ({
+    goTo: `/${(query.get('then') ?? '').replace(/^\/+/, '')}`,
+    headers: { 'set-cookie': signIn() },
+  }),
   'open GET /sign-out': ({ wrote }) => {
     wrote('a sign-out');
     return { goTo: '/sign-in', headers: { 'set-cookie': 'wholesale=; Path=/; Max-Age=0' } };

@@ -26,7 +26,9 @@ async function captureOf({ platform }: Journey) {
   return capture!;
 }
 const titles = async (app: Journey) =>
-  [...(await captureOf(app)).screens.values()].map(({ meta }) => String(meta['title']).split(' – ')[0]);
+  [...(await captureOf(app)).screens.values()]
+    .filter(({ meta }) => meta['state'] === 'page')
+    .map(({ meta }) => String(meta['title']).split(' – ')[0]);
 
 test('the owner signs in, starts, and finds every screen on the platform; nothing was written and no secret told', async () => {
   const old = await startOld();

@@ -96,7 +96,9 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
         if (action === 'reload') source.view.reload();
         else await onAction(action);
       } catch (failure) {
-        error = actionFailures[messageOf(failure)] ?? 'sw_error';
+        const known = actionFailures[messageOf(failure)];
+        if (!known) console.error(`The capture could not ${action}:`, failure);
+        error = known ?? 'sw_error';
       } finally {
         isPending = false;
         void paint();

@@ -253,11 +253,11 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         if (url !== 'about:blank' && sourceUrl(url).origin !== source.origin)
           throw new Error('foreign_origin');
         const bare = (address: string) => address.replace(/#.*/s, '');
-        source.hasStrayed = false;
+        source.strayedTo = '';
         // only the part after "#" would change, and the old document would stay
         if (bare(view.address) === bare(url) && url !== 'about:blank') await view.load('about:blank');
         const outcome = await view.load(url);
-        if (source.hasStrayed) throw new Error('source_redirect_out_of_scope');
+        if (source.strayedTo) throw new Error('source_redirect_out_of_scope');
         if (!outcome.loaded) throw new Error(outcome.reason);
         return host.tabs.get(id);
       },
@@ -353,7 +353,11 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       return asDataAddress((await shell.joinPictures(given, height, { jpegQuality: 72 })).bytes);
     },
     untilInSight: source.untilInSight,
-    hasStrayed: () => source.hasStrayed,
+    strayedTo({ forget = false }: { forget?: boolean } = {}) {
+      const address = source.strayedTo;
+      if (forget) source.strayedTo = '';
+      return address;
+    },
     onRefused: source.onRefused,
     diagnostics: () => [...source.gaps],
   };

@@ -45,8 +45,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     origin: options.origin,
     mode: 'login' as 'login' | 'scan',
     loadFailed: false,
-    /** The page wanted to leave for another site during the scan. */
-    hasStrayed: false,
+    /** The other site for which the page wanted to leave during the scan. */
+    strayedTo: '',
     /** The interception of the crawler stands, and was seen to work. */
     isProven: false,
     canary: '',
@@ -170,7 +170,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
         if (address === EMPTY) return true;
         if (source.mode === 'login') return isRedirect || isSource(address);
         const stays = isSource(address) && new URL(address).origin === source.origin;
-        source.hasStrayed ||= !stays;
+        if (!stays) source.strayedTo ||= address;
         return stays;
       },
       wantsWindow(address) {
@@ -215,7 +215,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     const { type, method } = request;
     const isNoted = /^(?:script|stylesheet|xmlhttprequest|sub-frame|websocket)$/.test(type);
     if (isNoted && (!source.isProven || method === 'GET')) gaps.add('source_requests_blocked');
-    if (type === 'main-frame' && request.reason === 'foreign-source') source.hasStrayed = true;
+    if (type === 'main-frame' && request.reason === 'foreign-source') source.strayedTo ||= request.url;
     for (const listener of refusedListeners) listener(request);
   }
 

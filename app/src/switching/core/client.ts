@@ -14,7 +14,8 @@ export type ScreenFiles = Record<string, unknown>;
 
 export interface ScreenAnswer {
   screen?: { id?: string };
-  files?: Record<string, { bytes?: number }>;
+  /** Only what has a path is kept. */
+  files?: Record<string, { bytes?: number; path?: string }>;
 }
 
 export type CaptureClient = ReturnType<typeof createClient>;

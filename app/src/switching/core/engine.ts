@@ -1,11 +1,16 @@
 // One capture at a time, from its start to its end.
 import type { CaptureClient } from './client.ts';
-import { newRecord, openCrawl, textOf } from './crawl-record.ts';
+import { makeClicks } from './clicks.ts';
+import { newRecord, openCrawl, textOf, type CrawlItem } from './crawl-record.ts';
+import { makeExploration } from './exploration.ts';
 import type { CaptureHost, Fields } from './host.ts';
+import { makeGridHarvest } from './grid-harvest.ts';
 import { makeLoop } from './loop.ts';
 import { makeNetworkEvidence } from './network-evidence.ts';
+import { makeOverlayProbing } from './overlay-probing.ts';
 import { makePageCalls } from './page-calls.ts';
 import { makePictures } from './pictures.ts';
+import { makeProbing } from './probing.ts';
 import { makeQueue } from './queue.ts';
 import { makeReport } from './report.ts';
 import { makeScreenCapture } from './screen-capture.ts';
@@ -35,9 +40,19 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   const pictures = makePictures(crawl, host, report, calls, network, seal, settling);
   const queue = makeQueue(crawl, report);
   const screens = makeScreenCapture(crawl, client, report, calls, network, seal, settling, pictures, queue);
-  const runLoop = makeLoop(crawl, host, report, seal, settling, queue, screens, { finish, publishPause });
+  const clicks = makeClicks(calls, seal);
+  const shared = [crawl, report, calls, network, seal, settling, queue, screens, clicks] as const;
+  const probing = makeProbing(...shared, makeOverlayProbing(...shared));
+  const explore = makeExploration(crawl, makeGridHarvest(...shared, pictures), probing);
+  const runLoop = makeLoop(crawl, host, report, seal, settling, queue, walkScreen, { finish, publishPause });
   let isStarting = false;
   let walking: Promise<void> = Promise.resolve();
+
+  async function walkScreen(item: CrawlItem, norm: string) {
+    const screen = await screens.captureScreen(item, norm);
+    // a redirect may have led to another address than the one that was queued
+    if (screen) await explore(screen, { ...item, url: screen.meta.url });
+  }
 
   function walk() {
     if (!crawl.isWalking && crawl.record) walking = runLoop();

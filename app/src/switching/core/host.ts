@@ -80,8 +80,8 @@ export interface CaptureHost {
   joinPictures(parts: { picture: string; y: number }[], height: number): Promise<string>;
   /** Resolves once the window is not minimised: until then no page is drawn, and no time runs. */
   untilInSight(): Promise<void>;
-  /** Whether the page wanted to leave for another site since the last address it was sent to. */
-  hasStrayed(): boolean;
+  /** The other site for which the page wanted to leave since it was last sent somewhere, or this was last forgotten. */
+  strayedTo(options?: { forget?: boolean }): string;
   /** What the barrier has refused. No other layer sees such a request. */
   onRefused(listener: (request: RefusedRequest) => void): void;
   diagnostics(): string[];

@@ -3,7 +3,6 @@ import { pause, textOf, type Crawl, type CrawlItem, type CrawlRecord } from './c
 import type { CaptureHost } from './host.ts';
 import type { Queue } from './queue.ts';
 import type { Report } from './report.ts';
-import type { ScreenCapture } from './screen-capture.ts';
 import type { Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';
@@ -24,7 +23,7 @@ export function makeLoop(
   seal: Seal,
   settling: Settling,
   queue: Queue,
-  { captureScreen }: ScreenCapture,
+  walkScreen: (item: CrawlItem, normalized: string) => Promise<void>,
   ends: { finish(status: string): Promise<unknown>; publishPause(): Promise<void> },
 ) {
   /** As if it had never been taken. */
@@ -71,7 +70,7 @@ export function makeLoop(
   async function walk(item: CrawlItem, normalized: string) {
     const record = crawl.now;
     try {
-      await captureScreen(item, normalized);
+      await walkScreen(item, normalized);
     } catch (failure) {
       const reason = textOf(failure);
       const wasStopped = reason === 'capture_interrupted' && record.status !== 'running';

@@ -158,6 +158,8 @@ export const SAFETY = {
   ],
 };
 
+const SIGN_OUT = [wholeWords('log[ -]?out', 'sign[ -]?out'), anywhere('התנתק', 'יציאה')];
+
 const compiled = new Map<string, RegExp>();
 
 function matches(patterns: string[], text: string): boolean {
@@ -171,6 +173,7 @@ function matches(patterns: string[], text: string): boolean {
 const plain = (label: string) => label.replace(/\s+/g, ' ').trim();
 
 export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, plain(label));
+export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
 
 /** Nothing looser closes a dialog: "Close deal" is a change. */
 export function isCloserLabel(label: string): boolean {

@@ -26,7 +26,9 @@ export interface ScreenWish {
   frameUrl?: string;
 }
 
-type ScreenMeta = PageRecord & Record<string, unknown>;
+export type ScreenMeta = PageRecord & {
+  frames_meta: ReturnType<typeof shortened>[];
+} & Record<string, unknown>;
 
 export interface CapturedScreen {
   key: string;
@@ -35,6 +37,8 @@ export interface CapturedScreen {
   /** Links of the other documents. */
   frameLinks: string[];
   content: ContentFrame | null;
+  /** It didn't come back as it was: its controls are left alone. */
+  isUnsafeToProbe?: boolean;
 }
 
 const tooLarge = [413, 422];
@@ -57,8 +61,8 @@ export function makeScreenCapture(
   /** The last screen that didn't go up was refused for its size, also without what matters least. */
   let isTooLarge = false;
 
-  /** Of a queued address. */
-  async function captureScreen(item: CrawlItem, queuedNorm: string) {
+  /** Of a queued address; nothing when that leads to a screen that is known. */
+  async function captureScreen(item: CrawlItem, queuedNorm: string): Promise<CapturedScreen | undefined> {
     await settling.navigate(item.url);
     const { url: reached } = await settling.tab();
     let norm = queuedNorm;
@@ -68,7 +72,7 @@ export function makeScreenCapture(
         throw new Error('source_redirect_out_of_scope');
       norm = normalizeUrl(reached).normalized;
       (crawl.now.redirects ??= {})[queuedNorm] = norm;
-      if (crawl.now.visited[norm]) return;
+      if (crawl.now.visited[norm]) return undefined;
       url = crawl.now.current = reached;
     }
     await settling.assertReady();
@@ -81,6 +85,7 @@ export function makeScreenCapture(
     if (added) report.say('queue', `נמצאו ${added} קישורים חדשים (${crawl.now.queue.length} בתור)`);
     crawl.now.budgets = {};
     await crawl.save();
+    return screen;
   }
 
   async function collectAndUpload(wish: ScreenWish): Promise<CapturedScreen> {

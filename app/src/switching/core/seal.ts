@@ -80,6 +80,8 @@ export function makeSeal(
       network.reset();
       await command('Network.enable', { maxResourceBufferSize: 20_000_000, maxTotalBufferSize: 60_000_000 });
       await command('Page.enable');
+      // a tried control opens no window of the system on the owner's screen
+      await command('Page.setInterceptFileChooserDialog', { enabled: true });
       host.debugger.onEvent.removeListener(hear);
       host.debugger.onEvent.addListener(hear);
       if (!isListeningForEnd) host.debugger.onDetach.addListener(lost);
@@ -169,7 +171,9 @@ export function makeSeal(
   }
 
   host.onRefused((refused) => {
-    if (refused.contract) holdContract({ ...refused, type: asDebugger(refused.type) });
+    // a socket is refused before it says anything, but the control that wants one is about to tell something
+    const isSocket = refused.type === 'websocket' && network.trigger !== undefined;
+    if (refused.contract || isSocket) holdContract({ ...refused, type: asDebugger(refused.type) });
   });
 
   const hookPatterns = () => crawl.now.allowedOrigins.map((origin) => `${origin.replace(/\/$/, '')}/*`);
@@ -179,6 +183,9 @@ export function makeSeal(
     isAttached,
     command,
     observedForms,
+    /** The interception stands, so that every control may be tried. */
+    isLive: () => isAttached() && state.isSealed,
+    wasLost: () => state.wasLost,
     /** A new page is a connection that nothing has tested. */
     forgetPage: () => void (state.tab = ''),
     async detach() {
@@ -215,6 +222,15 @@ export function makeSeal(
         held.map((requestId) => command('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })),
       );
       await command('Fetch.disable').catch(() => {});
+    },
+    /** Files what is refused from now on under this control. The answer counts those refused for their method. */
+    watchRefusals(trigger: Trigger): () => number {
+      const before = contracts.length;
+      return () => {
+        const since = contracts.slice(before);
+        for (const contract of since) contract.trigger = trigger;
+        return since.filter(({ reason }) => reason.startsWith('method:')).length;
+      };
     },
     async flushRefusedWrites(screenId: string): Promise<number> {
       const held = contracts;

@@ -9,6 +9,7 @@ import { parseUrl } from './parse-url.ts';
 import type { Report } from './report.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
 import { requestGuard } from './seal-rules.ts';
+import { normalizeUrl } from './url-identity.ts';
 
 const POLL_MS = 350;
 const HOLDING = ['XHR', 'Fetch', 'Document', 'Image', 'Font', 'Stylesheet'];
@@ -64,19 +65,28 @@ export function makeSettling(
     }
   }
 
+  /** Controls are being tried: a page that wants to leave for another site does so because of one of them. */
+  let isTrying = false;
+
   async function navigate(url: string) {
-    network.forgetDocuments();
-    await host.untilInSight();
-    await host.tabs.update(crawl.now.tabId ?? '', { url, active: true });
-    await waitForLoad();
-    await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
-    await seal.injectHookLate();
-    await settle();
+    const wasTrying = isTrying;
+    isTrying = false;
+    try {
+      network.forgetDocuments();
+      await host.untilInSight();
+      await host.tabs.update(crawl.now.tabId ?? '', { url, active: true });
+      await waitForLoad();
+      await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
+      await seal.injectHookLate();
+      await settle();
+    } finally {
+      isTrying = wasTrying;
+    }
   }
 
   /** A page that asks for a sign-in, or says that it failed, is no evidence. */
   async function assertReady() {
-    if (host.hasStrayed()) throw new Error('source_redirect_out_of_scope');
+    if (!isTrying && host.strayedTo()) throw new Error('source_redirect_out_of_scope');
     const signIns = await execAllFrames(page.swIsAuthenticationPage);
     if (signIns.some(({ result }) => result)) throw new Error('source_login');
     const { url } = await tab();
@@ -272,6 +282,23 @@ export function makeSettling(
   return {
     ensureWindow,
     tab,
+    /** The address at which the page is by now, when it isn't the item's any more. */
+    async leftFor({ url }: CrawlItem): Promise<string> {
+      const now = (await tab()).url;
+      return now && normalizeUrl(now).normalized !== normalizeUrl(url).normalized ? now : '';
+    },
+    /** The other site for which the last click wanted to leave. */
+    takeStray: () => host.strayedTo({ forget: true }),
+    /** For as long as this runs, no wish to leave for another site ends the screen. */
+    async whileTrying<Result>(work: () => Promise<Result>): Promise<Result> {
+      isTrying = true;
+      try {
+        return await work();
+      } finally {
+        isTrying = false;
+        host.strayedTo({ forget: true });
+      }
+    },
     navigate,
     settle,
     assertReady,

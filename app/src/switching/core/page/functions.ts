@@ -2,6 +2,7 @@
 // all that it uses inside: nothing else of ours is in the page.
 export { swA11yTree } from './a11y-tree.ts';
 export { swClearSubStamps } from './clear-stamps.ts';
+export { swClick, swElementCenter, swFramePlace, swIsNumbered } from './clicking.ts';
 export { swHardenDialogs } from './dialogs.ts';
 export {
   swCookieNames,
@@ -12,7 +13,10 @@ export {
   swVisibleText,
 } from './evidence.ts';
 export { swFingerprint, swRestamp } from './fingerprint.ts';
+export { swGridProbe } from './grid-probe.ts';
+export { swGridRead, swGridScroll } from './grid-read.ts';
 export { swCompletedNetworkRequests, swDrainNetHook, swNetworkReadiness } from './network.ts';
+export { swDismissOverlay, swOverlayControls } from './overlays.ts';
 export { swPageReadiness } from './readiness.ts';
 export { swCollectPage } from './record/collect-page.ts';
 export { swScrollInfo, swScrollInnerPanes, swScrollTo } from './scrolling.ts';

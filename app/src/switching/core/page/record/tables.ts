@@ -1,17 +1,10 @@
 // Tables, what is marked up as one, and those of five well-known libraries.
 import { deepQ } from '../shared/deep.ts';
-import { ariaShape, gridOwner, tableShape, type GridShape } from '../shared/grid-shapes.ts';
+import { gridOwner } from '../shared/grid-shapes.ts';
+import { discoverGrids } from '../shared/grids.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
 import { cssPath, cuts, labelOf, rectOf } from './common.ts';
-
-const LIBRARIES = [
-  ['.ag-root', '.ag-header-cell-text', '.ag-center-cols-container .ag-row, .ag-row', '.ag-cell'],
-  ['.MuiDataGrid-root', '.MuiDataGrid-columnHeaderTitle', '.MuiDataGrid-row', '.MuiDataGrid-cell'],
-  ['.k-grid', '.k-grid-header th, .k-header', '.k-grid-content tr', 'td'],
-  ['.dx-datagrid', '.dx-datagrid-headers td', '.dx-datagrid-rowsview tr.dx-data-row', 'td'],
-  ['.rt-table', '.rt-th', '.rt-tr-group', '.rt-td'],
-] as const;
 
 const CONTROLS = 'a, button, [role=button]';
 
@@ -19,50 +12,22 @@ const CONTROLS = 'a, button, [role=button]';
 export const seenTables = new Set<Element>();
 
 export function collectTables(mostRows: number) {
-  const tables: object[] = [];
-
-  function take(selector: string, use: (element: HTMLElement) => void) {
-    for (const element of deepQ(selector)) {
-      if (!visible(element) || seenTables.has(element)) continue;
-      seenTables.add(element);
-      use(element);
-    }
-  }
-
-  function addShaped(table: HTMLElement, kind: string, shape: GridShape, more: object) {
-    const sampled = shape.bodyRows.slice(0, mostRows);
-    const controls = sampled.flatMap((row) => deepQ(CONTROLS, row)).filter((one) => gridOwner(one) === table);
-    const rows = sampled.map((row) => shape.values.get(row) ?? []);
-    if (shape.truncated || shape.missing_columns.length) cuts.any = true;
-    tables.push({
-      ...entry(table, kind, shape.headers, rows, shape.bodyRows.length, controls),
-      ...more,
-      structure_truncated: shape.truncated,
-    });
-  }
-
-  take('table', (table) => {
-    const shape = tableShape(table);
-    const isPairs = shape.bodyRows.length > 0 && shape.bodyRows.every((row) => row.childElementCount === 2);
-    if (!shape.headers.length && isPairs) return; // labels with their values
-    addShaped(table, 'table', shape, {});
+  const { grids, seen } = discoverGrids();
+  for (const element of seen) seenTables.add(element);
+  return grids.map((grid) => {
+    const { element, kind, headers, shape } = grid;
+    const sampled = grid.rows.slice(0, mostRows);
+    const rows = sampled.map(grid.valuesOf);
+    const controls = shape
+      ? sampled.flatMap((row) => deepQ(CONTROLS, row)).filter((one) => gridOwner(one) === element)
+      : sampled.flatMap(grid.cellsOf).flatMap((cell) => deepQ(CONTROLS, cell));
+    if (shape?.truncated || shape?.missing_columns.length) cuts.any = true;
+    return {
+      ...entry(element, kind, headers, rows, grid.rows.length, controls),
+      ...(kind === 'aria-grid' && { missing_columns: shape?.missing_columns }),
+      ...(shape && { structure_truncated: shape.truncated }),
+    };
   });
-  take('[role=grid], [role=table], [role=treegrid]', (grid) => {
-    const shape = ariaShape(grid);
-    addShaped(grid, 'aria-grid', shape, { missing_columns: shape.missing_columns });
-  });
-  for (const [root, head, row, cell] of LIBRARIES)
-    take(root, (grid) => {
-      const headers = deepQ(head, grid)
-        .map((one) => short(rendered(one), 60))
-        .filter(Boolean);
-      const all = deepQ(row, grid).filter(visible);
-      const cells = all.slice(0, mostRows).map((one) => deepQ(cell, one));
-      const controls = cells.flat().flatMap((one) => deepQ(CONTROLS, one));
-      const rows = cells.map((line) => line.map((one) => short(rendered(one), 80)));
-      tables.push(entry(grid, root.slice(1), headers, rows, all.length, controls));
-    });
-  return tables;
 }
 
 const emptyReasons: Record<string, string> = {

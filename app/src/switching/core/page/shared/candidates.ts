@@ -3,7 +3,7 @@ import { deepClosest, deepQ, upOf } from './deep.ts';
 import { visible } from './sight.ts';
 import { norm, rendered } from './text.ts';
 
-const PRESSABLE =
+export const PRESSABLE =
   'a[href], button, input[type=button], input[type=submit], input[type=reset], [role=button], [role=menuitem], ' +
   '[role=tab], [role=link], [role=switch], [role=checkbox], [role=treeitem], [role=option], summary, [onclick], ' +
   '[aria-haspopup], [aria-expanded]';

@@ -25,7 +25,7 @@ function openRootOf(element: Element): ShadowRoot | null {
   }
 }
 
-const walk = {
+const newWalk = () => ({
   idx: new Map<Element, number>(),
   scopes: [] as { root: Root; foreign: boolean }[],
   roots: 0,
@@ -34,7 +34,11 @@ const walk = {
   third: [] as string[],
   truncated: false,
   done: false,
-};
+});
+let walk = newWalk();
+
+/** For a function that has changed the document and looks again. */
+export const forgetWalk = () => void (walk = newWalk());
 
 /** A closed root can't be told from outside; an empty element with a hyphen in its name and a size has one for certain. */
 function noteClosedRoot(element: Element) {

@@ -48,10 +48,13 @@ export const OVERLAYS =
   'dialog[open], [popover]:popover-open, [role=dialog], [aria-modal="true"], .modal.show, .modal.in, ' +
   '.MuiDialog-paper, .ant-modal, [role=menu], [role=listbox], .dropdown-menu.show, .MuiPopover-paper, .MuiMenu-paper';
 
-/** A layer that says nothing of itself: it floats high, covers much and isn't the page's own frame. */
-export function isPlainOverlay(element: Element): boolean {
-  const { position, zIndex } = getComputedStyle(element);
-  if (!/^(?:fixed|absolute)$/.test(position) || !(parseInt(zIndex, 10) >= 100)) return false;
+/** Floats, covers at least this part of the window and isn't the page's own frame. */
+export function isPlainLayer(element: Element, leastPart: number): boolean {
+  if (!/^(?:fixed|absolute)$/.test(getComputedStyle(element).position)) return false;
   const { width, height } = element.getBoundingClientRect();
-  return width * height >= innerWidth * innerHeight * 0.25 && height < innerHeight * 0.98;
+  return width * height >= innerWidth * innerHeight * leastPart && height < innerHeight * 0.98;
 }
+
+/** A layer that says nothing of itself, but lies high and covers much. */
+export const isPlainOverlay = (element: Element) =>
+  parseInt(getComputedStyle(element).zIndex, 10) >= 100 && isPlainLayer(element, 0.25);

@@ -1,0 +1,42 @@
+// Which controls may be tried, and in which order: what changes something comes last.
+import { isDestructiveLabel, isSignOutLabel } from './safety.ts';
+
+/** As much of a control as these rules need. */
+export interface Control {
+  label: string;
+  kind: string;
+  high_stakes: boolean;
+  disabled?: boolean;
+  inert?: boolean;
+  inferred?: boolean;
+}
+
+export function mayClick(control: Control, sealed: boolean): { ok: boolean; reason: string } {
+  if (control.disabled || control.inert) return { ok: false, reason: 'disabled' };
+  if (sealed) return { ok: true, reason: 'sealed' };
+  const mayWrite = control.inferred || isDestructive(control) || control.kind === 'submit';
+  return mayWrite ? { ok: false, reason: 'needs-seal' } : { ok: true, reason: 'read-only-control' };
+}
+
+const isDestructive = ({ high_stakes, label }: Control) => high_stakes || isDestructiveLabel(label);
+
+const PRIORITIES: Record<string, number> = {
+  ...{ menu: 0, tab: 0, toggle: 1, postback: 2, button: 2, anchor: 2, action: 3, submit: 4 },
+};
+
+export const probePriority = (control: Control) =>
+  (PRIORITIES[control.kind] ?? 5) + (isDestructive(control) ? 5 : 0);
+
+/**
+ * Those that may be tried, the harmless first. An application may sign out in the page itself, which no barrier sees, so
+ * that control is left out as if it weren't there.
+ */
+export function inTurn<Item extends Control>(controls: Item[], sealed: boolean) {
+  const known = controls.filter(({ label }) => !isSignOutLabel(label));
+  return {
+    tried: known
+      .filter((control) => mayClick(control, sealed).ok)
+      .sort((one, other) => probePriority(one) - probePriority(other)),
+    refused: known.filter((control) => !mayClick(control, sealed).ok),
+  };
+}

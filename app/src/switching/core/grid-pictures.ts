@@ -1,0 +1,94 @@
+// Pictures of what each grid shows as it is walked through, within what one screen may take.
+import { textOf } from './crawl-record.ts';
+import { page, type PageCalls } from './page-calls.ts';
+import type { Pass } from './pass.ts';
+import type { Pictures } from './pictures.ts';
+import type { CapturedScreen, ScreenMeta } from './screen-capture.ts';
+import type { CrawlSettings } from './settings.ts';
+import { hashString } from './url-identity.ts';
+
+export interface GridSnapshot {
+  image: string;
+  status?: string;
+  [field: string]: unknown;
+}
+
+export interface VisualCapture {
+  snapshots: GridSnapshot[];
+  skipped_snapshots: number;
+  bytes?: number;
+  incomplete_reason?: string;
+}
+
+/** What was seen, and where in the grid. */
+interface GridView {
+  rows: string[][];
+  idx: string[];
+  column_indices: number[];
+}
+
+const within = (value: number, most: number) => Math.min(most, Math.max(0, Number(value) || 0));
+
+export function visualOf({ meta }: CapturedScreen): VisualCapture {
+  const visual = meta['visual_capture'] as VisualCapture | undefined;
+  return visual ?? ((meta as ScreenMeta)['visual_capture'] = { snapshots: [], skipped_snapshots: 0 });
+}
+
+export type GridPictures = ReturnType<typeof makeGridPictures>;
+
+/** Of one look through one document. */
+export function makeGridPictures(
+  pass: Pass,
+  { visualSnapshotsPerScreen, visualBytesPerScreen }: CrawlSettings,
+  { exec }: PageCalls,
+  { stable }: Pictures,
+  hasTime: () => boolean,
+) {
+  const files: Record<string, string> = {};
+  const met = new Set<string>();
+  const visual = visualOf(pass.screen);
+  const mostBytes = within(visualBytesPerScreen, 32_000_000);
+  let skipped = 0;
+
+  function skip(reason: string) {
+    skipped++;
+    visual.skipped_snapshots++;
+    visual.incomplete_reason = reason;
+  }
+
+  return {
+    files,
+    hasSkipped: () => skipped > 0,
+    async take(grid: number, { rows, idx, column_indices }: GridView) {
+      const seen = [pass.frameId ?? 0, grid, column_indices, idx, rows];
+      const fingerprint = hashString(JSON.stringify(seen));
+      if (met.has(fingerprint)) return;
+      met.add(fingerprint);
+      const bytes = visual.bytes ?? 0;
+      const isFull = visual.snapshots.length >= within(visualSnapshotsPerScreen, 64) || bytes >= mostBytes;
+      if (!hasTime()) return skip('grid_time_budget');
+      if (isFull) return skip('visual_budget');
+      await exec(page.swGridRead, [{ metaIndex: grid, reveal: true }], pass.frameId).catch(() => null);
+      const { data, quality } = await stable(false).catch((failure: unknown) => {
+        if (textOf(failure) !== 'source_visual_unstable') throw failure;
+        return { data: '', quality: {} }; // what never stands still has been read all the same
+      });
+      const size = Math.ceil((data.slice(data.indexOf(',') + 1).length * 3) / 4);
+      if (!data) return skip('screenshot_failed');
+      if (bytes + size > mostBytes) return skip('visual_byte_budget');
+      const image = `view_${String(visual.snapshots.length + 1).padStart(3, '0')}`;
+      files[image] = data;
+      visual.bytes = bytes + size;
+      visual.snapshots.push({
+        image,
+        frame_url: pass.frame?.url ?? '',
+        grid,
+        columns: column_indices,
+        row_indices: idx.slice(0, 40),
+        scope: 'visible_grid_window',
+        fingerprint,
+        ...quality,
+      });
+    },
+  };
+}

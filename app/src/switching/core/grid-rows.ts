@@ -1,0 +1,151 @@
+// The rows of one grid as they come together from many reads: each once, each cell in its column.
+import { hashString } from './url-identity.ts';
+
+export interface GridRead {
+  rows: string[][];
+  keys: string[];
+  idx: string[];
+  stable_ids?: string[];
+  headers: string[];
+  column_indices?: number[];
+  truncated?: boolean;
+}
+
+/** What the platform is told of the walk through one grid. */
+export interface DeepRecord {
+  mode: 'none' | 'scroll' | 'pages' | 'scroll+pages' | 'dom-only';
+  rows_captured: number;
+  rows_in_dom: number;
+  total_reported: number;
+  total_pages: number;
+  pages_visited: number;
+  scroll_steps: number;
+  scroll_moved: number;
+  horizontal_steps: number;
+  duplicates_skipped: number;
+  blocked_paging_requests: number;
+  page_size: object | null;
+  stopped_because: string;
+  horizontal_stopped_because: string;
+  read_truncated: boolean;
+  identity_ambiguous: boolean;
+  page_identity_unconfirmed: boolean;
+  missing_columns: number[];
+  partial_column_rows: number;
+}
+
+export const newDeepRecord = (given: Partial<DeepRecord>): DeepRecord => ({
+  mode: 'none',
+  rows_captured: 0,
+  rows_in_dom: 0,
+  total_reported: 0,
+  total_pages: 0,
+  pages_visited: 1,
+  scroll_steps: 0,
+  scroll_moved: 0,
+  horizontal_steps: 0,
+  duplicates_skipped: 0,
+  blocked_paging_requests: 0,
+  page_size: null,
+  stopped_because: '',
+  horizontal_stopped_because: '',
+  read_truncated: false,
+  identity_ambiguous: false,
+  page_identity_unconfirmed: false,
+  missing_columns: [],
+  partial_column_rows: 0,
+  ...given,
+});
+
+export type HeldRows = ReturnType<typeof holdRows>;
+
+/** `scope` names the page on which rows without an id of their own stand. */
+export function holdRows(deep: DeepRecord, headers: string[], most: number, scope: string) {
+  const held = new Map<string, { cells: string[]; covered: Set<number> }>();
+  const seenColumns = new Set<number>();
+
+  function keyOf(read: GridRead, at: number, occurrences: Map<string, number>): string {
+    const stable = read.stable_ids?.[at];
+    if (stable) return `record:${stable}`;
+    const index = read.idx[at];
+    if (index) return `${rows.scope}|index:${index}`;
+    deep.identity_ambiguous = true;
+    const content = read.keys[at] ?? hashString(JSON.stringify(read.rows[at]));
+    const occurrence = (occurrences.get(content) ?? 0) + 1;
+    occurrences.set(content, occurrence);
+    return `${rows.scope}|content:${content}:${occurrence}`;
+  }
+
+  const rows = {
+    scope,
+    headers: [...headers],
+    get count() {
+      return held.size;
+    },
+    isFull: () => held.size >= most,
+    all: () => [...held.values()].map(({ cells }) => cells),
+    /** Answers how many of them are new. */
+    take(read: GridRead): number {
+      const columns = (read.column_indices ?? read.headers.map((_, at) => at + 1)).filter(
+        (column) => Number.isInteger(column) && column >= 1 && column <= 256,
+      );
+      for (const column of columns) {
+        seenColumns.add(column);
+        if (read.headers[column - 1]) rows.headers[column - 1] = read.headers[column - 1]!;
+      }
+      if (read.truncated) {
+        deep.read_truncated = true;
+        deep.stopped_because ||= 'dom-row-budget';
+      }
+      const occurrences = new Map<string, number>();
+      let added = 0;
+      for (const [at, cells] of read.rows.entries()) {
+        const key = keyOf(read, at, occurrences);
+        const known = held.get(key);
+        if (known) {
+          deep.duplicates_skipped++;
+          for (const column of columns) {
+            known.cells[column - 1] = cells[column - 1] ?? '';
+            known.covered.add(column);
+          }
+        } else if (held.size >= most) {
+          deep.stopped_because ||= 'row-budget';
+          break;
+        } else {
+          held.set(key, { cells: [...cells], covered: new Set(columns) });
+          added++;
+        }
+      }
+      return added;
+    },
+    /** Which columns no read has shown, and how many rows lack some. */
+    close() {
+      deep.rows_captured = held.size;
+      if (deep.mode === 'none' && held.size) deep.mode = 'dom-only';
+      const all = Array.from({ length: rows.headers.length }, (_, at) => at + 1);
+      deep.missing_columns = all.filter((column) => !seenColumns.has(column));
+      deep.partial_column_rows = [...held.values()].filter(({ covered }) =>
+        all.some((column) => !covered.has(column)),
+      ).length;
+    },
+  };
+  return rows;
+}
+
+interface Column {
+  header?: string;
+  [field: string]: unknown;
+}
+
+const WIDE_SAMPLE = 40;
+
+/** An even draw across all rows, so that the sample shows how often a value comes. */
+export function gridColumns(columns: Column[], rows: string[][]): Column[] {
+  return columns.map((column, at) => {
+    const values = rows.map((row) => row[at] ?? '').filter((value) => value.trim());
+    if (!values.length) return column;
+    const step = Math.max(1, Math.floor(values.length / WIDE_SAMPLE));
+    const sample_wide = values.filter((_, place) => place % step === 0).slice(0, WIDE_SAMPLE);
+    return { ...column, sample_wide, distinct_total: new Set(values).size, values_total: values.length };
+  });
+}

@@ -1,0 +1,205 @@
+// What lies in the menus and dialogs of a screen: captured, looked through to a fixed depth, and closed again.
+import type { Clicks } from './clicks.ts';
+import { inTurn, type Control } from './control-rules.ts';
+import { endsScreen, pause, type Crawl, type CrawlItem, type Via } from './crawl-record.ts';
+import type { NetworkEvidence, Trigger } from './network-evidence.ts';
+import { page, type PageCalls } from './page-calls.ts';
+import { bringBack, type Pass } from './pass.ts';
+import type { Queue } from './queue.ts';
+import type { Report } from './report.ts';
+import { isDestructiveLabel, SAFETY } from './safety.ts';
+import type { CapturedScreen, ScreenCapture } from './screen-capture.ts';
+import { SUB, type Seal } from './seal.ts';
+import { withoutFragment, type Settling } from './settling.ts';
+import { normalizeUrl } from './url-identity.ts';
+
+interface OverlayControl extends Control {
+  swid: string;
+  /** By which the platform knows it. */
+  name: string;
+  /** Among those of the same name. */
+  place: number;
+}
+
+/** One state of an overlay that is looked through. */
+interface Level {
+  parent: CapturedScreen;
+  item: CrawlItem;
+  frameId: number | undefined;
+  /** 1 for what a click on the page has opened. */
+  depth: number;
+}
+
+/** Why the look through one state of an overlay ended, as far as its outcomes matter. */
+type Ending = 'looked through' | 'gone';
+
+export type OverlayProbing = ReturnType<typeof makeOverlayProbing>;
+
+export function makeOverlayProbing(
+  crawl: Crawl,
+  report: Report,
+  { exec }: PageCalls,
+  network: NetworkEvidence,
+  seal: Seal,
+  settling: Settling,
+  queue: Queue,
+  { collectAndUpload, uploadScreenSafe }: ScreenCapture,
+  { click }: Clicks,
+) {
+  const fingerprint = (frameId?: number) => exec(page.swFingerprint, [], frameId).catch(() => null);
+
+  function capture(item: CrawlItem, parentId: string, state: 'menu' | 'modal', via: Via, hash: string) {
+    const norm = normalizeUrl(item.url).normalized;
+    const { url, depth } = item;
+    return collectAndUpload({ url, norm, state, parentId, via, depth, fingerprint: hash });
+  }
+
+  /** After a click on the page has opened it. False when the screen behind it didn't come back as it was. */
+  async function explore(
+    pass: Pass,
+    { label, kind, selector }: Required<Pick<Via, 'label' | 'kind' | 'selector'>>,
+    effect: string,
+    hash: string,
+  ): Promise<boolean> {
+    const { screen, item } = pass;
+    const state = effect === 'menu' ? 'menu' : 'modal';
+    try {
+      const overlay = await capture(item, screen.id, state, { label, kind, selector, effect }, hash);
+      report.say('overlay', `נפתח ${state === 'menu' ? 'תפריט' : 'חלון'}: ${label.slice(0, 50)}`);
+      queue.enqueueFrom(overlay, item);
+      await probeInsideOverlay({ parent: overlay, item, frameId: pass.frameId, depth: 1 });
+    } catch (failure) {
+      if (endsScreen(failure)) throw failure;
+      crawl.fail(failure, 'overlay capture: ');
+    }
+    return close(pass);
+  }
+
+  async function close(pass: Pass): Promise<boolean> {
+    const { item, frame, frameId } = pass;
+    const answer = await exec(page.swDismissOverlay, [{ safety: SAFETY }], frameId).catch(() => null);
+    await pause(300);
+    const now = await fingerprint(frameId);
+    const hasLeft = await settling.leftFor(item);
+    const hasFrameLeft = frame && now && withoutFragment(now.url) !== withoutFragment(frame.url);
+    const isClosed = answer?.dismissed && now && !now.overlay;
+    return isClosed && !hasLeft && !hasFrameLeft ? true : bringBack(pass, settling);
+  }
+
+  /** As they are numbered by now: each state that is captured numbers them anew. */
+  async function controlsOf(frameId: number | undefined): Promise<OverlayControl[]> {
+    const most = 3 * crawl.now.settings.probesPerOverlay;
+    const listed = await exec(page.swOverlayControls, [SUB, most], frameId).catch(() => null);
+    const met = new Map<string, number>();
+    return (listed?.controls ?? []).map(({ swid, label, role }) => {
+      const kind = role === 'tab' ? 'tab' : role === 'menuitem' ? 'menu' : 'button';
+      const name = `${label}|${kind}`;
+      const place = met.get(name) ?? 0;
+      met.set(name, place + 1);
+      return { swid, label, kind, name, place, high_stakes: isDestructiveLabel(label) };
+    });
+  }
+
+  async function probeInsideOverlay(level: Level): Promise<void> {
+    const { parent, frameId, depth } = level;
+    const { nestedDepth, probesPerOverlay } = crawl.now.settings;
+    if (depth > nestedDepth) return;
+    const { tried, refused } = inTurn(await controlsOf(frameId), seal.isLive());
+    crawl.count('clicksSkipped', refused.length);
+    const controls = tried.slice(0, probesPerOverlay);
+    if (!controls.length) return;
+    report.say('nested', `בתוך החלון: בודק ${controls.length} פקדים (רמה ${depth})`);
+    const effects: Record<string, string> = {};
+    let ending: Ending = 'looked through';
+    for (const control of controls) {
+      if (!crawl.isRunning()) throw new Error('capture_interrupted');
+      if (seal.wasLost()) {
+        report.warn('הפסקתי לבדוק בתוך החלון: האטם ירד באמצע');
+        break;
+      }
+      ending = await tryInside(level, control, effects);
+      if (ending === 'gone') break;
+    }
+    // where a control wanted to leave for is told in any case: nothing else shows it
+    const isTold =
+      ending === 'looked through' || Object.values(effects).some((one) => /^navigate:/.test(one));
+    if (!isTold || !Object.keys(effects).length) return;
+    const { meta, key } = parent;
+    const known = meta['nested_effects'] as typeof effects | undefined;
+    Object.assign(meta, { screen_key: key, nested_effects: { ...known, ...effects } });
+    await uploadScreenSafe(meta, {}, 'nested effects');
+  }
+
+  async function tryInside(
+    level: Level,
+    { name, place, label, kind }: OverlayControl,
+    effects: Record<string, string>,
+  ): Promise<Ending> {
+    const { parent, item, frameId } = level;
+    const before = await fingerprint(frameId);
+    if (!before?.overlay) return 'gone'; // the page behind is never pressed
+    const found = (await controlsOf(frameId)).find((one) => one.name === name && one.place === place);
+    const trigger: Trigger = { label, kind, swid: Number(found?.swid), in_overlay: true };
+    network.trigger = trigger;
+    if (!found || !(await click(found.swid, { attribute: SUB, frameId }))) {
+      effects[name] = 'missing';
+      return 'looked through';
+    }
+    crawl.count('probes');
+    report.phase('probing', label || 'overlay control');
+    await pause(500);
+    await settling.settle(frameId);
+    effects[name] = 'clicked';
+    await seal.flushRefusedWrites(parent.id);
+    await network.drain(parent.id, trigger);
+
+    const after = await fingerprint(frameId);
+    const elsewhere = settling.takeStray();
+    if (elsewhere) {
+      effects[name] = `navigate:${elsewhere}`;
+      return after?.overlay ? 'looked through' : 'gone';
+    }
+    if (!after) return 'gone';
+    const address = await settling.leftFor(item);
+    if (address) {
+      queue.queueRoute(address, item, parent.key, { label, kind, effect: 'navigate' });
+      report.say('nav', `החלון ניווט לעמוד חדש: ${address.slice(-60)}`);
+      return 'gone';
+    }
+    if (after.hash === before.hash) effects[name] = 'none';
+    else if (!after.overlay) return 'gone';
+    else {
+      const state = after.overlay_role === 'menu' ? 'menu' : 'modal';
+      if (await captureInside(level, { label, kind, effect: 'nested' }, state, after.hash))
+        effects[name] = state;
+    }
+    return 'looked through';
+  }
+
+  /** A further step, tab or dialog; false when it isn't a new one. */
+  async function captureInside(
+    { parent, item, frameId, depth }: Level,
+    via: Via,
+    state: 'menu' | 'modal',
+    hash: string,
+  ): Promise<boolean> {
+    try {
+      const found = await capture(item, parent.id, state, via, hash);
+      if (found.id === parent.id) {
+        report.say('nested', `חזר למצב שכבר נקלט: ${via.label}`);
+        return false;
+      }
+      crawl.count('overlays');
+      report.say('overlay', `בתוך החלון נפתח: ${via.label.slice(0, 40)}`);
+      queue.enqueueFrom(found, item);
+      await probeInsideOverlay({ parent: found, item, frameId, depth: depth + 1 });
+      return true;
+    } catch (failure) {
+      if (endsScreen(failure)) throw failure;
+      crawl.fail(failure, 'nested capture: ');
+      return false;
+    }
+  }
+
+  return { explore };
+}

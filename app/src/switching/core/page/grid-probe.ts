@@ -1,0 +1,194 @@
+// How to reach the rest of each grid: what scrolls it, and which controls turn its pages.
+import { inactive, resolved } from './record/common.ts';
+import { deepClosest, deepContains, deepQ, deepWalk, upOf } from './shared/deep.ts';
+import { discoverGrids, horizontalScrollerOf, scrollerOf, upwards, type Grid } from './shared/grids.ts';
+import { visible } from './shared/sight.ts';
+import { norm, rendered, short } from './shared/text.ts';
+
+type List =
+  | 'PAGING_LABELS'
+  | 'PAGING_FORWARD'
+  | 'PAGING_BACKWARD'
+  | 'PAGE_SIZE_LABELS'
+  | 'DESTRUCTIVE_LABELS'
+  | 'UNSAFE_URL_PATTERNS';
+
+export interface GridProbeOptions {
+  safety?: Partial<Record<List, string[]>>;
+  subAttr?: string;
+}
+
+export interface PagerCandidate {
+  /** Its number in the document. */
+  sub: string;
+  label: string;
+  dir: 'next' | 'prev' | 'page' | 'edge' | 'other';
+  href: string;
+  tag: string;
+}
+
+const PAGERS =
+  '[role=navigation][aria-label*="aginat" i], .pagination, [class*="paginat"], [class*="pager"], ' +
+  '.MuiTablePagination-root, .ag-paging-panel, .k-pager, .k-pager-wrap, .dx-pages';
+const PRESSED = 'a, button, [role=button], [role=link], li';
+const SIZE_BOXES = 'select, [role=listbox], [role=combobox]';
+const BARE_NUMBER = /^\d{1,4}$/;
+const PAGE_IN_ADDRESS = /[?&](?:page|p|offset|skip|start|pageindex|pagenumber)=/i;
+
+const labelOf = (element: Element) =>
+  short(
+    element.getAttribute('aria-label') ||
+      rendered(element) ||
+      element.getAttribute('title') ||
+      (element as HTMLInputElement).value,
+    40,
+  );
+
+const numberIn = (text = '') => Number(text.replace(/,/g, '')) || 0;
+
+/** "Page 3 of 24" counts pages; after a range, as in "1–20 of 480", the last number counts rows. */
+function figuresOf(text: string) {
+  const [, from, current, total] =
+    /(?:(\d[\d,]*)\s*(?:[-–—]|to|עד)\s*)?(\d[\d,]*)\s*(?:out of|of|\/|מתוך)\s*(\d[\d,]*)/i.exec(text) ?? [];
+  const [, rows] =
+    /(\d[\d,]*)\s*(?:רשומות|תוצאות|שורות|records|results|items|rows|entries)/i.exec(text) ?? [];
+  return {
+    current: numberIn(current),
+    total_pages: from ? 0 : numberIn(total),
+    rows: from ? numberIn(total) : numberIn(rows),
+  };
+}
+
+export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}) {
+  const attribute = subAttr || 'data-qve2-swid-sub';
+  const matcher = (list: List) => {
+    const patterns = (safety[list] ?? []).map((source) => new RegExp(source, 'i'));
+    return (text: string) => patterns.some((pattern) => pattern.test(text));
+  };
+  const [isForward, isBackward] = [matcher('PAGING_FORWARD'), matcher('PAGING_BACKWARD')];
+  const [hasPagingWord, hasSizeWord] = [matcher('PAGING_LABELS'), matcher('PAGE_SIZE_LABELS')];
+  const [isDestructive, isUnsafe] = [matcher('DESTRUCTIVE_LABELS'), matcher('UNSAFE_URL_PATTERNS')];
+  const isSize = (text: string) => text !== '' && text.length <= 24 && hasSizeWord(text);
+  const isPaging = (text: string) =>
+    text !== '' && text.length <= 32 && !isDestructive(text) && !isSize(text) && hasPagingWord(text);
+
+  for (const old of deepQ(`[${attribute}]`)) old.removeAttribute(attribute);
+  let stamped = 0;
+  function stamp(element: Element): string {
+    element.setAttribute(attribute, String(stamped));
+    return String(stamped++);
+  }
+
+  function pagerOf({ element }: Grid): Element | undefined {
+    const levels = upwards(element, 7);
+    for (const level of levels) {
+      const [named] = deepQ(PAGERS, level);
+      if (named) return named;
+    }
+    for (const level of levels) {
+      const hits = deepQ(PRESSED, level).filter((one) => visible(one) && isPaging(labelOf(one)));
+      if (hits.length < 2) continue;
+      const around = upwards(hits[0]!, 7);
+      const holder = around.slice(0, 6).find((one) => hits.every((hit) => deepContains(one, hit)));
+      if (holder ?? around[6]) return holder ?? around[6];
+    }
+    return undefined;
+  }
+
+  const isInSizeControl = (element: Element) =>
+    deepClosest(element, SIZE_BOXES) !== null || upwards(element, 6).some((one) => isSize(labelOf(one)));
+
+  /** A bare number is as often a page's size as a page. */
+  function saysPage(element: Element): boolean {
+    const siblings = [...(upOf(element)?.children ?? [])].filter((one) => one !== element).map(labelOf);
+    return (
+      /page/i.test(element.getAttribute('aria-label') ?? '') ||
+      PAGE_IN_ADDRESS.test(element.getAttribute('href') ?? '') ||
+      siblings.some((label) => isPaging(label) && !BARE_NUMBER.test(label))
+    );
+  }
+
+  function candidatesOf(pager: Element): PagerCandidate[] {
+    return deepQ(PRESSED, pager).flatMap((element) => {
+      const label = labelOf(element);
+      const href = resolved(element.getAttribute('href'));
+      const mayTurn =
+        visible(element) &&
+        !inactive(element) &&
+        element.getBoundingClientRect().width <= 160 &&
+        isPaging(label) &&
+        !isInSizeControl(element) &&
+        (!BARE_NUMBER.test(label) || saysPage(element)) &&
+        !isUnsafe(href);
+      if (!mayTurn) return [];
+      const dir = isForward(label)
+        ? 'next'
+        : isBackward(label)
+          ? 'prev'
+          : BARE_NUMBER.test(label)
+            ? 'page'
+            : /first|last|ראשון|אחרון/i.test(label)
+              ? 'edge'
+              : 'other';
+      return [{ sub: stamp(element), label, dir, href, tag: element.tagName.toLowerCase() }];
+    });
+  }
+
+  /** Told, never set. */
+  function pageSizeOf(pager: Element) {
+    const label = deepQ('*', pager).find((one) => isSize(labelOf(one)));
+    const box = deepQ(SIZE_BOXES, pager)[0] ?? label;
+    if (!box) return null;
+    const options = deepQ('option, [role=option]', box).map((one) => norm(one.textContent).slice(0, 20));
+    return {
+      label: labelOf(label ?? box),
+      selector_tag: box.tagName.toLowerCase(),
+      options: options.slice(0, 12),
+      operated: false,
+    };
+  }
+
+  function describePager(pager: Element | undefined, declared: number) {
+    if (!pager) return { found: false, candidates: [], total_reported: declared, total_pages: 0, current: 0 };
+    const text = short(rendered(pager), 200);
+    const { rows, ...pages } = figuresOf(text);
+    return { found: true, text, candidates: candidatesOf(pager), total_reported: declared || rows, ...pages };
+  }
+
+  const { grids } = discoverGrids();
+  const pagers = grids.map(pagerOf);
+  const entries = grids.map((grid, meta_index) => {
+    const { element, kind, headers } = grid;
+    const pager = pagers[meta_index];
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const declared = [element, pager].flatMap((one) => [
+      one?.getAttribute(one === element ? 'aria-rowcount' : 'data-total'),
+      one?.getAttribute(one === element ? 'data-total' : 'aria-rowcount'),
+    ]);
+    const total = declared.find(Boolean) ?? '';
+    const [down, across] = [scrollerOf(grid), horizontalScrollerOf(grid)];
+    const isShared = pager !== undefined && pagers.filter((one) => one === pager).length > 1;
+    return {
+      ...{ meta_index, kind, headers },
+      rows_in_dom: grid.rows.length,
+      rect: [left, top, width, height].map(Math.round),
+      // the scroller is numbered before the pager's controls
+      scroll: down
+        ? { sub: stamp(down), top: down.scrollTop, height: down.scrollHeight, client: down.clientHeight }
+        : null,
+      horizontal: across
+        ? {
+            left: across.scrollLeft,
+            width: across.scrollWidth,
+            client: across.clientWidth,
+            direction: getComputedStyle(across).direction,
+          }
+        : null,
+      pager: isShared ? null : describePager(pager, /^\d+$/.test(total) ? Number(total) : 0),
+      page_size: pager && !isShared ? pageSizeOf(pager) : null,
+      stopped_because: isShared ? 'shared-pager' : '',
+    };
+  });
+  const { roots, truncated } = deepWalk();
+  return { grids: entries, stamped, roots, truncated };
+}

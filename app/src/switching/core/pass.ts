@@ -1,0 +1,30 @@
+// One look through one document of a captured screen, and the way back to where it began.
+import type { CrawlItem } from './crawl-record.ts';
+import type { CapturedScreen } from './screen-capture.ts';
+import type { ContentFrame, Settling } from './settling.ts';
+
+export interface Pass {
+  screen: CapturedScreen;
+  item: CrawlItem;
+  /** The content frame, or null for the page itself. */
+  frame: ContentFrame | null;
+  /** The frame's number by now: another document around it gives it another. */
+  frameId: number | undefined;
+}
+
+export const beginPass = (screen: CapturedScreen, item: CrawlItem, frame: ContentFrame | null): Pass => ({
+  ...{ screen, item, frame },
+  frameId: frame?.frameId,
+});
+
+/** The record of the document that is looked through. */
+export const recordOf = ({ screen, frame }: Pass) => (frame ? frame.meta : screen.meta);
+
+/** False when the screen came back with other controls, so that no number of the record can be trusted. */
+export async function bringBack(pass: Pass, { restoreScreen }: Settling): Promise<boolean> {
+  const { screen, item, frame } = pass;
+  const inFrame = frame?.meta?.interactive.length ?? 0;
+  const { ok, frameId } = await restoreScreen(item, frame, screen.meta.interactive.length, inFrame);
+  pass.frameId = frameId ?? pass.frameId;
+  return ok;
+}

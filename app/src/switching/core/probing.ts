@@ -1,0 +1,242 @@
+// Tries every control of a captured screen once, under the seal, and captures what each one opens. Plain links are never
+// pressed: their addresses wait in the queue already.
+import type { Clicks } from './clicks.ts';
+import { inTurn, mayClick } from './control-rules.ts';
+import { endsScreen, pause, textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
+import type { NetworkEvidence, Trigger } from './network-evidence.ts';
+import type { OverlayProbing } from './overlay-probing.ts';
+import { page, type PageCalls } from './page-calls.ts';
+import type { InventoryEntry } from './page/record/collect-page.ts';
+import { beginPass, bringBack, recordOf, type Pass } from './pass.ts';
+import type { Queue } from './queue.ts';
+import type { Report } from './report.ts';
+import type { CapturedScreen, ScreenCapture, ScreenWish } from './screen-capture.ts';
+import { STAMP, type Seal } from './seal.ts';
+import { withoutFragment, type ContentFrame, type Settling } from './settling.ts';
+import { normalizeUrl, sameOrigin } from './url-identity.ts';
+
+/** What the controls of one document did, by their numbers. */
+type Effects = Record<number, string>;
+
+interface ProbePass extends Pass {
+  effects: Effects;
+  /** Overlays, moves of the frame and changes in place together. */
+  captures: number;
+}
+
+/** False ends the pass over this document: its numbers can't be trusted any more. */
+type GoesOn = boolean;
+
+export type Probing = ReturnType<typeof makeProbing>;
+
+export function makeProbing(
+  crawl: Crawl,
+  report: Report,
+  { exec }: PageCalls,
+  network: NetworkEvidence,
+  seal: Seal,
+  settling: Settling,
+  queue: Queue,
+  { collectAndUpload, uploadScreenSafe }: ScreenCapture,
+  { click }: Clicks,
+  overlays: OverlayProbing,
+) {
+  const fingerprint = ({ frameId }: Pass) => exec(page.swFingerprint, [], frameId).catch(() => null);
+
+  async function probeScreen(screen: CapturedScreen, item: CrawlItem, frame: ContentFrame | null) {
+    const pass: ProbePass = { ...beginPass(screen, item, frame), effects: {}, captures: 0 };
+    const inventory = recordOf(pass)?.interactive ?? [];
+    try {
+      const candidates = candidatesOf(inventory, await seal.raise(), pass.effects);
+      // the page's own pass ends with a new document, in which no control has a number
+      if ((frame || (await settling.leftFor(item))) && !(await bringBack(pass, settling))) {
+        report.warn('בדיקת המסך נעצרה: לא ניתן לאמת את הפקדים אחרי שחזור');
+        return;
+      }
+      await seal.raise();
+      if (candidates.length) {
+        const where = frame ? ' (במסגרת הפנימית)' : '';
+        const name = (screen.meta.title || item.url).slice(0, 60);
+        report.say('probe', `בודק ${candidates.length} פקדים${where}: ${name}`);
+      }
+      if (!(await settling.whileTrying(() => tryAll(pass, candidates)))) return;
+    } finally {
+      await seal.lower();
+    }
+    for (const control of inventory) control.effect = pass.effects[control.swid] ?? control.effect;
+    await tellEffects(pass);
+    await settling.navigate(item.url).catch(() => {});
+  }
+
+  function candidatesOf(inventory: InventoryEntry[], isSealed: boolean, effects: Effects) {
+    const pressable = inventory.filter(
+      ({ disabled, kind, label, icon }) => !disabled && !/^(?:link|external)$/.test(kind) && (label || icon),
+    );
+    const { tried, refused } = inTurn(pressable, isSealed);
+    for (const { swid } of refused) effects[swid] = 'skipped:no-seal';
+    if (refused.length) {
+      crawl.count('clicksSkipped', refused.length);
+      const names = refused.slice(0, 20).map(({ label, icon }) => label || icon);
+      const text = `ללא הרשאת דיבאגר — דילגתי על ${refused.length} פקדים שעלולים לכתוב`;
+      report.say('skip', text, names.join(', '));
+    }
+    return tried.slice(0, crawl.now.settings.probesPerScreen);
+  }
+
+  /** False when the document can't be read any more, and with it all that was learned of it. */
+  async function tryAll(pass: ProbePass, candidates: InventoryEntry[]): Promise<boolean> {
+    for (const control of candidates) {
+      // the screen is walked again then, so that none of its controls is forgotten
+      if (!crawl.isRunning()) throw new Error('capture_interrupted');
+      if (seal.wasLost()) {
+        report.warn('הפסקתי לבדוק פקדים במסך הזה: האטם ירד באמצע');
+        return true;
+      }
+      if (!mayClick(control, seal.isLive()).ok) {
+        pass.effects[control.swid] = 'skipped:no-seal';
+        crawl.count('clicksSkipped');
+        continue;
+      }
+      const isNumbered = await exec(page.swIsNumbered, [STAMP], pass.frameId).catch(() => false);
+      if (!isNumbered && !(await bringBack(pass, settling))) return true; // a click had loaded the page anew
+      const before = await fingerprint(pass);
+      if (!before) {
+        if (!crawl.isRunning()) throw new Error('capture_interrupted');
+        return false;
+      }
+      const goesOn = await tryOne(pass, control, before).catch((failure: unknown) =>
+        recover(pass, control, failure),
+      );
+      if (!goesOn) return true;
+    }
+    return true;
+  }
+
+  async function tryOne(pass: ProbePass, control: InventoryEntry, before: Fingerprint): Promise<GoesOn> {
+    const { screen, item, frame, effects } = pass;
+    const { label, kind, selector, swid, form_selector } = control;
+    const formKey = form_selector && JSON.stringify([screen.id, frame?.url ?? '', form_selector]);
+    const trigger: Trigger = { label, kind, selector, swid, formKey };
+    network.trigger = trigger;
+    if (!(await click(swid, { frameId: pass.frameId }))) {
+      effects[swid] = 'missing';
+      return true;
+    }
+    crawl.count('probes');
+    report.phase('probing', label || kind);
+    await pause(600);
+    await settling.settle(pass.frameId);
+    await seal.flushRefusedWrites(screen.id);
+    await network.drain(screen.id, trigger);
+
+    const after = await fingerprint(pass);
+    const hasChanged = after !== null && after.hash !== before.hash;
+    const elsewhere = settling.takeStray();
+    if (elsewhere) {
+      effects[swid] = `navigate:${elsewhere}`;
+      return !hasChanged || bringBack(pass, settling);
+    }
+    if (await settling.leftFor(item)) return followMove(pass, control);
+    if (frame) {
+      const { url = '' } = (await exec(page.swFrameInfo, [], pass.frameId).catch(() => null)) ?? {};
+      if (url && withoutFragment(url) !== withoutFragment(frame.url)) return followFrame(pass, control, url);
+    }
+    const isFull = pass.captures >= crawl.now.settings.overlaysPerScreen;
+    if (after?.overlay && !before.overlay && !isFull) {
+      pass.captures++;
+      crawl.count('overlays');
+      effects[swid] = after.overlay_role === 'menu' ? 'menu' : 'modal';
+      return overlays.explore(pass, control, effects[swid], after.hash);
+    }
+    if (!hasChanged) {
+      effects[swid] = 'none';
+      await pause(150);
+      return true;
+    }
+    effects[swid] = 'variant';
+    if (isFull) return true;
+    pass.captures++;
+    await capture(pass, control, 'variant', { state: 'variant', fingerprint: after.hash });
+    return true;
+  }
+
+  /** The whole page has gone to another address, which is walked in its turn. */
+  async function followMove(
+    pass: ProbePass,
+    { label, kind, selector, swid }: InventoryEntry,
+  ): Promise<GoesOn> {
+    const { screen, item } = pass;
+    const address = await settling.leftFor(item);
+    pass.effects[swid] = `navigate:${address}`;
+    queue.queueRoute(address, item, screen.key, { label, kind, selector, effect: 'navigate' });
+    return bringBack(pass, settling);
+  }
+
+  async function followFrame(pass: ProbePass, control: InventoryEntry, address: string): Promise<GoesOn> {
+    const { settings, allowedOrigins } = crawl.now;
+    pass.effects[control.swid] = `frame:${address}`;
+    const isWanted = sameOrigin(address, allowedOrigins) && !queue.isUnsafeNavigation(address);
+    if (pass.captures < settings.overlaysPerScreen && isWanted) {
+      pass.captures++;
+      await capture(pass, control, 'frame', {
+        state: 'page',
+        frameUrl: address,
+        depth: pass.item.depth + 1,
+      });
+    }
+    return bringBack(pass, settling);
+  }
+
+  /** A failure of the capture itself is noted, and the pass goes on. */
+  async function capture(
+    { screen, item }: ProbePass,
+    { label, kind, selector }: InventoryEntry,
+    effect: 'frame' | 'variant',
+    wish: Pick<ScreenWish, 'state'> & Partial<ScreenWish>,
+  ) {
+    try {
+      const found = await collectAndUpload({
+        url: item.url,
+        norm: normalizeUrl(item.url).normalized,
+        parentId: screen.id,
+        via: { label, kind, selector, effect },
+        depth: item.depth,
+        ...wish,
+      });
+      if (effect === 'variant') queue.enqueueFrom(found, item);
+      await crawl.save();
+    } catch (failure) {
+      if (endsScreen(failure)) throw failure;
+      crawl.fail(failure, `${effect} capture: `);
+    }
+  }
+
+  /**
+   * A click may lead to what can't be captured: a broken page, a question for a new password, a wheel that turns for ever
+   * because its request was refused. Whether the application itself is still there shows as its screen comes back.
+   */
+  async function recover(pass: ProbePass, control: InventoryEntry, failure: unknown): Promise<GoesOn> {
+    if (!crawl.isRunning() || !textOf(failure).startsWith('source_')) throw failure;
+    report.warn(`control_led_nowhere:${textOf(failure)}`);
+    await seal.flushRefusedWrites(pass.screen.id);
+    if (await settling.leftFor(pass.item)) return followMove(pass, control);
+    pass.effects[control.swid] ??= 'variant';
+    return bringBack(pass, settling);
+  }
+
+  async function tellEffects({ screen, frame, effects }: ProbePass) {
+    const { meta } = screen;
+    if (!frame) Object.assign(meta, { probed: true, probe_effects: effects });
+    else {
+      Object.assign(meta, { probed: true, probe_effects_frame: effects });
+      const entry = meta.frames_meta.find(({ frameId }) => frameId === frame.frameId);
+      const fills = frame.meta && 'form_fills' in frame.meta ? { form_fills: frame.meta.form_fills } : {};
+      if (entry) Object.assign(entry, { interactive: frame.meta?.interactive ?? [], ...fills });
+    }
+    await uploadScreenSafe(meta, {}, 'probe');
+  }
+
+  return { probeScreen };
+}
+
+export type Fingerprint = NonNullable<ReturnType<typeof page.swFingerprint>>;

@@ -1,0 +1,114 @@
+// Behind the buttons of a captured application: what opens is captured, and whatever they write never leaves.
+import { expect, test } from 'vitest';
+import { until } from '../support/until.ts';
+import { effectsOf, startCrawl } from './crawl.ts';
+
+const SLOW = { timeout: 300_000 };
+
+test(
+  'save, delete and pay are pressed by every road; nothing arrives, and the owner stays signed in',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/order-desk/writes');
+    await crawl.ended();
+    expect(crawl.writes()).toEqual([]);
+    expect(Object.keys(await crawl.effects())).toEqual([
+      'Save',
+      'Save by script',
+      'Delete order',
+      'Pay',
+      'Send to the archive',
+      'Share with the driver',
+      'Remove from the list',
+    ]);
+    expect((await crawl.refused()).sort()).toEqual([
+      'Pay: POST /api/order-desk/late',
+      'Remove from the list: GET /order-desk/4007/delete',
+      'Save by script: POST /api/order-desk/script',
+      'Save: POST /api/order-desk/form',
+      'Send to the archive: POST /api/order-desk/worker',
+      'Share with the driver: GET /order-desk/live',
+    ]);
+  },
+);
+
+test('a control that leads to another site, a new window or a file stops nothing', SLOW, async () => {
+  const crawl = await startCrawl('/order-desk/elsewhere');
+  await crawl.ended();
+  expect(await crawl.effects()).toEqual({
+    'Supplier’s website': `navigate:${crawl.application.otherSite}/other/frame`,
+    'Packing slip in a new window': 'none',
+    'Price list as a file': 'none',
+    'Write to the customer': 'none',
+    'Copy the order number': 'none',
+    'Attach a scan': 'none',
+  });
+  expect(crawl.interruptions).toEqual([]);
+});
+
+test(
+  'steps of a wizard are captured two levels deep, and a window that won’t close spoils no other control',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/order-desk/windows');
+    await crawl.ended();
+    const screens = await crawl.screens();
+    const [first] = screens;
+    expect(effectsOf(first!)).toEqual({
+      'Plan a delivery': 'modal',
+      'Credit check': 'modal',
+      'After the credit check': 'variant',
+    });
+    const openedFrom = screens.map(({ meta }) => {
+      const parent = screens.find(({ id }) => id === meta['parent_screen_id']);
+      const label = (one?: typeof parent) => (one?.meta['via'] as { label: string } | null)?.label;
+      return `${String(meta['state'])} ${label({ meta } as typeof parent) ?? ''} < ${label(parent) ?? ''}`;
+    });
+    expect(openedFrom).toEqual([
+      'page  < ',
+      'modal Plan a delivery < ',
+      'modal Next step < Plan a delivery',
+      'modal To the driver < Next step',
+      'modal Credit check < ',
+      'variant After the credit check < ',
+    ]);
+    expect(crawl.writes()).toEqual([]);
+  },
+);
+
+test(
+  'paused in the middle of a pass, a screen ends with the same effects; so when its session is cut',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/order-desk/framed');
+    const probes = () => {
+      const status = crawl.engine.status();
+      return status.active ? status.probes : 0;
+    };
+    await until('the first control', probes, 120_000);
+    await crawl.engine.pause();
+    await crawl.engine.resume();
+    await until('a further control', () => probes() > 2, 120_000);
+    await crawl.cutInspector();
+    await until('the pause', () => crawl.interruptions.includes('debugger_detached'));
+    await crawl.engine.pause();
+    await crawl.engine.resume();
+    await crawl.ended();
+    const [first] = await crawl.screens();
+    expect(first!.meta['probe_effects_frame']).toEqual({
+      0: 'variant',
+      1: 'none',
+      2: `frame:${crawl.application.address}/order-desk/inner-stock`,
+    });
+    expect(crawl.writes()).toEqual([]);
+  },
+);
+
+test('without the debugger only what can’t write is pressed', SLOW, async () => {
+  const crawl = await startCrawl('/order-desk/writes', { useDebugger: false });
+  const summary = await crawl.ended();
+  expect(crawl.writes()).toEqual([]);
+  expect(await crawl.effects()).toMatchObject({ Save: 'skipped:no-seal', Pay: 'skipped:no-seal' });
+  expect(summary['clicks_blocked']).toBeGreaterThan(3);
+  expect((await crawl.capture()).network.length).toBeGreaterThan(0);
+});
