@@ -98,7 +98,7 @@ function readRequest(row: Fields, askedId: string): AccessRequest {
     id: str(row.id),
     agentId: str(row.agent_id) || askedId,
     provider: target,
-    service: serviceName(target, str(row.target_label)),
+    service: str(row.target_label) || serviceName(target),
     reason: str(row.reason),
     isThere,
     accounts,

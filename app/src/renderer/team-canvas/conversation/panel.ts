@@ -9,7 +9,7 @@ import { avatarEl, facesChanged } from '../card-parts/faces.ts';
 import { statusWord } from '../card-parts/status-line.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { currentView } from '../chrome/views.ts';
-import { allChanged, dataArrived } from '../live-model/board.ts';
+import { allChanged, dataArrived, nodeChanged } from '../live-model/board.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { fieldsOf, listIn } from '../live-model/records.ts';
 import { statusOf } from '../live-model/statuses.ts';
@@ -172,6 +172,7 @@ function bindNews() {
     news.add((mission) => ofPanel(mission) && readSoon(0));
   readWanted.add(() => readSoon(0));
   facesChanged.add(paintHead);
+  nodeChanged.add((key) => key === agentKey(RS.agentId) && paintStatus());
   allChanged.add(() => isOpen() && paintLive());
   dataArrived.add(() => {
     if (!isOpen()) return;
@@ -339,14 +340,19 @@ function paint() {
   paintActs();
 }
 
+function paintStatus() {
+  const agent = panelAgent();
+  if (!agent) return;
+  const status = statusWord(statusOf(agentKey(agent.id)), agent);
+  subLine.textContent = [roleOf(agent) && shortName(agent.name), status].filter(Boolean).join(' · ');
+}
+
 function paintHead() {
   const agent = panelAgent();
   if (!agent) return;
-  const role = roleOf(agent);
   fill(face, avatarEl(agent));
-  nameLine.textContent = role || agent.name;
-  const status = statusWord(statusOf(agentKey(agent.id)), agent);
-  subLine.textContent = [role && shortName(agent.name), status].filter(Boolean).join(' · ');
+  nameLine.textContent = roleOf(agent) || agent.name;
+  paintStatus();
   settings.hidden = isManager(agent) || convLocal();
   const isAsleep = isOff(agent);
   ta.disabled = send.disabled = isAsleep;

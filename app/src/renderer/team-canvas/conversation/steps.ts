@@ -14,7 +14,6 @@ import { clockTime } from '../words/clock-time.ts';
 import { t } from '../words/words.ts';
 import { convOpen } from '../writing/conversation.ts';
 import { panelAgent, panelMissions, panelWaiting, RS } from './panel-state.ts';
-import { keepEnd } from './thread.ts';
 
 interface RunHere {
   id: string;
@@ -136,16 +135,9 @@ export function paintSteps() {
   const { rows, loaded, runId } = steps;
   const last = rows.at(-1);
   const signature = JSON.stringify([runId, rows.length, last?.text, last?.n, run?.here, loaded]);
-  if (stepsEl.hidden === !run && (!run || signature === shown)) return;
-  keepEnd(() => {
-    stepsEl.hidden = !run;
-    if (run && signature !== shown) drawSteps(run);
-  });
-  if (run) shown = signature;
-}
-
-function drawSteps(run: RunHere) {
-  const { rows, loaded } = steps;
+  stepsEl.hidden = !run;
+  if (!run || signature === shown) return;
+  shown = signature;
   const isAtEnd = stepsEl.scrollHeight - stepsEl.scrollTop - stepsEl.clientHeight < 40;
   const goThere = () => convOpen(RS.agentId, run.convId, { steps: true });
   const agent = panelAgent();

@@ -30,6 +30,7 @@ let isFirst = true;
 /** The next paint shows the end: the owner has just written. */
 let stick = false;
 let newest: HTMLElement | undefined;
+let atEnd = true;
 
 export function buildThread() {
   jump.textContent = t('cv_jump');
@@ -37,7 +38,16 @@ export function buildThread() {
     if (newest) scrollToRow(newest);
     jump.hidden = true;
   };
-  body.addEventListener('scroll', () => isNearEnd() && (jump.hidden = true), { passive: true });
+  body.addEventListener(
+    'scroll',
+    () => {
+      atEnd = isNearEnd();
+      if (atEnd) jump.hidden = true;
+    },
+    { passive: true },
+  );
+  // cards, steps and chips below it take room and give it back: who reads the end goes on reading it
+  new ResizeObserver(() => atEnd && scrollToEnd()).observe(body);
 }
 
 export const stickToEnd = () => void (stick = true);
@@ -49,13 +59,6 @@ export function emptyThread() {
 }
 
 const isNearEnd = () => body.scrollHeight - body.scrollTop - body.clientHeight < NEAR_END;
-
-/** Something beside the thread takes room or gives it back: who read its end goes on reading it. */
-export function keepEnd(change: () => void) {
-  const wasNearEnd = isNearEnd();
-  change();
-  if (wasNearEnd) scrollToEnd();
-}
 
 function localMessages(): Fields[] {
   return panelMissions().flatMap(({ id, at, texts, answer, interim }) => {
@@ -124,6 +127,7 @@ export function paintThread() {
   if (goesOn) body.append(...elements.slice(standing.length));
   else fill(body, elements, empty && h('p.muted', empty));
   settleScroll(rows, wasNearEnd, firstNew);
+  atEnd = isNearEnd();
 }
 
 function emptyText() {
