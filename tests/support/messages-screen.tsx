@@ -48,7 +48,7 @@ function Writing({ channel }: { channel: string }) {
       />
       {channel === 'email' && <EmailPreview value={form} api={api} />}
       {channel === 'sms' && <SmsPreview value={form} />}
-      <pre className="record">{JSON.stringify(form)}</pre>
+      <p className="record">{JSON.stringify(form)}</p>
     </div>
   );
 }

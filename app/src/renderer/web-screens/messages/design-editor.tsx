@@ -209,6 +209,7 @@ function LinkButton({ editor }: { editor: Editor }) {
         }
         return (
           <form
+            className="ns-stack"
             onSubmit={(event) => {
               event.preventDefault();
               event.stopPropagation();

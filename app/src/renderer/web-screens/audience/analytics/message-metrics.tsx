@@ -158,9 +158,9 @@ function DailyChart({ days, period }: { days: MetricsRow[]; period: Period }) {
   const most = Math.max(1, ...days.map(({ sent }) => sent));
   return (
     <section>
-      <h3>
+      <h2>
         {say('Sends by day')} <small className="ns-faint">UTC</small>
-      </h3>
+      </h2>
       {days.length ? (
         <>
           <ol className="aud-bars">

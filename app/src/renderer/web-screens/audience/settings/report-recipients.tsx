@@ -68,9 +68,8 @@ export default function ReportRecipientsSettings() {
   useFocusBack(isSaving);
 
   const read = useRead('reports', async () => {
-    const answer = await calls.read();
     // who has named nobody is offered their own address
-    const own = form || answer.emails.length ? '' : await calls.ownEmail().catch(() => '');
+    const [answer, own] = await Promise.all([calls.read(), form ? '' : calls.ownEmail().catch(() => '')]);
     setForm(
       (before) =>
         before ?? {

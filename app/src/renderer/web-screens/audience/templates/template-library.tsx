@@ -5,6 +5,7 @@ import {
   HeaderActions,
   Icon,
   Own,
+  Placeholder,
   shortenText,
   statusLabel,
   statusTone,
@@ -34,6 +35,7 @@ interface Props {
   onSearch(text: string): void;
   filter: TemplateFilter;
   onFilter(filter: TemplateFilter): void;
+  isLoading: boolean;
   isBusy: boolean;
   onOpen(item: TemplateItem, startsWith?: 'delete'): void;
   onCreate(): void;
@@ -135,6 +137,33 @@ export function TemplateLibrary(props: Props) {
     </button>
   );
 
+  const list = (
+    <>
+      <p className="muted" role="status">
+        {say('Templates: {0}', [formatCount(families.length, lang)])}
+        {' · '}
+        {say('With all languages: {0}', [formatCount(allItems.length, lang)])}
+      </p>
+      <Table
+        label={say('Templates')}
+        tableId="templates"
+        view={view}
+        rows={families}
+        rowKey={({ key }) => key}
+        columns={columns}
+        search={search}
+        phone={{ title: name, sub: languages, trail: status, act: actions }}
+        empty={
+          <p className="empty">
+            {isNarrowed
+              ? say('No templates match. Try another search or filter.')
+              : say('No templates yet. WhatsApp approves a message once, and then you can send it to many.')}
+            {!isNarrowed && create}
+          </p>
+        }
+      />
+    </>
+  );
   return (
     <div className="aud-panel">
       <HeaderActions>{create}</HeaderActions>
@@ -171,29 +200,7 @@ export function TemplateLibrary(props: Props) {
           {say('Load templates from WhatsApp')}
         </button>
       </details>
-      <p className="muted" role="status">
-        {say('Templates: {0}', [formatCount(families.length, lang)])}
-        {' · '}
-        {say('With all languages: {0}', [formatCount(allItems.length, lang)])}
-      </p>
-      <Table
-        label={say('Templates')}
-        tableId="templates"
-        view={view}
-        rows={families}
-        rowKey={({ key }) => key}
-        columns={columns}
-        search={search}
-        phone={{ title: name, sub: languages, trail: status, act: actions }}
-        empty={
-          <p className="empty">
-            {isNarrowed
-              ? say('No templates match. Try another search or filter.')
-              : say('No templates yet. WhatsApp approves a message once, and then you can send it to many.')}
-            {!isNarrowed && create}
-          </p>
-        }
-      />
+      {props.isLoading ? <Placeholder /> : list}
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { Activity, useMemo, useState } from 'react';
-import { ErrorLine, Field, Placeholder } from '../../kit/index.ts';
+import { ErrorLine, Field } from '../../kit/index.ts';
 import type { TemplateValidation } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { joined } from '../../../words/figures.ts';
@@ -172,23 +172,20 @@ export default function Templates() {
         {read.error !== undefined && !read.data && (
           <ErrorLine text={String(Object(read.error).message)} onRetry={() => read.reload()} />
         )}
-        {!read.data && read.error === undefined ? (
-          <Placeholder />
-        ) : (
-          <TemplateLibrary
-            items={filterTemplates(items, filter, search)}
-            allItems={items}
-            search={search}
-            onSearch={setSearch}
-            filter={filter}
-            onFilter={setFilter}
-            isBusy={!!busy}
-            onOpen={show}
-            onCreate={() => setOpen({ id: '', startsWith: 'edit', draft: emptyTemplateDraft })}
-            onRefresh={() => tryRun('templates', () => read.reload({ quiet: true }))}
-            connectionControls={numbers}
-          />
-        )}
+        <TemplateLibrary
+          items={filterTemplates(items, filter, search)}
+          allItems={items}
+          search={search}
+          onSearch={setSearch}
+          filter={filter}
+          onFilter={setFilter}
+          isLoading={!read.data && read.error === undefined}
+          isBusy={!!busy}
+          onOpen={show}
+          onCreate={() => setOpen({ id: '', startsWith: 'edit', draft: emptyTemplateDraft })}
+          onRefresh={() => tryRun('templates', () => read.reload({ quiet: true }))}
+          connectionControls={numbers}
+        />
       </Activity>
     </>
   );

@@ -1,0 +1,167 @@
+// Writing a message, in a screen made for it: `tests/support/messages-screen.tsx`.
+import { expect, test } from 'vitest';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { openScreen, press } from '../support/screens.ts';
+
+const WORKS = { timeout: 30_000 };
+const BODY = '.record';
+
+async function write(channel: string) {
+  const app = await sharedApp();
+  await app.page.setViewportSize({ width: 1900, height: 1000 });
+  await app.page.evaluate(`
+    SCREENS.core.paths = { home: '/test/email', routes: ['/test', '/test/:place'] };
+    screens.offer('core', loadMessagesScreen);
+  `);
+  const box = await openScreen(app, 'core', `/test/${channel}`);
+  const record = async () => JSON.parse(await box.locator(BODY).innerText());
+  return { app, box, record };
+}
+
+const inEditor = ({ page }: Journey) => page.locator('#embed-host .ProseMirror');
+
+test('a mail keeps its picture and its right-to-left paragraph through typing, saving as a design and opening that again', async () => {
+  const { app, box, record } = await write('email');
+  const { page, platform } = app;
+  await box.getByLabel('Subject', { exact: true }).fill('Hello {{first_name}}');
+  await inEditor(app).click();
+  await page.keyboard.type('שלום');
+  await press(app, 'Right to left');
+  await box.getByText('Add an image').click();
+  await box.getByLabel('Image URL').fill('https://pictures.practice.example/a.png');
+  await press(app, 'Insert image');
+  await inEditor(app).click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('Bread');
+  const written = /<p dir="rtl">שלום<\/p><p><img [^>]*style="max-width: 100%; height: auto;">Bread<\/p>$/;
+  await expect.poll(async () => (await record()).body_html).toMatch(written);
+
+  await box.getByText('My email templates').click();
+  await box.getByLabel('Save design as').fill('Hello');
+  await press(app, 'Save template');
+  await box.getByRole('button', { name: 'Update template' }).waitFor();
+  const designs = box.getByLabel('Choose a saved design');
+  await designs.selectOption({ label: 'Weekly news' });
+  await expect.poll(async () => (await record()).subject).toBe('Fresh this week');
+  await designs.selectOption({ label: 'Hello' });
+  await inEditor(app).locator('[dir=rtl]').waitFor();
+  await expect.poll(async () => (await record()).body_html).toMatch(written);
+  expect((await record()).body_text).toBe('שלום\n\nBread');
+
+  // opening changes nothing, and a design made of tables stays one until the owner says otherwise
+  await designs.selectOption({ label: 'Price table' });
+  const html = box.getByRole('textbox', { name: 'HTML' });
+  await expect.poll(() => html.inputValue()).toMatch(/^<table width="600"/);
+  await press(app, 'Design');
+  await press(app, 'Keep HTML', 'dialog[open]');
+  expect((await record()).body_html).toBe(await html.inputValue());
+
+  await press(app, 'Send a test to me');
+  await box.getByText('Test queued for dana@practice.example').waitFor();
+  await press(app, 'Send a test to me');
+  await expect.poll(() => platform.requests('POST /api/audience/email/test').length).toBe(2);
+  const mails = (await platform.area('audience')).mailsSent();
+  expect(mails.filter(({ text }) => text === 'Test: Our prices')).toHaveLength(1);
+
+  await box.getByLabel('Test two versions and automatically select a winner').check();
+  const versionB = box.getByRole('region', { name: 'A/B test' });
+  await versionB.getByLabel('Subject', { exact: true }).fill('Prices, version B');
+  await versionB.getByLabel('Audience percentage for testing').fill('30');
+  const { subject, email_options } = await record();
+  expect([subject, email_options.experiment.sample_percent]).toEqual(['Our prices', 30]);
+  expect(email_options.experiment.variant_b).toMatchObject({ subject: 'Prices, version B' });
+});
+
+test('the preview of a hostile mail runs nothing, follows nothing, and asks for a picture only once it may', async () => {
+  const { app, box } = await write('email');
+  const { page } = app;
+  const title = await page.title();
+  const asked: string[] = [];
+  page.on('request', (request) => void (request.url().includes('evil') && asked.push(request.url())));
+  await box.getByText('My email templates').click();
+  await box.getByLabel('Choose a saved design').selectOption({ label: 'Forwarded to me' });
+  const frame = box.frameLocator('iframe[title="Email preview"]');
+  await frame.getByText('Claim your prize').waitFor(WORKS);
+  expect(await frame.locator('script, form, input, svg, iframe, [href], [src], [onclick]').count()).toBe(0);
+  expect(
+    await frame
+      .locator('p')
+      .first()
+      .evaluate((p) => getComputedStyle(p).color),
+  ).toBe('rgb(162, 99, 42)');
+  await frame.getByText('Claim your prize').click();
+  expect([await page.title(), asked]).toEqual([title, []]);
+  await press(app, 'Show external images');
+  await expect.poll(() => asked).toEqual(['https://evil.practice.example/pixel.png']);
+});
+
+test('a new WhatsApp message is made again only where that failed, and used once every account has approved it', async () => {
+  const { app, box, record } = await write('whatsapp_template');
+  const { platform } = app;
+  const audience = await platform.area('audience');
+  await box.getByLabel('+1 555 0100').check();
+  await box.getByLabel('+1 555 0142').check();
+  await press(app, 'Write a new message');
+  await box.getByLabel('Write your message').fill('Hi {{1}}, *fresh bread* tomorrow!');
+  await box.locator('.msg-bubble strong', { hasText: 'fresh bread' }).waitFor();
+  await press(app, 'Add button');
+  await press(app, 'Submit for WhatsApp approval');
+  await box.getByText('Every button needs a label.').waitFor();
+  await press(app, 'Remove button');
+
+  audience.failNextSubmission('208811934');
+  await press(app, 'Submit for WhatsApp approval');
+  const approvals = box.locator('.msg-approvals li');
+  await approvals.nth(1).getByText('Submission unconfirmed — please retry').waitFor();
+  await press(app, 'Submit for WhatsApp approval');
+  await approvals.nth(1).getByText('Awaiting Meta approval').waitFor();
+  const created = platform.requests('POST /api/audience/templates/official/create');
+  expect(created.map(({ body }) => (body as { phone_number_id: string }).phone_number_id)).toEqual([
+    'number-orders',
+    'number-catering',
+    'number-catering',
+  ]);
+  const use = box.getByRole('button', { name: 'Use this message' });
+  await expect
+    .poll(async () => {
+      await press(app, 'Check approval status');
+      return use.count();
+    }, WORKS)
+    .toBe(1);
+  await use.click();
+  await expect.poll(async () => (await record()).message_source).toBe('existing');
+  const { template_name, new_message } = await record();
+  expect(template_name).toBe(new_message.name);
+  await box.getByLabel('Personalized value 1').fill('Noa');
+  await box.locator('.msg-bubble', { hasText: 'Hi Noa, fresh bread tomorrow!' }).waitFor();
+});
+
+test('a Google account is connected in the browser and sends; a text message has an account, a number and its preview', async () => {
+  const { app, box } = await write('email');
+  const { platform } = app;
+  await box.getByRole('combobox', { name: 'Email sender' }).selectOption({ label: 'My account sender' });
+  await press(app, 'Connect Gmail account');
+  await box.getByRole('link', { name: 'Continue to Google authorization via Composio' }).click();
+  await expect.poll(app.computer.opened).toEqual(['https://consent.practice.example/Google']);
+  platform.finishErrand('consent', 'Google');
+  await press(app, 'Refresh connections');
+  await box.getByLabel('Connected Gmail account').selectOption({ label: 'dana@practice.example' });
+  await box.getByLabel('Sender name').fill('Dana');
+  await box.getByLabel('Business name').fill('Olive Street Bakery');
+  await box.getByLabel('Business address').fill('  ');
+  await box.getByLabel('I authorize this account').check();
+  const activate = box.getByRole('button', { name: 'Activate marketing sender' });
+  expect(await activate.isDisabled()).toBe(true);
+  await box.getByLabel('Business address').fill('12 Olive Street');
+  await activate.click();
+  await box.getByText('Ready to send').waitFor();
+
+  await openScreen(app, 'core', '/test/sms');
+  await box.getByLabel('SMS account').selectOption({ label: 'All stores' });
+  await box.getByText('Showing up to 1,000 numbers for this connection.').waitFor();
+  await box.getByLabel('SMS account').selectOption({ label: 'Bakery texts' });
+  await box.getByLabel('Sender number').selectOption('+15554010001');
+  await box.getByLabel('Message', { exact: true }).fill('x'.repeat(1500));
+  await box.getByText('1,400 / 1,400').waitFor();
+  await app.text('.msg-phone-bar').toBe('+15554010001');
+});

@@ -1,0 +1,261 @@
+// What the owner sends to many: campaigns, planned sends, templates, and what they achieved.
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { saveAs } from '../support/chooser.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { openScreen, openTab, press } from '../support/screens.ts';
+
+const WORKS = { timeout: 30_000 };
+const rowOf = (app: Journey, text: string) =>
+  app.page.locator('#embed-host tbody tr:visible', { hasText: text });
+const toast = (app: Journey) => app.texts('.ns-toast');
+const alert = (app: Journey) => app.text('#embed-host [role=alert]:visible');
+
+async function openAudience(app: Journey, path?: string) {
+  await app.page.setViewportSize({ width: 1900, height: 1000 });
+  return openScreen(app, 'outreach', path);
+}
+
+test('campaigns and drafts are found and filed, and outlive their folder; a paused one is resumed and reported', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const box = await openAudience(app, '/audiences/settings');
+  await openTab(app, 'reports');
+  await box.getByLabel('Email addresses').fill('dana@practice.example, dana@practice.example;rita@x.example');
+  await press(app, 'Save');
+  await box.getByText('Recipients saved').waitFor();
+
+  await openAudience(app, '/audiences/campaigns');
+  await rowOf(app, 'Which cake for spring?').waitFor();
+  await box.getByLabel('Status', { exact: true }).selectOption('paused');
+  await expect.poll(() => box.locator('tbody tr:visible').count()).toBe(2);
+  await press(app, 'Check connection and resume');
+  await rowOf(app, 'Friday pickup reminder').waitFor({ state: 'detached' });
+  await press(app, 'New folder');
+  await page.locator('dialog[open]').getByLabel('Folder name').fill('Spring');
+  await page.keyboard.press('Enter');
+  await page.locator('dialog').waitFor({ state: 'detached' });
+  await box.getByLabel('Folder for Lunch menu').selectOption({ label: 'Spring' });
+
+  await press(app, 'Drafts');
+  const search = box.getByRole('searchbox');
+  await search.fill('challah');
+  await page.keyboard.press('Enter');
+  await box
+    .getByLabel('Folder for Holiday challah, draft 1', { exact: true })
+    .selectOption({ label: 'Spring' });
+  await search.fill('');
+  await box.getByLabel('Campaign folders').selectOption({ label: 'Spring · 1' });
+  await expect.poll(() => box.locator('tbody tr:visible').count()).toBe(1);
+  await press(app, 'Manage folder');
+  await press(app, 'Remove folder only', 'dialog[open]');
+  await app.text('.web-pager').toContain('1–50 of 60');
+  await press(app, 'Campaigns');
+  await rowOf(app, 'Lunch menu').waitFor();
+  await box.getByRole('button', { name: 'Total', exact: true }).click();
+  await expect.poll(() => box.locator('th[aria-sort=ascending]').innerText()).toBe('Total');
+
+  const sent = rowOf(app, 'Friday pickup reminder').getByText('Sent', { exact: true });
+  await expect
+    .poll(async () => {
+      await search.fill('pickup');
+      await page.keyboard.press('Enter');
+      await search.fill('');
+      return sent.count();
+    }, WORKS)
+    .toBe(1);
+  await openAudience(app, '/audiences/settings');
+  await box.getByText('Sent reports').click();
+  await expect
+    .poll(async () => {
+      await press(app, 'Refresh', '#embed-host details[open]');
+      return box.locator('.aud-timeline li', { hasText: 'Friday pickup reminder' }).allInnerTexts();
+    }, WORKS)
+    .toEqual([expect.stringContaining('+15550123'), expect.anything(), expect.anything()]);
+});
+
+test('an opened campaign shows whom it reached, what they were sent and why others weren’t; inbox and profile lead to it', async () => {
+  const app = await sharedApp();
+  const box = await openAudience(app, '/audiences/conversations?conversation=conversation-1');
+  await box.locator('.aud-thread').getByRole('button', { name: 'Details' }).first().click();
+  await press(app, 'Open campaign', 'dialog[open]');
+  const heading = box.locator('.aud-profile h2:visible');
+  await expect.poll(() => heading.innerText()).toBe('Holiday challah');
+  await box.getByText('The number isn’t on WhatsApp').first().waitFor();
+  await press(app, 'Message copy');
+  await box.getByText('Snapshot saved before the send attempt; not a delivery receipt.').waitFor();
+  await box.getByText(/^Hi .*,\s*Our holiday challah is back/).waitFor();
+
+  await openAudience(app, '/audiences/campaigns?campaign=campaign-running-test');
+  await box.getByText('Test in progress — the remaining audience waits for the observation window').waitFor();
+  await openAudience(app, '/audiences/campaigns?campaign=campaign-2');
+  await box.getByText('Version B selected').waitFor();
+  await press(app, 'Back');
+  await rowOf(app, 'Which cake for spring?').waitFor();
+
+  await openAudience(app, '/audiences/contacts');
+  await box
+    .getByRole('button', { name: /^Sent: [1-9]/ })
+    .first()
+    .click();
+  const event = box.locator('.aud-timeline .web-link').first();
+  const name = await event.innerText();
+  await event.click();
+  await expect.poll(() => heading.innerText()).toBe(name);
+});
+
+test('a planned send reads as the clock of its zone; it is paused, resumed and canceled, and never leaves then', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const audience = await platform.area('audience');
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Emulation.setTimezoneOverride', { timezoneId: 'America/New_York' });
+  const box = await openAudience(app, '/audiences/scheduled');
+  const send = rowOf(app, 'Good morning, Haifa');
+  await send.getByText('9:00 AM').waitFor();
+  const act = async (name: string) => {
+    await press(app, 'More actions: Good morning, Haifa');
+    await press(app, name, '.web-popover:popover-open');
+  };
+  audience.changeSend('campaign-morning');
+  await act('Pause');
+  await alert(app).toBe('This send was changed elsewhere. Check it and try again.');
+  await act('Pause');
+  await send.getByText('Paused').waitFor();
+  await act('Resume');
+  await send.getByText('Scheduled').waitFor();
+  await act('Cancel send');
+  await press(app, 'Back');
+  await act('Cancel send');
+  await press(app, 'Confirm cancellation');
+  await send.waitFor({ state: 'detached' });
+  audience.bringForward('campaign-morning');
+  await box.getByLabel('Include past sends').check();
+  await send.getByText('Canceled').waitFor();
+  await devtools.send('Emulation.setTimezoneOverride', { timezoneId: '' });
+});
+
+test('a template is written, checked, submitted and approved, or rejected with the reason; each account has its own', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const box = await openAudience(app, '/audiences/templates');
+  await rowOf(app, 'weekly news').getByText('English +1 more').waitFor();
+  await press(app, 'New template');
+  const text = box.getByRole('textbox', { name: 'Message', exact: true });
+  await box.getByLabel('Name', { exact: true }).fill('Spring Bread');
+  await text.fill('Spring bread, guaranteed.');
+  await box.getByText('Header, footer and buttons').click();
+  const buttons = box.getByLabel('Buttons (JSON)');
+  await buttons.fill('{}');
+  await press(app, 'Submit to WhatsApp');
+  await toast(app).toContain('The buttons have to be a list: […]');
+  await buttons.fill('[');
+  await press(app, 'Check');
+  await expect
+    .poll(() => page.locator('.ns-toast').last().innerText())
+    .toMatch(/^The buttons aren’t valid JSON/);
+  expect(platform.requests('POST /api/audience/templates/preview')).toHaveLength(0);
+  await buttons.fill('[]');
+  await press(app, 'Check');
+  await box.getByText('Valid', { exact: true }).waitFor();
+  expect(await box.getByLabel('Name', { exact: true }).inputValue()).toBe('spring_bread');
+
+  const judged = async (sentence: string) =>
+    expect
+      .poll(async () => {
+        const refresh = box.getByRole('button', { name: 'Refresh', exact: true });
+        if (await refresh.count()) await refresh.click().catch(() => {});
+        return box.getByText(sentence).count();
+      }, WORKS)
+      .toBeGreaterThan(0);
+  await press(app, 'Submit to WhatsApp');
+  await box.getByText('WhatsApp is checking this template.').waitFor();
+  expect(await text.isDisabled()).toBe(true);
+  await judged('The message promises a result.');
+  await text.fill('Spring bread from Monday on.');
+  await press(app, 'Submit new version');
+  await box.getByText('WhatsApp is checking this template.').waitFor();
+  await expect
+    .poll(async () => {
+      const refresh = box.getByRole('button', { name: 'Refresh', exact: true });
+      if (await refresh.count()) await refresh.click().catch(() => {});
+      return text.isEnabled();
+    }, WORKS)
+    .toBe(true);
+  await press(app, 'Back');
+  await rowOf(app, 'spring bread').getByText('Approved').waitFor();
+
+  // a picture goes along with a new version
+  await press(app, 'olive bread');
+  await text.fill('Our olive bread is here.');
+  await press(app, 'Submit new version');
+  await box.getByText('WhatsApp is checking this template.').waitFor();
+  const { body } = platform.requests('POST /api/audience/templates/official/edit').at(-1)!;
+  expect(body).toMatchObject({
+    header_format: 'IMAGE',
+    components: [{ type: 'HEADER', format: 'IMAGE', example: { header_url: [expect.any(String)] } }, {}, {}],
+  });
+  await press(app, 'Back');
+
+  await press(app, 'Delete · weekly news');
+  await box.getByText('It’s deleted in all languages.').waitFor();
+  await press(app, 'Delete', '#embed-host .aud-ask');
+  await rowOf(app, 'weekly news').waitFor({ state: 'detached' });
+  await box.getByText('WhatsApp account', { exact: true }).click();
+  await box.getByLabel('Templates of').selectOption({ label: '+1 555 0142' });
+  await rowOf(app, 'weekly news').getByText('this week’s catering menu').waitFor();
+  expect(await rowOf(app, 'olive bread').count()).toBe(0);
+  await press(app, 'Load templates from WhatsApp');
+  await rowOf(app, 'weekly news').waitFor();
+  expect(await rowOf(app, 'olive bread').count()).toBe(0);
+});
+
+test('the overview agrees with a campaign; a link leads to its clicks, and the saved page holds no formula', async () => {
+  const app = await sharedApp();
+  const { page, computer } = app;
+  const box = await openAudience(app, '/audiences/analytics');
+  const cell = (column: string) => rowOf(app, 'Holiday challah').first().locator(`[data-column=${column}]`);
+  const [messages, failed] = [await cell('messages').innerText(), await cell('failed').innerText()];
+  await openAudience(app, '/audiences/campaigns?campaign=campaign-1');
+  await app.texts('#embed-host .aud-metrics:visible strong').toEqual([messages, expect.any(String), failed]);
+
+  await openAudience(app, '/audiences/analytics');
+  await box.getByLabel('From').fill('2020-01-01');
+  await alert(app).toBe('Choose a valid range of up to one year.');
+  const show = (name: string) => press(app, name);
+  for (const report of [
+    'Event log',
+    'Flow performance',
+    'Goals',
+    'Audience growth',
+    'Purchases & conversions',
+  ]) {
+    await show(report);
+    await box.locator('tbody tr:visible').first().waitFor(WORKS);
+  }
+  await box.locator('.aud-money', { hasText: 'USD' }).waitFor();
+  await show('Links');
+  await rowOf(app, 'https://bakery.example/חלות').first().getByRole('button').click();
+  await box.getByRole('button', { name: 'Clear URL filter' }).waitFor();
+  await box.locator('tbody tr:visible').first().waitFor(WORKS);
+  expect(new Set(await box.locator('tbody [data-column=event_type]:visible').allInnerTexts())).toEqual(
+    new Set(['Click']),
+  );
+  const start = new Date(Date.now() - 300 * 86_400_000).toISOString().slice(0, 10);
+  await box.getByLabel('From').fill(start);
+  await press(app, 'Clear URL filter');
+  await box.getByLabel('Channel', { exact: true }).selectOption('');
+  const path = join(computer.home, 'clicks.csv');
+  const written = async () => {
+    await press(app, 'Export page to CSV');
+    expect(await saveAs(app, path)).toMatch(/^marketing-events-.*-page-\d+\.csv$/);
+    await expect.poll(() => readFileSync(path, 'utf8').length, WORKS).toBeGreaterThan(1000);
+    return readFileSync(path, 'utf8');
+  };
+  const file = await written();
+  expect(file.startsWith('\ufeff"')).toBe(true);
+  expect(file).toContain('חלות');
+  expect(file).not.toMatch(/(^|,)"?=/m);
+  expect(await page.locator('dialog[open]').count()).toBe(0);
+});
