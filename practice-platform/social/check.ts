@@ -117,7 +117,7 @@ export async function problemsOf(item: Item, network: string, format: string, fi
       ...id,
       max_bytes: limits.max_bytes,
     });
-  if (limits.max_s && (version.duration_s ?? 0) > limits.max_s)
+  if (limits.max_s && (version.duration_s ?? 0) > limits.max_s + 0.5)
     block(
       `${label} takes videos up to ${clock(limits.max_s)}. This one is ${clock(version.duration_s!)}.`,
       `${label} מקבל סרטונים עד ${clock(limits.max_s)}. אורך הסרטון הזה ${clock(version.duration_s!)}.`,

@@ -341,3 +341,27 @@ export function addReadyPosts(hub: Hub) {
   );
   add(one!, { platform: 'instagram', status: 'cancelled' }, 1, 16);
 }
+
+/** So many posts on eight networks, around today. */
+export function addManyPosts(hub: Hub, count: number) {
+  const networks = [
+    'instagram',
+    'tiktok',
+    'youtube',
+    'facebook',
+    'linkedin',
+    'twitter',
+    'threads',
+    'pinterest',
+  ];
+  const items = hub.items.filter(({ stage }) => stage === 'approved' || stage === 'scheduled');
+  for (let at = 0; at < count; at++)
+    hub.posts.push({
+      id: `post-many-${at}`,
+      item_id: items[at % items.length]!.id,
+      platform: networks[at % networks.length]!,
+      scheduled_at: timeAt(Date.now() + ((at * 7) % 60) * DAY + (at % 11) * 3600_000),
+      ...{ account_id: '', format: 'post', status: 'planned', error: '', post_url: '', published_at: '' },
+      ...{ window: '', metrics: {}, attempts_log: [] },
+    });
+}

@@ -2,7 +2,7 @@
 import { timeIn } from '../server/routes.ts';
 import { addReadyAudience } from './audience.ts';
 import { LONG_CLIP } from './pictures.ts';
-import { addReadyPosts } from './posts.ts';
+import { addManyPosts, addReadyPosts } from './posts.ts';
 import {
   addVersion,
   emptyHub,
@@ -410,5 +410,6 @@ export function largeHub(count: number): Hub {
     if (stage !== 'idea') addVersion(item, readyVideo(1 + (at % 6)));
     hub.items.push(Object.assign(item, { stage, rating: stage === 'idea' ? at % 6 : 0 }));
   }
+  addManyPosts(hub, 600);
   return hub;
 }

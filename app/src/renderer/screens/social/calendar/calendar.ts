@@ -62,13 +62,14 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   const moving = new Map<string, Slot>();
   const chips = new Map<string, Chip>();
   let state = 0;
-  let trouble = '';
+  /** Why the last move or setting was refused; a later load ends it. */
+  let refusal = { text: '', at: 0 };
   let scrolledFor = '';
   /** Gets the focus once it is on the calendar. */
   let wantedFocus = '';
 
   const posts = postsLoad(ctx, hub, () => {
-    trouble = posts.state.trouble;
+    if (posts.state.begunAt > refusal.at) refusal.text = '';
     changed();
   });
   const box = h('.gantt-box', { dataset: { tip: t('gantt.dragHint') } });
@@ -218,7 +219,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       posts.state.slots = [...posts.state.slots.filter(({ id }) => id !== slot.id), kept];
       const label = timeLabel(at, target, hub.zone());
       if (label.includes(',')) ctx.toast(t('gantt.movedTo', { t: postTime(kept.at, hub.zone()) }), 'ok');
-      trouble = '';
+      refusal.text = '';
       void posts.load();
       void hub.loadItems();
     } catch (failure) {
@@ -230,7 +231,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   }
 
   function sayTrouble(text: string) {
-    trouble = text;
+    refusal = { text, at: performance.now() };
     paint();
   }
 
@@ -262,6 +263,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     cards.show(hub.activeItems());
     keys.settle();
     keepFocus(activeElement as HTMLElement | null, hadFocus);
+    const trouble = refusal.text || posts.state.trouble;
     whenTroubled(trouble, () =>
       fill(
         line,

@@ -25,13 +25,15 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
     suggestions: [] as Suggestion[],
     /** Why the last load failed. What was loaded before stays. */
     trouble: '',
-    isLoaded: false,
+    /** When the last load that has ended was begun. */
+    begunAt: 0,
   };
 
   async function load() {
     stopWaiting();
     if (!wanted) return;
     const isWanted = begin();
+    const begunAt = performance.now();
     const { days, rows, withSuggestions } = wanted;
     const zone = hub.zone();
     const { businesses } = hub.filter;
@@ -52,7 +54,7 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
         suggesting,
       ]);
       if (!isWanted()) return;
-      Object.assign(state, { slots, suggestions, trouble: '', isLoaded: true });
+      Object.assign(state, { slots, suggestions, trouble: '', begunAt });
     } catch (failure) {
       if (!isWanted()) return;
       state.trouble = errorText(failure, t('genericError'));
