@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { breadPicture } from '../../practice-platform/social/pictures.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { speak } from '../support/frame.ts';
-import { openScreen, openTab, press, returnToWindow } from '../support/screens.ts';
+import { leaveScreen, openScreen, openTab, press, returnToWindow } from '../support/screens.ts';
 
 const SLOW = { timeout: 40_000 };
 
@@ -214,6 +214,12 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
   await page.keyboard.press('Escape');
   await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset.slot)).toBe(id);
   expect(platform.requests('PATCH /api/content/slots/{slot}')).toHaveLength(1);
+
+  await page.locator('.gantt-tray-card button').first().focus();
+  await page.keyboard.press('Space');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => sheet(app).locator('h2').innerText()).toBe('תזמון פוסט');
 });
 
 test('posts go out by themselves once that is turned on; a failed one is approved and sent again', async () => {
@@ -277,6 +283,9 @@ test('the zone is changed behind the sheet, and a WhatsApp update waits for the 
   await expect.poll(() => sheet(app).innerText()).toContain('Saved');
   expect(await page.locator('.gantt-facts').innerText()).toContain('Asia/Tokyo');
 
+  await sheet(app).getByLabel('Time zone').selectOption('UTC');
+  await expect.poll(() => page.locator('.gantt-facts').innerText()).toContain('UTC');
+
   await sheet(app).getByLabel('WhatsApp me when a post fails').click();
   await sheet(app).getByLabel('WhatsApp number').fill('+972 50 123 4567');
   await inSheet(app, 'Send code').click();
@@ -288,6 +297,11 @@ test('the zone is changed behind the sheet, and a WhatsApp update waits for the 
   await code.fill((await platform.area('social')).code());
   await inSheet(app, 'Confirm').click();
   await expect.poll(() => sheet(app).getByLabel('WhatsApp me when a post fails').isChecked()).toBe(true);
+  await page.keyboard.press('Escape');
+  await leaveScreen(app);
+  await openScreen(app, 'social', { view: 'gantt' });
+  // the owner's own choice, though a hub begins with it
+  await app.text('.gantt-facts').toContain('UTC');
 });
 
 test('an account is connected in the browser; once the places are taken one is bought, and disconnecting asks first', async () => {

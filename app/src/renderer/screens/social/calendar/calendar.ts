@@ -15,7 +15,7 @@ import { calendarBar } from './bar.ts';
 import { postChip, type Chip } from './chip.ts';
 import { calendarGrid } from './grid.ts';
 import { calendarKeys } from './keys.ts';
-import { hintOf, newTime, timeHere, timeLabel, type Carried, type Target } from './moving.ts';
+import { hintOf, isAsWanted, newTime, timeHere, timeLabel, type Carried, type Target } from './moving.ts';
 import { makePannable } from './panning.ts';
 import { postsLoad } from './posts-load.ts';
 import { ahead } from './times.ts';
@@ -217,8 +217,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       // the next load may take a moment; until then it stays where it went
       const kept = { ...planned, at: saved.at || at };
       posts.state.slots = [...posts.state.slots.filter(({ id }) => id !== slot.id), kept];
-      const label = timeLabel(at, target, hub.zone());
-      if (label.includes(',')) ctx.toast(t('gantt.movedTo', { t: postTime(kept.at, hub.zone()) }), 'ok');
+      if (!isAsWanted(slot, target, at, hub.zone()))
+        ctx.toast(t('gantt.movedTo', { t: postTime(kept.at, hub.zone()) }), 'ok');
       refusal.text = '';
       void posts.load();
       void hub.loadItems();
@@ -277,11 +277,9 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
 
   function keepFocus(before: HTMLElement | null, hadFocus: boolean) {
     const chip = wantedFocus && chips.get(wantedFocus)?.node;
-    if (chip && chip.isConnected) {
-      chip.focus({ preventScroll: true });
-      if (!moving.has(wantedFocus)) wantedFocus = '';
-      return;
-    }
+    if (!moving.has(wantedFocus)) wantedFocus = '';
+    const isElsewhere = document.activeElement !== document.body && !box.contains(document.activeElement);
+    if (chip && chip.isConnected && !isElsewhere) return chip.focus({ preventScroll: true });
     if (!hadFocus || keys.isLifting() || grid.node.contains(document.activeElement)) return;
     const successor = before?.isConnected ? before : grid.node.querySelector<HTMLElement>('[tabindex="0"]');
     successor?.focus({ preventScroll: true });

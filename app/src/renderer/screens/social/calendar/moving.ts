@@ -66,6 +66,12 @@ export function timeHere(
   return isAtHome ? undefined : timeOn(day, hour ?? own.h, own.mi, zone);
 }
 
+/** False where the day and time that the owner pointed at have passed, or are skipped by the clocks. */
+export function isAsWanted({ at: from }: Slot, { day, hour }: Target, at: number, zone: string) {
+  const [own, given] = [partsInZone(from, zone), partsInZone(at, zone)];
+  return dayKey(given) === day.key && given.h === (hour ?? own.h) && given.mi === own.mi;
+}
+
 /** The clock time, with its day where that isn't the target's own. */
 export function timeLabel(at: number, { day }: Target, zone: string) {
   const clock = partsInZone(at, zone);
