@@ -139,7 +139,7 @@ function official(now: number, accounts: string[]): Template[] {
     ...{ language: 'en', category: 'MARKETING', components, status: 'APPROVED', rejected_reason: '' },
     ...{ judgedAt: 0, updated: now - days * DAY, ...more },
   });
-  const picture = { header_url: ['https://pictures.practice.example/olive-bread.jpg'] };
+  const picture = { header_url: ['/api/audience/whatsapp/messages/cake.png'] };
   const body = (text: string) => component('BODY', { text });
   return [
     make('weekly_news', [

@@ -93,7 +93,7 @@ function problemsOf(body: Record<string, unknown>, components: Component[]): str
     /^\{\{\d+\}\}|\{\{\d+\}\}$/.test(text.trim()) && 'The message can’t begin or end with a variable.',
     (header?.text?.length ?? 0) > 60 && 'The header has more than 60 characters.',
     url !== undefined &&
-      !/^https:\/\//.test(url) &&
+      !/^(https:\/\/|\/api\/)/.test(url) &&
       'The header’s file needs an address that begins with https://.',
     buttons.length > 10 && 'A message has at most 10 buttons.',
     buttons.some(({ type, text: label }) => type !== 'COPY_CODE' && !label) && 'Every button needs a label.',

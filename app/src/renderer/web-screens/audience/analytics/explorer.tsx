@@ -314,11 +314,14 @@ function Filters({ view, filters, onChange }: FiltersProps) {
         value={filters.namespace}
         onChange={(namespace) => onChange({ namespace })}
       />
-      {choice('automation', say('Automated activity'), [
-        ['all', say('All')],
-        ['exclude_suspected', say('Exclude suspected automated')],
-        ['suspected', say('Only suspected automated')],
-      ])}
+      <label className="web-inline">
+        {say('Automated activity')}
+        {choice('automation', say('Automated activity'), [
+          ['all', say('All')],
+          ['exclude_suspected', say('Exclude suspected automated')],
+          ['suspected', say('Only suspected automated')],
+        ])}
+      </label>
     </>
   );
 }

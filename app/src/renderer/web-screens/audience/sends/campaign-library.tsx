@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { joined } from '../../../words/figures.ts';
 import {
   ColumnsPicker,
   ErrorLine,
@@ -80,25 +81,21 @@ export function CampaignLibrary() {
 
   const nameOf = (row: Row) =>
     isDrafts ? row.name || say('Untitled draft') : row.name || row.subject || row.template_name;
-  const name = (row: Row) => (
-    <>
-      {isDrafts ? (
+  const title = (row: Row) =>
+    isDrafts ? (
+      <Own text={nameOf(row)} />
+    ) : (
+      <button
+        type="button"
+        className="web-link"
+        disabled={isBusy}
+        onClick={() => goToSection('campaigns', { campaign: row.id })}
+      >
         <Own text={nameOf(row)} />
-      ) : (
-        <button
-          type="button"
-          className="web-link"
-          disabled={isBusy}
-          onClick={() => goToSection('campaigns', { campaign: row.id })}
-        >
-          <Own text={nameOf(row)} />
-        </button>
-      )}
-      <span className="ns-faint">
-        {row.channel ? channelLabel(row.channel, say) : say('Channel not selected')}
-      </span>
-    </>
-  );
+      </button>
+    );
+  const channelOf = ({ channel }: Row) =>
+    channel ? channelLabel(channel, say) : say('Channel not selected');
   const status = (row: Row) => (
     <span className="ns-row">
       <ToneBadge tone={statusTone(row.status)}>{statusLabel(row.status, speech)}</ToneBadge>
@@ -117,6 +114,7 @@ export function CampaignLibrary() {
   const summary = (row: Row) => (
     <span className="ns-row">
       {status(row)}
+      <span>{channelOf(row)}</span>
       {say('Delivered: {0} of {1}', [formatCount(row.delivered, lang), formatCount(row.total, lang)])}
     </span>
   );
@@ -141,7 +139,18 @@ export function CampaignLibrary() {
     cell: (row) => formatCount(row[id], lang),
   });
   const all: Column<Row>[] = [
-    { id: 'name', label: tx('table.name'), sortable: true, stack: true, cell: name },
+    {
+      id: 'name',
+      label: tx('table.name'),
+      sortable: true,
+      stack: true,
+      cell: (row) => (
+        <>
+          {title(row)}
+          <span className="ns-faint">{channelOf(row)}</span>
+        </>
+      ),
+    },
     {
       id: 'audience',
       label: tx('table.list'),
@@ -297,9 +306,11 @@ export function CampaignLibrary() {
             sort={ask.sort}
             onSort={(sort) => narrow({ sort })}
             phone={{
-              title: name,
+              title,
               sub: (row) =>
-                isDrafts ? formatDateOrDash(row.updated_at, lang, { time: true }) : summary(row),
+                isDrafts
+                  ? joined(channelOf(row), formatDateOrDash(row.updated_at, lang, { time: true }))
+                  : summary(row),
               act: inFolder,
             }}
             empty={

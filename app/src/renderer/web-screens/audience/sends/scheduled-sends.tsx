@@ -83,7 +83,7 @@ export default function ScheduledSendsAgenda() {
   );
   const status = (send: Campaign) => (
     <>
-      <Status send={send} />
+      <Status send={send} />{' '}
       {send.last_error && (
         <span className="failure" dir="auto">
           {localizeError(send.last_error)}

@@ -149,9 +149,6 @@ export default function ReportRecipientsSettings() {
             {list('emailsText', say('Email addresses'), 'name@example.com')}
             {list('phonesText', say('Phone numbers'), '+1 555 0123')}
           </div>
-          <HelpTip label={say('About report recipients')}>
-            {say('One on each line. Phone numbers need their country code.')}
-          </HelpTip>
           <Field label={say('Send from')}>
             <select
               value={form.sender_phone_number_id}
@@ -169,6 +166,9 @@ export default function ReportRecipientsSettings() {
             <button type="submit" className="primary" disabled={isSaving}>
               {isSaving ? say('Saving…') : say('Save')}
             </button>
+            <HelpTip label={say('About report recipients')}>
+              {say('One on each line. Phone numbers need their country code.')}
+            </HelpTip>
           </div>
         </form>
       )}
