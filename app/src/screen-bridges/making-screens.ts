@@ -102,8 +102,9 @@ export async function saveMadeFiles(files: MadeFile[]): Promise<SavedFiles | nul
   for (const { address, name } of named) {
     const fetched = await fetchBytes(address, LARGEST_SAVED);
     if (fetched.status !== 'ok') continue;
-    await (only ? saveAt(place, fetched.body) : saveInFolder(place, name, fetched.body));
-    saved++;
+    const write = only ? saveAt(place, fetched.body) : saveInFolder(place, name, fetched.body);
+    // one that the disk refuses is told in the count, like one that never came
+    if (await write.catch(() => '')) saved++;
   }
   return { saved, failed: named.length - saved };
 }
