@@ -172,6 +172,11 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
     return slide;
   };
 
+  const goOut = (key: string) =>
+    Object.assign(posts.get(key) ?? {}, {
+      status: 'published',
+      platform_post_url: `${server.address}${BASE}/posts/${key}`,
+    });
   function publish(key: string, scheduled_for: string) {
     const post: Record<string, unknown> = {
       post_id: `post-${key}`,
@@ -182,10 +187,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
     const timer = setTimeout(
       () => {
         timers.delete(timer);
-        Object.assign(post, {
-          status: 'published',
-          platform_post_url: `${server.address}${BASE}/posts/${key}`,
-        });
+        goOut(key);
       },
       scheduled_for ? Math.min(2 ** 31 - 1, Date.parse(scheduled_for) - Date.now()) : 2000,
     );
@@ -293,16 +295,24 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
       return { body: { ok: true, targets } };
     },
     [`GET ${BASE}/posts/{id}`]: ({ ids }) => ({ body: `The published slideshow ${ids.id}` }),
+    'POST /control/slideshow-scheduled': onPress(() => controls.publishScheduled()),
     'POST /control/slideshow-drafts': onPress(({ only }) => controls.allowDraftsOnly(!!only)),
   };
 
-  const controls = { allowDraftsOnly: (only: boolean) => void (draftsOnly = only) };
+  const controls = {
+    allowDraftsOnly: (only: boolean) => void (draftsOnly = only),
+    /** As if the time of every scheduled post had come. */
+    publishScheduled: () => [...posts.keys()].forEach(goOut),
+  };
   const section = () => html`
     <h2>Slideshows</h2>
     <form method="post" action="/control/slideshow-drafts">
       TikTok takes
       <button name="only" value="yes">drafts only</button>
       <button name="only" value="">posts</button>
+    </form>
+    <form method="post" action="/control/slideshow-scheduled">
+      <button>Publish what is scheduled</button>
     </form>
   `;
   return { routes, controls, section, end: () => timers.forEach(clearTimeout) } satisfies Area;

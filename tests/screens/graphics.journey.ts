@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { chartPicture } from '../../practice-platform/documents/chart-picture.ts';
 import { saveAs } from '../support/chooser.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
+import { switchTo } from '../support/sidebar.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
 const IMAGE = 'POST /api/creative-generator/generate-image';
@@ -141,6 +142,41 @@ test('an image that arrives after the leave is in the history of its business al
   expect(platform.requests(SAVE).at(-1)?.body).toMatchObject({ state: { form: { goal: 'Mine' } } });
   await openTab(app, 'history');
   await expect.poll(() => page.locator('.gr-results:visible .gr-card').count()).toBe(13);
+});
+
+test('the business is changed while an image is made: only its own business has it later', async () => {
+  const app = await inStudio(await sharedApp());
+  const { page, platform } = app;
+  const made = page.locator('.gr-results:visible .gr-card', { has: page.locator('.gr-enlarge') });
+  await openTab(app, 'history');
+  await expect.poll(() => made.count()).toBeGreaterThan(0);
+  const before = await made.count();
+  await openTab(app, 'images');
+  await makeConcepts(app, 'A loaf for later');
+  let arrive = () => {};
+  platform.answer(IMAGE, { until: new Promise<void>((resolve) => (arrive = resolve)), times: 1 });
+  await page
+    .locator(cards)
+    .nth(0)
+    .getByRole('button', { name: /Create image/ })
+    .click();
+  await expect.poll(() => platform.requests(IMAGE).length).toBe(1);
+
+  await switchTo(app, 'Levi Garden Design');
+  const history = page.locator('#embed-host [data-tab=history] .ns-badge');
+  await expect.poll(() => history.innerText()).toBe('0');
+  await page.getByLabel('Campaign goal').fill('Spring gardens');
+  const writes = platform.requests(SAVE).length;
+  arrive();
+  await expect.poll(() => platform.requests(SAVE).length).toBeGreaterThan(writes + 1);
+  const graphics = await platform.area('graphics');
+  expect(JSON.stringify(graphics.savedWork('business-garden'))).not.toContain('A loaf for later');
+
+  await switchTo(app, 'Olive Street Bakery');
+  await expect.poll(() => history.innerText()).not.toBe('0');
+  await openTab(app, 'history');
+  await expect.poll(() => made.count()).toBe(before + 1);
+  expect(JSON.stringify(graphics.savedWork('business-bakery'))).not.toContain('Spring gardens');
 });
 
 test('a bulk run asks for three at a time; "Stop" lets those finish, and a failed one is tried again alone', async () => {

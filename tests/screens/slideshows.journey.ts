@@ -1,6 +1,7 @@
-import { truncateSync, writeFileSync } from 'node:fs';
+import { readdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { chooseFolder } from '../support/chooser.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { openScreen, openTab, press } from '../support/screens.ts';
 
@@ -66,6 +67,10 @@ test('an old slideshow is rated, loaded and made again; a refused rating is take
     .poll(() => page.getByLabel('Goal', { exact: true }).inputValue())
     .toBe('Show how we bake at night');
   await expect.poll(() => page.locator(`${slides} img`).count()).toBe(4);
+  await Promise.all([press(app, 'Save all'), chooseFolder(app, app.computer.home)]);
+  await app.text('.ns-toast').toBe('Saved: 4');
+  const saved = readdirSync(app.computer.home).filter((name) => name.endsWith('.png'));
+  expect(saved.sort()).toEqual(['01.png', '02.png', '03.png', '04.png']);
   await page.locator('.ss-history summary').click();
   await item.getByRole('button', { name: 'Create again' }).click();
   await expect.poll(() => platform.requests(GENERATE).length).toBe(1);
@@ -84,9 +89,12 @@ test('a post is scheduled and published on TikTok; of two Instagram accounts one
   await mode.selectOption('schedule');
   await press(app, 'Schedule for TikTok');
   await app.text('.ss-boxes [role=alert]').toBe('Choose a time at least a minute from now.');
-  await mode.selectOption('now');
-  await press(app, 'Publish to TikTok');
-  await page.getByRole('button', { name: 'Open post' }).waitFor({ timeout: 25_000 });
+  await page.getByLabel('Date and time').first().fill('2099-03-01T10:00');
+  await press(app, 'Schedule for TikTok');
+  await app.text('.ss-boxes').toContain('Status: scheduled');
+  expect(await page.locator('.ss-boxes').innerText()).toContain('Mar 1, 2099');
+  (await platform.area('slideshows')).publishScheduled();
+  await page.getByRole('button', { name: 'Open post' }).waitFor({ timeout: 60_000 });
 
   // the plan's three accounts are taken
   await app.qv2.create.call('POST', '/api/connections/zernio/slots/checkout', { quantity: 1 });
@@ -104,19 +112,18 @@ test('a post is scheduled and published on TikTok; of two Instagram accounts one
 test('own photos become slides in their order; a file that is too large adds none', async () => {
   const app = await inMaker(await sharedApp());
   const { page, platform } = app;
-  // a picture that lies on its side, as a canvas in the page draws it
-  const draw = (width: number, height: number) =>
-    page.evaluate(
-      ([wide, high]) => {
-        const board = Object.assign(document.createElement('canvas'), { width: wide, height: high });
-        return board.toDataURL('image/png').split(',')[1]!;
-      },
-      [width, height],
+  const draw = async (type: string, wide: number, high: number) => {
+    const address = await page.evaluate(
+      ([as, width, height]) =>
+        Object.assign(document.createElement('canvas'), { width, height }).toDataURL(String(as)),
+      [type, wide, high],
     );
-  const file = async (name: string, width: number, height: number) => ({
+    return Buffer.from(address.split(',')[1]!, 'base64');
+  };
+  const file = async (name: string, wide: number, high: number) => ({
     name,
     mimeType: 'image/png',
-    buffer: Buffer.from(await draw(width, height), 'base64'),
+    buffer: await draw('image/png', wide, high),
   });
   const add = async (files: string | { name: string; mimeType: string; buffer: Buffer }[]) => {
     const choosing = page.waitForEvent('filechooser');
@@ -128,13 +135,18 @@ test('own photos become slides in their order; a file that is too large adds non
   truncateSync(huge, 13 * 1024 * 1024);
   await add(huge);
   await app.text('.ss-brief .failure').toContain('too large');
-  await add([await file('wide.png', 2880, 1440), await file('small.png', 300, 400)]);
-  await app.texts('.ss-photo').toHaveLength(2);
+  const held = {
+    name: 'held.jpg',
+    mimeType: 'image/jpeg',
+    buffer: turned(await draw('image/jpeg', 400, 200)),
+  };
+  await add([await file('wide.png', 2880, 1440), await file('small.png', 300, 400), held]);
+  await app.texts('.ss-photo').toHaveLength(3);
   await page.locator('.ss-photo').first().getByRole('button', { name: 'Move down' }).click();
   await expect.poll(() => page.locator('.ss-photo').first().innerText()).toContain('small.png');
   await page.getByLabel('Goal', { exact: true }).fill('Our week');
   await press(app, 'Create with images');
-  await expect.poll(() => page.locator(`${slides} img`).count()).toBe(2);
+  await expect.poll(() => page.locator(`${slides} img`).count()).toBe(3);
   const sent = Object(platform.requests(GENERATE)[0]?.body);
   expect(sent).toMatchObject({ output_format: 'ig_portrait' });
   const sizes = await page.evaluate(
@@ -151,5 +163,14 @@ test('own photos become slides in their order; a file that is too large adds non
   expect(sizes).toEqual([
     [300, 400],
     [1440, 720],
+    [200, 400],
   ]);
 });
+
+/** As a camera saves a photo that was taken upright: lying, with a note that it is to be turned by 90 degrees. */
+function turned(jpeg: Buffer): Buffer {
+  const orientation = [0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0];
+  const facts = Buffer.from([...Buffer.from('Exif\0\0MM\0*'), 0, 0, 0, 8, 0, 1, ...orientation, 0, 0, 0, 0]);
+  const head = Buffer.from([0xff, 0xe1, 0, facts.length + 2]);
+  return Buffer.concat([jpeg.subarray(0, 2), head, facts, jpeg.subarray(2)]);
+}

@@ -48,6 +48,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
   const routes = campaignRoutes(ctx);
   const painters = listeners();
   const beginOpening = ctx.newest();
+  /** Campaigns whose videos are being sent off, by their ids: one that is opened again goes on, and sends none twice. */
+  const filming = new Map<string, Work>();
   const state = {
     work: newWork(),
     count: 5,
@@ -196,6 +198,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     const wanted = conceptsToFilm(work.concepts, work.jobs);
     if (!wanted.length || work.isFilming) return;
     Object.assign(work, { isFilming: true, error: '' });
+    filming.set(work.id, work);
     for (const concept of wanted) {
       const { id, title, videoPrompt } = concept;
       const put = (job: Job) => {
@@ -221,6 +224,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
       await readLog(work);
     }
     work.isFilming = false;
+    filming.delete(work.id);
     paint();
     void loadJobs();
   }
@@ -272,6 +276,11 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
 
   async function open(id: string) {
     const isWanted = beginOpening();
+    const underWay = filming.get(id);
+    if (underWay) {
+      Object.assign(state, { work: underWay, earlier: undefined });
+      return void paint();
+    }
     state.work.error = '';
     try {
       const { log, jobs, messages, ...told } = await routes.open(id);

@@ -25,6 +25,9 @@ import { T, W } from './words.ts';
 
 type KeyOf<Kind> = { [Key in keyof Brief]: Brief[Key] extends Kind ? Key : never }[keyof Brief];
 
+const reword = (node: HTMLElement, text: string) =>
+  void (node.textContent === text || (node.textContent = text));
+
 export function briefView(maker: Maker): HTMLElement {
   const { state } = maker;
   const updates: (() => void)[] = [];
@@ -201,6 +204,12 @@ export function briefView(maker: Maker): HTMLElement {
     maker.say('');
   }
   const address = line('ctaUrl', T('cr_gr_ss_cta_url_label'), 1000, T('cr_gr_ss_cta_url_ph'), { dir: 'ltr' });
+  updates.push(() =>
+    reword(
+      address.querySelector('span')!,
+      T(researched() ? 'cr_gr_ss_featured_url_label' : 'cr_gr_ss_cta_url_label'),
+    ),
+  );
   const platforms = chips(
     T('cr_gr_ss_platform_label'),
     [
@@ -286,6 +295,14 @@ export function briefView(maker: Maker): HTMLElement {
   );
   updates.push(voice.update);
 
+  const lengths = oneOf('countMode', T('cr_gr_ss_count_label'), [
+    ['random', T('cr_gr_ss_random')],
+    ['fixed', T('cr_gr_ss_choose')],
+  ]);
+  updates.push(() =>
+    reword(lengths.querySelector('button')!, T(story() ? 'cr_gr_ss_random_story' : 'cr_gr_ss_random')),
+  );
+
   const native = ['tiktok_native_photo', 'tiktok_text_chip', 'camera_roll_dump'];
   const look = h(
     '.ss-grid',
@@ -302,17 +319,7 @@ export function briefView(maker: Maker): HTMLElement {
       ),
       () => !hasPhotos(),
     ),
-    shown(
-      h(
-        '.ns-stack',
-        oneOf('countMode', T('cr_gr_ss_count_label'), [
-          ['random', T('cr_gr_ss_random')],
-          ['fixed', T('cr_gr_ss_choose')],
-        ]),
-        count.node,
-      ),
-      () => !hasPhotos(),
-    ),
+    shown(h('.ns-stack', lengths, count.node), () => !hasPhotos()),
     oneOf('textAlign', T('cr_gr_ss_align_label'), [
       ['right', T('cr_gr_ss_align_right')],
       ['center', T('cr_gr_ss_align_center')],

@@ -136,8 +136,13 @@ export function formView(planner: Planner) {
     'ns-stack',
     () => [state.readiness?.accounts, draft().destinations],
     () => {
-      const list = state.readiness?.accounts;
-      if (!list) return null;
+      const { accounts: known } = state.readiness ?? {};
+      if (!known) return null;
+      // one that was disconnected since can still be taken off
+      const gone = draft()
+        .destinations.filter((id) => !known.some((one) => one.id === id))
+        .map((id) => ({ id, name: id, platform: '', isUsable: false }));
+      const list = [...known, ...gone];
       if (!list.length)
         return [
           h('p.ns-faint', T('cr_gr_au_no_accounts')),

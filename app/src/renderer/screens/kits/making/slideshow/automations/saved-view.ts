@@ -73,8 +73,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
           badge(T('cr_gr_au_runs', { count: runCount })),
           outcomesOf(item).map(({ word, tone, count }) => badge(`${count} ${T(word)}`, tone)),
         ),
-      notes.length > 0 &&
-        h('p.ns-faint', { dir: 'auto' }, `${T('cr_gr_au_latest_learning')} ${notes.at(-1)!.text}`),
+      notes.length > 0 && h('p.ns-faint', `${T('cr_gr_au_latest_learning')} `, h('bdi', notes.at(-1)!.text)),
       !!wrong && h('p.ck-error', { dir: 'auto' }, wrong),
     ];
   }
