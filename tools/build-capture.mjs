@@ -12,6 +12,7 @@ export async function buildCapture(source, buildFolder, common) {
     script('capture-barrier', 'barrier.ts'),
     script('capture-core', 'core/start.ts'),
     script('capture-net-hook', 'core/page/nethook-start.ts'),
+    script('capture-fill-guard', 'core/page/fill-guard-start.ts'),
     buildPageFunctions(join(core, 'page'), join(buildFolder, 'capture-page.js'), common),
   ]);
 }

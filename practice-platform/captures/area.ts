@@ -1,5 +1,6 @@
 // What a capture of another application leaves on the platform, and a plain page that shows all of it.
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Ground } from '../ground.ts';
 import type { OldApplication } from '../old-app/application.ts';
 import type { Area } from '../server/area.ts';
@@ -25,7 +26,14 @@ export interface KeptCapture {
   created_at: string;
   screens: Map<string, KeptScreen>;
   network: Record<string, unknown>[];
-  assets: { url: string; kind: string; bytes: number }[];
+  assets: { url: string; kind: string; type: string; data: Buffer }[];
+}
+
+/** `order` comes before what it would say by itself. */
+interface PracticeAdvisor {
+  kind: 'ready' | 'absent' | 'failing' | 'confused';
+  waitMs: number;
+  order: { id: string; score: number }[];
 }
 
 const MOST_META = 4_000_000;
@@ -37,6 +45,7 @@ export function open({ accounts: { accountOf } }: Ground) {
   let application: OldApplication | undefined;
   let mostMeta = MOST_META;
   let losesGridPictures = false;
+  const advisor: PracticeAdvisor = { kind: 'ready', waitMs: 0, order: [] };
 
   function captureOf(call: Call): KeptCapture {
     const { id } = accountOf(call);
@@ -73,6 +82,24 @@ export function open({ accounts: { accountOf } }: Ground) {
       return [name, { bytes, ...(!isLost && { path: `${capture.id}/${screen.id}/${name}` }) }];
     });
     return { body: { screen: { id: screen.id }, files: Object.fromEntries(kept) } };
+  }
+
+  /** From the screens it holds: what it has seen of a kind matters less. */
+  async function advise({ screens }: KeptCapture, question: unknown) {
+    await pause(advisor.waitMs);
+    if (advisor.kind === 'failing') throw new Refusal(503, 'The advisor is asleep');
+    if (advisor.kind === 'absent') return { body: { available: false, error: 'not here' } };
+    if (advisor.kind === 'confused') return { body: { available: true, plan: 'go on', answer: [7] } };
+    const templates = [...screens.values()].map(({ meta }) => asText(meta['template_key']));
+    const order = [...new Set(templates)].map((template) => ({ id: `t:${template}`, score: 10 }));
+    const plan = {
+      order: [...advisor.order, ...order],
+      reasoning: 'New kinds of screens first',
+      stop: false,
+    };
+    const missing = [{ what: 'Reports' }, { what: 'User rights' }];
+    const answer = { system_kind: 'wholesale', verdict: 'Nearly everything is here', missing };
+    return { body: question === 'audit' ? { available: true, answer } : { available: true, plan } };
   }
 
   const routes: Routes = {
@@ -114,15 +141,14 @@ export function open({ accounts: { accountOf } }: Ground) {
       captureOf(call).network.push(...(samples as KeptCapture['network']));
       return { body: { stored: samples.length } };
     },
-    'POST /api/switching/captures/{capture}/assets': (call) => {
+    'POST /api/switching/captures/{capture}/assets': async (call) => {
       const { url, kind, file } = call.body;
-      const asset = { url: asText(url), kind: asText(kind), bytes: isFile(file) ? file.size : 0 };
-      captureOf(call).assets.push(asset);
+      if (!isFile(file)) throw new Refusal(422, 'file is missing');
+      const data = Buffer.from(await file.arrayBuffer());
+      captureOf(call).assets.push({ url: asText(url), kind: asText(kind), type: file.type, data });
       return { body: { ok: true } };
     },
-    'POST /api/switching/captures/{capture}/advise': () => ({
-      body: { available: false, error: 'not here' },
-    }),
+    'POST /api/switching/captures/{capture}/advise': (call) => advise(captureOf(call), call.body['question']),
     'GET /switching': (call) => {
       const { id } = accountOf(call);
       const own = captures.filter(({ owner }) => owner === id);
@@ -148,6 +174,7 @@ export function open({ accounts: { accountOf } }: Ground) {
       refuseMetaAbove: (characters: number) => void (mostMeta = characters),
       /** Pictures of grids are answered as if they had not been kept. */
       loseGridPictures: () => void (losesGridPictures = true),
+      setAdvisor: (next: Partial<PracticeAdvisor>) => void Object.assign(advisor, next),
       /** Shows it on the control page. */
       watch: (running: OldApplication) => void (application = running),
     },
@@ -167,17 +194,47 @@ const listPage = (captures: KeptCapture[]) =>
     )}`,
   );
 
+const words = (list: unknown[]) =>
+  html`<ul>
+    ${list.map((one) => html`<li>${written(one)}</li>`)}
+  </ul>`;
+const written = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
+
+const folded = (title: string, content: Markup, isOpen = false) =>
+  html`<details ${isOpen ? 'open' : ''}>
+    <summary>${title}</summary>
+    ${content}
+  </details>`;
+
 function reviewPage(capture: KeptCapture) {
-  const { id, label, origin, status, stats, screens, network } = capture;
+  const { id, label, origin, status, stats, screens, network, assets } = capture;
+  const { audit, advice } = stats;
   return page(
     `Capture of ${label}`,
     html`<p>${origin}: ${status}, ${String(screens.size)} screens, ${String(network.length)} requests</p>
-      <details>
-        <summary>Figures</summary>
-        <pre>${JSON.stringify(stats, null, 2)}</pre>
-      </details>
+      ${folded('Figures', html`<pre>${JSON.stringify(stats, null, 2)}</pre>`)}
+      ${audit ? folded('Audit', html`<pre>${JSON.stringify(audit, null, 2)}</pre>`, true) : ''}
+      ${advice ? folded('Last advice', html`<p>${written(advice)}</p>`) : ''}
+      ${folded(
+        `Files (${assets.length})`,
+        words(assets.map(({ kind, url, type, data }) => `${kind} ${url} ${type}, ${data.length} bytes`)),
+      )}
       ${[...screens.values()].map((screen) => screenSection(id, screen, network))}`,
   );
+}
+
+type Fields = Record<string, unknown>;
+const listOf = (value: unknown) => (Array.isArray(value) ? (value as Fields[]) : []);
+
+/** What each control did, of the page, of its frames and inside a dialog. */
+function effectsOf(meta: Fields): string[] {
+  const documents = [meta, ...listOf(meta['frames_meta'])];
+  const controls = documents.flatMap((one) => listOf(one['interactive'])).filter(({ effect }) => effect);
+  const nested = Object.entries(Object(meta['nested_effects']) as Fields);
+  return [
+    ...controls.map(({ label, icon, effect }) => `${asText(label) || asText(icon)}: ${asText(effect)}`),
+    ...nested.map(([name, effect]) => `${name.replace(/\|\w+$/, '')}: ${asText(effect)}`),
+  ];
 }
 
 function screenSection(
@@ -186,37 +243,34 @@ function screenSection(
   network: KeptCapture['network'],
 ): Markup {
   const own = network.filter(({ screen_id }) => screen_id === id);
-  const isRefused = ({ resource_type }: Record<string, unknown>) => resource_type === 'BlockedWrite';
-  const rows = (list: typeof own) =>
-    list.map(({ method, url, status }) => html`<li>${asText(method)} ${asText(url)} ${String(status)}</li>`);
-  const refused = own.filter(isRefused);
+  const isRefused = ({ resource_type }: Fields) => resource_type === 'BlockedWrite';
+  const lineOf = ({ method, url, status }: Fields) => `${asText(method)} ${asText(url)} ${String(status)}`;
+  const refused = own.filter(isRefused).map((one) => {
+    const { trigger, blocked_reason } = one['request'] as { trigger?: Fields; blocked_reason?: string };
+    return `${asText(trigger?.['label']) || 'The page itself'}: ${lineOf(one)} ${blocked_reason ?? ''}`;
+  });
+  const documents = [meta, ...listOf(meta['frames_meta'])];
+  const grids = documents.flatMap((one) => listOf(one['tables'])).filter(({ deep }) => deep);
+  const fills = documents.flatMap((one) => listOf(one['form_fills']));
+  const effects = effectsOf(meta);
+  const via = meta['via'] as Fields | null;
   const file = (part: string) => `/switching/file/${capture}/${id}/${part}`;
   return html`<section>
     <h2><bdi>${asText(meta['title']) || asText(meta['url'])}</bdi></h2>
     <p>
-      <a href="${asText(meta['url'])}">${asText(meta['url'])}</a> ${asText(meta['state'])}, sent
-      ${String(uploads)} times
+      <a href="${asText(meta['url'])}">${asText(meta['url'])}</a> ${asText(meta['state'])}
+      ${via?.['label'] ? `opened by “${asText(via['label'])}”` : ''}, sent ${String(uploads)} times
     </p>
     ${files['viewport'] ? html`<img src="${file('viewport')}" alt="" width="480" loading="lazy" />` : ''}
     <p>
       ${Object.entries(files).map(([part, { bytes }]) => html`<a href="${file(part)}">${part}</a> (${String(bytes)}) `)}
     </p>
-    <details>
-      <summary>Record</summary>
-      <pre>${JSON.stringify(meta, null, 1).slice(0, 60_000)}</pre>
-    </details>
-    <details>
-      <summary>Requests (${String(own.length - refused.length)})</summary>
-      <ul>
-        ${rows(own.filter((one) => !isRefused(one)))}
-      </ul>
-    </details>
-    <details open>
-      <summary>Refused writes (${String(refused.length)})</summary>
-      <ul>
-        ${rows(refused)}
-      </ul>
-    </details>
+    ${folded('Record', html`<pre>${JSON.stringify(meta, null, 1).slice(0, 60_000)}</pre>`)}
+    ${effects.length ? folded(`Controls (${effects.length})`, words(effects), true) : ''}
+    ${grids.length ? folded(`Grids (${grids.length})`, words(grids.map(({ deep }) => deep)), true) : ''}
+    ${fills.length ? folded(`Filled forms (${fills.length})`, words(fills), true) : ''}
+    ${folded(`Requests (${own.length - refused.length})`, words(own.filter((one) => !isRefused(one)).map(lineOf)))}
+    ${folded(`Refused writes (${refused.length})`, words(refused), true)}
   </section>`;
 }
 

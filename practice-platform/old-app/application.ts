@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { WebSocketServer } from 'ws';
 import { badPages } from './bad-pages.ts';
+import { formPages } from './form-pages.ts';
 import { gridPages } from './grid-pages.ts';
 import { hashPages } from './hash-pages.ts';
 import { hebrewPages } from './hebrew-pages.ts';
@@ -13,6 +14,7 @@ import { officePages } from './office-pages.ts';
 import { orderDesk } from './order-desk.ts';
 import { roads } from './roads.ts';
 import { signInPages } from './sign-in-pages.ts';
+import { toolPages } from './tool-pages.ts';
 import type { Pages } from './visit.ts';
 import { openWarehouse } from './warehouse.ts';
 
@@ -47,6 +49,8 @@ export async function startOldApplication({ port = 0 } = {}) {
     ...officePages,
     ...orderDesk,
     ...gridPages,
+    ...formPages,
+    ...toolPages,
     ...hashPages,
     ...hebrewPages,
     ...badPages,

@@ -31,6 +31,8 @@ export const officePages: Pages = {
         ['/parts', 'Parts'],
         ['/order-desk', 'Order 4007'],
         ['/grids', 'Lists'],
+        ['/forms', 'Forms'],
+        ['/tools', 'Tools'],
       ],
       html`
         <p>Nine orders are ready to be packed. Two invoices are overdue.</p>

@@ -12,6 +12,7 @@ import type {
   ScriptRegistration,
 } from './core/host.ts';
 import { observedRequest, sourceRequestDecision, type SealRules } from './request-policy.ts';
+import { fetchOutside } from './outside-fetch.ts';
 import { sourceUrl } from './source-address.ts';
 import type { SourceWindow } from './source-window.ts';
 
@@ -19,7 +20,10 @@ const COMMAND_MS = 20_000;
 const CANARY_MS = 5000;
 const FETCH_MS = 20_000;
 const WINDOW = 'capture-window';
-const INJECTED: Record<string, string> = { 'switching/nethook': 'capture-net-hook.js' };
+const INJECTED: Record<string, string> = {
+  'switching/nethook': 'capture-net-hook.js',
+  'switching/fillguard': 'capture-fill-guard.js',
+};
 
 interface Frame {
   /** By which DevTools know it. */
@@ -344,6 +348,11 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       const { allow, reason } = sourceRequestDecision(options.rules, origin, { url: address, resourceType });
       if (!allow) throw new Error(reason);
       return source.view.fetch(address, { signal: AbortSignal.timeout(FETCH_MS) });
+    },
+    outsideFetch: (address) => fetchOutside(address, source.origin),
+    async holdAll(holds) {
+      source.isFilling = holds;
+      if (source.window) await source.seal();
     },
     async joinPictures(parts, height) {
       const given = parts.map(({ picture: address, y }) => ({

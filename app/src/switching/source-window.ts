@@ -50,6 +50,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     /** The interception of the crawler stands, and was seen to work. */
     isProven: false,
     canary: '',
+    /** A form of the page holds values that no request may carry away. */
+    isFilling: false,
     gaps,
     get window() {
       return open?.window;
@@ -111,13 +113,14 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     },
   };
 
-  /** Called again for another canary. */
-  function seal(filling = false) {
-    const { origin, canary } = source;
+  /** Called again for another canary, and when a form is filled. */
+  function seal() {
+    const { origin, canary, isFilling: filling } = source;
     return source.view.seal({
       rule: { origin, canary, filling } satisfies BarrierRule,
       origin,
       mayLeave: (request) => {
+        if (source.isFilling) return false;
         const asked = observedRequest(request, request.resourceType);
         return sourceRequestDecision(options.rules, origin, asked).allow === true;
       },

@@ -7,7 +7,7 @@ import { checkedPath } from '../shared/platform-path.ts';
 import { answerOf } from './patience.ts';
 import { sourceKind, sourcesOf } from './plan/plan-sources.ts';
 import type { VideoPlan } from './plan/video-plan.ts';
-import { isPublicAddress, type IsPublic } from './public-host.ts';
+import { isPublicAddress, type IsPublic } from '../foundation/public-host.ts';
 import { receiveFile } from './received-file.ts';
 
 /** The only paths of the platform that are files of this account: the session opens every other route too. */

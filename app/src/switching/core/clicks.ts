@@ -1,10 +1,11 @@
 // A press on a control that a page function has numbered.
 import { page, type PageCalls } from './page-calls.ts';
+import type { Readout } from './readout.ts';
 import { STAMP, type Seal } from './seal.ts';
 
 export type Clicks = ReturnType<typeof makeClicks>;
 
-export function makeClicks({ exec }: PageCalls, seal: Seal) {
+export function makeClicks({ exec }: PageCalls, seal: Seal, { withHudHidden }: Readout) {
   /** In the window, whatever frame it stands in. */
   async function pointOf(swid: number | string, attribute: string, frameId?: number) {
     const centre = await exec(page.swElementCenter, [attribute, swid], frameId);
@@ -32,7 +33,7 @@ export function makeClicks({ exec }: PageCalls, seal: Seal) {
         const point = await pointOf(swid, attribute, frameId).catch(() => null);
         const isPressed =
           point &&
-          (await press(point).then(
+          (await withHudHidden(() => press(point)).then(
             () => true,
             () => false,
           ));

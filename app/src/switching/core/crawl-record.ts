@@ -101,6 +101,10 @@ export interface CrawlRecord {
   redirects?: Record<string, string>;
   readiness?: ReadinessReport | null;
   budgets?: Record<string, ScreenBudget>;
+  /** Characters of scripts and source maps so far. */
+  scriptBytes?: number;
+  /** Each kind of form is filled once. */
+  filledForms?: Record<string, { at: number; screen: string }>;
   /** Items that failed before, and how: the same failure a second time skips them. */
   failures?: Record<string, string>;
 }

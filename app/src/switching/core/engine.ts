@@ -1,9 +1,12 @@
 // One capture at a time, from its start to its end.
+import { makeAdvisor } from './advisor.ts';
 import type { CaptureClient } from './client.ts';
 import { makeClicks } from './clicks.ts';
+import { makeCodeIntelligence } from './code-intelligence.ts';
 import { newRecord, openCrawl, textOf, type CrawlItem } from './crawl-record.ts';
 import { makeExploration } from './exploration.ts';
 import type { CaptureHost, Fields } from './host.ts';
+import { makeFormFilling } from './form-filling.ts';
 import { makeGridHarvest } from './grid-harvest.ts';
 import { makeLoop } from './loop.ts';
 import { makeNetworkEvidence } from './network-evidence.ts';
@@ -12,6 +15,7 @@ import { makePageCalls } from './page-calls.ts';
 import { makePictures } from './pictures.ts';
 import { makeProbing } from './probing.ts';
 import { makeQueue } from './queue.ts';
+import { makeReadout } from './readout.ts';
 import { makeReport } from './report.ts';
 import { makeScreenCapture } from './screen-capture.ts';
 import { makeDebugState, makeSeal } from './seal.ts';
@@ -32,19 +36,33 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   const crawl = openCrawl(host);
   const debug = makeDebugState();
   const isAttached = () => debug.tab !== '' && debug.tab === crawl.record?.tabId;
-  const report = makeReport(crawl, { isAttached, isSealed: () => debug.isSealed });
+  const report = makeReport(crawl, {
+    isAttached,
+    isSealed: () => debug.isSealed,
+    heard: () => void readout.paintHud(),
+  });
   const calls = makePageCalls(crawl, host);
+  const readout = makeReadout(crawl, calls, { isAttached, etaSeconds: report.etaSeconds });
   const network = makeNetworkEvidence(crawl, host, client, report, calls, { isAttached });
   const seal = makeSeal(crawl, host, client, report, network, debug);
-  const settling = makeSettling(crawl, host, report, calls, network, seal);
-  const pictures = makePictures(crawl, host, report, calls, network, seal, settling);
+  const settling = makeSettling(crawl, host, report, calls, network, seal, readout);
+  const pictures = makePictures(crawl, host, report, calls, network, seal, settling, readout);
   const queue = makeQueue(crawl, report);
-  const screens = makeScreenCapture(crawl, client, report, calls, network, seal, settling, pictures, queue);
-  const clicks = makeClicks(calls, seal);
+  const screens = makeScreenCapture(
+    ...([crawl, client, report, calls, network, seal, settling, pictures, queue] as const),
+    makeCodeIntelligence(crawl, host, client, calls, seal, settling, queue),
+    readout,
+  );
+  const clicks = makeClicks(calls, seal, readout);
+  const filling = makeFormFilling(crawl, host, report, calls, network, seal, settling, clicks);
   const shared = [crawl, report, calls, network, seal, settling, queue, screens, clicks] as const;
-  const probing = makeProbing(...shared, makeOverlayProbing(...shared));
+  const probing = makeProbing(...shared, makeOverlayProbing(...shared), filling);
   const explore = makeExploration(crawl, makeGridHarvest(...shared, pictures), probing);
-  const runLoop = makeLoop(crawl, host, report, seal, settling, queue, walkScreen, { finish, publishPause });
+  const advisor = makeAdvisor(crawl, client, report);
+  const runLoop = makeLoop(crawl, host, report, seal, settling, queue, walkScreen, advisor, {
+    finish,
+    publishPause,
+  });
   let isStarting = false;
   let walking: Promise<void> = Promise.resolve();
 
@@ -73,6 +91,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     const { record } = crawl;
     if (!record) return report.status();
     warnOfGaps();
+    if (finalStatus === 'completed' && record.stats.screens) await advisor.finalAudit().catch(() => {});
     try {
       await tellPlatform(finalStatus);
     } catch (failure) {
@@ -81,10 +100,12 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       await crawl.save();
       return report.status();
     }
+    if (record.settings.hud) await readout.remove();
     seal.stopListening();
     // first, while all that holds its writes back still stands
     if (record.windowId) await host.windows.remove(record.windowId).catch(() => {});
-    await seal.unregisterHook();
+    await seal.unregisterScripts();
+    if (seal.fillDisabled()) report.warn(`מילוי טפסים היה כבוי: ${seal.fillDisabled()}`);
     await seal.detach();
     report.say('done', `הסתיים: ${finalStatus}`);
     report.phase('finished', finalStatus);

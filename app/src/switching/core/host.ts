@@ -76,6 +76,10 @@ export interface CaptureHost {
   };
   /** From the source's origin, with the owner's cookies. */
   sourceFetch(url: string): Promise<Response>;
+  /** From any other site, without anybody's cookies. A redirect is answered as it came, so that it can be judged. */
+  outsideFetch(url: string): Promise<Response>;
+  /** While a form holds values of ours, nothing at all leaves the page. */
+  holdAll(holds: boolean): Promise<void>;
   /** Lays pictures of the window's height below each other; answers a JPEG as a data address. */
   joinPictures(parts: { picture: string; y: number }[], height: number): Promise<string>;
   /** Resolves once the window is not minimised: until then no page is drawn, and no time runs. */

@@ -1,4 +1,5 @@
 // The walk: one address after the other, a whole depth before the next.
+import type { Advisor } from './advisor.ts';
 import { pause, textOf, type Crawl, type CrawlItem, type CrawlRecord } from './crawl-record.ts';
 import type { CaptureHost } from './host.ts';
 import type { Queue } from './queue.ts';
@@ -24,6 +25,7 @@ export function makeLoop(
   settling: Settling,
   queue: Queue,
   walkScreen: (item: CrawlItem, normalized: string) => Promise<void>,
+  { consultAdvisor }: Advisor,
   ends: { finish(status: string): Promise<unknown>; publishPause(): Promise<void> },
 ) {
   /** As if it had never been taken. */
@@ -104,6 +106,7 @@ export function makeLoop(
     await settling.ensureWindow();
     await seal.attach();
     if (!seal.isAttached() && !seal.hasHook()) await seal.registerHook();
+    await seal.registerFillGuard();
 
     record.queue.sort((one, other) => one.depth - other.depth);
     const item = record.queue.shift()!;
@@ -125,6 +128,7 @@ export function makeLoop(
     await walk(item, normalized);
     record.inFlight = null;
     await crawl.save();
+    if (crawl.isRunning()) await consultAdvisor().catch(() => {}); // it only ever helps
     await pause(settings.delayMs);
     return true;
   }

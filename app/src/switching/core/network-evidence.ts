@@ -14,6 +14,7 @@ export interface Trigger {
   formKey?: string;
   grid?: number;
   in_overlay?: boolean;
+  from_filled_form?: boolean;
 }
 
 export interface NetworkRecord {

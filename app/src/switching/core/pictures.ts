@@ -3,6 +3,7 @@ import { endsScreen, textOf, type Crawl } from './crawl-record.ts';
 import type { CaptureHost } from './host.ts';
 import type { NetworkEvidence } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
+import type { Readout } from './readout.ts';
 import type { Report } from './report.ts';
 import type { Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
@@ -17,6 +18,7 @@ export function makePictures(
   network: NetworkEvidence,
   seal: Seal,
   { settle }: Settling,
+  { withHudHidden }: Readout,
 ) {
   /** The window's own picture; one that nobody looks at gives it too. */
   async function viewport(): Promise<string> {
@@ -82,7 +84,7 @@ export function makePictures(
     for (let attempts = 1; attempts <= 3; attempts++) {
       await settle();
       const before = await look();
-      const data = await (fullpage ? fullPage() : viewport());
+      const data = await withHudHidden(fullpage ? fullPage : viewport);
       const captured_at = Date.now();
       if (!data) return { data: '', quality: { status: 'missing', attempts, captured_at } };
       const after = await look();

@@ -3,6 +3,7 @@
 import type { Clicks } from './clicks.ts';
 import { inTurn, mayClick } from './control-rules.ts';
 import { endsScreen, pause, textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
+import type { FormFilling } from './form-filling.ts';
 import type { NetworkEvidence, Trigger } from './network-evidence.ts';
 import type { OverlayProbing } from './overlay-probing.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -40,6 +41,7 @@ export function makeProbing(
   { collectAndUpload, uploadScreenSafe }: ScreenCapture,
   { click }: Clicks,
   overlays: OverlayProbing,
+  { fillScreenForms }: FormFilling,
 ) {
   const fingerprint = ({ frameId }: Pass) => exec(page.swFingerprint, [], frameId).catch(() => null);
 
@@ -60,6 +62,7 @@ export function makeProbing(
         report.say('probe', `בודק ${candidates.length} פקדים${where}: ${name}`);
       }
       if (!(await settling.whileTrying(() => tryAll(pass, candidates)))) return;
+      await fillScreenForms(pass);
     } finally {
       await seal.lower();
     }

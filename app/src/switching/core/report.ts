@@ -3,7 +3,10 @@ import type { Crawl, CrawlRecord } from './crawl-record.ts';
 
 export type Report = ReturnType<typeof makeReport>;
 
-export function makeReport(crawl: Crawl, state: { isAttached(): boolean; isSealed(): boolean }) {
+export function makeReport(
+  crawl: Crawl,
+  state: { isAttached(): boolean; isSealed(): boolean; heard(): void },
+) {
   function say(kind: string, line: string, detail = '') {
     const { record } = crawl;
     if (!record) return;
@@ -14,6 +17,7 @@ export function makeReport(crawl: Crawl, state: { isAttached(): boolean; isSeale
       last.at = Date.now();
     } else record.activity.push({ at: Date.now(), kind, text, detail: detail.slice(0, 200) });
     record.activity.splice(0, record.activity.length - 60);
+    state.heard();
   }
 
   function etaSeconds(): number {

@@ -175,6 +175,11 @@ const plain = (label: string) => label.replace(/\s+/g, ' ').trim();
 export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, plain(label));
 export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
 
+export const isCommitLabel = (label: string) => matches(SAFETY.COMMIT_LABELS, plain(label));
+/** By all that a field says of itself. */
+export const isSecretField = (text: string) => matches(SAFETY.SECRET_FIELD_PATTERNS, text);
+export const isPaymentField = (text: string) => matches(SAFETY.PAYMENT_FIELD_PATTERNS, text);
+
 /** Nothing looser closes a dialog: "Close deal" is a change. */
 export function isCloserLabel(label: string): boolean {
   const text = plain(label);

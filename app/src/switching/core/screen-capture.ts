@@ -1,12 +1,14 @@
 // One screen of the captured application becomes one upload: its record, its markup, its look, its text and its pictures.
 import type { CaptureClient, PlatformFailure, ScreenAnswer, ScreenFiles } from './client.ts';
 import { textOf, type Crawl, type CrawlItem, type Via } from './crawl-record.ts';
+import type { CodeIntelligence } from './code-intelligence.ts';
 import type { FrameResult, PageFunction } from './host.ts';
 import type { NetworkEvidence } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { PageRecord } from './page/record/collect-page.ts';
 import type { Pictures } from './pictures.ts';
 import type { Queue } from './queue.ts';
+import type { Readout } from './readout.ts';
 import type { Report } from './report.ts';
 import { SAFETY } from './safety.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
@@ -57,6 +59,8 @@ export function makeScreenCapture(
   settling: Settling,
   pictures: Pictures,
   queue: Queue,
+  code: CodeIntelligence,
+  { withHudHidden }: Readout,
 ) {
   /** The last screen that didn't go up was refused for its size, also without what matters least. */
   let isTooLarge = false;
@@ -93,9 +97,9 @@ export function makeScreenCapture(
     await settling.settle();
     report.phase('collecting', wish.url);
     const collected = await exec(page.swPageReadiness);
-    const frames = await execAllFrames(page.swCollectPage, [
-      { safety: SAFETY, stampAttr: isPage ? STAMP : SUB },
-    ]);
+    const frames = await withHudHidden(() =>
+      execAllFrames(page.swCollectPage, [{ safety: SAFETY, stampAttr: isPage ? STAMP : SUB }]),
+    );
     const top = frames.find(({ frameId }) => frameId === 0) ?? frames[0];
     if (!top?.result) throw new Error('page collection returned nothing');
     const others = frames.filter((frame) => frame !== top && frame.result);
@@ -122,7 +126,7 @@ export function makeScreenCapture(
     const meta: ScreenMeta = {
       ...record,
       frames_meta: others.map(shortened),
-      libraries: {},
+      libraries: await code.libraries(),
       screen_key: key,
       url: wish.url,
       normalized_url: wish.norm,
@@ -143,6 +147,7 @@ export function makeScreenCapture(
       },
       shots: { viewport: Boolean(shot.data), fullpage: Boolean(whole?.data) },
     };
+    if (isPage) await code.codeIntelligence(meta, files);
     await settling.assertReady();
     report.phase('uploading', wish.url);
     const answer = await uploadScreenSafe(meta, files, 'capture');
@@ -161,6 +166,7 @@ export function makeScreenCapture(
     report.phase('mapping', wish.url);
     await seal.flushRefusedWrites(id);
     await network.drain(id);
+    if (isPage) await code.harvestAssets(meta);
     const content = isPage ? await settling.contentFrame(record, frames).catch(() => null) : null;
     const links = others.flatMap(({ result }) =>
       result.interactive.filter(({ high_stakes }) => !high_stakes),
@@ -351,6 +357,9 @@ export function slimMeta(meta: Record<string, unknown>): Record<string, unknown>
     collections: listOf(meta['collections']).map((one) => ({ ...one, sample_html: '' })),
     assets: listOf(meta['assets']).slice(0, 80),
   };
+  const fills = listOf(meta['form_fills']);
+  if (fills.length)
+    slim['form_fills'] = fills.map((one) => ({ ...one, filled: listOf(one['filled']).slice(0, 12) }));
   for (const [name, most] of [
     ['jquery_handlers', 20],
     ['listeners', 20],

@@ -1,6 +1,6 @@
 // The crawler's own interception. The barrier around the window stands from Start on; this one adds, while controls are
 // tried, which control wanted what.
-import { textOf, type Crawl } from './crawl-record.ts';
+import { pause, textOf, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';
 import type { CaptureHost, EventListener } from './host.ts';
 import { headerNames, type NetworkEvidence, type Trigger } from './network-evidence.ts';
@@ -12,7 +12,7 @@ import { requestGuard, type RequestDecision } from './seal-rules.ts';
 export const STAMP = 'data-qve2-swid';
 export const SUB = `${STAMP}-sub`;
 
-interface WriteContract {
+export interface WriteContract {
   method: string;
   url: string;
   body: string;
@@ -31,6 +31,8 @@ interface PausedRequest {
 
 const NET_HOOK = 'qve2-switching-nethook';
 const HOOK_FILE = 'switching/nethook';
+const FILL_GUARD = 'qve2-switching-fillguard';
+const FILL_GUARD_FILE = 'switching/fillguard';
 const MOST_CONTRACTS = 300;
 
 /** The barrier's names for what the debugger calls otherwise. */
@@ -59,6 +61,12 @@ export function makeSeal(
   /** Forms whose submit was seen to send a request. */
   const observedForms = new Set<string>();
   let hasHook = false;
+  let hasFillGuard = false;
+  let isFilling = false;
+  /** Why no form is filled any more in this capture. */
+  let fillDisabled = '';
+  /** Of this connection: a request was seen to end in it. */
+  let isProven = false;
   let isListeningForEnd = false;
 
   const isAttached = () => state.tab !== '' && state.tab === crawl.record?.tabId;
@@ -77,6 +85,7 @@ export function makeSeal(
       });
       state.tab = tabId;
       state.wasLost = false;
+      isProven = false;
       network.reset();
       await command('Network.enable', { maxResourceBufferSize: 20_000_000, maxTotalBufferSize: 60_000_000 });
       await command('Page.enable');
@@ -122,7 +131,7 @@ export function makeSeal(
           resourceType,
           methodOverride: methodOverride(Object.entries(headers)),
         },
-        { sealed: true },
+        { sealed: true, filling: isFilling },
       );
     } catch {
       return { allow: false, reason: 'guard-error', contract: false };
@@ -176,7 +185,15 @@ export function makeSeal(
     if (refused.contract || isSocket) holdContract({ ...refused, type: asDebugger(refused.type) });
   });
 
-  const hookPatterns = () => crawl.now.allowedOrigins.map((origin) => `${origin.replace(/\/$/, '')}/*`);
+  /** Runs in every document of the source before its own code. */
+  async function registerScript(id: string, file: string) {
+    const matches = crawl.now.allowedOrigins.map((origin) => `${origin.replace(/\/$/, '')}/*`);
+    const script = { id, matches, js: [file], runAt: 'document_start', world: 'MAIN' };
+    await host.scripting.unregisterContentScripts({ ids: [id] });
+    await host.scripting.registerContentScripts([
+      { ...script, allFrames: true, persistAcrossSessions: false },
+    ]);
+  }
 
   return {
     attach,
@@ -187,7 +204,10 @@ export function makeSeal(
     isLive: () => isAttached() && state.isSealed,
     wasLost: () => state.wasLost,
     /** A new page is a connection that nothing has tested. */
-    forgetPage: () => void (state.tab = ''),
+    forgetPage() {
+      state.tab = '';
+      isProven = false;
+    },
     async detach() {
       await this.lower();
       const { tab } = state;
@@ -222,6 +242,51 @@ export function makeSeal(
         held.map((requestId) => command('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })),
       );
       await command('Fetch.disable').catch(() => {});
+    },
+    fillDisabled: () => fillDisabled,
+    disableFilling: (reason: string) => void (fillDisabled = reason),
+    async holdAll(holds: boolean) {
+      isFilling = holds;
+      await host.holdAll(holds);
+    },
+    /** Held back inside the page, where no interception sees it. */
+    keepWrite(contract: Omit<WriteContract, 'at'>) {
+      if (contracts.length < MOST_CONTRACTS) contracts.push({ ...contract, at: Date.now() });
+    },
+    /**
+     * Before the first letter is typed: a request that must be refused is refused, and is counted here. A fetch may fail for
+     * many reasons, so either alone proves nothing.
+     */
+    async proveCanary(ask: (address: string) => Promise<boolean>): Promise<boolean> {
+      if (!isAttached() || !state.isSealed) return false;
+      if (isProven) return true;
+      const blocked = () => crawl.now.stats.writesBlocked ?? 0;
+      const before = blocked();
+      const hasFailed = await ask(`${crawl.now.origin}/__qve2sw_canary/delete?probe=1`).catch(() => false);
+      // the barrier tells of it a moment later
+      for (let waited = 0; hasFailed && blocked() === before && waited < 2000; waited += 50) await pause(50);
+      isProven = hasFailed && blocked() > before;
+      if (isProven) return true;
+      fillDisabled = 'the seal could not be proven on this tab';
+      const why = hasFailed ? ' (המונה לא זז)' : ' (הבקשה עברה)';
+      report.say('warn', `בדיקת האטם נכשלה — מילוי טפסים כבוי לשארית הסריקה${why}`);
+      return false;
+    },
+    /** In place before any script of a page runs, or no form is filled. */
+    async registerFillGuard() {
+      if (!crawl.now.settings.fillForms || fillDisabled || hasFillGuard) return;
+      const ids = [FILL_GUARD];
+      try {
+        await registerScript(FILL_GUARD, FILL_GUARD_FILE);
+        const found = await host.scripting.getRegisteredContentScripts({ ids }).catch(() => ids);
+        hasFillGuard = found.length > 0;
+        if (hasFillGuard) return;
+        fillDisabled = 'the neutraliser did not register';
+        report.say('warn', 'חוסם המילוט לא נרשם — מילוי טפסים כבוי');
+      } catch {
+        fillDisabled = 'the escape-route neutraliser could not be registered';
+        report.say('warn', 'לא הצלחתי להתקין את חוסם המילוט — מילוי טפסים כבוי לשארית הסריקה');
+      }
     },
     /** Files what is refused from now on under this control. The answer counts those refused for their method. */
     watchRefusals(trigger: Trigger): () => number {
@@ -259,18 +324,8 @@ export function makeSeal(
     },
     async registerHook(): Promise<boolean> {
       const ids = [NET_HOOK];
-      const script = {
-        id: NET_HOOK,
-        matches: hookPatterns(),
-        js: [HOOK_FILE],
-        runAt: 'document_start',
-        world: 'MAIN',
-      };
       try {
-        await host.scripting.unregisterContentScripts({ ids });
-        await host.scripting.registerContentScripts([
-          { ...script, allFrames: true, persistAcrossSessions: false },
-        ]);
+        await registerScript(NET_HOOK, HOOK_FILE);
         const found = await host.scripting.getRegisteredContentScripts({ ids }).catch(() => ids);
         hasHook = found.length > 0;
         if (!hasHook) report.say('warn', 'מאזין הרשת לא נרשם');
@@ -292,9 +347,9 @@ export function makeSeal(
         // the next page tries again
       }
     },
-    async unregisterHook() {
-      hasHook = false;
-      await host.scripting.unregisterContentScripts({ ids: [NET_HOOK] }).catch(() => {});
+    async unregisterScripts() {
+      hasHook = hasFillGuard = false;
+      await host.scripting.unregisterContentScripts({ ids: [NET_HOOK, FILL_GUARD] }).catch(() => {});
     },
   };
 }

@@ -6,6 +6,7 @@ import { page, type PageCalls } from './page-calls.ts';
 import type { PageRecord } from './page/record/collect-page.ts';
 import type { CompletedRequest } from './page/network.ts';
 import { parseUrl } from './parse-url.ts';
+import type { Readout } from './readout.ts';
 import type { Report } from './report.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
 import { requestGuard } from './seal-rules.ts';
@@ -43,6 +44,7 @@ export function makeSettling(
   { exec, execAllFrames }: PageCalls,
   network: NetworkEvidence,
   seal: Seal,
+  { paintHud }: Readout,
 ) {
   async function ensureWindow() {
     const { windowId, tabId } = crawl.now;
@@ -79,6 +81,7 @@ export function makeSettling(
       await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
       await seal.injectHookLate();
       await settle();
+      await paintHud(); // a new document has lost it
     } finally {
       isTrying = wasTrying;
     }
@@ -282,6 +285,15 @@ export function makeSettling(
   return {
     ensureWindow,
     tab,
+    /** The document that stands here goes, and none comes. */
+    async retireDocument(): Promise<boolean> {
+      try {
+        await host.tabs.update(crawl.now.tabId ?? '', { url: 'about:blank' });
+        return (await waitForLoad()).url === 'about:blank';
+      } catch {
+        return false;
+      }
+    },
     /** The address at which the page is by now, when it isn't the item's any more. */
     async leftFor({ url }: CrawlItem): Promise<string> {
       const now = (await tab()).url;

@@ -5,7 +5,7 @@ import { serveFile } from '../../foundation/serve-file.ts';
 import { shell, type HiddenPage, type PageRequest, type RelayedRequest } from '../../shell/index.ts';
 import { cancelled } from '../encoder/run.ts';
 import { answerOf, within } from '../patience.ts';
-import { isPublicAddress } from '../public-host.ts';
+import { isPublicAddress } from '../../foundation/public-host.ts';
 import { readPageAudio, type PageAudio } from './page-audio.ts';
 
 /** What the pages of one render may read, and what they asked for in vain. */

@@ -3,6 +3,7 @@
 export { swA11yTree } from './a11y-tree.ts';
 export { swClearSubStamps } from './clear-stamps.ts';
 export { swClick, swElementCenter, swFramePlace, swIsNumbered } from './clicking.ts';
+export { swFrameworkProbe, swJqueryHandlers, swScriptInventory, swStateProbe } from './code.ts';
 export { swHardenDialogs } from './dialogs.ts';
 export {
   swCookieNames,
@@ -12,9 +13,18 @@ export {
   swOuterHtml,
   swVisibleText,
 } from './evidence.ts';
+export { swClearFill, swFillForm, swStorageSnapshot } from './fill-form.ts';
+export {
+  swArmSubmitGuard,
+  swDisarmSubmitGuard,
+  swDrainSubmitGuard,
+  swFillCanary,
+  swFillGuardState,
+} from './fill-guard.ts';
 export { swFingerprint, swRestamp } from './fingerprint.ts';
 export { swGridProbe } from './grid-probe.ts';
 export { swGridRead, swGridScroll } from './grid-read.ts';
+export { swHud, swHudVisible } from './hud.ts';
 export { swCompletedNetworkRequests, swDrainNetHook, swNetworkReadiness } from './network.ts';
 export { swDismissOverlay, swOverlayControls } from './overlays.ts';
 export { swPageReadiness } from './readiness.ts';

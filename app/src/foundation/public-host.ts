@@ -1,4 +1,4 @@
-/** Pages and sources of a video may come from the internet, never from this computer or the network around it. */
+/** What an outsider names may come from the internet, never from this computer or the network around it. */
 import { BlockList, isIP } from 'node:net';
 
 const privateNetworks = new BlockList();

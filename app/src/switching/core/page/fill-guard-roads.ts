@@ -1,0 +1,136 @@
+// Placed into every document before its own code, in a capture that may fill forms. Outside a fill it changes nothing,
+// but for what carries the marker of a fill.
+
+interface HeldRecord {
+  what: string;
+  detail: string;
+  at: number;
+}
+
+export interface FillGuard {
+  active: boolean;
+  blocked: HeldRecord[];
+  armed_at: number;
+  /** A service worker stands between the page and the seal. */
+  sw: boolean;
+  ws_seen?: string;
+}
+
+const MARKER = 'QVE2SW';
+const MOST_HELD = 200;
+
+const page = globalThis as unknown as { __qve2SwFill?: FillGuard };
+export const installedGuard = () => page.__qve2SwFill;
+
+const written = (value: unknown) => {
+  if (value === undefined || value === null) return '';
+  return String(value as string);
+};
+
+function carriesMarker(value: unknown): boolean {
+  const holds = (text: unknown) => written(text).toUpperCase().includes(MARKER);
+  try {
+    return value instanceof FormData ? [...value].flat().some(holds) : holds(value);
+  } catch {
+    return false;
+  }
+}
+
+function fieldsOf(form: HTMLFormElement): string {
+  try {
+    const pairs = [...new FormData(form)].map(([name, value]) => [name, written(value)]);
+    return new URLSearchParams(pairs).toString();
+  } catch {
+    return '';
+  }
+}
+
+export function installFillGuard() {
+  if (page.__qve2SwFill) return;
+  const guard: FillGuard = { active: false, blocked: [], armed_at: Date.now(), sw: false };
+  Object.defineProperty(globalThis, '__qve2SwFill', { value: guard, configurable: true });
+  const hold = (what: string, ...parts: unknown[]) => {
+    if (guard.blocked.length >= MOST_HELD) return;
+    const detail = parts.map(written).join(' ').slice(0, 600);
+    guard.blocked.push({ what, detail, at: Date.now() });
+  };
+  const bodyOf = (value: unknown) => written(value).slice(0, 300);
+
+  /** A page that has frozen one of them keeps that one. */
+  function replace<Owner extends object, Name extends keyof Owner>(
+    owner: Owner,
+    name: Name,
+    make: (own: Owner[Name]) => Owner[Name],
+  ) {
+    try {
+      const own = owner[name];
+      if (own) owner[name] = make(own);
+    } catch {
+      // the seal still judges what it sends
+    }
+  }
+
+  replace(HTMLFormElement.prototype, 'submit', (submit) => {
+    return function (this: HTMLFormElement) {
+      if (!guard.active) return submit.call(this);
+      const method = this.getAttribute('method') || 'get';
+      hold('form.submit', method, this.getAttribute('action') || location.href, fieldsOf(this));
+    };
+  });
+  replace(Navigator.prototype, 'sendBeacon', (sendBeacon) => {
+    return function (this: Navigator, url: string | URL, data?: BodyInit | null) {
+      if (!guard.active && !carriesMarker(data) && !carriesMarker(url))
+        return sendBeacon.call(this, url, data);
+      hold('sendBeacon', url, bodyOf(data));
+      return true;
+    };
+  });
+  replace(WebSocket.prototype, 'send', (send) => {
+    return function (this: WebSocket, data: Parameters<WebSocket['send']>[0]) {
+      if (!guard.active && !carriesMarker(data)) return send.call(this, data);
+      hold('websocket.send', bodyOf(data));
+    };
+  });
+  replace(globalThis as { fetch: typeof fetch }, 'fetch', (own) => {
+    return function (this: unknown, ...given: Parameters<typeof fetch>) {
+      const [input, options] = given;
+      if (guard.active || carriesMarker(options?.body)) {
+        const address = input instanceof Request ? input.url : input;
+        hold('fetch', options?.method || 'GET', address, bodyOf(options?.body));
+      }
+      return own.apply(this as typeof globalThis, given);
+    };
+  });
+
+  const opened = new WeakMap<XMLHttpRequest, [method: string, url: string | URL]>();
+  replace(
+    XMLHttpRequest.prototype as { open: (...given: [string, string | URL]) => void },
+    'open',
+    (open) => {
+      return function (this: XMLHttpRequest, ...given) {
+        opened.set(this, [given[0], given[1]]);
+        return open.apply(this, given);
+      };
+    },
+  );
+  replace(XMLHttpRequest.prototype, 'send', (send) => {
+    return function (this: XMLHttpRequest, body) {
+      if (guard.active || carriesMarker(body)) hold('xhr', ...(opened.get(this) ?? []), bodyOf(body));
+      return send.call(this, body);
+    };
+  });
+
+  replace(globalThis as { WebSocket: typeof WebSocket }, 'WebSocket', (Own) => {
+    const Watched = function (url: string | URL, ...protocols: [string | string[]]) {
+      guard.ws_seen = written(url).slice(0, 200);
+      return new Own(url, ...protocols);
+    } as unknown as typeof WebSocket;
+    const { CONNECTING, OPEN, CLOSING, CLOSED } = Own;
+    return Object.assign(Watched, { prototype: Own.prototype, CONNECTING, OPEN, CLOSING, CLOSED });
+  });
+  try {
+    guard.sw = Boolean(navigator.serviceWorker?.controller);
+  } catch {
+    // then none controls it
+  }
+}

@@ -1,0 +1,3 @@
+import { installFillGuard } from './fill-guard-roads.ts';
+
+installFillGuard();

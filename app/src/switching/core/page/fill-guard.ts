@@ -1,0 +1,76 @@
+// While a form holds values of ours: what the page sends by roads that no interception sees is held back here, and told.
+import { installedGuard, type FillGuard } from './fill-guard-roads.ts';
+
+export function swFillGuardState(setActive?: boolean) {
+  const guard: FillGuard | undefined = installedGuard();
+  if (!guard) return { present: false as const };
+  if (typeof setActive === 'boolean') guard.active = setActive;
+  const { active, sw, ws_seen = '' } = guard;
+  return { present: true as const, active, sw, ws_seen, blocked: guard.blocked.splice(0) };
+}
+
+interface SuppressedSubmit {
+  action: string;
+  method: string;
+  pairs: [name: string, value: string][];
+  at: number;
+}
+
+/** In the world of our own functions, out of the page's reach. */
+const world = globalThis as unknown as {
+  __qve2SwSubmitGuard?: { suppressed: SuppressedSubmit[]; listening: boolean; armed: boolean };
+};
+
+function pairsOf(form: HTMLFormElement): SuppressedSubmit['pairs'] {
+  try {
+    return [...new FormData(form)]
+      .slice(0, 60)
+      .map(([name, value]) => [name.slice(0, 80), String(value as string).slice(0, 200)]);
+  } catch {
+    return [];
+  }
+}
+
+/** Only the browser's own way is stopped: the page's handlers run, and what they send meets the seal. */
+export function swArmSubmitGuard(): true {
+  const guard = (world.__qve2SwSubmitGuard ??= { suppressed: [], listening: false, armed: false });
+  guard.armed = true;
+  if (guard.listening) return true;
+  guard.listening = true;
+  document.addEventListener(
+    'submit',
+    (event) => {
+      if (!guard.armed) return;
+      const form = event.target as HTMLFormElement;
+      guard.suppressed.push({
+        action: form.getAttribute('action') || location.href,
+        method: (form.getAttribute('method') || 'get').toLowerCase(),
+        pairs: pairsOf(form),
+        at: Date.now(),
+      });
+      event.preventDefault();
+    },
+    true,
+  );
+  return true;
+}
+
+export function swDisarmSubmitGuard(): true {
+  if (world.__qve2SwSubmitGuard) world.__qve2SwSubmitGuard.armed = false;
+  return true;
+}
+
+export function swDrainSubmitGuard() {
+  const { suppressed = [], armed = false, listening = false } = world.__qve2SwSubmitGuard ?? {};
+  return { suppressed: suppressed.splice(0), armed, listening };
+}
+
+/** A request that the seal must refuse, made as the page itself makes them. */
+export async function swFillCanary(path: string) {
+  try {
+    await fetch(path, { method: 'GET', cache: 'no-store' });
+    return { blocked: false, detail: 'the request completed — nothing is intercepting' };
+  } catch (failure) {
+    return { blocked: true, detail: String((failure as Error | undefined)?.message ?? failure).slice(0, 80) };
+  }
+}
