@@ -62,6 +62,7 @@ const parts: Record<string, Markup> = {
     <button data-write="socket">Share with the driver</button>
     <button data-write="link">Remove from the list</button>
     <button data-write="sign-out">Sign out</button>`),
+  idle: plain(Array.from({ length: 21 }, (_, at) => `<button>Note ${at + 1}</button>`).join(' ')),
   far: plain(`<style>html{scroll-behavior:smooth}</style><p style="height:5000px">A long list of conditions</p>
     <button data-fold="bottom">At the very end</button><p id="bottom" hidden>Signed by Dana</p>
     <driver-card></driver-card>`),

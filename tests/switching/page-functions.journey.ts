@@ -1,29 +1,7 @@
 // What the crawler's functions find in a page, each sent by itself as the crawler sends it.
-import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import type { PageFunction } from '../../app/src/switching/core/host.ts';
+import { expect, test } from 'vitest';
 import { SAFETY } from '../../app/src/switching/core/safety.ts';
-import { loadCore } from '../../app/src/switching/crawler-core.ts';
-import { openBareShell } from '../support/bare-shell.ts';
-
-async function openMarkup() {
-  const { page } = await loadCore(join(process.cwd(), '.local', 'build'));
-  const { openWindow } = await openBareShell();
-  const { window } = openWindow('<body>', { width: 1000, height: 700 });
-  window.show();
-  const view = window.addView({ partition: 'pages' });
-  view.show({ x: 0, y: 0, width: 1000, height: 700 });
-  onTestFinished(() => view.remove());
-  return {
-    page,
-    async show(markup: string) {
-      await view.load('about:blank');
-      await view.run(`document.write(${JSON.stringify(`<!doctype html>${markup}`)}); document.close()`);
-    },
-    run: async <Function extends PageFunction>(func: Function, ...args: Parameters<Function>) =>
-      (await view.run(`(${String(func)})(...${JSON.stringify(args)})`)) as Awaited<ReturnType<Function>>,
-  };
-}
+import { openMarkup } from './markup.ts';
 
 const office = `<title>Orders</title><style>:root { --accent: teal } .card { height: 40px; padding: 8px }</style>
 <nav><ul><li><a href="https://a.example/x" class="active">Elsewhere</a></li><li><a href="#here">Here</a></li></ul></nav>

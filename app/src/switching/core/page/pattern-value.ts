@@ -52,7 +52,8 @@ function beginningsOf(source: string): string {
       } else begun = take(PIECE);
       const piece = source.slice(from, at);
       const often = take(QUANTIFIER);
-      if (!isLook) steps.push({ whole: piece + often, begun: `(?:${piece})*(?:${begun})?` });
+      if (!isLook)
+        steps.push({ whole: piece + often, begun: `(?:${piece})${timesBefore(often)}(?:${begun})?` });
     }
     return steps.reduceRight((rest, { whole, begun }) => `(?:${whole}${rest}|${begun}$)`, '');
   }

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import { gridColumns, holdRows, newDeepRecord } from './grid-rows.ts';
+
+const read = (rows: string[][], more: { stable_ids?: string[]; column_indices?: number[] } = {}) => ({
+  headers: ['Item', 'Boxes'],
+  rows,
+  keys: rows.map((cells) => cells.join()),
+  idx: more.stable_ids ?? rows.map(() => ''),
+  ...more,
+});
+const hold = (most = 100) => {
+  const deep = newDeepRecord({});
+  return { deep, rows: holdRows(deep, [], most, 'page:1') };
+};
+
+test('rows with an id are held once, and gain the columns of later reads', () => {
+  const { deep, rows } = hold();
+  expect(rows.take(read([['Honey', '']], { stable_ids: ['7'], column_indices: [1] }))).toBe(1);
+  rows.scope = 'page:2';
+  expect(rows.take(read([['', '4']], { stable_ids: ['7'], column_indices: [2] }))).toBe(0);
+  rows.close();
+  expect(rows.all()).toEqual([['Honey', '4']]);
+  expect(deep).toMatchObject({
+    duplicates_skipped: 1,
+    missing_columns: [],
+    partial_column_rows: 0,
+    mode: 'dom-only',
+  });
+});
+
+test('equal rows without ids stay two, and are others on the next page', () => {
+  const { deep, rows } = hold();
+  const twins = read([
+    ['Honey', '1'],
+    ['Honey', '1'],
+  ]);
+  expect(rows.take(twins)).toBe(2);
+  expect(rows.take(twins)).toBe(0);
+  rows.scope = 'page:2';
+  expect(rows.take(twins)).toBe(2);
+  expect(deep.identity_ambiguous).toBe(true);
+});
+
+test('the budget ends it, and the wide sample is drawn evenly', () => {
+  const { deep, rows } = hold(3);
+  rows.take(read([1, 2, 3, 4, 5].map((at) => [`${at}`, 'x'])));
+  expect(rows.count).toBe(3);
+  expect(deep.stopped_because).toBe('row-budget');
+  const many = Array.from({ length: 4000 }, (_, at) => [at % 2 ? 'Sent' : '', String(at)]);
+  const [state, number] = gridColumns([{ header: 'State' }, { header: 'No' }], many);
+  expect(state).toMatchObject({ distinct_total: 1, values_total: 2000 });
+  expect((number!['sample_wide'] as string[]).slice(0, 3)).toEqual(['0', '100', '200']);
+});

@@ -1,0 +1,110 @@
+// What a capture gathers besides its screens: the rest of the grids, the application's own files, and what forms would send.
+import { expect, test } from 'vitest';
+import { until } from '../support/until.ts';
+import { startCrawl, type Crawl } from './crawl.ts';
+
+const SLOW = { timeout: 300_000 };
+const few = { maxScreens: 1, pagesPerGrid: 2, scrollStepsPerGrid: 2, gridMsPerScreen: 120_000 };
+
+async function gridOf(crawl: Crawl) {
+  const [first] = await crawl.screens();
+  const [table] = first!.meta['tables'] as {
+    deep: Record<string, unknown>;
+    rows: string[][];
+    columns: { header: string; values_total: number }[];
+  }[];
+  return { ...table!, files: first!.files, visual: first!.meta['visual_capture'] };
+}
+
+test('a list is read past its first page, with pictures', SLOW, async () => {
+  const crawl = await startCrawl('/grids/paged', few);
+  await crawl.ended();
+  const { deep, columns, files } = await gridOf(crawl);
+  expect(deep).toMatchObject({
+    ...{ mode: 'pages', rows_captured: 40, total_reported: 480, total_pages: 0, pages_visited: 2 },
+    stopped_because: 'page-budget',
+  });
+  expect(columns[0]).toMatchObject({ header: 'Order', values_total: 40 });
+  expect(files['view_001']!.type).toBe('image/jpeg');
+});
+
+test('one that turns its pages by POST says so; a picture that the platform lost is told', SLOW, async () => {
+  const crawl = await startCrawl('/grids/posted', few);
+  (await crawl.platform.area('captures')).loseGridPictures();
+  await crawl.ended();
+  const { deep, visual } = await gridOf(crawl);
+  expect(deep).toMatchObject({
+    stopped_because: 'paging-post-blocked',
+    blocked_paging_requests: 1,
+    rows_captured: 10,
+  });
+  expect(visual).toMatchObject({ incomplete_reason: 'server_did_not_confirm_images' });
+  expect(await crawl.refused()).toContain('Next: POST /api/more-orders');
+  expect(crawl.writes()).toEqual([]);
+});
+
+test('a list that draws only what is in sight gives each row once', SLOW, async () => {
+  const crawl = await startCrawl('/grids/virtual', few);
+  await crawl.ended();
+  const { deep, columns } = await gridOf(crawl);
+  expect(deep).toMatchObject({ mode: 'scroll', total_reported: 5000, scroll_steps: 2 });
+  expect(deep['rows_captured']).toBeGreaterThan(30);
+  expect(columns[0]!.values_total).toBe(deep['rows_captured']);
+});
+
+test(
+  'the application’s own script with its map, its state without secrets and its small pictures come along',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/tools', { advisor: true });
+    await crawl.ended();
+    const { assets, stats } = await crawl.capture();
+    const { address, otherSite } = crawl.application;
+    expect(assets.map(({ kind, url, type }) => `${kind} ${url} ${type}`)).toEqual([
+      `script ${address}/static/tools.js application/javascript`,
+      `sourcemap ${address}/static/tools.js.map application/json`,
+      `font ${address}/static/wharf.woff2 font/woff2`,
+      `icon ${address}/pictures/logo.gif image/gif`,
+      `icon ${otherSite}/pictures/open.gif image/gif`,
+    ]);
+    const [{ meta, files }] = (await crawl.screens()) as [Awaited<ReturnType<typeof crawl.screens>>[number]];
+    expect(meta).toMatchObject({ libraries: { jquery: '3.8.0' }, state_globals: ['appConfig'] });
+    expect(JSON.stringify(meta['jquery_handlers'])).toContain('countStock');
+    expect(JSON.parse(files['state']!.data.toString())).toEqual({
+      appConfig: { branch: 'Haifa', api_token: '[redacted]', limits: { boxes: 40 } },
+    });
+    expect(stats['audit']).toMatchObject({ missing: [{ what: 'Reports' }, { what: 'User rights' }] });
+    expect(crawl.writes()).toEqual([]);
+  },
+);
+
+test('a form is filled only where the capture asks for it, once, and leaves no trace', SLOW, async () => {
+  const crawl = await startCrawl('/forms/new-customer', { fillForms: true });
+  await crawl.ended();
+  const [first] = await crawl.screens();
+  expect(first!.meta['form_fills']).toMatchObject([
+    { form: '#customer', refused: false, submitted: true, valid: true },
+  ]);
+  const rows = (await crawl.capture()).network.map(({ request }) => JSON.stringify(request));
+  expect(rows.some((row) => row.includes('name=QVE2SW-DO-NOT-USE'))).toBe(true);
+  expect(crawl.application.received().filter(({ path }) => /qve2sw/i.test(path))).toEqual([]);
+  expect(crawl.writes()).toEqual([]);
+  expect(JSON.stringify(first!.meta['title'])).not.toContain('strange draft');
+});
+
+test('the readout counts along in the page, and is in no evidence', SLOW, async () => {
+  const crawl = await startCrawl('/order-desk/toggles', { hud: true });
+  const { source } = crawl;
+  const isShown = () =>
+    source.view.run(`document.querySelector('qve2-switching-hud')?.getBoundingClientRect().width > 200`);
+  await until('the readout', () => isShown().catch(() => false), 60_000);
+  await crawl.ended();
+  expect(await crawl.effects()).toMatchObject({
+    'More about this customer': 'variant',
+    'Pallet plan': 'variant',
+  });
+  for (const { meta, files } of await crawl.screens()) {
+    const texts = ['html', 'text', 'dom', 'a11y'].map((part) => files[part]?.data.toString() ?? '');
+    expect(JSON.stringify(meta) + texts.join('')).not.toMatch(/qve2-switching-hud|סורק את המערכת/);
+  }
+});

@@ -1,0 +1,140 @@
+// What the crawler does to a page as it tries it: pressing, closing, turning pages, filling in.
+import { expect, test } from 'vitest';
+import { SAFETY } from '../../app/src/switching/core/safety.ts';
+import { openMarkup } from './markup.ts';
+
+const STAMP = 'data-qve2-swid';
+const SUB = `${STAMP}-sub`;
+
+test('a control is pressed where it stands, once, and only when it can be', async () => {
+  const { page, show, run, look } = await openMarkup();
+  await show(`<style>html { scroll-behavior: smooth }</style><p style="height:5000px">Far</p>
+    <input type="checkbox" ${STAMP}="0"><fieldset disabled><button ${STAMP}="1">Off</button></fieldset>
+    <div aria-disabled="true"><a href="#x" ${STAMP}="2">Also off</a></div><b id="host"></b>
+    <button ${STAMP}="4" style="display:none" onclick="document.title += 'hidden'">Hidden</button>
+    <script>host.attachShadow({ mode: 'open' }).innerHTML = '<button ${STAMP}="3" onclick="document.title += 1">In</button>'</script>`);
+  const centre = await run(page.swElementCenter, STAMP, 0);
+  expect(centre!.y).toBeGreaterThan(0);
+  expect(centre!.y).toBeLessThan(700);
+  expect(await run(page.swClick, STAMP, 0)).toEqual({ ok: true });
+  expect(await look('document.querySelector("input").checked')).toBe(true);
+  expect(await run(page.swClick, STAMP, 3)).toEqual({ ok: true });
+  expect(await run(page.swElementCenter, STAMP, 4)).toBeNull();
+  expect(await run(page.swClick, STAMP, 4)).toEqual({ ok: true });
+  expect(await look('document.title')).toBe('1hidden');
+  for (const off of [1, 2])
+    expect(await run(page.swClick, STAMP, off)).toMatchObject({ detail: 'control disabled' });
+  expect(await run(page.swClick, STAMP, 9)).toMatchObject({ detail: 'stamped element not found' });
+});
+
+test('a layer is closed by its own way, by Escape or by a plain closing word, never by a deal', async () => {
+  const { page, show, run, look } = await openMarkup();
+  const layer = (buttons: string) =>
+    `<div role="dialog" style="position:fixed;inset:20%;z-index:200" onclick="if (event.target.dataset.shuts) this.remove()">${buttons}</div>`;
+  const dismiss = () => run(page.swDismissOverlay, { safety: SAFETY });
+  await show('<dialog id="own"><button>Cancel</button></dialog><script>own.showModal()</script>');
+  expect(await dismiss()).toEqual({ before: 1, after: 0, clicked: 0, dismissed: true, native: true });
+  await show(layer('<button data-shuts=1>Close deal</button>'));
+  expect(await dismiss()).toMatchObject({ before: 1, after: 1, clicked: 0, dismissed: false });
+  for (const closer of ['×', 'ביטול', 'Close']) {
+    await show(layer(`<button>Save</button><button data-shuts=1>${closer}</button>`));
+    expect(await dismiss(), closer).toMatchObject({ clicked: 1, dismissed: true });
+  }
+  await show(
+    `<button ${SUB}="0">Behind</button>${layer(`<button role=tab ${SUB}="1">Street</button><button>New</button>`)}`,
+  );
+  expect(await run(page.swOverlayControls, SUB, 42)).toMatchObject({
+    found: true,
+    controls: [{ swid: '1', label: 'Street', role: 'tab' }],
+  });
+  expect(await look('document.querySelectorAll("[role=dialog]").length')).toBe(1);
+});
+
+test('grids have the numbers of the record, and a pager says how far it goes', async () => {
+  const { page, show, run } = await openMarkup();
+  const grid = (rows: number, more = '') =>
+    `<table ${more}><thead><tr><th>No</th><th>Item</th><th>Boxes</th></tr></thead>${'<tr><td>1</td><td>Flour</td><td>4</td></tr>'.repeat(rows)}</table>`;
+  const pager = (text: string) =>
+    `<div class="pager">${text}<a href="?page=2">2</a><a href="?page=2">Next</a><a href="/delete?page=3">Next</a><button>Save and next</button></div>`;
+  const probe = () => run(page.swGridProbe, { safety: SAFETY, subAttr: SUB });
+  const figures: [text: string, expected: object][] = [
+    ['Page 3 of 24 · 480 records', { current: 3, total_pages: 24, total_reported: 480 }],
+    ['1–20 of 480', { current: 20, total_pages: 0, total_reported: 480 }],
+    ['21 - 40 מתוך 1,250', { current: 40, total_pages: 0, total_reported: 1250 }],
+  ];
+  for (const [text, expected] of figures) {
+    await show(`<table><tr><td>Town:</td><td>Haifa</td></tr></table><div>${grid(3)}${pager(text)}</div>`);
+    const { grids } = await probe();
+    expect(grids).toMatchObject([{ meta_index: 0, rows_in_dom: 3, pager: expected }]);
+    expect(grids[0]!.pager!.candidates.map(({ dir, sub }) => dir + sub)).toEqual(['page0', 'next1']);
+    expect((await run(page.swCollectPage, { safety: SAFETY })).tables).toHaveLength(1);
+  }
+  await show(`<section><div>${grid(1)}${grid(2, 'aria-rowcount="70"')}</div>${pager('')}</section>`);
+  expect((await probe()).grids).toMatchObject([
+    { stopped_because: 'shared-pager', pager: null },
+    { stopped_because: 'shared-pager' },
+  ]);
+  expect(await run(page.swGridRead, { metaIndex: 1, maxRows: 1 })).toMatchObject({
+    rows: [['1', 'Flour', '4']],
+    truncated: true,
+    rows_in_dom: 2,
+    column_coordinates: 'static',
+  });
+  expect(await run(page.swGridRead, { metaIndex: 5 })).toMatchObject({ found: false });
+
+  await show(
+    `<div dir="rtl" style="width:500px;overflow-x:auto;scroll-behavior:smooth">${grid(2, 'style="width:1400px"')}</div>`,
+  );
+  const steps = [];
+  for (let at = 0; at < 3; at++)
+    steps.push(await run(page.swGridScroll, { metaIndex: 0, axis: 'x', waitMs: 1 }));
+  expect(steps).toMatchObject([
+    { left: -460, moved: true, at_end: false },
+    { left: -900, moved: true, at_end: true },
+    { moved: false, at_end: true },
+  ]);
+});
+
+test('a form gets marked values that mean nothing, and then its own again', async () => {
+  const { page, show, run, look } = await openMarkup();
+  await show(`<form><input name=a value=old><input name=short maxlength=5><input name=no pattern="[A-Z]{2}-\\d{4}"><input name=n type=number min=5 max=10 step=2>
+    <input name=pin value=1><select name=s><option value=""></option><option value=x>Cancel</option><option value=y>North</option></select>
+    <input type=checkbox name=c required><input type=radio name=r value=1 required><input type=radio name=r value=2><button>Save</button></form>`);
+  const options = {
+    formIndex: 0,
+    secretPatterns: SAFETY.SECRET_FIELD_PATTERNS,
+    noFillLabels: SAFETY.NO_FILL_LABELS,
+  };
+  const answer = await run(page.swFillForm, options);
+  expect(answer).toMatchObject({
+    ok: true,
+    valid: true,
+    submit_swid: 'fill',
+    submit_occluded: false,
+    filled: [
+      { name: 'a', value: 'QVE2SW-DO-NOT-USE' },
+      { name: 'no', value: 'AA-0000' },
+      { name: 'n', value: '5' },
+      { name: 's', value: 'North' },
+      { name: 'c', value: 'true' },
+      { name: 'r', value: '1' },
+    ],
+    skipped: [
+      { name: 'short', reason: 'maxlength-shorter-than-marker' },
+      { name: 'pin', reason: 'secret-or-payment' },
+    ],
+  });
+  expect(await run(page.swClearFill, { storage: null })).toEqual({
+    restored: 6,
+    storage: 0,
+    remaining_marker: false,
+  });
+  expect(await look('[...new FormData(document.forms[0])].join()')).toBe('a,old,short,,no,,n,,pin,1,s,');
+  await show('<form><input name=a><input type=password required><input name=b></form>');
+  expect(await run(page.swFillForm, { formIndex: 0 })).toMatchObject({
+    ok: false,
+    reason: 'required-field-type',
+    filled: [{ name: 'a' }],
+  });
+  expect(await run(page.swFillForm, { formIndex: 3 })).toEqual({ ok: false, reason: 'form-not-found' });
+});
