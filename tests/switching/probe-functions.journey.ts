@@ -10,7 +10,7 @@ test('a control is pressed where it stands, once, and only when it can be', asyn
   const { page, show, run, look } = await openMarkup();
   await show(`<style>html { scroll-behavior: smooth }</style><p style="height:5000px">Far</p>
     <input type="checkbox" ${STAMP}="0"><fieldset disabled><button ${STAMP}="1">Off</button></fieldset>
-    <div aria-disabled="true"><a href="#x" ${STAMP}="2">Also off</a></div><b id="host"></b>
+    <div aria-disabled="true"><a href="#x" ${STAMP}="2">Also off</a></div><span id="host"></span>
     <button ${STAMP}="4" style="display:none" onclick="document.title += 'hidden'">Hidden</button>
     <script>host.attachShadow({ mode: 'open' }).innerHTML = '<button ${STAMP}="3" onclick="document.title += 1">In</button>'</script>`);
   const centre = await run(page.swElementCenter, STAMP, 0);
@@ -55,7 +55,7 @@ test('grids have the numbers of the record, and a pager says how far it goes', a
   const grid = (rows: number, more = '') =>
     `<table ${more}><thead><tr><th>No</th><th>Item</th><th>Boxes</th></tr></thead>${'<tr><td>1</td><td>Flour</td><td>4</td></tr>'.repeat(rows)}</table>`;
   const pager = (text: string) =>
-    `<div class="pager">${text}<a href="?page=2">2</a><a href="?page=2">Next</a><a href="/delete?page=3">Next</a><button>Save and next</button></div>`;
+    `<div class="pager">${text}<a href="?page=2">2</a><a href="?page=2">Next</a><a href="https://a.example/delete?page=3">Next</a><button>Save and next</button></div>`;
   const probe = () => run(page.swGridProbe, { safety: SAFETY, subAttr: SUB });
   const figures: [text: string, expected: object][] = [
     ['Page 3 of 24 · 480 records', { current: 3, total_pages: 24, total_reported: 480 }],

@@ -139,7 +139,8 @@ export function makeProbing(
       effects[swid] = `navigate:${elsewhere}`;
       return !hasChanged || bringBack(pass, settling);
     }
-    if (await settling.leftFor(item)) return followMove(pass, control);
+    const address = await settling.leftFor(item);
+    if (address) return followMove(pass, control, address);
     if (frame) {
       const { url = '' } = (await exec(page.swFrameInfo, [], pass.frameId).catch(() => null)) ?? {};
       if (url && withoutFragment(url) !== withoutFragment(frame.url)) return followFrame(pass, control, url);
@@ -167,9 +168,9 @@ export function makeProbing(
   async function followMove(
     pass: ProbePass,
     { label, kind, selector, swid }: InventoryEntry,
+    address: string,
   ): Promise<GoesOn> {
     const { screen, item } = pass;
-    const address = await settling.leftFor(item);
     pass.effects[swid] = `navigate:${address}`;
     queue.queueRoute(address, item, screen.key, { label, kind, selector, effect: 'navigate' });
     return bringBack(pass, settling);
@@ -216,13 +217,15 @@ export function makeProbing(
 
   /**
    * A click may lead to what can't be captured: a broken page, a question for a new password, a wheel that turns for ever
-   * because its request was refused. Whether the application itself is still there shows as its screen comes back.
+   * because its request was refused, a document that comes in the middle of a look. Whether the application itself is still there shows as its screen comes back.
    */
   async function recover(pass: ProbePass, control: InventoryEntry, failure: unknown): Promise<GoesOn> {
-    if (!crawl.isRunning() || !textOf(failure).startsWith('source_')) throw failure;
+    if (!crawl.isRunning()) throw failure;
+    await pause(300); // a page that was on its way has arrived then
     report.warn(`control_led_nowhere:${textOf(failure)}`);
     await seal.flushRefusedWrites(pass.screen.id);
-    if (await settling.leftFor(pass.item)) return followMove(pass, control);
+    const address = await settling.leftFor(pass.item);
+    if (address) return followMove(pass, control, address);
     pass.effects[control.swid] ??= 'variant';
     return bringBack(pass, settling);
   }
