@@ -104,11 +104,16 @@ test(
   },
 );
 
-test('without the debugger only what can’t write is pressed', SLOW, async () => {
-  const crawl = await startCrawl('/order-desk/writes', { useDebugger: false });
-  const summary = await crawl.ended();
-  expect(crawl.writes()).toEqual([]);
-  expect(await crawl.effects()).toMatchObject({ Save: 'skipped:no-seal', Pay: 'skipped:no-seal' });
-  expect(summary['clicks_blocked']).toBeGreaterThan(3);
-  expect((await crawl.capture()).network.length).toBeGreaterThan(0);
-});
+test(
+  'without the debugger only what can’t write is pressed, and requests are recorded all the same',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/grids/more', { useDebugger: false });
+    const summary = await crawl.ended();
+    expect(crawl.writes()).toEqual([]);
+    expect(await crawl.effects()).toEqual({ 'Load more': 'variant', 'Delete this list': 'skipped:no-seal' });
+    expect(summary['clicks_blocked']).toBe(2); // the list's pages weren't turned either
+    const urls = (await crawl.capture()).network.map(({ url }) => String(url));
+    expect(urls.join()).toContain('/api/more-orders?from=11');
+  },
+);

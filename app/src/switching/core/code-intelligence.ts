@@ -6,7 +6,7 @@ import { page, type PageCalls } from './page-calls.ts';
 import type { InventoryEntry } from './page/record/collect-page.ts';
 import type { Asset } from './page/record/assets.ts';
 import type { Queue } from './queue.ts';
-import type { ScreenMeta } from './screen-capture.ts';
+import type { ScreenMeta } from './screen-meta.ts';
 import { STAMP, type Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
 import { parseUrl } from './parse-url.ts';

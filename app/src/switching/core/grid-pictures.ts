@@ -3,7 +3,8 @@ import { textOf } from './crawl-record.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Pass } from './pass.ts';
 import type { Pictures } from './pictures.ts';
-import type { CapturedScreen, ScreenMeta } from './screen-capture.ts';
+import type { CapturedScreen } from './screen-capture.ts';
+import type { ScreenMeta } from './screen-meta.ts';
 import type { CrawlSettings } from './settings.ts';
 import { hashString } from './url-identity.ts';
 

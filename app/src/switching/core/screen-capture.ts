@@ -11,6 +11,7 @@ import type { Queue } from './queue.ts';
 import type { Readout } from './readout.ts';
 import type { Report } from './report.ts';
 import { SAFETY } from './safety.ts';
+import { shortened, type ScreenMeta } from './screen-meta.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
 import type { ContentFrame, Settling } from './settling.ts';
 import { hashString, normalizeUrl, sameOrigin, screenKey } from './url-identity.ts';
@@ -27,10 +28,6 @@ export interface ScreenWish {
   fingerprint?: string;
   frameUrl?: string;
 }
-
-export type ScreenMeta = PageRecord & {
-  frames_meta: ReturnType<typeof shortened>[];
-} & Record<string, unknown>;
 
 export interface CapturedScreen {
   key: string;
@@ -313,28 +310,6 @@ function fingerprintOf({ state, fingerprint, frameUrl }: ScreenWish, { title, ov
   const selector = 'selector' in overlay ? String(overlay.selector) : '';
   return fingerprint || hashString(title + selector + state);
 }
-
-const shortened = ({ frameId, result }: FrameResult<PageRecord>) => ({
-  frameId,
-  url: result.url,
-  title: result.title,
-  tables: result.tables,
-  forms: result.forms,
-  kv_pairs: result.kv_pairs,
-  nav: result.nav,
-  collections: result.collections,
-  interactive: result.interactive.slice(0, 120),
-  text: result.text.slice(0, 2000),
-  layout_regions: result.layout_regions,
-  design_tokens: result.design_tokens,
-  assets: result.assets.slice(0, 60),
-  quality: result.quality ?? {},
-  media: result.media ?? [],
-  svg_references: result.svg_references ?? [],
-  disclosures: result.disclosures ?? [],
-  trees: result.trees ?? [],
-  indicators: result.indicators ?? [],
-});
 
 type Part = Record<string, unknown>;
 const listOf = (value: unknown) => (Array.isArray(value) ? (value as Part[]) : []);
