@@ -45,8 +45,12 @@ export function CompactSelect({ label, options, value, onChange, disabled }: Pro
             value={value}
             disabled={disabled}
             onPointerDown={() => (isMoving.current = false)}
-            onKeyDown={({ key, altKey }) => {
-              if (key === 'Enter') turn(false);
+            onKeyDown={(event) => {
+              const { key, altKey } = event;
+              if (key === 'Enter') {
+                event.preventDefault(); // or it would press the button that has the focus then
+                turn(false);
+              }
               isMoving.current = !altKey && key !== ' ' && MOVES.test(key);
             }}
             onChange={({ target }) => {

@@ -1,5 +1,5 @@
 import './messages.css';
-import { useId, useState, type ReactNode } from 'react';
+import { useId, useRef, useState, type ReactNode } from 'react';
 import { Own } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 
@@ -17,6 +17,11 @@ export function SelectionSection({ label, summary, initiallyOpen = true, childre
   const { say } = useI18n();
   const id = useId();
   const [isOpen, setOpen] = useState(initiallyOpen || !summary);
+  const toggle = useRef<HTMLButtonElement>(null);
+  function close() {
+    setOpen(false);
+    toggle.current?.focus(); // what was pressed is about to hide
+  }
   return (
     <section className="msg-selection" aria-labelledby={`${id}-label`}>
       <header className="ns-row">
@@ -27,6 +32,7 @@ export function SelectionSection({ label, summary, initiallyOpen = true, childre
           <strong>{summary ? <Own text={summary} /> : say('Not selected')}</strong>
         </span>
         <button
+          ref={toggle}
           type="button"
           className="ghost"
           aria-expanded={isOpen}
@@ -38,7 +44,7 @@ export function SelectionSection({ label, summary, initiallyOpen = true, childre
         </button>
       </header>
       <div id={id} hidden={!isOpen}>
-        {typeof children === 'function' ? children(() => setOpen(false)) : children}
+        {typeof children === 'function' ? children(close) : children}
       </div>
     </section>
   );

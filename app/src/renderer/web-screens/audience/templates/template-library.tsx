@@ -71,11 +71,14 @@ export function TemplateLibrary(props: Props) {
     const label = languageDisplayName(preferred.language, lang);
     return all.length > 1 ? `${label} ${say('+{0} more', [all.length - 1])}` : label;
   };
+  const title = (family: TemplateFamily) => (
+    <button type="button" className="web-link" onClick={() => onOpen(family.preferred)}>
+      <Own text={displayName(family)} />
+    </button>
+  );
   const name = (family: TemplateFamily) => (
     <>
-      <button type="button" className="web-link" onClick={() => onOpen(family.preferred)}>
-        <Own text={displayName(family)} />
-      </button>
+      {title(family)}
       <span className="ns-faint" dir="auto">
         {shortenText(family.preferred.body) || say('No text')}
       </span>
@@ -152,7 +155,16 @@ export function TemplateLibrary(props: Props) {
         rowKey={({ key }) => key}
         columns={columns}
         search={search}
-        phone={{ title: name, sub: languages, trail: status, act: actions }}
+        phone={{
+          title,
+          sub: (family) => (
+            <span className="ns-row">
+              {status(family)}
+              {languages(family)}
+            </span>
+          ),
+          act: actions,
+        }}
         empty={
           <p className="empty">
             {isNarrowed
