@@ -5,6 +5,7 @@ import { forAgent } from '../live-model/agent-words.ts';
 import { costOf } from '../live-model/run-costs.ts';
 import { S } from '../live-model/store.ts';
 import { UNR } from '../live-model/unread.ts';
+import { RM } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
 import { sv } from '../page/svg.ts';
 import { wallScale } from '../team-view/wall-state.ts';
@@ -94,6 +95,10 @@ export function drawCircle(circle: Circle): Drawn {
   const justMoved = moveByHand(button, circle, wallScale);
   button.onclick = () => justMoved() || openCircle(circle);
 
+  const pop = (scale: string[], duration: number) =>
+    RM.on || button.animate({ scale }, { duration, easing: 'ease-out' });
+  if (Date.now() - circle.at < 450) pop(['0.3', '1'], 450);
+
   let cost = 0;
   let wasAsked = false;
   async function askCost(tries = 1): Promise<void> {
@@ -130,6 +135,7 @@ export function drawCircle(circle: Circle): Drawn {
       button.ariaLabel = `${circle.label}. ${text}`;
     });
     whenNew('badge', badges[state] ?? '', (icon) => fill(badge, icon && ico(icon)));
+    if (over && last.over === 'false') pop(['1', '1.14', '1'], 900);
     whenNew('over', String(over), () => (button.title = t(over ? 'orb_open' : 'orb_steps')));
     removal.hidden = !over && circle.mission !== undefined;
     stop.hidden = circle.local || over || !circle.runId || state === 'send';

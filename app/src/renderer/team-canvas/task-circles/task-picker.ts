@@ -91,6 +91,7 @@ export function buildPicker() {
   );
   $('stage').append(el);
   ta.onkeydown = key;
+  el.onkeydown = turnTab;
   ta.oninput = place;
   actsChanged.add((agentId) => agentId === PICK.agentId && paint());
   addEventListener('pointerdown', ({ target }) => {
@@ -194,6 +195,17 @@ function key(event: KeyboardEvent) {
   else return;
   event.preventDefault();
   event.stopPropagation();
+}
+
+/** Tab goes round in the picker. */
+function turnTab(event: KeyboardEvent) {
+  const stops = [...el.querySelectorAll<HTMLElement>('button, textarea')].filter(
+    (one) => one.tabIndex >= 0 && one.checkVisibility(),
+  );
+  const ends = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+  if (event.key !== 'Tab' || document.activeElement !== ends[0]) return;
+  event.preventDefault();
+  ends[1]?.focus();
 }
 
 /** Beside the spot that the task will have, on the side away from its agent. */
