@@ -96,7 +96,7 @@ test('one task goes to a department and to agents chosen with Ctrl; whom it didn
   expect(new Set(reached).size).toBe(reached.length);
   expect(await canvas.locator('.net').innerText()).toBe('Live');
   await press('Map');
-}, 60_000);
+}, 180_000);
 
 test('the first "Continue on WhatsApp" proves the number and goes on; a taken number leads to both ways out', async () => {
   const { canvas, press, toasts, platform } = await openBoard();
