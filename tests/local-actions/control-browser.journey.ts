@@ -81,6 +81,20 @@ test(
 );
 
 test(
+  'a browser that is stopped while it still opens takes nothing else along',
+  { timeout: 150_000 },
+  async () => {
+    const { begin, ...app } = await openBrowserSession();
+    for (const id of ['second', 'third', 'fourth', 'fifth']) {
+      expect(await app.qv2.controlStop()).toBe(true);
+      await begin(id);
+    }
+    expect(await app.qv2.controlStop()).toBe(true);
+    expect(await app.qv2.controlState()).toEqual([]);
+  },
+);
+
+test(
   'what the page no longer shows is not clicked, and a page that misbehaves gets a clear answer',
   { timeout: 150_000 },
   async () => {

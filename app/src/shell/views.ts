@@ -9,9 +9,11 @@ export function makeViewStack(ground: Page, openPage: (options: ViewOptions) => 
   /** The layer of each that is in sight, the top one last. */
   const shown = new Map<Page, number>();
   let lastLayer = 1;
+  const all = [ground];
 
   function add(options: ViewOptions): View {
     const page = openPage(options);
+    all.push(page);
     const view = Object.assign(page, {
       place: null as ViewPlace | null,
       show(place: ViewPlace) {
@@ -35,6 +37,8 @@ export function makeViewStack(ground: Page, openPage: (options: ViewOptions) => 
 
   return {
     add,
+    /** Resolves once no view is still being made, also when one has failed. */
+    standing: () => Promise.allSettled(all.map(({ session }) => session)),
     focusOtherThan(page: Page | undefined) {
       const top = [...shown.keys()].at(-1);
       (page === ground && top ? top : ground).focus();

@@ -1,5 +1,6 @@
 // Windows: each is the same small page holding views. What is asked of a window before it exists is remembered, so that
 // it appears as it was wanted; everything later runs in the order in which it was called.
+import { inTime } from '../foundation/in-time.ts';
 import type { Bounds, ShellWindow, ViewOptions, WindowEvents, WindowOptions, ZoomStep } from './types.ts';
 import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
 import { unheard, type Session } from './browser/pipe.ts';
@@ -38,6 +39,9 @@ export interface OpenWindow extends ShellWindow {
   /** Of a window that is closing: resolves once its page has had the chance to save. */
   lastWords(): Promise<void> | undefined;
 }
+
+/** A view that never comes doesn't keep its window open for longer. */
+const mostToStandMs = 5000;
 
 type State = 'normal' | 'maximized' | 'minimized';
 
@@ -300,8 +304,12 @@ export function openWindow(
       isClosing = true;
       isVisible = false;
       ending ??= page.announceEnd();
-      act(async ({ targetId }) => {
+      act(async ({ targetId, frame }) => {
         await ending;
+        // the whole browser crashes when a window closes while a view is put into it
+        const standing = views.standing();
+        if (!(await inTime(0, standing))) await frame?.hide();
+        await inTime(mostToStandMs, standing);
         await browser.send('Target.closeTarget', { targetId });
       });
     },
