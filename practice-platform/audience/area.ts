@@ -30,6 +30,7 @@ import {
   textsOf,
 } from './contact-store.ts';
 import { readFile, readText } from './imports.ts';
+import { journeyRoutes } from './journeys/routes.ts';
 import { sentMedia } from './media.ts';
 import { readyAudience } from './ready-data.ts';
 import { emptyAudience, type Audience, type Message } from './records.ts';
@@ -106,6 +107,7 @@ export function open(ground: Ground) {
 
   const routes: Routes = {
     ...sends.routes,
+    ...journeyRoutes({ read, write }),
     [`GET ${BASE}/dashboard`]: async (call) => {
       const owner = accountOf(call).id;
       const audience = audienceFor(owner);
@@ -119,9 +121,9 @@ export function open(ground: Ground) {
             .map(({ id, name, status }) => ({ id, name, status })),
           automations,
           workflows_enabled: true,
-          workflows,
+          workflows: workflows.map(({ id, name, status }) => ({ id, name, status })),
           senders: numbers.numbersOf(owner),
-          reply_agents: [],
+          reply_agents: audience.replyAgents,
           templates: templatesOf(audience, numbers.numbersOf(owner)[0]?.waba_id ?? ''),
         },
       };
@@ -141,7 +143,6 @@ export function open(ground: Ground) {
       views[ids.table!] = body.columns as string[];
       return { ok: true };
     }),
-    [`GET ${BASE}/workflows`]: read(({ workflows }) => ({ workflows })),
 
     [`GET ${BASE}/lists`]: read(({ lists }, { query }) => {
       const [offset, limit] = [Number(query.get('offset')), Number(query.get('limit')) || 1000];

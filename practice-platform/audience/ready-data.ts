@@ -1,5 +1,6 @@
 // The customers of a bakery: 5,000 contacts, what they were sent and did, a dozen lists and 120 conversations. The same
 // each time, and relative to now.
+import { readyJourneys } from './journeys/ready-journeys.ts';
 import { timeAt } from '../server/routes.ts';
 import {
   addEvent,
@@ -90,10 +91,10 @@ export function readyAudience(
     updated_at: timeAt(now - at * 3.3 * DAY - MINUTE),
     members: new Set([...audience.contacts.values()].filter(belongs).map(({ id }) => id)),
   }));
-  audience.workflows = [
-    { id: 'flow-menu', name: 'Send the menu', status: 'approved' },
-    { id: 'flow-catering', name: 'Catering inquiry', status: 'active' },
-    { id: 'flow-birthday', name: 'Birthday cake', status: 'draft' },
+  audience.workflows = readyJourneys(now);
+  audience.replyAgents = [
+    { id: 'reply-agent-orders', name: 'Order desk' },
+    { id: 'reply-agent-catering', name: 'Catering desk' },
   ];
   audience.automations = [
     {

@@ -1,4 +1,5 @@
 // What the platform keeps of one owner's customers. Every count, filter, history and view of consent is made of this.
+import type { Journey, Run } from './journeys/records.ts';
 import { emptySends, type Sends } from './sends/records.ts';
 
 export const SECOND = 1000;
@@ -189,7 +190,10 @@ export interface Audience {
   attempts: Attempt[];
   settings: { is_enabled: boolean };
   automations: { id: string; name: string; description: string; enabled: boolean }[];
-  workflows: { id: string; name: string; status: string }[];
+  workflows: Journey[];
+  journeyRuns: Run[];
+  /** Agents that answer customers. */
+  replyAgents: { id: string; name: string }[];
   views: Record<string, string[]>;
   /** By request id, what a reply was answered, so that a repeated one sends nothing. */
   replies: Map<string, Message>;
@@ -209,6 +213,8 @@ export const emptyAudience = (): Audience => ({
   settings: { is_enabled: true },
   automations: [],
   workflows: [],
+  journeyRuns: [],
+  replyAgents: [],
   views: {},
   replies: new Map(),
   runs: [],

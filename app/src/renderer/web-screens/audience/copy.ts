@@ -4,6 +4,7 @@ import { fillPlaceholders, useI18n, type Speech } from '../runtime/index.ts';
 const texts = (say: Speech['say']) => ({
   'tabs.lists': say('Lists'),
   'tabs.contacts': say('Contacts'),
+  'tabs.workflows': say('Workflows'),
   'tabs.campaigns': say('Campaigns'),
   'tabs.scheduled': say('Scheduled'),
   'tabs.conversations': say('Conversations'),

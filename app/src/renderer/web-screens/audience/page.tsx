@@ -41,16 +41,19 @@ export function AudiencePage() {
   if (queries[section] !== search) setQueries({ ...queries, [section]: search });
 
   // a word that is no section's own, and the bare path, get a section's address
-  const isKnown = word === section || word === 'agent' || pathname === '/audience';
+  const isOffered = (id: AudienceSection) => id !== 'workflows' || dashboard.data?.hasWorkflows !== false;
+  const isKnown = (word === section || word === 'agent' || pathname === '/audience') && isOffered(section);
   return (
     <Audience
       value={{ api, dashboard, lists: dashboard.data?.lists ?? [], revision, goToSection, ...actions }}
     >
-      {!isKnown && <Navigate to={audienceSectionPath(section, search)} replace />}
+      {!isKnown && (
+        <Navigate to={audienceSectionPath(isOffered(section) ? section : 'lists', search)} replace />
+      )}
       <ColumnPreferencesProvider load={api.columnViews} save={api.saveColumns}>
         <Places
           label={say('Audience sections')}
-          tabs={sectionIds.map((id) => ({
+          tabs={sectionIds.filter(isOffered).map((id) => ({
             id,
             to: audienceSectionPath(id, queries[id]),
             label: tx(labelOf(id)),

@@ -72,6 +72,8 @@ export interface AudienceDashboard {
   contactsCount: number;
   automations: { id: string; name: string; description: string; enabled: boolean }[];
   workflows: { id: string; name: string; status: string }[];
+  /** Whether the account may use them. */
+  hasWorkflows: boolean;
   senders: WhatsAppNumber[];
 }
 
@@ -92,6 +94,7 @@ export function readDashboard(value: unknown, lists: AudienceList[]): AudienceDa
       enabled: asRecord(one).enabled === true,
     })),
     workflows: readWorkflows(value),
+    hasWorkflows: record.workflows_enabled !== false,
     senders: asList(record.senders).map(readWhatsAppNumber),
   };
 }

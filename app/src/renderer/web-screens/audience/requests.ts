@@ -100,7 +100,7 @@ export function useRequester(): Requester {
       const refusal = say('That didn’t work. Try again.');
       // what a server says of its own failure helps nobody
       const why = response.status < 500 ? platformErrorText(data, refusal) : refusal;
-      if (!response.ok) throw new Error(localizeError(why));
+      if (!response.ok) throw Object.assign(new Error(localizeError(why)), { status: response.status });
       return data;
     };
     return { request, flush };

@@ -7,6 +7,10 @@ import type { CopyKey } from './copy.ts';
 export const AUDIENCE_SECTIONS = {
   lists: deferredFeature<SectionProps>(() => import('./contacts/list-directory.tsx')),
   contacts: deferredFeature<SectionProps>(() => import('./contacts/contact-directory.tsx')),
+  workflows: deferredFeature<SectionProps>(
+    () => import('./workflows/workflows.tsx'),
+    () => import('../messages/words/he.json'),
+  ),
   campaigns: deferredFeature<SectionProps>(
     () => import('./sends/campaigns.tsx'),
     () => import('../messages/words/he.json'),

@@ -105,3 +105,31 @@ export function ParsedInput<Value>({ value, parse, format, onChange, ...rest }: 
     />
   );
 }
+
+interface ParsedTextProps<Value> extends Pick<
+  ParsedInputProps<Value>,
+  'value' | 'parse' | 'format' | 'onChange'
+> {
+  rows?: number;
+  className?: string;
+}
+
+/** The same over several lines, for JSON and the like. A text that can't be read stays, marked, until it can. */
+export function ParsedText<Value>({ value, parse, format, onChange, ...rest }: ParsedTextProps<Value>) {
+  const [typed, setTyped] = useState<string>();
+  const isWrong = typed !== undefined && parse(typed) === undefined;
+  return (
+    <textarea
+      dir="auto"
+      {...rest}
+      aria-invalid={isWrong || undefined}
+      value={typed ?? format(value)}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        const read = parse(target.value);
+        if (read !== undefined) onChange(read);
+      }}
+      onBlur={() => !isWrong && setTyped(undefined)}
+    />
+  );
+}

@@ -9,7 +9,7 @@ export { ColumnPreferencesProvider, ColumnsPicker, type ColumnViews } from './co
 export { useConfirmDialog } from './confirm.ts';
 export { deferredFeature } from './deferred-feature.tsx';
 export { Dialog } from './dialog.tsx';
-export { Field, NumberInput, ParsedInput, readNumber, Switch, TextInput } from './fields.tsx';
+export { Field, NumberInput, ParsedInput, ParsedText, readNumber, Switch, TextInput } from './fields.tsx';
 export { useFocusBack } from './focus-back.ts';
 export { Guard } from './guard.tsx';
 export { Icon } from './icon.tsx';

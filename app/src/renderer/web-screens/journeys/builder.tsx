@@ -1,0 +1,132 @@
+import './journeys.css';
+import { useMemo, useState } from 'react';
+import type { Request } from '../messages/requests.ts';
+import type { MessageTemplate } from '../messages/templates.ts';
+import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
+import { useI18n } from '../runtime/index.ts';
+import { useJourneyCopy } from './copy.ts';
+import { JourneyEditor } from './editor/editor.tsx';
+import { JourneyLibrary } from './library.tsx';
+import { defaultNodeData, type Data, type JourneyGraph } from './model/graph.ts';
+import { journeyApi, type JourneyWorkflow } from './requests.ts';
+
+type Listed = Pick<JourneyWorkflow, 'id' | 'name' | 'status'>;
+
+interface Props {
+  api: Request;
+  lists: { id: string; name: string }[];
+  senders: WhatsAppNumber[];
+  templates: MessageTemplate[];
+  /** Those that a step can run. */
+  workflows: Listed[];
+  setWorkflows(change: (before: Listed[]) => Listed[]): void;
+  /** The open one. The host keeps it, so that its own reads don't close it. */
+  selectedWorkflow: JourneyWorkflow | undefined;
+  setSelectedWorkflow(journey: JourneyWorkflow | undefined): void;
+  /** Within the campaign composer, which gives the journey and takes it back once it is approved. */
+  embedded?: boolean;
+  /** The campaign's message, for the first step of a blank journey. */
+  initialMessage?: Data;
+  disabled?: boolean;
+  onMessage(text: string, tone?: 'error'): void;
+  onPrepared?(journey: JourneyWorkflow): void;
+  onBusyChange?(busy: boolean): void;
+}
+
+/** The journeys of a business: all of them, or the open one in its editor. */
+export default function AudienceWorkflowBuilder(props: Props) {
+  const { api: request, selectedWorkflow: open, setSelectedWorkflow, setWorkflows, initialMessage } = props;
+  const { embedded = false, disabled = false, onMessage, onPrepared, onBusyChange } = props;
+  const { lang } = useI18n();
+  const tx = useJourneyCopy();
+  const api = useMemo(() => journeyApi(request), [request]);
+  const [busy, setBusy] = useState('');
+  const [error, setError] = useState('');
+  const [prompt, setPrompt] = useState('');
+
+  async function run(key: string, step: () => Promise<void>) {
+    if (busy) return;
+    setBusy(key);
+    setError('');
+    onBusyChange?.(true);
+    try {
+      await step();
+    } catch (failure) {
+      const text = String(Object(failure).message);
+      setError(text);
+      onMessage(text, 'error');
+    }
+    setBusy('');
+    onBusyChange?.(false);
+  }
+  function take(journey: JourneyWorkflow) {
+    setWorkflows((before) => [journey, ...before.filter(({ id }) => id !== journey.id)]);
+    setSelectedWorkflow(journey);
+  }
+  const create = (name: string, graph: Pick<JourneyGraph, 'nodes' | 'edges'>) =>
+    run('workflow-blank', async () => take(await api.create(name, graph)));
+
+  function createBlank() {
+    const step = (id: string, type: string, x: number, data: Data) => ({
+      ...{ id, type, label: tx(`workflow.node.${type}`), position: { x, y: 220 }, data },
+    });
+    return create(tx('workflow.defaultName'), {
+      nodes: [
+        step('first_template', 'whatsapp_template', 120, {
+          ...defaultNodeData('whatsapp_template'),
+          ...initialMessage,
+        }),
+        step('wait_reply', 'wait_reply', 500, {}),
+      ],
+      edges: [
+        {
+          id: 'e_template_wait',
+          source: 'first_template',
+          target: 'wait_reply',
+          label: tx('workflow.edge.sent'),
+          condition: {},
+        },
+      ],
+    });
+  }
+  const draft = () =>
+    run('workflow-draft', async () => {
+      take(await api.draft({ prompt, name: prompt.slice(0, 60), language: lang }));
+      setPrompt('');
+    });
+
+  if (!open)
+    return (
+      <JourneyLibrary
+        api={api}
+        busy={!!busy || disabled}
+        error={error}
+        prompt={prompt}
+        onPrompt={setPrompt}
+        onOpen={setSelectedWorkflow}
+        onCreate={createBlank}
+        onStarter={embedded ? undefined : ({ name, graph }) => void create(name, graph)}
+        onCreateWithAgent={draft}
+      />
+    );
+  return (
+    <JourneyEditor
+      key={open.id}
+      api={api}
+      journey={open}
+      lists={props.lists}
+      senders={props.senders}
+      templates={props.templates}
+      workflows={props.workflows}
+      embedded={embedded}
+      disabled={disabled}
+      busy={!!busy}
+      run={run}
+      onMessage={onMessage}
+      onChanged={take}
+      onPrepared={onPrepared}
+      onClose={embedded ? undefined : () => setSelectedWorkflow(undefined)}
+      createBlank={createBlank}
+    />
+  );
+}

@@ -1,0 +1,556 @@
+import { useCallback, useDeferredValue, useId, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import { openMenu } from '../../../controls/floating-menu.ts';
+import { asText } from '../../../screens/host/index.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import {
+  GraphCanvas,
+  ZoomBar,
+  type GraphPoint,
+  type GraphSelection,
+  type GraphView,
+} from '../../kit/graph/index.ts';
+import {
+  Icon,
+  statusTone,
+  TabList,
+  TextInput,
+  ToneBadge,
+  useFocusBack,
+  useUnsavedWork,
+} from '../../kit/index.ts';
+import type { MessageTemplate } from '../../messages/templates.ts';
+import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { useJourneyCopy } from '../copy.ts';
+import { JourneyEdgeInspector } from '../inspector/edge-inspector.tsx';
+import { JourneyNodeInspector } from '../inspector/node-inspector.tsx';
+import { platformIssues, validateJourney, type JourneyIssue } from '../model/checks.ts';
+import * as edits from '../model/edits.ts';
+import {
+  hasSocialNodes,
+  JOURNEY_NODE_TYPES,
+  layoutJourney,
+  mirrorForCanvas,
+  normalizeJourneyGraph,
+  normalizeNodeType,
+  type Data,
+} from '../model/graph.ts';
+import { JourneyLaunchPanel, launchBody, newLaunch } from '../panels/launch.tsx';
+import { JourneyPreviewPanel } from '../panels/preview.tsx';
+import { JourneyCountersPanel, JourneyTracePanel } from '../panels/results.tsx';
+import { JourneyValidationPanel, type Validation } from '../panels/validation.tsx';
+import { JourneyVersionsPanel, versionsIn, withVersion, type JourneyVersion } from '../panels/versions.tsx';
+import type { JourneyApi, JourneyFields, JourneyWorkflow } from '../requests.ts';
+import { journeyMenu, type MenuAction } from './menu.ts';
+import { InspectStep, JourneyNodeCard } from './node-card.tsx';
+import { JourneyCommandPalette, JourneyShortcuts } from './step-finder.tsx';
+import { toCanvasEdges, toCanvasNodes } from './to-canvas.ts';
+import { useDocument } from './use-document.ts';
+import { useFigures } from './use-figures.ts';
+import { useSenderTemplates } from './use-sender-templates.ts';
+
+export interface EditorProps {
+  api: JourneyApi;
+  journey: JourneyWorkflow;
+  lists: { id: string; name: string }[];
+  senders: WhatsAppNumber[];
+  templates: MessageTemplate[];
+  workflows: { id: string; name: string; status: string }[];
+  /** Part of a campaign: only approved templates are offered, and the campaign launches it. */
+  embedded: boolean;
+  disabled: boolean;
+  busy: boolean;
+  /** One action of the builder at a time. Its failure is told there. */
+  run(key: string, step: () => Promise<void>): Promise<void>;
+  onMessage(text: string): void;
+  /** The platform has a newer one. */
+  onChanged(journey: JourneyWorkflow): void;
+  onPrepared?(journey: JourneyWorkflow): void;
+  onClose?(): void;
+  createBlank(): void;
+}
+
+type Panel = 'edit' | 'preview' | 'validate' | 'launch' | 'runs' | 'versions';
+
+/** One journey: its steps on a canvas, and beside it what is selected or asked for. */
+export function JourneyEditor(props: EditorProps) {
+  const { api, journey, lists, senders, workflows, embedded, disabled, busy, run } = props;
+  const { onMessage, onChanged, onPrepared, onClose, createBlank } = props;
+  const { say, dir, lang } = useI18n();
+  const tx = useJourneyCopy();
+  const id = useId();
+  const doc = useDocument(journey, tx);
+  const { graph, selected, isDirty } = doc;
+  const [panel, setPanel] = useState<Panel>('edit');
+  const [validation, setValidation] = useState<Validation>({ ran: false, issues: [] });
+  const [launchForm, setLaunchForm] = useState(newLaunch);
+  const [previewNodeId, setPreviewNodeId] = useState('');
+  const [runId, setRunId] = useState('');
+  const [finder, setFinder] = useState<'steps' | 'keys'>();
+  const canvas = useRef<GraphView>(null);
+  const box = useRef<HTMLDivElement>(null);
+  const isLocked = busy || disabled;
+  useFocusBack(busy, box);
+
+  const mayLeave = useUnsavedWork(isDirty ? doc.name || tx('workflow.defaultName') : '');
+  const { runs, error: runsError, readAgain } = useFigures(api, journey, doc, panel === 'runs');
+  const shownRun = runs.find((one) => one.id === runId) ?? runs[0];
+  const templates = useSenderTemplates(
+    api,
+    senders.find((one) => one.id === launchForm.sender_phone_number_id),
+    props.templates,
+  );
+
+  const node = graph.nodes.find((one) => one.id === selected.node);
+  const edge = graph.edges.find((one) => one.id === selected.edge);
+  const show = (what: GraphSelection) => {
+    doc.select(what);
+    if (what.node || what.edge) setPanel('edit');
+    if (what.node) setPreviewNodeId(what.node);
+  };
+  const { select } = doc;
+  const inspect = useCallback(
+    (step: string) => {
+      select({ node: step });
+      setPreviewNodeId(step);
+      setPanel('edit');
+    },
+    [select],
+  );
+
+  function apply(edit: edits.Edit | undefined) {
+    if (isLocked || !edit) return;
+    doc.apply(edit);
+    if (edit.node || edit.edge) setPanel('edit');
+  }
+  const patchData = (step: string) => (patch: Data, how?: { isDefault: boolean }) => {
+    if (how?.isDefault || isLocked) return; // nobody has chosen it
+    doc.changeGraph(
+      (now) => {
+        const data = { ...now.nodes.find((one) => one.id === step)?.data, ...patch };
+        for (const key of Object.keys(patch)) if (patch[key] === undefined) delete data[key];
+        return edits.patchNode(now, step, { data });
+      },
+      `${step} ${Object.keys(patch).join()}`,
+    );
+  };
+
+  const check = () => {
+    const issues = validateJourney(graph, tx, say);
+    setValidation({ ran: false, issues });
+    return issues;
+  };
+  const hasErrors = (issues: JourneyIssue[]) => issues.some(({ severity }) => severity === 'error');
+
+  const validate = () =>
+    run('workflow-validate', async () => {
+      const issues = check();
+      setPanel('validate');
+      const found = platformIssues(await api.check(graph), lang);
+      // the platform says the same of a social journey once more
+      const others = hasSocialNodes(graph) && hasErrors(issues) ? [] : found;
+      setValidation({ ran: true, issues: [...issues, ...others] });
+    });
+
+  async function save(fields: JourneyFields = doc.fields) {
+    await api.save(journey.id, fields);
+    doc.saved(fields);
+    onChanged({ ...journey, ...fields });
+  }
+  const saveNow = (told: string, fields?: JourneyFields) =>
+    run('workflow-save', async () => {
+      await save(fields);
+      onMessage(told);
+    });
+
+  const prepare = () =>
+    run('workflow-prepare', async () => {
+      if (hasErrors(check())) {
+        setPanel('validate');
+        throw new Error(tx('workflow.validationBlocked'));
+      }
+      await save();
+      const approved = await api.approve(journey.id);
+      doc.replace(approved);
+      onChanged(approved);
+      onPrepared?.(approved);
+      if (!embedded) setPanel('launch');
+      onMessage(say('Workflow approved'));
+    });
+
+  const launch = () =>
+    run('workflow-launch', async () => {
+      if (!launchForm.list_id) throw new Error(tx('option.selectList'));
+      const launched = await api.launch(journey.id, launchBody(launchForm, graph));
+      doc.replace(launched);
+      onChanged(launched);
+      setPanel('runs');
+      onMessage(say('Workflow launched'));
+      await readAgain();
+    });
+
+  const arrange = () => {
+    if (isLocked) return;
+    doc.changeGraph((now) => layoutJourney(now, canvas.current?.heights()));
+    requestAnimationFrame(() => canvas.current?.fit());
+  };
+  const restore = (version: JourneyVersion) => {
+    if (isLocked) return;
+    doc.changeGraph(() => normalizeJourneyGraph(version.graph, tx));
+    doc.select({});
+  };
+  const removeSelected = () => {
+    if (node) apply(edits.deleteNode(graph, node.id));
+    else if (edge) apply(edits.deleteEdge(graph, edge.id));
+  };
+
+  /** Beside the selected step, and connected from it; else in the middle of what is seen. */
+  function addStep(type: string, point?: GraphPoint, on = selected.node ?? '') {
+    const from = graph.nodes.find((one) => one.id === on);
+    const middle = () => {
+      const { left, top, width, height } = box.current!.querySelector('.graph')!.getBoundingClientRect();
+      return canvas.current!.pointAt({ x: left + width / 3, y: top + height / 3 });
+    };
+    const position = point
+      ? mirrorForCanvas(point, dir)
+      : from
+        ? freePlace(graph.nodes, { x: from.position.x + 380, y: from.position.y })
+        : mirrorForCanvas(middle(), dir);
+    apply(edits.addNode(graph, type, position, on, tx));
+  }
+
+  function openMenuAt(what: GraphSelection, at: GraphPoint) {
+    if (isLocked) return;
+    const point = canvas.current?.pointAt(at);
+    function act(action: MenuAction) {
+      const [deed, type = ''] = action.split(':');
+      if (deed === 'add') addStep(type, point, what.node ?? '');
+      else if (deed === 'insert') apply(edits.insertNodeOnEdge(graph, what.edge!, type, tx));
+      else if (deed === 'duplicate') apply(edits.duplicateNode(graph, what.node!, tx));
+      else if (deed === 'delete-node') apply(edits.deleteNode(graph, what.node!));
+      else if (deed === 'delete-edge') apply(edits.deleteEdge(graph, what.edge!));
+      else {
+        const changes = { condition: { type: 'default' }, label: tx('workflow.edge.default') };
+        apply({ graph: edits.patchEdge(graph, what.edge!, changes), edge: what.edge });
+      }
+    }
+    const where = what.node ? 'node' : what.edge ? 'edge' : 'canvas';
+    const social = hasSocialNodes(graph);
+    const items = journeyMenu(where, { nodeTypes: JOURNEY_NODE_TYPES, social, tx, onAction: act });
+    openMenu(box.current!, items, { at });
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    const target = event.target as HTMLElement;
+    if (isComposing(event.nativeEvent) || target.closest('dialog')) return;
+    const isField = target.matches('input, textarea, select, [contenteditable]');
+    const isCommand = event.ctrlKey || event.metaKey;
+    // the place of the key: the letters are others on a Hebrew keyboard
+    const key = event.code.replace(/^Key/, '');
+    const deeds: Record<string, (() => unknown) | false> = isCommand
+      ? {
+          K: !event.shiftKey && (() => setFinder('steps')),
+          S: () => saveNow(say('Saved')),
+          Z: !isField && (event.shiftKey ? doc.redo : doc.undo),
+          Y: !isField && doc.redo,
+        }
+      : isField || event.altKey
+        ? {}
+        : {
+            F: () => canvas.current?.fit(),
+            L: arrange,
+            V: validate,
+            Delete: removeSelected,
+            Slash: event.key === '?' && (() => setFinder('keys')),
+          };
+    const deed = Object.hasOwn(deeds, key) && deeds[key];
+    if (!deed) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (!isLocked) deed();
+  }
+
+  const issuesByNode = useMemo(() => {
+    const counts = new Map<string, number>();
+    for (const { nodeId } of validation.issues) if (nodeId) counts.set(nodeId, (counts.get(nodeId) ?? 0) + 1);
+    return counts;
+  }, [validation]);
+  // a letter typed beside the canvas shows at once, and on the card right after it
+  const drawn = useDeferredValue(graph);
+  const activeTraceNodeId = panel === 'runs' ? (shownRun?.current_node_id ?? '') : '';
+  const canvasNodes = useMemo(
+    () =>
+      toCanvasNodes(drawn, tx, say, {
+        ...{ runs, issuesByNode, activeTraceNodeId, dir, templates },
+        selected: selected.node,
+      }),
+    [drawn, tx, say, runs, issuesByNode, activeTraceNodeId, dir, templates, selected.node],
+  );
+  const canvasEdges = useMemo(
+    () => toCanvasEdges(drawn, tx, say, selected.edge),
+    [drawn, tx, say, selected.edge],
+  );
+
+  const panels: { id: Panel; label: string }[] = [
+    { id: 'edit', label: edge ? say('Connection') : say('Step') },
+    { id: 'preview', label: say('Preview') },
+    { id: 'validate', label: say('Check') },
+    ...(embedded ? [] : [{ id: 'launch' as const, label: say('Launch') }]),
+    { id: 'runs', label: say('Runs') },
+    { id: 'versions', label: say('Versions') },
+  ];
+  const tool = (label: string, icon: string, press: () => unknown, isOff = false, keys = '') => (
+    <button
+      type="button"
+      className="ghost"
+      aria-label={label}
+      data-tip={keys ? `${label} (${keys})` : label}
+      disabled={isLocked || isOff}
+      onClick={press}
+    >
+      <Icon name={icon} />
+    </button>
+  );
+
+  return (
+    <div ref={box} className="journey-editor" data-own-keys="MOD+K" aria-busy={busy} onKeyDown={onKeyDown}>
+      <header className="journey-head">
+        {onClose && (
+          <button
+            type="button"
+            className="ghost"
+            disabled={busy}
+            onClick={async () => (await mayLeave()) && onClose()}
+          >
+            <span className="web-back">
+              <Icon name="chevron" turns />
+            </span>
+            {say('All workflows')}
+          </button>
+        )}
+        <TextInput
+          aria-label={tx('field.name')}
+          className="journey-name"
+          maxLength={180}
+          readOnly={isLocked}
+          value={doc.name}
+          onChange={doc.rename}
+        />
+        <ToneBadge tone={statusTone(journey.status)}>{tx(`workflow.status.${journey.status}`)}</ToneBadge>
+        {isDirty && <span className="muted">{say('Not saved')}</span>}
+        <span className="journey-tools">
+          {tool(tx('workflow.shortcut.undo'), 'undo', doc.undo, !doc.canUndo, 'Ctrl+Z')}
+          {tool(tx('workflow.shortcut.redo'), 'redo', doc.redo, !doc.canRedo, 'Ctrl+Y')}
+          {tool(tx('workflow.shortcut.layout'), 'layers', arrange, false, 'L')}
+          {tool(tx('workflow.shortcutsTitle'), 'more', () => setFinder('keys'))}
+          <button type="button" disabled={isLocked} onClick={() => setFinder('steps')}>
+            <Icon name="plus" /> {tx('workflow.openCommands')}
+          </button>
+          <button type="button" disabled={isLocked || !isDirty} onClick={() => saveNow(say('Saved'))}>
+            {say('Save')}
+          </button>
+          <button
+            type="button"
+            className="primary"
+            disabled={isLocked || (!isDirty && journey.status !== 'draft')}
+            onClick={prepare}
+          >
+            {say('Approve')}
+          </button>
+        </span>
+      </header>
+      <div className="journey-body">
+        <InspectStep value={inspect}>
+          <GraphCanvas
+            ref={canvas}
+            label={say('Steps of the workflow')}
+            nodes={canvasNodes}
+            edges={canvasEdges}
+            card={JourneyNodeCard}
+            readOnly={isLocked}
+            onSelect={show}
+            onMoved={(step, point) => {
+              const { x, y } = mirrorForCanvas(point, dir);
+              doc.changeGraph((now) =>
+                edits.patchNode(now, step, { position: { x: Math.round(x), y: Math.round(y) } }),
+              );
+            }}
+            onConnected={(source, target) => apply(edits.connect(graph, source, target))}
+            onMenu={openMenuAt}
+          >
+            <ZoomBar>
+              <span className="journey-hint">{tx('studio.canvasHint')}</span>
+            </ZoomBar>
+            {!graph.nodes.length && (
+              <div className="journey-empty nopan nodrag" onPointerDown={(event) => event.stopPropagation()}>
+                <Icon name="play" size={24} />
+                <strong>{tx('workflow.emptyCanvasTitle')}</strong>
+                <p>{tx('workflow.emptyCanvasText')}</p>
+                <span className="ns-row">
+                  <button type="button" disabled={isLocked} onClick={createBlank}>
+                    {tx('workflow.emptyCanvasBlank')}
+                  </button>
+                  <button type="button" disabled={isLocked} onClick={() => setFinder('steps')}>
+                    {tx('workflow.openCommands')}
+                  </button>
+                </span>
+              </div>
+            )}
+          </GraphCanvas>
+        </InspectStep>
+        <aside className="journey-side">
+          <TabList
+            label={say('Workflow panels')}
+            items={panels}
+            current={panel}
+            panelId={() => id}
+            onChange={(next) => setPanel(next)}
+          />
+          <div
+            id={id}
+            role="tabpanel"
+            className="journey-panel"
+            aria-label={panels.find((one) => one.id === panel)?.label}
+          >
+            {panel === 'edit' && (
+              <fieldset className="journey-lock" disabled={isLocked}>
+                {node ? (
+                  <JourneyNodeInspector
+                    key={node.id}
+                    api={api}
+                    node={node}
+                    simple={embedded}
+                    templates={templates}
+                    workflows={workflows.filter((one) => one.id !== journey.id)}
+                    patchNode={(patch, typing) =>
+                      doc.changeGraph(
+                        (now) => edits.patchNode(now, node.id, patch),
+                        typing && `${node.id} ${typing}`,
+                      )
+                    }
+                    patchNodeData={patchData(node.id)}
+                    deleteNode={removeSelected}
+                  />
+                ) : edge ? (
+                  <JourneyEdgeInspector
+                    key={edge.id}
+                    edge={edge}
+                    titles={edits.upstreamButtonTitles(graph, edge.source)}
+                    sourceType={normalizeNodeType(graph.nodes.find((one) => one.id === edge.source)?.type)}
+                    patchEdge={(patch, typing) =>
+                      doc.changeGraph(
+                        (now) => edits.patchEdge(now, edge.id, patch),
+                        typing && `${edge.id} ${typing}`,
+                      )
+                    }
+                    deleteEdge={removeSelected}
+                    insertNodeOnEdge={(on, type) => apply(edits.insertNodeOnEdge(graph, on, type, tx))}
+                  />
+                ) : (
+                  <p className="muted">{say('Select a step or a connection to change it.')}</p>
+                )}
+                <div className="journey-quick">
+                  <button
+                    type="button"
+                    onClick={() => apply(edits.quickEdit(graph, 'reply_branch', selected.node ?? '', tx))}
+                  >
+                    {say('Add a reply branch')}
+                  </button>
+                  <button
+                    type="button"
+                    onClick={() => apply(edits.quickEdit(graph, 'reminder', selected.node ?? '', tx))}
+                  >
+                    {say('Add a reminder')}
+                  </button>
+                  <button
+                    type="button"
+                    onClick={() => {
+                      check();
+                      arrange();
+                    }}
+                  >
+                    {say('Clean up')}
+                  </button>
+                </div>
+              </fieldset>
+            )}
+            {panel === 'preview' && (
+              <JourneyPreviewPanel {...{ graph, previewNodeId, setPreviewNodeId, templates }} />
+            )}
+            {panel === 'validate' && (
+              <JourneyValidationPanel
+                validation={validation}
+                isBusy={isLocked}
+                onValidate={validate}
+                onSelect={({ nodeId, edgeId }) => show(nodeId ? { node: nodeId } : { edge: edgeId })}
+              />
+            )}
+            {panel === 'launch' && (
+              <JourneyLaunchPanel
+                {...{ api, lists, senders, launchForm, setLaunchForm }}
+                launchWorkflow={launch}
+                selectedWorkflow={{ ...journey, graph }}
+                isEdited={isDirty}
+                disabled={isLocked}
+              />
+            )}
+            {panel === 'runs' && (
+              <>
+                <JourneyCountersPanel graph={graph} runs={runs} />
+                {runsError !== undefined && <p className="failure">{String(Object(runsError).message)}</p>}
+                <JourneyTracePanel
+                  api={api}
+                  runs={runs}
+                  run={shownRun}
+                  onChoose={setRunId}
+                  graph={graph}
+                  onChange={readAgain}
+                />
+              </>
+            )}
+            {panel === 'versions' && (
+              <JourneyVersionsPanel
+                versions={versionsIn(doc.settings)}
+                publishedAt={asText(doc.settings.published_at)}
+                isBusy={isLocked}
+                saveVersion={() =>
+                  saveNow(say('Version saved'), {
+                    ...doc.fields,
+                    settings: withVersion(doc.settings, doc.name, graph),
+                  })
+                }
+                markPublished={() =>
+                  saveNow(say('Marked as published'), {
+                    ...doc.fields,
+                    settings: { ...doc.settings, published_at: new Date().toISOString() },
+                  })
+                }
+                restoreVersion={restore}
+              />
+            )}
+          </div>
+        </aside>
+      </div>
+      {finder === 'steps' && (
+        <JourneyCommandPalette
+          nodeTypes={JOURNEY_NODE_TYPES}
+          onClose={() => setFinder(undefined)}
+          onPick={(type) => {
+            setFinder(undefined);
+            addStep(type);
+          }}
+        />
+      )}
+      {finder === 'keys' && <JourneyShortcuts onClose={() => setFinder(undefined)} />}
+    </div>
+  );
+}
+
+/** Under the steps that stand there already. */
+function freePlace(nodes: { position: GraphPoint }[], { x, y }: GraphPoint): GraphPoint {
+  const isTaken = (at: number) =>
+    nodes.some(({ position }) => Math.abs(position.x - x) < 300 && Math.abs(position.y - at) < 190);
+  let free = y;
+  while (isTaken(free)) free += 200;
+  return { x, y: free };
+}

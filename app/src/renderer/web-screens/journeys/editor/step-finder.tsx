@@ -1,0 +1,83 @@
+import { useState } from 'react';
+import { searchable } from '../../../words/searchable.ts';
+import { Dialog, Icon } from '../../kit/index.ts';
+import { useJourneyCopy } from '../copy.ts';
+import { lookOf } from './to-canvas.ts';
+
+interface Props {
+  nodeTypes: readonly string[];
+  onPick(type: string): void;
+  onClose(): void;
+}
+
+/** Adds a step by its name. */
+export function JourneyCommandPalette({ nodeTypes, onPick, onClose }: Props) {
+  const tx = useJourneyCopy();
+  const [query, setQuery] = useState('');
+  const wanted = searchable(query.trim());
+  const items = nodeTypes
+    .map((type) => ({ type, label: tx(`workflow.add.${type}`), ...lookOf(type) }))
+    .filter(({ type, label }) => searchable(`${label} ${type.replaceAll('_', ' ')}`).includes(wanted));
+  return (
+    <Dialog title={tx('workflow.openCommands')} onClose={onClose}>
+      <input
+        type="search"
+        dir="auto"
+        data-autofocus
+        aria-label={tx('workflow.commandPlaceholder')}
+        placeholder={tx('workflow.commandPlaceholder')}
+        value={query}
+        onChange={({ target }) => setQuery(target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || !items[0]) return;
+          event.preventDefault();
+          onPick(items[0].type);
+        }}
+      />
+      {!items.length && <p className="muted">{tx('workflow.commandNoResults')}</p>}
+      <ul className="journey-finder">
+        {items.map(({ type, label, icon, accent }) => (
+          <li key={type}>
+            <button type="button" className="ghost" onClick={() => onPick(type)}>
+              <span style={{ color: accent }}>
+                <Icon name={icon} />
+              </span>
+              {label}
+            </button>
+          </li>
+        ))}
+      </ul>
+      <p className="ns-faint">{tx('workflow.commandHint')}</p>
+    </Dialog>
+  );
+}
+
+const SHORTCUTS = [
+  ['Ctrl/Cmd + K', 'commands'],
+  ['Ctrl/Cmd + S', 'save'],
+  ['Ctrl/Cmd + Z', 'undo'],
+  ['Ctrl/Cmd + Y', 'redo'],
+  ['F', 'fit'],
+  ['L', 'layout'],
+  ['V', 'validate'],
+  ['Right click', 'context'],
+  ['Del', 'delete'],
+] as const;
+
+export function JourneyShortcuts({ onClose }: { onClose(): void }) {
+  const tx = useJourneyCopy();
+  return (
+    <Dialog title={tx('workflow.shortcutsTitle')} onClose={onClose}>
+      <dl className="web-details">
+        {SHORTCUTS.map(([keys, what]) => (
+          <div key={what}>
+            <dt>{tx(`workflow.shortcut.${what}`)}</dt>
+            <dd>
+              <kbd dir="ltr">{what === 'context' ? tx('workflow.rightClick') : keys}</kbd>
+            </dd>
+          </div>
+        ))}
+      </dl>
+    </Dialog>
+  );
+}

@@ -1,0 +1,34 @@
+import { useCallback } from 'react';
+import { useEvery, useRead } from '../../runtime/index.ts';
+import type { JourneyApi, JourneyWorkflow } from '../requests.ts';
+import type { JourneyDocument } from './use-document.ts';
+
+const NEXT_MS = 3000;
+const isUnderWay = ({ status }: { status: string }) => ['active', 'waiting', 'running'].includes(status);
+
+/** The journey's runs and counters: read at the opening, after each change, and again while they are looked at. */
+export function useFigures(
+  api: JourneyApi,
+  { id, status }: JourneyWorkflow,
+  doc: JourneyDocument,
+  isSeen: boolean,
+) {
+  const read = useRead(`runs ${id}`, () => api.runs(id));
+  const { reload } = read;
+  const { name, count } = doc;
+  const readAgain = useCallback(async () => {
+    await reload({ quiet: true });
+    const { rows } = await api.library({
+      ...{ search: name, page: 0, sort: { key: 'updated', direction: 'desc' } },
+    });
+    const now = rows.find((one) => one.id === id);
+    if (now) count(now.graph.analytics);
+  }, [api, reload, id, name, count]);
+
+  useEvery(NEXT_MS, () => {
+    if (isSeen && status === 'active' && (!read.data || read.data.some(isUnderWay)))
+      return readAgain().catch(() => {}); // the last figures stay
+    return undefined;
+  });
+  return { runs: read.data ?? [], error: read.error, readAgain };
+}

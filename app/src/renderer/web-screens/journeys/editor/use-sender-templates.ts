@@ -1,0 +1,31 @@
+import { useEffect, useRef, useState } from 'react';
+import type { MessageTemplate } from '../../messages/templates.ts';
+import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
+import type { JourneyApi } from '../requests.ts';
+
+const NONE: MessageTemplate[] = [];
+
+/** Of the number that will send; `fallback` while none is chosen. */
+export function useSenderTemplates(
+  api: JourneyApi,
+  sender: Pick<WhatsAppNumber, 'id' | 'account'> | undefined,
+  fallback: MessageTemplate[],
+): MessageTemplate[] {
+  const latest = useRef(api);
+  useEffect(() => void (latest.current = api));
+  const { id = '', account = '' } = sender ?? {};
+  const [read, setRead] = useState({ of: '', templates: NONE });
+  const of = `${id} ${account}`;
+
+  useEffect(() => {
+    if (!id) return undefined;
+    let isWanted = true;
+    latest.current
+      .templates(id, account)
+      .catch(() => NONE)
+      .then((templates) => isWanted && setRead({ of, templates }));
+    return () => void (isWanted = false);
+  }, [id, account, of]);
+  if (!id) return fallback;
+  return read.of === of ? read.templates : NONE;
+}

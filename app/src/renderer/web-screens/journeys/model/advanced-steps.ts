@@ -1,0 +1,25 @@
+// The steps that do more than send and wait: what a new one of each kind holds.
+
+const DEFAULTS = {
+  wait_until: { at: '', offset_minutes: 0 },
+  /** 0 is Monday. */
+  business_hours: { timezone: 'Asia/Jerusalem', start: '09:00', end: '17:00', weekdays: [0, 1, 2, 3, 4] },
+  score: { field: 'lead_score', amount: 10 },
+  membership: { list_id: '', operation: 'add' },
+  goal: { name: '', exit: true },
+  capture: { field: '', path: 'text' },
+  entry_guard: { cooldown_hours: 24 },
+  notify: { channel: 'email', destination: 'owner', subject: '', body: '' },
+  agent_handoff: { agent_id: '' },
+};
+
+export type AdvancedType = keyof typeof DEFAULTS;
+
+/** In the order in which they are offered. */
+export const ADVANCED_TYPES = Object.keys(DEFAULTS) as AdvancedType[];
+
+export const isAdvancedType = (type: string): type is AdvancedType => Object.hasOwn(DEFAULTS, type);
+
+/** A fresh record each time. */
+export const advancedStepDefaults = (type: string): Record<string, unknown> =>
+  isAdvancedType(type) ? structuredClone(DEFAULTS[type]) : {};

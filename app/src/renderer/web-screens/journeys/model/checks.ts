@@ -1,0 +1,87 @@
+// What is wrong with a journey, as far as that can be told without the platform, and what the platform has found.
+import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import type { Copy } from '../copy.ts';
+import type { Speech } from '../../runtime/index.ts';
+import {
+  hasSocialNodes,
+  nodeDisplayLabel,
+  normalizeNodeType,
+  type JourneyGraph,
+  type JourneyNode,
+} from './graph.ts';
+import { socialMessageProblems } from './social.ts';
+
+export interface JourneyIssue {
+  severity: 'error' | 'warning';
+  message: string;
+  nodeId?: string;
+  edgeId?: string;
+  /** Of the platform's findings. */
+  id?: string;
+}
+
+export function validateJourney(graph: JourneyGraph, tx: Copy, say: Speech['say']): JourneyIssue[] {
+  const { nodes, edges } = graph;
+  if (!nodes.length) return [{ severity: 'error', message: tx('workflow.validation.emptyGraph') }];
+  const issues: JourneyIssue[] = [];
+  const add = (severity: JourneyIssue['severity'], message: string, where: Partial<JourneyIssue> = {}) =>
+    void issues.push({ severity, message, ...where });
+  const label = (node: JourneyNode) => nodeDisplayLabel(node, tx) || node.id;
+
+  const [incoming, outgoing] = [new Map<string, number>(), new Map<string, number>()];
+  for (const { id } of nodes) {
+    if (!id) add('error', tx('workflow.validation.nodeMissingId'));
+    else if (incoming.has(id)) add('error', tx('workflow.validation.duplicateNode', { id }), { nodeId: id });
+    if (id) [incoming, outgoing].forEach((counts) => counts.set(id, 0));
+  }
+  for (const node of nodes)
+    if (normalizeNodeType(node.type) === 'whatsapp_template' && !asText(node.data.template_name))
+      add('error', tx('workflow.validation.templateMissing', { label: label(node) }), { nodeId: node.id });
+  for (const { id, source, target } of edges) {
+    if (!incoming.has(source) || !incoming.has(target)) {
+      add('error', tx('workflow.validation.edgeBroken', { id: id ?? '' }), id ? { edgeId: id } : {});
+      continue;
+    }
+    incoming.set(target, incoming.get(target)! + 1);
+    outgoing.set(source, outgoing.get(source)! + 1);
+  }
+
+  const entry = hasSocialNodes(graph)
+    ? nodes.find(({ id }) => incoming.get(id) === 0)
+    : (nodes.find(({ type }) => normalizeNodeType(type) === 'whatsapp_template') ?? nodes[0]);
+  for (const node of nodes) {
+    const type = normalizeNodeType(node.type);
+    const here = { nodeId: node.id };
+    const warn = (key: 'orphanNode' | 'deadEnd' | 'emptyMessage' | 'noDefaultBranch') =>
+      add('warning', tx(`workflow.validation.${key}`, { label: label(node) }), here);
+    if (node !== entry && !incoming.get(node.id)) warn('orphanNode');
+    if (type !== 'end' && !outgoing.get(node.id)) warn('deadEnd');
+    for (const problem of socialMessageProblems(node, label(node), say)) add('error', problem, here);
+    if (type === 'whatsapp_message' && !asText(node.data.body) && !asText(node.data.media_url))
+      warn('emptyMessage');
+    const branches = edges.filter(({ source }) => source === node.id);
+    if (
+      type === 'condition' &&
+      branches.length &&
+      !branches.some(({ condition }) => condition?.type === 'default')
+    )
+      warn('noDefaultBranch');
+  }
+  return issues;
+}
+
+/** The platform writes some of its findings in two languages, with " / " between them. */
+export function platformIssues(answer: unknown, lang: string): JourneyIssue[] {
+  const hasHebrew = (text: string) => /[א-ת]/.test(text);
+  const ofLanguage = (text: string) => {
+    const halves = text.split(' / ');
+    return halves.find((half) => hasHebrew(half) === (lang === 'he')) ?? halves[0]!;
+  };
+  return (['errors', 'warnings'] as const).flatMap((list) =>
+    asList(asRecord(answer)[list]).map((text, at) => ({
+      id: `program-${list}-${at}`,
+      severity: list === 'errors' ? ('error' as const) : ('warning' as const),
+      message: ofLanguage(asText(text)),
+    })),
+  );
+}

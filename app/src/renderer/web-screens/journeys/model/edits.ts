@@ -1,0 +1,187 @@
+// Everything that the owner can do to the steps. Each answers a new graph and changes none.
+import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import type { Copy } from '../copy.ts';
+import {
+  defaultNodeData,
+  hasSocialNodes,
+  isSocialType,
+  newElementId,
+  nodeDisplayLabel,
+  normalizeNodeType,
+  type JourneyCondition,
+  type JourneyEdge,
+  type JourneyGraph,
+  type JourneyNode,
+  type Point,
+} from './graph.ts';
+
+/** A new graph, and what is selected in it. */
+export interface Edit {
+  graph: JourneyGraph;
+  node?: string;
+  edge?: string;
+}
+
+const at = ({ x, y }: Point, dx: number, dy = 0): Point => ({ x: Math.round(x + dx), y: Math.round(y + dy) });
+
+const newNode = (type: string, position: Point, tx: Copy, data = defaultNodeData(type)): JourneyNode => ({
+  ...{ id: newElementId(type), type, label: tx(`workflow.node.${type}`), position: at(position, 0), data },
+});
+const newEdge = (
+  source: string,
+  target: string,
+  label = '',
+  condition: JourneyCondition = {},
+): JourneyEdge => ({
+  ...{ id: newElementId('edge'), source, target, label, condition },
+});
+
+/** A connection that leaves a split begins with an even share. */
+const firstCondition = (source: JourneyNode | undefined): JourneyCondition =>
+  source && normalizeNodeType(source.type) === 'split' ? { weight: 1 } : {};
+
+/** Connected from the step it was added on, if there is one that leads anywhere. */
+export function addNode(graph: JourneyGraph, type: string, position: Point, from: string, tx: Copy): Edit {
+  const node = newNode(type, position, tx);
+  const source = graph.nodes.find(({ id }) => id === from);
+  const isConnected = source && normalizeNodeType(source.type) !== 'end';
+  const edges = isConnected
+    ? [...graph.edges, newEdge(source.id, node.id, '', firstCondition(source))]
+    : graph.edges;
+  return { graph: { ...graph, nodes: [...graph.nodes, node], edges }, node: node.id };
+}
+
+export function connect(graph: JourneyGraph, source: string, target: string): Edit | undefined {
+  const from = graph.nodes.find(({ id }) => id === source);
+  const isThere = graph.edges.some((edge) => edge.source === source && edge.target === target);
+  if (!from || source === target || isThere || normalizeNodeType(from.type) === 'end') return undefined;
+  const edge = newEdge(source, target, '', firstCondition(from));
+  return { graph: { ...graph, edges: [...graph.edges, edge] }, edge: edge.id };
+}
+
+export function duplicateNode(graph: JourneyGraph, id: string, tx: Copy): Edit | undefined {
+  const node = graph.nodes.find((one) => one.id === id);
+  if (!node) return undefined;
+  const type = normalizeNodeType(node.type);
+  const { analytics: _, ...own } = node;
+  const copy: JourneyNode = {
+    ...own,
+    id: newElementId(type),
+    type,
+    label: tx('workflow.copyOf', { label: nodeDisplayLabel(node, tx) }),
+    position: at(node.position, 340, 40),
+    data: structuredClone(node.data),
+  };
+  return { graph: { ...graph, nodes: [...graph.nodes, copy] }, node: copy.id };
+}
+
+export const deleteNode = (graph: JourneyGraph, id: string): Edit => ({
+  graph: {
+    ...graph,
+    nodes: graph.nodes.filter((node) => node.id !== id),
+    edges: graph.edges.filter(({ source, target }) => source !== id && target !== id),
+  },
+});
+
+export const deleteEdge = (graph: JourneyGraph, id: string): Edit => ({
+  graph: { ...graph, edges: graph.edges.filter((edge) => edge.id !== id) },
+});
+
+/** The new step lies midway, and the first half keeps the condition. */
+export function insertNodeOnEdge(graph: JourneyGraph, id: string, type: string, tx: Copy): Edit | undefined {
+  const edge = graph.edges.find((one) => one.id === id);
+  const [from, to] = [edge?.source, edge?.target].map((end) => graph.nodes.find((one) => one.id === end));
+  if (!edge || !from || !to) return undefined;
+  const [one, other] = [from.position, to.position];
+  const node = newNode(type, { x: (one.x + other.x) / 2, y: (one.y + other.y) / 2 }, tx);
+  const rest = type === 'end' ? [] : [newEdge(node.id, to.id, '', firstCondition(node))];
+  const edges = graph.edges.flatMap((own) => (own === edge ? [{ ...own, target: node.id }, ...rest] : [own]));
+  return { graph: { ...graph, nodes: [...graph.nodes, node], edges }, node: node.id };
+}
+
+export const patchNode = (graph: JourneyGraph, id: string, patch: Partial<JourneyNode>): JourneyGraph => ({
+  ...graph,
+  nodes: graph.nodes.map((node) => (node.id === id ? { ...node, ...patch } : node)),
+});
+
+export const patchEdge = (graph: JourneyGraph, id: string, patch: Partial<JourneyEdge>): JourneyGraph => ({
+  ...graph,
+  edges: graph.edges.map((edge) => (edge.id === id ? { ...edge, ...patch } : edge)),
+});
+
+/** Another kind takes over what it can use. Social and other messages share only their text. */
+export function changeType(node: JourneyNode, type: string, tx: Copy): Partial<JourneyNode> {
+  const data = defaultNodeData(type);
+  const body = asText(node.data.body);
+  const isSocial = isSocialType(normalizeNodeType(node.type)) || isSocialType(type);
+  return {
+    type,
+    label: tx(`workflow.node.${type}`),
+    data: isSocial ? { ...data, ...(body && { body }) } : { ...data, ...node.data },
+  };
+}
+
+export type QuickEdit = 'reply_branch' | 'reminder';
+
+/** Adds a few steps at once, behind the selected step or the last one. */
+export function quickEdit(
+  graph: JourneyGraph,
+  kind: QuickEdit,
+  selected: string,
+  tx: Copy,
+): Edit | undefined {
+  const anchor = graph.nodes.find(({ id }) => id === selected) ?? graph.nodes.at(-1);
+  if (!anchor) return undefined;
+  const message = hasSocialNodes(graph) ? 'social_message' : 'whatsapp_message';
+  const from = anchor.position;
+  if (kind === 'reminder') {
+    const wait = newNode('delay', at(from, 360, 150), tx, { amount: 2, unit: 'hours' });
+    const reminder = {
+      ...newNode(message, at(from, 720, 150), tx, {
+        body: tx('workflow.assistant.reminderBody'),
+        buttons: [],
+      }),
+      label: tx('workflow.assistant.reminderNode'),
+    };
+    return grown(graph, [wait, reminder], [newEdge(anchor.id, wait.id), newEdge(wait.id, reminder.id)]);
+  }
+  const wait = newNode('wait_reply', at(from, 360), tx, {});
+  const condition = newNode('condition', at(from, 720, -90), tx, {});
+  const body = tx('workflow.assistant.messageBody');
+  const reply = newNode(message, at(from, 1080, -90), tx, { body, buttons: [] });
+  return grown(
+    graph,
+    [wait, condition, reply],
+    [
+      newEdge(anchor.id, wait.id, tx('workflow.edge.sent')),
+      newEdge(wait.id, condition.id, '', { type: 'contains_any', values: ['yes', 'כן'] }),
+      newEdge(condition.id, reply.id, '', { type: 'default' }),
+    ],
+  );
+}
+
+const grown = (graph: JourneyGraph, nodes: JourneyNode[], edges: JourneyEdge[]): Edit => ({
+  graph: { ...graph, nodes: [...graph.nodes, ...nodes], edges: [...graph.edges, ...edges] },
+  node: nodes.at(-1)!.id,
+});
+
+/** The reply buttons that a contact may have pressed before this step. */
+export function upstreamButtonTitles({ nodes, edges }: JourneyGraph, from: string): string[] {
+  const seen = new Set<string>();
+  const titles = new Set<string>();
+  const next = [from];
+  for (let id = next.shift(); id !== undefined; id = next.shift()) {
+    if (seen.has(id)) continue;
+    seen.add(id);
+    const node = nodes.find((one) => one.id === id);
+    if (node?.type !== 'social_message') {
+      next.push(...edges.filter(({ target }) => target === id).map(({ source }) => source));
+      continue;
+    }
+    for (const one of asList(node.data.buttons)) {
+      const { type, title } = asRecord(one);
+      if (type !== 'url' && asText(title)) titles.add(asText(title));
+    }
+  }
+  return [...titles];
+}

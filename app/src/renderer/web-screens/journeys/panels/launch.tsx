@@ -1,0 +1,155 @@
+import { asText } from '../../../screens/host/index.ts';
+import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
+import type { MessageForm } from '../../messages/message-form.ts';
+import { WhatsAppSenderPicker } from '../../messages/whatsapp-sender-picker.tsx';
+import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { useJourneyCopy } from '../copy.ts';
+import { NumberField, Select } from '../inspector/fields.tsx';
+import { entryTemplateNode, hasSocialNodes, type JourneyGraph } from '../model/graph.ts';
+import type { JourneyApi, JourneyWorkflow } from '../requests.ts';
+
+export interface JourneyLaunchForm extends MessageForm {
+  list_id: string;
+  transport_mode: 'single' | 'graph_batch';
+  batch_size?: number;
+  spread_hours?: number;
+}
+
+export const newLaunch = (): JourneyLaunchForm => ({
+  list_id: '',
+  transport_mode: 'single',
+  batch_size: 1,
+  spread_hours: 0,
+});
+
+/** What is sent: the entry message is that of the journey as the platform has it. */
+export function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
+  const data = entryTemplateNode({ graph })?.data ?? {};
+  return {
+    ...form,
+    template_name: asText(data.template_name),
+    template_language: asText(data.template_language) || 'he',
+    template_params: Array.isArray(data.template_params) ? data.template_params : [],
+    batch_size: form.transport_mode === 'graph_batch' ? form.batch_size || 25 : 1,
+    spread_hours: Number(form.spread_hours ?? 0),
+  };
+}
+
+interface Props {
+  api: JourneyApi;
+  lists: { id: string; name: string }[];
+  senders: WhatsAppNumber[];
+  launchForm: JourneyLaunchForm;
+  setLaunchForm(form: JourneyLaunchForm): void;
+  launchWorkflow(): void;
+  selectedWorkflow: JourneyWorkflow;
+  /** Its edits aren't prepared yet. */
+  isEdited: boolean;
+  disabled: boolean;
+}
+
+export function JourneyLaunchPanel(props: Props) {
+  const {
+    api,
+    lists,
+    senders,
+    launchForm: form,
+    setLaunchForm,
+    launchWorkflow,
+    selectedWorkflow: journey,
+  } = props;
+  const { isEdited, disabled } = props;
+  const { say } = useI18n();
+  const tx = useJourneyCopy();
+  const { entry_channel: channel, graph, entry_message_id, entry_app_id } = journey;
+  const entry = graph.nodes.find(({ id }) => id === entry_message_id);
+  const isWhatsApp = channel !== 'sms' && channel !== 'email';
+  const isDraft = journey.status === 'draft';
+  const isBatch = form.transport_mode === 'graph_batch';
+
+  if (hasSocialNodes(graph))
+    return (
+      <p>
+        {say('This workflow starts when somebody writes to you on Instagram or Facebook.')}{' '}
+        <a href="/content?view=inbox&tab=auto">{say('Choose when it starts')}</a>
+      </p>
+    );
+  return (
+    <>
+      <Select
+        label={tx('field.list')}
+        value={form.list_id}
+        disabled={disabled}
+        options={[['', tx('option.selectList')], ...lists.map(({ id, name }) => [id, name] as const)]}
+        onChange={(list_id) => setLaunchForm({ ...form, list_id })}
+      />
+      {channel === 'sms' && (
+        <p className="ns-faint">
+          {say('Uses the SMS sender saved in the Flow. Only contacts with SMS permission are eligible.')}
+        </p>
+      )}
+      {channel === 'email' && (
+        <EmailSenderPicker
+          api={api.writing}
+          value={form.app_id || entry_app_id || asText(entry?.data.app_id)}
+          onChange={(app_id) => setLaunchForm({ ...form, app_id })}
+        />
+      )}
+      {isWhatsApp && (
+        <>
+          <WhatsAppSenderPicker
+            value={form}
+            onChange={setLaunchForm}
+            senders={senders}
+            accounts={api.writing.accounts}
+            disabled={disabled}
+          />
+          <Select
+            label={tx('field.transport')}
+            value={form.transport_mode}
+            disabled={disabled}
+            options={[
+              ['single', tx('option.singleSend')],
+              ['graph_batch', tx('option.metaBatch')],
+            ]}
+            onChange={(mode) =>
+              setLaunchForm({
+                ...form,
+                transport_mode: mode as JourneyLaunchForm['transport_mode'],
+                batch_size: mode === 'graph_batch' ? 25 : 1,
+              })
+            }
+          />
+          {isBatch && (
+            <NumberField
+              label={tx('field.batchSize')}
+              value={form.batch_size ?? 1}
+              least={1}
+              empty={1}
+              disabled={disabled}
+              onChange={(size) => setLaunchForm({ ...form, batch_size: Math.round(size) })}
+            />
+          )}
+        </>
+      )}
+      <button
+        type="button"
+        className="primary"
+        disabled={disabled || isDraft || isEdited}
+        onClick={launchWorkflow}
+      >
+        {tx('workflow.launch')}
+      </button>
+      {isDraft ? (
+        <p className="journey-warning">{tx('workflow.mustApprove')}</p>
+      ) : (
+        isEdited && (
+          <p className="journey-warning">
+            {say('You changed this workflow. Approve the changes before you launch it.')}
+          </p>
+        )
+      )}
+    </>
+  );
+}

@@ -1,0 +1,45 @@
+import { WhatsAppPreview } from '../../messages/whatsapp-preview.tsx';
+import type { MessageTemplate } from '../../messages/templates.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { useJourneyCopy } from '../copy.ts';
+import { SocialBubble } from '../editor/node-card.tsx';
+import { Select } from '../inspector/fields.tsx';
+import { nodeSummary } from '../model/figures.ts';
+import type { JourneyGraph } from '../model/graph.ts';
+import { messagePreviewOf } from '../model/message-preview.ts';
+
+interface Props {
+  graph: JourneyGraph;
+  previewNodeId: string;
+  setPreviewNodeId(id: string): void;
+  templates: MessageTemplate[];
+}
+
+/** What a step sends, as its contact sees it. */
+export function JourneyPreviewPanel({ graph, previewNodeId, setPreviewNodeId, templates }: Props) {
+  const { say } = useI18n();
+  const tx = useJourneyCopy();
+  const node = graph.nodes.find(({ id }) => id === previewNodeId) ?? graph.nodes[0];
+  if (!node) return <p className="journey-social">{tx('workflow.preview.empty')}</p>;
+  const message = messagePreviewOf(node, templates);
+  const summary = nodeSummary(node, tx, say);
+  return (
+    <>
+      <Select
+        label={tx('workflow.previewNode')}
+        value={node.id}
+        options={graph.nodes.map(({ id, label }) => [id, label || id] as const)}
+        onChange={setPreviewNodeId}
+      />
+      {node.type === 'social_message' ? (
+        <SocialBubble data={node.data} summary={summary} />
+      ) : message?.template ? (
+        <WhatsAppPreview compact {...message} />
+      ) : (
+        <p className="journey-social" dir="auto">
+          {summary}
+        </p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,146 @@
+// What a journey has done: its counters, and the way of one contact through it.
+import { useState } from 'react';
+import {
+  DetailRow,
+  ErrorLine,
+  formatCount,
+  formatPlatformTime,
+  Own,
+  StatTile,
+  useFocusBack,
+} from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { useJourneyCopy } from '../copy.ts';
+import { isCompleted, isFailed, nodeStats, type JourneyRun } from '../model/figures.ts';
+import { nodeDisplayLabel, type JourneyGraph } from '../model/graph.ts';
+import { entryTemplateNode } from '../model/graph.ts';
+import type { JourneyApi } from '../requests.ts';
+import { Select } from '../inspector/fields.tsx';
+
+export function JourneyCountersPanel({ graph, runs }: { graph: JourneyGraph; runs: JourneyRun[] }) {
+  const { lang } = useI18n();
+  const tx = useJourneyCopy();
+  const entry = entryTemplateNode({ graph });
+  const stats = entry && nodeStats(entry, graph, runs);
+  return (
+    <>
+      <div className="journey-tiles">
+        <StatTile label={tx('workflow.runs')} value={runs.length} />
+        <StatTile label={tx('workflow.completed')} value={runs.filter(isCompleted).length} />
+        <StatTile label={tx('workflow.failed')} value={runs.filter(isFailed).length} />
+      </div>
+      {stats ? (
+        <dl className="journey-figures">
+          {(['entered', 'completed', 'dropoff'] as const).map((figure) => (
+            <div key={figure}>
+              <dt>{tx(`workflow.${figure}`)}</dt>
+              <dd>{formatCount(stats[figure], lang)}</dd>
+            </div>
+          ))}
+        </dl>
+      ) : (
+        <p className="muted">{tx('workflow.analyticsEmpty')}</p>
+      )}
+    </>
+  );
+}
+
+interface TraceProps {
+  api: JourneyApi;
+  runs: JourneyRun[];
+  run: JourneyRun | undefined;
+  onChoose(id: string): void;
+  graph: JourneyGraph;
+  /** After an action on the run. */
+  onChange(): Promise<void>;
+}
+
+export function JourneyTracePanel({ api, runs, run, onChoose, graph, onChange }: TraceProps) {
+  const { lang } = useI18n();
+  const tx = useJourneyCopy();
+  const time = (value: string) => formatPlatformTime(value, lang);
+  const status = (one: JourneyRun) => tx(`workflow.status.${one.status.toLowerCase()}`);
+  const id = run?.current_node_id || graph.nodes[0]?.id;
+  const active = graph.nodes.find((node) => node.id === id);
+  return (
+    <>
+      <Select
+        label={tx('workflow.selectRun')}
+        value={run?.id ?? ''}
+        disabled={!runs.length}
+        options={
+          runs.length
+            ? runs.map(
+                (one) =>
+                  [
+                    one.id,
+                    `${one.contact_full_name || one.contact_phone || one.id} / ${status(one)}`,
+                  ] as const,
+              )
+            : [['', tx('workflow.noTraceRuns')]]
+        }
+        onChange={onChoose}
+      />
+      {run && (
+        <>
+          <dl className="web-details">
+            <DetailRow label={tx('workflow.statusLabel')} value={status(run)} />
+            <DetailRow
+              label={tx('workflow.activeNode')}
+              value={active ? <Own text={nodeDisplayLabel(active, tx)} /> : id}
+            />
+            {run.wake_at && <DetailRow label={tx('workflow.nextWake')} value={time(run.wake_at)} />}
+            <DetailRow label={tx('workflow.updatedAt')} value={time(run.updated_at || run.created_at)} />
+          </dl>
+          {run.last_error && <ErrorLine text={run.last_error} />}
+          <JourneyRunControls key={run.id} api={api} run={run} onChange={onChange} />
+        </>
+      )}
+    </>
+  );
+}
+
+interface ControlProps {
+  api: JourneyApi;
+  run: JourneyRun | undefined;
+  onChange(): Promise<void>;
+}
+
+export function JourneyRunControls({ api, run, onChange }: ControlProps) {
+  const { say } = useI18n();
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  useFocusBack(isBusy);
+  if (!run || !['active', 'paused'].includes(run.status)) return null;
+
+  const press = (action: 'pause' | 'resume' | 'stop') => async () => {
+    setBusy(true);
+    setError('');
+    try {
+      await api.controlRun(run, action);
+      await onChange();
+    } catch (failure) {
+      setError(String(Object(failure).message));
+    }
+    setBusy(false);
+  };
+  return (
+    <>
+      <div className="ns-row">
+        {run.status === 'paused' ? (
+          <button type="button" disabled={isBusy} onClick={press('resume')}>
+            {say('Resume')}
+          </button>
+        ) : (
+          <button type="button" disabled={isBusy} onClick={press('pause')}>
+            {say('Pause')}
+          </button>
+        )}
+        <button type="button" className="danger" disabled={isBusy} onClick={press('stop')}>
+          {say('Stop')}
+        </button>
+      </div>
+      {error && <ErrorLine text={error} />}
+    </>
+  );
+}

@@ -1,0 +1,53 @@
+import { StatTile, ToneBadge } from '../../kit/index.ts';
+import { useJourneyCopy } from '../copy.ts';
+import type { JourneyIssue } from '../model/checks.ts';
+
+export interface Validation {
+  /** The platform's answer is among them. */
+  ran: boolean;
+  issues: JourneyIssue[];
+}
+
+const MOST_SHOWN = 8;
+
+interface Props {
+  validation: Validation;
+  isBusy: boolean;
+  onValidate(): void;
+  /** Shows where it is. */
+  onSelect(issue: JourneyIssue): void;
+}
+
+export function JourneyValidationPanel({ validation: { ran, issues }, isBusy, onValidate, onSelect }: Props) {
+  const tx = useJourneyCopy();
+  const count = (severity: JourneyIssue['severity']) =>
+    issues.filter((one) => one.severity === severity).length;
+  return (
+    <>
+      <div className="journey-tiles">
+        <StatTile label={tx('workflow.errors')} value={count('error')} />
+        <StatTile label={tx('workflow.warnings')} value={count('warning')} />
+      </div>
+      <button type="button" disabled={isBusy} onClick={onValidate}>
+        {tx('workflow.validate')}
+      </button>
+      {ran && !issues.length && <p role="status">{tx('workflow.noIssues')}</p>}
+      <ul className="journey-issues">
+        {issues.slice(0, MOST_SHOWN).map((issue, at) => (
+          <li key={at}>
+            <ToneBadge tone={issue.severity === 'error' ? 'red' : 'amber'}>
+              {tx(`workflow.${issue.severity}`)}
+            </ToneBadge>
+            {issue.nodeId || issue.edgeId ? (
+              <button type="button" className="web-link" dir="auto" onClick={() => onSelect(issue)}>
+                {issue.message}
+              </button>
+            ) : (
+              <span dir="auto">{issue.message}</span>
+            )}
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}

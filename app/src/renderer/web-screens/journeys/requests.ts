@@ -1,0 +1,129 @@
+// All that the builder asks of the platform: `journeyApi(request)`.
+import { route, type Route } from '../../../shared/platform-path.ts';
+import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import type { TableSort } from '../kit/index.ts';
+import { messageApi, type Request } from '../messages/requests.ts';
+import { readTemplate } from '../messages/templates.ts';
+import { readWhatsAppNumber } from '../messages/whatsapp-accounts.ts';
+import { readRun, type JourneyRun } from './model/figures.ts';
+import { journeyGraphOf, type Data, type JourneyGraph } from './model/graph.ts';
+
+export interface JourneyWorkflow {
+  id: string;
+  name: string;
+  description: string;
+  status: string;
+  graph: JourneyGraph;
+  /** Only `workflow_versions` and `published_at` are ours. */
+  settings: Data;
+  entry_channel: string;
+  entry_message_id: string;
+  entry_app_id: string;
+  updated_at: string;
+}
+
+export function readJourney(value: unknown): JourneyWorkflow {
+  const journey = asRecord(value);
+  const text = (key: string) => asText(journey[key]);
+  return {
+    id: text('id'),
+    name: text('name'),
+    description: text('description'),
+    status: text('status'),
+    graph: journeyGraphOf(journey),
+    settings: asRecord(journey.settings),
+    entry_channel: text('entry_channel'),
+    entry_message_id: text('entry_message_id'),
+    entry_app_id: text('entry_app_id'),
+    updated_at: text('updated_at'),
+  };
+}
+
+/** What is sent when a journey is saved. */
+export type JourneyFields = Pick<JourneyWorkflow, 'name' | 'description' | 'graph' | 'settings'>;
+
+export interface LibraryQuery {
+  search: string;
+  page: number;
+  sort: TableSort;
+}
+
+export const PAGE = 50;
+
+const readNamed = (value: unknown) => ({
+  id: asText(asRecord(value).id),
+  name: asText(asRecord(value).name),
+});
+
+export type JourneyApi = ReturnType<typeof journeyApi>;
+
+export function journeyApi(request: Request) {
+  const post = (path: Route, body: object = {}) => request(path, { method: 'POST', body });
+  const journeyIn = (answer: unknown) => readJourney(asRecord(answer).workflow);
+
+  async function library({ search, page, sort }: LibraryQuery) {
+    const answer = asRecord(
+      await request(
+        route`/api/audience/workflows?limit=${PAGE}&offset=${page * PAGE}&search=${search}&sort=${sort.key}&direction=${sort.direction}`,
+      ),
+    );
+    return { rows: asList(answer.workflows).map(readJourney), hasMore: answer.has_more === true };
+  }
+
+  return {
+    writing: messageApi(request),
+    library,
+    create: async (name: string, graph: Pick<JourneyGraph, 'nodes' | 'edges'>) =>
+      journeyIn(await post(route`/api/audience/workflows`, { name, graph })),
+    draft: async (body: { prompt: string; name: string; language: string }) =>
+      journeyIn(await post(route`/api/audience/workflows/draft`, body)),
+    check: (graph: JourneyGraph) => post(route`/api/audience/workflows/validate`, { graph }),
+    save: (id: string, { name, description, graph, settings }: JourneyFields) =>
+      request(route`/api/audience/workflows/${id}`, {
+        method: 'PUT',
+        body: { name, description, graph, settings },
+      }),
+    approve: async (id: string) => journeyIn(await post(route`/api/audience/workflows/${id}/approve`)),
+    launch: async (id: string, body: object) =>
+      journeyIn(await post(route`/api/audience/workflows/${id}/launch`, body)),
+    /** A platform that knows no runs of it answers 404. */
+    async runs(id: string): Promise<JourneyRun[]> {
+      const answer = await request(route`/api/audience/workflows/${id}/runs`).catch((failure: unknown) => {
+        if (Object(failure).status === 404) return {};
+        throw failure;
+      });
+      return asList(asRecord(answer).runs).map(readRun);
+    },
+    controlRun: ({ id, updated_at }: JourneyRun, action: 'pause' | 'resume' | 'stop') =>
+      post(route`/api/audience/data/runs/${id}`, { action, expected_updated_at: updated_at }),
+
+    async dashboard() {
+      const answer = asRecord(await request(route`/api/audience/dashboard`));
+      return {
+        lists: asList(answer.lists).map(readNamed),
+        agents: asList(answer.reply_agents).map(readNamed),
+        senders: asList(answer.senders).map(readWhatsAppNumber),
+      };
+    },
+    /** Of one number's account. */
+    async templates(number: string, account = '') {
+      const answer = await request(
+        route`/api/audience/templates?phone_number_id=${number}&waba_id=${account || undefined}`,
+      );
+      return asList(asRecord(answer).official_whatsapp_templates).map((one) => ({
+        ...readTemplate(one),
+        waba_id: account,
+      }));
+    },
+    async findContacts(search: string) {
+      const answer = await post(route`/api/audience/contacts/query`, { filters: { search }, limit: 20 });
+      return asList(asRecord(answer).contacts).map((one) => ({
+        ...readNamed(one),
+        name: asText(asRecord(one).full_name),
+        phone: asText(asRecord(one).phone),
+      }));
+    },
+    addReplyAgent: async (body: object) =>
+      readNamed(asRecord(await post(route`/api/audience/data/reply-agents`, body)).agent),
+  };
+}
