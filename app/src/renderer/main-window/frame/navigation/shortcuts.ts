@@ -55,6 +55,7 @@ export function startShortcuts() {
 function onKey(event: KeyboardEvent) {
   if (isComposing(event) || updateState()?.required) return; // nothing leads past the gate
   const pressed = keysOf(event);
+  if (isTaken(event.target, pressed)) return;
   const { choice, everywhere } =
     workingShortcuts().find(({ keys, also }) => keys === pressed || also?.includes(pressed)) ?? {};
   if (!choice || (!everywhere && (isDialogOpen() || !$('view-main').checkVisibility()))) return;
@@ -64,6 +65,11 @@ function onKey(event: KeyboardEvent) {
   closeNavMenu();
   void runChoice(choice);
 }
+
+/** A part of a screen may use some keys for itself while the focus is in it: `data-own-keys="MOD+K"`. */
+const isTaken = (target: EventTarget | null, pressed: string) =>
+  target instanceof Element &&
+  !!target.closest<HTMLElement>('[data-own-keys]')?.dataset.ownKeys?.split(' ').includes(pressed);
 
 /** In the sidebar's order, round at both ends. Those it doesn't draw just now come last. */
 function stepAgent(delta: 1 | -1) {

@@ -184,7 +184,8 @@ function answerCards(contract: Contract): Child {
 
 function answerOf({ kind, text, image, label }: AnswerRow): Child {
   if (kind === 'check') return '✓';
-  if (kind === 'signature' && /^data:image\//.test(image)) return h('img', { src: image, alt: label, dataset: { theme: 'light' } });
+  if (kind === 'signature' && /^data:image\//.test(image))
+    return h('img', { src: image, alt: label, dataset: { theme: 'light' } });
   return kind === 'date' ? dateAnswer(text) : text;
 }
 

@@ -189,7 +189,8 @@ function Canvas<Data extends object>({
 
   return (
     <div
-      className={`graph ${from ? 'is-connecting' : ''}`}
+      className="graph"
+      tabIndex={-1} // a click on the canvas brings the keys there
       role="group"
       aria-label={label}
       onKeyDownCapture={connectByKey}
@@ -231,7 +232,7 @@ function Canvas<Data extends object>({
         minZoom={zoom[0]}
         maxZoom={zoom[1]}
         fitView
-        fitViewOptions={{ padding: 0.1, maxZoom: 1 }}
+        fitViewOptions={{ padding: '8%', maxZoom: 1 }}
         proOptions={{ hideAttribution: true }}
         ariaLabelConfig={{
           'node.a11yDescription.keyboardDisabled': say(

@@ -1,5 +1,5 @@
 import { Handle, Position, useUpdateNodeInternals } from '@xyflow/react';
-import { useEffect, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useRef, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react';
 import { useI18n } from '../../runtime/index.ts';
 
 interface GraphCardProps {
@@ -39,7 +39,12 @@ export function GraphCard({
   const { say, dir, isRTL } = useI18n();
   const [entry, exit] = SIDES[flow === 'across' && isRTL ? 'back' : flow];
   const measure = useUpdateNodeInternals();
-  useEffect(() => measure(id), [measure, id, entry]);
+  const measured = useRef(entry);
+  useEffect(() => {
+    // not at first: one card measured alone would be all that comes into view
+    if (measured.current !== entry) measure(id);
+    measured.current = entry;
+  }, [measure, id, entry]);
 
   function press(event: KeyboardEvent) {
     if (event.target !== event.currentTarget || !['Enter', ' '].includes(event.key)) return;
