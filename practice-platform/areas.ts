@@ -16,7 +16,10 @@ export const areas = {
   'api-keys': { paths: ['/api/auth/api-keys'], load: () => import('./api-keys/area.ts') },
   'app-hub': { paths: ['/api/apphub'], load: () => import('./app-hub/area.ts') },
   apps: { paths: ['/api/apps', '/apps', '/gallery', '/my-apps', '/p'], load: () => import('./apps/area.ts') },
-  audience: { paths: ['/api/audience', '/audiences'], load: () => import('./audience/area.ts') },
+  audience: {
+    paths: ['/api/audience', '/api/event-connections', '/audiences'],
+    load: () => import('./audience/area.ts'),
+  },
   avatars: {
     paths: ['/api/avatars', '/avatar', '/rivedo-personas', '/practice/avatars'],
     load: () => import('./avatars/area.ts'),

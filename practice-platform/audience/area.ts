@@ -30,6 +30,8 @@ import {
   textsOf,
 } from './contact-store.ts';
 import { readFile, readText } from './imports.ts';
+import { eventConnectionRoutes } from './events/event-connections.ts';
+import { marketingDataRoutes } from './marketing-data.ts';
 import { journeyRoutes } from './journeys/routes.ts';
 import { sentMedia } from './media.ts';
 import { readyAudience } from './ready-data.ts';
@@ -108,6 +110,11 @@ export function open(ground: Ground) {
   const routes: Routes = {
     ...sends.routes,
     ...journeyRoutes({ read, write }),
+    ...marketingDataRoutes({
+      ...{ read, write },
+      notify: (call, text) => sends.outbox.send(accountOf(call).email, text),
+    }),
+    ...eventConnectionRoutes({ read, write, audiences: () => audiences.values() }),
     [`GET ${BASE}/dashboard`]: async (call) => {
       const owner = accountOf(call).id;
       const audience = audienceFor(owner);

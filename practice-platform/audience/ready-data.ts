@@ -1,5 +1,7 @@
 // The customers of a bakery: 5,000 contacts, what they were sent and did, a dozen lists and 120 conversations. The same
 // each time, and relative to now.
+import { readyConnections } from './events/event-connections.ts';
+import { readyMarketingData } from './marketing-data.ts';
 import { readyJourneys } from './journeys/ready-journeys.ts';
 import { timeAt } from '../server/routes.ts';
 import {
@@ -92,6 +94,8 @@ export function readyAudience(
     members: new Set([...audience.contacts.values()].filter(belongs).map(({ id }) => id)),
   }));
   audience.workflows = readyJourneys(now);
+  audience.data = readyMarketingData();
+  audience.connections = readyConnections();
   audience.replyAgents = [
     { id: 'reply-agent-orders', name: 'Order desk' },
     { id: 'reply-agent-catering', name: 'Catering desk' },

@@ -1,5 +1,7 @@
 // What the platform keeps of one owner's customers. Every count, filter, history and view of consent is made of this.
+import type { EventConnection } from './events/event-connections.ts';
 import type { Journey, Run } from './journeys/records.ts';
+import { emptyMarketingData, type MarketingData } from './marketing-data.ts';
 import { emptySends, type Sends } from './sends/records.ts';
 
 export const SECOND = 1000;
@@ -194,6 +196,8 @@ export interface Audience {
   journeyRuns: Run[];
   /** Agents that answer customers. */
   replyAgents: { id: string; name: string }[];
+  data: MarketingData;
+  connections: EventConnection[];
   views: Record<string, string[]>;
   /** By request id, what a reply was answered, so that a repeated one sends nothing. */
   replies: Map<string, Message>;
@@ -215,6 +219,8 @@ export const emptyAudience = (): Audience => ({
   workflows: [],
   journeyRuns: [],
   replyAgents: [],
+  data: emptyMarketingData(),
+  connections: [],
   views: {},
   replies: new Map(),
   runs: [],

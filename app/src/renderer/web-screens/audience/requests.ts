@@ -13,8 +13,8 @@ import {
 
 export interface RequestOptions {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
-  /** A record goes as JSON. */
-  body?: object;
+  /** A record goes as JSON, a text as it is. */
+  body?: object | string;
   signal?: AbortSignal;
 }
 
@@ -50,7 +50,7 @@ export async function trackedRequest(
         'X-QV-Client-Request-ID': client_request_id,
         ...(!isForm && { 'Content-Type': 'application/json' }),
       },
-      body: isForm || !body ? (body as FormData | undefined) : JSON.stringify(body),
+      body: isForm || !body || typeof body === 'string' ? body : JSON.stringify(body),
     });
     phase = 'invalid_response';
     const data: unknown = response.status === 204 ? {} : await response.json();

@@ -10,6 +10,8 @@ const PANELS = {
   ),
   replies: deferredFeature(() => import('./reply-rules.tsx')),
   reports: deferredFeature(() => import('./report-recipients.tsx')),
+  data: deferredFeature(() => import('./data/marketing-data.tsx')),
+  events: deferredFeature(() => import('./events/event-connections.tsx')),
   activity: deferredFeature(() => import('./activity-log.tsx')),
   general: deferredFeature(() => import('./general.tsx')),
 } satisfies Record<string, ComponentType>;
@@ -26,6 +28,8 @@ export default function AudienceSettingsTabs() {
     connections: say('Connections & numbers'),
     replies: say('Reply rules'),
     reports: say('Reports'),
+    data: say('Merge fields'),
+    events: say('Outside events'),
     activity: say('Activity & issues'),
     general: say('General'),
   };

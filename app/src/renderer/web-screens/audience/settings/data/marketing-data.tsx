@@ -1,0 +1,381 @@
+import { useState } from 'react';
+import { route } from '../../../../../shared/platform-path.ts';
+import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
+import { joined } from '../../../../words/figures.ts';
+import {
+  deferredFeature,
+  Field,
+  formatPlatformTime,
+  Loaded,
+  Own,
+  ParsedInput,
+  readNumber,
+  TextInput,
+} from '../../../kit/index.ts';
+import { useI18n, useRead } from '../../../runtime/index.ts';
+import { useAudience } from '../../audience.ts';
+import {
+  contactValues,
+  MARKETING_DATA_TYPES,
+  newDefinition,
+  onlyContact,
+  readMarketingData,
+  saveBody,
+  tokenOf,
+  type DataContact,
+  type DataType,
+  type MarketingData,
+  type MarketingDataDefinition,
+} from './marketing-records.ts';
+import { useOneAction } from '../use-one-action.ts';
+
+const TeamNotice = deferredFeature(
+  () => import('../../../journeys/team-notice.tsx'),
+  () => import('../../../journeys/words/he.json'),
+);
+
+interface ValueProps {
+  type: DataType;
+  value: unknown;
+  onChange(value: unknown): void;
+  label: string;
+}
+
+/** One value, by its type. An emptied number is an empty text. */
+export function DataValue({ type, value, onChange, label }: ValueProps) {
+  if (type === 'boolean')
+    return (
+      <label className="aud-check">
+        <input type="checkbox" checked={value === true} onChange={({ target }) => onChange(target.checked)} />
+        {label}
+      </label>
+    );
+  return (
+    <Field label={label}>
+      {type === 'number' ? (
+        <ParsedInput
+          dir="ltr"
+          className="web-ltr"
+          inputMode="decimal"
+          value={value}
+          format={(given) => String(given ?? '')}
+          parse={(text) => (text.trim() ? readNumber(text) : '')}
+          onChange={onChange}
+        />
+      ) : (
+        <TextInput
+          dir="auto"
+          type={type === 'url' ? 'url' : 'text'}
+          placeholder={type === 'datetime' ? '2026-11-01T18:00:00+02:00' : undefined}
+          value={asText(value)}
+          onChange={onChange}
+        />
+      )}
+    </Field>
+  );
+}
+
+/** Merge fields: what they are, their values, and one message to the team. */
+export default function MarketingDataSettings() {
+  const { say } = useI18n();
+  const { api } = useAudience();
+  const { request } = api;
+  const read = useRead('marketing data', async () =>
+    readMarketingData(await request(route`/api/audience/data`)),
+  );
+  // what is edited stays, whatever is read again meanwhile
+  const [edited, setEdited] = useState<MarketingData>();
+  const data = edited ?? read.data;
+  const [contact, setContact] = useState<DataContact>();
+  const { busy, message, run } = useOneAction();
+
+  const take = (answer: unknown) => {
+    read.put(readMarketingData(answer));
+    setEdited(undefined);
+  };
+  const saveMarketingData = (held: MarketingData) =>
+    run(async () => {
+      take(await request(route`/api/audience/data`, { method: 'PUT', body: saveBody(held) }));
+      return say('Saved. Messages not yet prepared will use the new values.');
+    });
+  const restore = (revision: unknown) =>
+    run(async () => {
+      const body = { revision, expected_revision: data?.revision };
+      take(await request(route`/api/audience/data/restore`, { method: 'POST', body }));
+      return say('Restored as a new revision');
+    });
+
+  return (
+    <>
+      <p className="muted">
+        {say(
+          'Shared variables for this account’s messages and flows. Contact fields store a separate value per customer.',
+        )}
+      </p>
+      <Loaded read={{ ...read, data }}>
+        {(held) => (
+          <>
+            <Definitions held={held} onChange={setEdited} />
+            <div className="ns-row">
+              <button
+                type="button"
+                onClick={() => setEdited({ ...held, definitions: [...held.definitions, newDefinition()] })}
+              >
+                {say('Add field')}
+              </button>
+              <button
+                type="button"
+                className="primary"
+                disabled={busy}
+                onClick={() => saveMarketingData(held)}
+              >
+                {say('Save')}
+              </button>
+            </div>
+            <ContactValues {...{ held, contact, setContact, busy, run }} />
+            <Preview {...{ contact, busy, run }} />
+            <History {...{ held, busy, restore }} />
+          </>
+        )}
+      </Loaded>
+      <details className="aud-fields">
+        <summary>{say('Notify owner or team')}</summary>
+        <TeamNotice request={request} contactId={contact?.id ?? ''} busy={busy} run={run} />
+      </details>
+      <p role="status">{message}</p>
+    </>
+  );
+}
+
+function Definitions({ held, onChange }: { held: MarketingData; onChange(next: MarketingData): void }) {
+  const { say } = useI18n();
+  const types: Record<DataType, string> = {
+    text: say('Text'),
+    number: say('Number'),
+    boolean: say('Yes / no'),
+    datetime: say('Date and time'),
+    url: say('Link'),
+  };
+  return held.definitions.map((one, at) => {
+    const set = (change: Partial<MarketingDataDefinition>) =>
+      onChange({ ...held, definitions: held.definitions.with(at, { ...one, ...change }) });
+    const isShared = one.scope === 'global';
+    /** Its value goes along. */
+    const rename = (key: string) =>
+      onChange({
+        ...held,
+        definitions: held.definitions.with(at, { ...one, key }),
+        values: isShared ? { ...held.values, [key]: held.values[one.key] } : held.values,
+      });
+    return (
+      <fieldset key={at} className="aud-variable">
+        <legend>{one.label || one.key || say('New field')}</legend>
+        <div className="web-grid">
+          <Field label={say('Label')}>
+            <TextInput value={one.label} onChange={(label) => set({ label })} />
+          </Field>
+          <Field label={say('Stable key')}>
+            <TextInput dir="ltr" className="web-ltr" value={one.key} onChange={rename} />
+          </Field>
+          <Field label={say('Scope')}>
+            <select
+              value={one.scope}
+              onChange={({ target }) => set({ scope: target.value as MarketingDataDefinition['scope'] })}
+            >
+              <option value="global">{say('Account')}</option>
+              <option value="contact">{say('Contact')}</option>
+            </select>
+          </Field>
+          <Field label={say('Data type')}>
+            <select value={one.type} onChange={({ target }) => set({ type: target.value as DataType })}>
+              {MARKETING_DATA_TYPES.map((type) => (
+                <option key={type} value={type}>
+                  {types[type]}
+                </option>
+              ))}
+            </select>
+          </Field>
+          <DataValue
+            type={one.type}
+            label={isShared ? say('Shared value') : say('Default value')}
+            value={isShared ? held.values[one.key] : one.default}
+            onChange={(value) =>
+              isShared
+                ? onChange({ ...held, values: { ...held.values, [one.key]: value } })
+                : set({ default: value })
+            }
+          />
+        </div>
+        <div className="ns-row">
+          <code dir="ltr" className="ns-grow">
+            {tokenOf(one)}
+          </code>
+          <button
+            type="button"
+            className="ghost"
+            onClick={() => onChange({ ...held, definitions: held.definitions.toSpliced(at, 1) })}
+          >
+            {say('Remove field')}
+          </button>
+        </div>
+      </fieldset>
+    );
+  });
+}
+
+type Run = ReturnType<typeof useOneAction>['run'];
+
+interface ContactProps {
+  held: MarketingData;
+  contact: DataContact | undefined;
+  setContact(contact: DataContact | undefined): void;
+  busy: boolean;
+  run: Run;
+}
+
+function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {
+  const { say } = useI18n();
+  const { request } = useAudience().api;
+  const [email, setEmail] = useState('');
+  const find = () =>
+    run(async () => {
+      const body = { filters: { email, status: 'any' }, limit: 2 };
+      const answer = await request(route`/api/audience/contacts/query`, { method: 'POST', body });
+      const found = onlyContact(answer, email);
+      if (!found) throw new Error(say('No unique contact'));
+      setContact(found);
+    });
+  const save = (one: DataContact) =>
+    run(async () => {
+      await request(route`/api/audience/data/contacts/${one.id}`, {
+        method: 'PUT',
+        body: { values: contactValues(held.definitions, one.fields), expected_updated_at: one.updated_at },
+      });
+      setContact(undefined);
+      return say('Contact saved');
+    });
+  return (
+    <details className="aud-fields">
+      <summary>{say('Contact values')}</summary>
+      <form
+        className="ns-row"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void find();
+        }}
+      >
+        <Field label={say('Find by email')}>
+          <TextInput dir="ltr" value={email} onChange={setEmail} />
+        </Field>
+        <button type="submit" disabled={busy}>
+          {say('Find')}
+        </button>
+      </form>
+      {contact && (
+        <>
+          <strong>
+            <Own text={contact.name} />
+          </strong>
+          {held.definitions
+            .filter(({ scope }) => scope === 'contact')
+            .map((one) => (
+              <DataValue
+                key={one.key}
+                type={one.type}
+                label={one.label || one.key}
+                value={contact.fields[one.key]}
+                onChange={(value) =>
+                  setContact({ ...contact, fields: { ...contact.fields, [one.key]: value } })
+                }
+              />
+            ))}
+          <button type="button" disabled={busy} onClick={() => save(contact)}>
+            {say('Save contact')}
+          </button>
+        </>
+      )}
+    </details>
+  );
+}
+
+function Preview({ contact, busy, run }: Pick<ContactProps, 'contact' | 'busy' | 'run'>) {
+  const { say } = useI18n();
+  const { request } = useAudience().api;
+  const [text, setText] = useState('');
+  const [shown, setShown] = useState('');
+  const preview = () =>
+    run(async () => {
+      const body = { payload: { message: text }, contact_id: contact?.id ?? '' };
+      const answer = asRecord(await request(route`/api/audience/data/preview`, { method: 'POST', body }));
+      setShown(asText(asRecord(answer.rendered).message));
+    });
+  return (
+    <details className="aud-fields">
+      <summary>{say('Preview variables')}</summary>
+      <textarea
+        dir="auto"
+        rows={3}
+        aria-label={say('Preview variables')}
+        placeholder="{{global.webinar_link}}"
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      <button type="button" disabled={busy} onClick={preview}>
+        {say('Preview saved data')}
+      </button>
+      {shown && (
+        <p className="aud-rendered" dir="auto">
+          {shown}
+        </p>
+      )}
+    </details>
+  );
+}
+
+interface HistoryProps {
+  held: MarketingData;
+  busy: boolean;
+  restore(revision: unknown): void;
+}
+
+function History({ held, busy, restore }: HistoryProps) {
+  const { say } = useI18n();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <details className="aud-fields" onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
+      <summary>{say('History and restore')}</summary>
+      {isOpen && <Revisions key={String(held.revision)} {...{ held, busy, restore }} />}
+    </details>
+  );
+}
+
+function Revisions({ held, busy, restore }: HistoryProps) {
+  const { say, lang } = useI18n();
+  const { request } = useAudience().api;
+  const read = useRead('revisions', async () =>
+    asList(asRecord(await request(route`/api/audience/data/history`)).revisions).map(asRecord),
+  );
+  return (
+    <Loaded read={read} rows={2}>
+      {(revisions) => (
+        <ul>
+          {revisions.map(({ revision, created_at }) => (
+            <li key={String(revision)} className="ns-row">
+              <span className="ns-grow">
+                {joined(String(revision), formatPlatformTime(asText(created_at), lang))}
+              </span>
+              <button
+                type="button"
+                className="ghost"
+                disabled={busy || revision === held.revision}
+                onClick={() => restore(revision)}
+              >
+                {say('Restore')}
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </Loaded>
+  );
+}

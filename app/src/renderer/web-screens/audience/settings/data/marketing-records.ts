@@ -1,0 +1,92 @@
+// The variables that messages are filled with: one shared value each, or one for each contact.
+import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
+
+export const MARKETING_DATA_TYPES = ['text', 'number', 'boolean', 'datetime', 'url'] as const;
+export type DataType = (typeof MARKETING_DATA_TYPES)[number];
+
+export interface MarketingDataDefinition {
+  key: string;
+  label: string;
+  scope: 'global' | 'contact';
+  type: DataType;
+  /** For a contact without a value of its own. */
+  default?: unknown;
+}
+
+export interface MarketingData {
+  definitions: MarketingDataDefinition[];
+  /** Of the shared ones. */
+  values: Record<string, unknown>;
+  /** As the platform gives it. */
+  revision: unknown;
+}
+
+export function readMarketingData(answer: unknown): MarketingData {
+  const { definitions, values, revision } = asRecord(answer);
+  return {
+    definitions: asList(definitions).map((one) => {
+      const { key, label, scope, type, ...others } = asRecord(one);
+      return {
+        ...others,
+        key: asText(key),
+        label: asText(label),
+        scope: scope === 'contact' ? 'contact' : 'global',
+        type: MARKETING_DATA_TYPES.find((known) => known === type) ?? 'text',
+      };
+    }),
+    values: asRecord(values),
+    revision,
+  };
+}
+
+export const newDefinition = (): MarketingDataDefinition => ({
+  key: '',
+  label: '',
+  scope: 'global',
+  type: 'text',
+});
+
+export const tokenOf = ({ scope, key }: MarketingDataDefinition) => `{{${scope}.${key}}}`;
+
+/** A value that is no longer shared isn't sent. */
+export function saveBody({ definitions, values, revision }: MarketingData) {
+  const shared = new Set(definitions.filter(({ scope }) => scope === 'global').map(({ key }) => key));
+  return {
+    definitions,
+    values: Object.fromEntries(Object.entries(values).filter(([key]) => shared.has(key))),
+    expected_revision: revision,
+  };
+}
+
+/** Only what belongs to a contact, and only where something stands. */
+export const contactValues = (definitions: MarketingDataDefinition[], values: Record<string, unknown>) =>
+  Object.fromEntries(
+    definitions
+      .filter(({ scope, key }) => scope === 'contact' && Object.hasOwn(values, key))
+      .map(({ key }) => [key, values[key]]),
+  );
+
+export interface DataContact {
+  id: string;
+  email: string;
+  name: string;
+  fields: Record<string, unknown>;
+  updated_at: string;
+}
+
+/** Exactly one has this address, or nobody is meant. */
+export function onlyContact(answer: unknown, email: string): DataContact | undefined {
+  const wanted = email.trim().toLowerCase();
+  const found = asList(asRecord(answer).contacts)
+    .map(asRecord)
+    .filter((one) => asText(one.email).toLowerCase() === wanted);
+  const [one] = found;
+  if (!one || found.length > 1) return undefined;
+  return {
+    id: asText(one.id),
+    email: asText(one.email),
+    name: asText(one.full_name) || asText(one.email),
+    fields: asRecord(one.fields),
+    updated_at: asText(one.updated_at),
+  };
+}

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import { newConnectionForm, planOf, type ConnectionForm } from './connection-plan.ts';
+
+const plan = (changes: Partial<ConnectionForm>) =>
+  planOf({ ...newConnectionForm(), list: 'list-1', ...changes }, [{ name: 'hi', language: 'en' }]);
+const argsOf = (changes: Partial<ConnectionForm>, step: string) =>
+  plan(changes).steps.find(({ id }) => id === step)?.args;
+const form = newConnectionForm();
+
+test('a plan holds only what was filled in, and its steps have their order', () => {
+  expect(plan({ identity: 'list_id, email' }).event_key_paths).toEqual(['list_id', 'email']);
+  expect(plan({ identity: ' , ' }).event_key_paths).toEqual([]);
+  expect(argsOf({ email: '', phone: '', fields: [{ key: ' city ', path: ' a.city ' }] }, 'contact')).toEqual({
+    ...{ list_ids: ['list-1'], fields: {}, custom_fields: { city: 'a.city' } },
+  });
+  const lead = { ...form.conversion, kind: 'lead' };
+  expect(argsOf({ hasConversion: true, conversion: lead }, 'conversion')).toMatchObject({
+    fields: { reference: 'order.id', occurred_at: 'order.occurred_at' },
+  });
+  const names = { ...form.observation.names, sent: ' mail.sent ', open: '' };
+  const args = argsOf({ hasObservation: true, observation: { ...form.observation, names } }, 'observation');
+  expect(args).toHaveProperty(['event_map', 'mail.sent'], 'sent');
+  expect(args).not.toHaveProperty(['event_map', 'open']);
+  const all = { hasConversion: true, hasObservation: true, sendsWelcome: true, workflow: 'flow-1' };
+  const { steps } = plan({ ...all, sender: 'one', template: 'hi|en' });
+  expect(steps.map(({ id }) => id)).toEqual(['contact', 'conversion', 'observation', 'welcome', 'flow']);
+});
+
+test.each<[string, Partial<ConnectionForm>]>([
+  [
+    'fields',
+    {
+      fields: [
+        { key: 'city', path: 'a' },
+        { key: ' city ', path: 'b' },
+      ],
+    },
+  ],
+  ['fields', { fields: [{ key: 'city', path: ' ' }] }],
+  ['events', { hasObservation: true, observation: { ...form.observation, names: { sent: 'x', open: 'x' } } }],
+  ['template', { sendsWelcome: true, sender: 'one', template: 'gone|en' }],
+  ['params', { sendsWelcome: true, sender: 'one', template: 'hi|en', params: '{}' }],
+])('a form with wrong %s makes no plan', (fault, changes) => {
+  expect(() => plan(changes)).toThrow(fault);
+});

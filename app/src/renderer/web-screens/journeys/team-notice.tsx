@@ -1,0 +1,92 @@
+import './journeys.css';
+import { useMemo, useRef, useState } from 'react';
+import { route } from '../../../shared/platform-path.ts';
+import { asRecord, asText } from '../../screens/host/index.ts';
+import { joined } from '../../words/figures.ts';
+import { Field, TextInput } from '../kit/index.ts';
+import type { Request } from '../messages/requests.ts';
+import { useI18n } from '../runtime/index.ts';
+import AdvancedStepFields from './inspector/advanced-fields.tsx';
+import { advancedStepDefaults } from './model/advanced-steps.ts';
+import type { Data } from './model/graph.ts';
+import { journeyApi } from './requests.ts';
+
+interface Props {
+  request: Request;
+  /** Gives the message its contact values; it isn't sent there. */
+  contactId: string;
+  busy: boolean;
+  /** Runs one action of the panel and shows what it answers. */
+  run(step: () => Promise<string | void>): Promise<void>;
+}
+
+/** One message to the owner or the team, now or later. */
+export default function TeamNotice({ request, contactId, busy, run }: Props) {
+  const { say } = useI18n();
+  const api = useMemo(() => journeyApi(request), [request]);
+  const [notice, setNotice] = useState(() => advancedStepDefaults('notify'));
+  const [time, setTime] = useState('');
+  const [queued, setQueued] = useState<Data>();
+  /** The same for each try of one message, so that none is queued twice. */
+  const requestId = useRef('');
+
+  function edit(change: () => void) {
+    requestId.current = '';
+    setQueued(undefined);
+    change();
+  }
+  const send = () =>
+    run(async () => {
+      requestId.current ||= crypto.randomUUID();
+      const answer = await request(route`/api/audience/data/notifications`, {
+        method: 'POST',
+        body: {
+          request_id: requestId.current,
+          message: notice,
+          source_contact_id: contactId,
+          send_at: time ? new Date(time).toISOString() : '',
+        },
+      });
+      setQueued(asRecord(answer));
+      return say('Queued. This is not yet a delivery receipt.');
+    });
+  const check = () =>
+    run(async () => {
+      const answer = await request(route`/api/audience/data/notifications/${asText(queued?.id)}`);
+      setQueued((before) => ({ ...before, ...asRecord(answer) }));
+    });
+
+  return (
+    <div className="journey-form">
+      <AdvancedStepFields
+        api={api}
+        node={{ type: 'notify', data: notice }}
+        onChange={(patch, how) => {
+          // the usual sender is part of the message, but nobody has edited it
+          const change = () => setNotice((before) => ({ ...before, ...patch }));
+          if (how?.isDefault) change();
+          else edit(change);
+        }}
+      />
+      <Field label={say('Send time (empty = now)')}>
+        <TextInput type="datetime-local" value={time} onChange={(next) => edit(() => setTime(next))} />
+      </Field>
+      <p className="ns-faint">
+        {say(
+          'Contact variables use the contact selected above. A team notification does not send to that customer.',
+        )}
+      </p>
+      <button type="button" className="primary" disabled={busy || !!queued} onClick={send}>
+        {time ? say('Schedule notification') : say('Send notification')}
+      </button>
+      {queued && (
+        <p role="status" className="ns-row">
+          <span>{joined(asText(queued.id), asText(queued.status))}</span>
+          <button type="button" disabled={busy} onClick={check}>
+            {say('Check delivery status')}
+          </button>
+        </p>
+      )}
+    </div>
+  );
+}
