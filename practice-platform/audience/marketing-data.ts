@@ -1,33 +1,9 @@
 // Merge fields with their values and earlier revisions, and messages to the owner's team.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, timeNow, type Call, type Reply, type Routes } from '../server/routes.ts';
+import { emptyMarketingData, type Definition, type MarketingData, type State } from './data-records.ts';
 import { contactWith } from './contact-store.ts';
 import { SECOND, type Audience, type Contact } from './records.ts';
-
-interface Definition {
-  key: string;
-  label: string;
-  scope: 'global' | 'contact';
-  type: string;
-  default?: unknown;
-}
-
-interface State {
-  definitions: Definition[];
-  values: Record<string, unknown>;
-}
-
-export interface MarketingData extends State {
-  revision: number;
-  history: { revision: number; created_at: string; state: State }[];
-  /** By the id that the app gave the request. */
-  notices: Map<string, { id: string; at: number }>;
-}
-
-export const emptyMarketingData = (): MarketingData => ({
-  ...{ definitions: [], values: {}, revision: 1, notices: new Map() },
-  history: [{ revision: 1, created_at: timeNow(), state: { definitions: [], values: {} } }],
-});
 
 export function readyMarketingData(): MarketingData {
   const state: State = {

@@ -1,7 +1,7 @@
 // What the platform keeps of one owner's customers. Every count, filter, history and view of consent is made of this.
-import type { EventConnection } from './events/event-connections.ts';
+import type { EventConnection } from './events/records.ts';
 import type { Journey, Run } from './journeys/records.ts';
-import { emptyMarketingData, type MarketingData } from './marketing-data.ts';
+import { emptyMarketingData, type MarketingData } from './data-records.ts';
 import { emptySends, type Sends } from './sends/records.ts';
 
 export const SECOND = 1000;

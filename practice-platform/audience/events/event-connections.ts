@@ -4,39 +4,7 @@ import { asText, Refusal, timeNow, type Call, type Reply, type Routes } from '..
 import { addToList, found, joinContact } from '../contact-store.ts';
 import { startRun } from '../journeys/routes.ts';
 import { addEvent, type Audience, type Contact, type EventKind } from '../records.ts';
-
-interface Step {
-  id: string;
-  action: string;
-  args: Record<string, unknown>;
-}
-
-interface Config {
-  event_key_paths: string[];
-  conditions: { path: string; equals: unknown }[];
-  steps: Step[];
-}
-
-interface ReceivedEvent {
-  id: string;
-  status: string;
-  created_at: string;
-  error: string;
-  results: object[];
-  key: string;
-  payload: Record<string, unknown>;
-}
-
-export interface EventConnection {
-  id: string;
-  name: string;
-  status: 'draft' | 'active' | 'paused';
-  revision: number;
-  config: Config;
-  /** Only the digest of the secret. */
-  digest: string;
-  events: ReceivedEvent[];
-}
+import type { Config, EventConnection, ReceivedEvent } from './records.ts';
 
 const digestOf = (secret: string) => createHash('sha256').update(secret).digest('hex');
 const newSecret = () => `evt_${randomUUID().replaceAll('-', '')}`;

@@ -1,0 +1,27 @@
+// Merge fields as they are kept, with their earlier revisions.
+import { timeNow } from '../server/routes.ts';
+
+export interface Definition {
+  key: string;
+  label: string;
+  scope: 'global' | 'contact';
+  type: string;
+  default?: unknown;
+}
+
+export interface State {
+  definitions: Definition[];
+  values: Record<string, unknown>;
+}
+
+export interface MarketingData extends State {
+  revision: number;
+  history: { revision: number; created_at: string; state: State }[];
+  /** By the id that the app gave the request. */
+  notices: Map<string, { id: string; at: number }>;
+}
+
+export const emptyMarketingData = (): MarketingData => ({
+  ...{ definitions: [], values: {}, revision: 1, notices: new Map() },
+  history: [{ revision: 1, created_at: timeNow(), state: { definitions: [], values: {} } }],
+});

@@ -1,0 +1,34 @@
+// A connection to another system, and what it has sent.
+
+interface Step {
+  id: string;
+  action: string;
+  args: Record<string, unknown>;
+}
+
+export interface Config {
+  event_key_paths: string[];
+  conditions: { path: string; equals: unknown }[];
+  steps: Step[];
+}
+
+export interface ReceivedEvent {
+  id: string;
+  status: string;
+  created_at: string;
+  error: string;
+  results: object[];
+  key: string;
+  payload: Record<string, unknown>;
+}
+
+export interface EventConnection {
+  id: string;
+  name: string;
+  status: 'draft' | 'active' | 'paused';
+  revision: number;
+  config: Config;
+  /** Only the digest of the secret. */
+  digest: string;
+  events: ReceivedEvent[];
+}
