@@ -138,6 +138,22 @@ export function open(ground: Ground) {
       draft.revision++;
       draft.request_key = 'elsewhere';
     },
+    /** A draft of 40 pages with 200 fields. */
+    addLong() {
+      const name = 'forty-pages.pdf';
+      const file = desk.addFile({ workspace_id: main.id, name, pages: 40, bytes: samplePapers[name]! });
+      const signer = person('Long reader', 'reader@example.com');
+      const spec = specFor('The long agreement', [signer]);
+      const fields = Array.from({ length: 200 }, (_, at) => ({
+        ...spec.fields[0]!,
+        id: `long-${at}`,
+        label: `Field ${at + 1}`,
+        document_id: file.id,
+        page: Math.floor(at / 5),
+        y: 0.1 + (at % 5) * 0.15,
+      }));
+      desk.addContract(main.id, { ...spec, documents: [file.id], fields });
+    },
     addMany(count = 250) {
       const states = ['sent', 'draft', 'completed'];
       for (let at = 0; at < count; at++) {

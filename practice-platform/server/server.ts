@@ -38,6 +38,8 @@ export interface PlayedAnswer {
   never?: boolean;
   /** The connection breaks in the place of an answer. */
   cut?: boolean;
+  /** The request is carried out, but then the connection breaks: nobody hears of it. */
+  lost?: boolean;
   /** How many requests get it; all of them, until taken back, when left out. */
   times?: number;
 }
@@ -132,6 +134,7 @@ export async function startServer(port: number) {
       if (answer && (answer.status ?? answer.body) !== undefined) return send(response, answer);
       const call = { method, path, query, headers, bytes, body: Object(record.body), gone };
       const ordinary = await ordinaryReply(call);
+      if (answer?.lost) return void response.destroy();
       if (!isDropped()) await send(response, withinRange(call, ordinary));
     }
 

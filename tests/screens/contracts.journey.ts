@@ -1,40 +1,9 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas';
-import { chromium, type Browser, type Page } from 'playwright-core';
-import { afterAll, expect, test } from 'vitest';
-import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
+import { expect, test } from 'vitest';
 import { drawPage } from '../../practice-platform/contracts/pdf.ts';
-import { sharedApp, type Journey } from '../support/journey.ts';
-import { openScreen, press } from '../support/screens.ts';
-
-const SLOW = { timeout: 40_000 };
-
-/** The signers sit at computers of their own. */
-let outside: Browser | undefined;
-afterAll(() => outside?.close());
-async function signerOpens(link: string): Promise<Page> {
-  outside ??= await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] });
-  const page = await outside.newPage();
-  await page.goto(link);
-  return page;
-}
-
-async function openContracts(app: Journey) {
-  const contracts = await app.platform.area('contracts');
-  const screen = await openScreen(app, 'contracts');
-  await screen.getByText('Lia Stern').first().waitFor(SLOW);
-  const paper = async (name: string) => ({
-    name,
-    mimeType: 'application/pdf',
-    buffer: Buffer.from(await contracts.papers[name]!()),
-  });
-  /** Through the system's chooser, as the owner does. */
-  async function upload(...names: string[]) {
-    const choosing = app.page.waitForEvent('filechooser');
-    await press(app, 'Upload a file');
-    await (await choosing).setFiles(await Promise.all(names.map(paper)));
-  }
-  return { contracts, screen, upload };
-}
+import { openContracts, signerOpens, SLOW } from '../support/contracts.ts';
+import { sharedApp } from '../support/journey.ts';
+import { leaveScreen, openScreen, press } from '../support/screens.ts';
 
 /** What differs between two pictures of a page, as shares of it. */
 async function changedArea(before: Buffer, after: Buffer) {
@@ -119,4 +88,122 @@ test('a turned and cropped PDF is prepared, signed in the browser, and holds the
   expect(area.top).toBeGreaterThan(Math.min(...boxes.map(({ y }) => y)) - within);
   expect(area.right).toBeLessThan(Math.max(...boxes.map(({ x, width }) => x + width)) + within);
   expect(area.bottom).toBeLessThan(Math.max(...boxes.map(({ y, height }) => y + height)) + within);
+});
+
+test('two sign in order and one gets a copy; questions, replaced links and failed mails are dealt with', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const { contracts, screen, upload, newest } = await openContracts(app);
+  await press(app, 'New signing request');
+  await upload('catering-agreement.pdf');
+  await press(app, 'Detect fields with AI');
+  await screen.getByText('Reviewed · accept all fields').waitFor(SLOW);
+  await press(app, 'Save draft');
+  await app.texts('.ns-toast.error').toContainEqual(expect.stringContaining('Review and accept'));
+  await press(app, 'Reviewed · accept all fields');
+  await press(app, 'Continue');
+  await press(app, 'Send to a specific customer');
+  const fill = async (at: number, name: string, email: string, role?: string) => {
+    const card = screen.locator('.ct-recipient').nth(at);
+    await card.getByLabel('Full name').fill(name);
+    await card.getByLabel('Email address').fill(email);
+    if (role) await card.getByLabel('Role').selectOption(role);
+  };
+  await fill(0, 'Noa Bar', 'noa@bar.example');
+  await press(app, 'Add recipient');
+  await fill(1, 'Avi Paz', 'avi@bar.example', 'approver');
+  await press(app, 'Add recipient');
+  await fill(2, 'Books', 'books@bar.example', 'cc');
+  await press(app, 'Preview invitation email');
+  await app.text('dialog[open]').toContain('No email is sent');
+  await press(app, 'Close', 'dialog[open]');
+  contracts.mailsComeTo('unknown');
+  await screen.getByRole('button', { name: 'Send signing invitations' }).dblclick();
+  await press(app, 'Send signing invitations', 'dialog[open]');
+  await screen.locator('.ct-share input').first().waitFor(SLOW);
+  expect(platform.requests('POST /api/contracts/envelopes/{id}/send')).toHaveLength(1);
+
+  // the first mail's outcome is unknown: only after a look is it sent again
+  const retry = screen.locator('.ct-lines').getByRole('button', { name: 'Retry' });
+  await retry.click(SLOW);
+  await press(app, 'Retry', 'dialog[open]');
+  await expect
+    .poll(() => contracts.mails().filter(({ to }) => to === 'noa@bar.example'), SLOW)
+    .toHaveLength(1);
+
+  const { id } = newest();
+  const first = contracts.linkOf(id);
+  await screen.locator('.ct-people summary', { hasText: 'More actions' }).first().click();
+  await press(app, 'Replace link and revoke previous links');
+  await press(app, 'Replace link and revoke previous links', 'dialog[open]');
+  await expect.poll(() => contracts.linkOf(id) !== first, SLOW).toBe(true);
+  await (await signerOpens(first)).getByText('no longer opens').waitFor(SLOW);
+
+  const approver = await signerOpens(contracts.linkOf(id, 1));
+  await approver.getByText('isn’t your turn').waitFor(SLOW);
+  const signer = await signerOpens(contracts.linkOf(id));
+  await signer.locator('#question').fill('Is the price final?');
+  await signer.locator('#ask').click();
+  await signer.getByText('Is the price final?').waitFor(SLOW);
+  await screen.locator('summary', { hasText: 'Signer requests' }).click();
+  await screen.getByLabel('Reply to the signer').fill('Yes, it is.');
+  await press(app, 'Save reply');
+  await app.text('.ct-detail blockquote').toBe('Yes, it is.');
+
+  contracts.signNow();
+  await expect.poll(() => screen.locator('.ct-status').innerText(), SLOW).toContain('1 of 2 have signed.');
+  await approver.reload();
+  await approver.locator('#sign').waitFor(SLOW);
+  await screen.locator('summary', { hasText: 'Manage contract' }).click();
+  await press(app, 'Void request');
+  await press(app, 'Confirm void', 'dialog[open]');
+  await app.text('dialog[open] .failure').toBe('Enter a reason.');
+  await app.page.locator('dialog[open] textarea').fill('The customer moved.');
+  await press(app, 'Confirm void', 'dialog[open]');
+  await expect
+    .poll(() => screen.locator('.ct-status').innerText(), SLOW)
+    .toContain('The request was voided.');
+  await (await signerOpens(contracts.linkOf(id, 1))).locator('#closed').waitFor(SLOW);
+});
+
+test('no way out loses an edited contract unasked, and a lost answer makes nothing twice', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const { contracts, screen, open } = await openContracts(app);
+  const title = screen.getByLabel('Contract title');
+  const before = contracts.contracts().length;
+  await open('Noga Harel');
+  await press(app, 'Edit and send');
+  await title.fill('Three wedding cakes');
+  for (const way of ['Back to contracts', 'New signing request']) {
+    await press(app, way);
+    await press(app, 'Cancel', 'dialog[open]');
+  }
+  await screen.getByLabel('Contract workspace').selectOption({ label: 'Staff agreements' });
+  await press(app, 'Cancel', 'dialog[open]');
+  await leaveScreen(app);
+  await openScreen(app, 'contracts');
+  await expect.poll(() => title.inputValue(SLOW), SLOW).toBe('Three wedding cakes');
+
+  contracts.saveElsewhere();
+  await press(app, 'Save draft');
+  await app.texts('.ns-toast.error').toContainEqual(expect.stringContaining('changed in another window'));
+  expect(await title.inputValue()).toBe('Three wedding cakes');
+  await press(app, 'Back to contracts');
+  await press(app, 'Back to contracts', 'dialog[open]');
+  await press(app, 'Back to list');
+
+  // a copy is saved, but the answer is lost; the next try finds it
+  await screen.getByRole('tab', { name: 'Templates' }).click();
+  await press(app, 'Use template');
+  await title.fill('Daily bread');
+  await screen.getByRole('tab', { name: 'Recipients and delivery' }).click();
+  await press(app, 'A unique link to copy');
+  const create = 'POST /api/contracts/workspaces/{wid}/envelopes';
+  platform.answer(create, { lost: true, times: 1 });
+  await press(app, 'Save draft');
+  await app.texts('.ns-toast.error').toContainEqual(expect.stringContaining('could not be completed'));
+  await press(app, 'Save draft');
+  await app.text('.ct-notice').toContain('Draft saved.');
+  expect([contracts.contracts().length - before, platform.requests(create).length]).toEqual([1, 2]);
 });

@@ -9,6 +9,17 @@ import { answerAllCalls, becomeSecondOwner, leaveScreen, openScreen } from '../.
 import { watchLife, type Started } from './life-watch.ts';
 import { prepareLook } from './look.ts';
 
+/** What is pressed, one after the other, to reach the views that no tab leads to. */
+const furtherViews: Partial<Record<ScreenName, string[]>> = {
+  contracts: [
+    '[data-tab=contracts]',
+    '[data-tab=draft]',
+    '.ct-link',
+    '.ct-status .primary',
+    '[data-tab=delivery]',
+  ],
+};
+
 /** Reached only by what never settles, also on a busy machine. */
 const SETTLES_WITHIN_MS = 45_000;
 
@@ -66,7 +77,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
   /** The tabs inside a panel come before the next tab beside it. Beside the chat, many tabs are one chooser. */
   async function eachTab(visit: () => Promise<void>) {
     const seen = new Set<string>();
-    const chooser = box.locator('select.web-places:visible');
+    const chooser = box.locator('select:is(.web-places, [data-places]):visible');
     const tabs = box.locator(':is([role=tab]:enabled, a.ns-tab):visible');
     for (;;) {
       await visit();
@@ -91,10 +102,20 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
     }
   }
 
+  async function eachFurtherView(visit: () => Promise<void>) {
+    for (const step of furtherViews[name] ?? []) {
+      const way = box.locator(`${step}:visible`).first();
+      if (!(await way.count())) return; // an empty account has none
+      await way.click();
+      at.tab = step;
+      await visit();
+    }
+  }
+
   async function pass(
     title: string,
     visit: () => Promise<void>,
-    atLeaving?: { before?(): void; after?(): void },
+    around?: { before?(): void; after?(): void; further?(): Promise<void> },
   ) {
     at = { pass: title, tab: '', startedBefore: (await life()).length };
     const knownBefore = platform.unknownRoutes().length;
@@ -106,12 +127,13 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
     page.on('console', hear);
     await openScreen(app, name);
     await eachTab(visit);
+    await around?.further?.();
 
     at.tab = '';
     const callsBefore = (await calls()).length;
-    atLeaving?.before?.();
+    around?.before?.();
     await leaveScreen(app);
-    atLeaving?.after?.();
+    around?.after?.();
     await settle();
     await noteWhatLives(callsBefore);
     note(
@@ -177,13 +199,15 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
     await pass('failed', visit, { before: () => takeBack() });
   }
 
-  const answered = (title: string) =>
-    pass(title, async () => {
+  async function answered(title: string) {
+    async function visit() {
       await settle();
       note(...(await look()));
       const failures = await box.locator(':is(.fail-note, .old-note):visible').allInnerTexts();
       note(...failures.map((text) => `shows a failure: ${text}`));
-    });
+    }
+    await pass(title, visit, { further: () => eachFurtherView(visit) });
+  }
 
   return { findings, held, failed, answered };
 }

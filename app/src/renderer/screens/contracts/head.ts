@@ -93,7 +93,7 @@ export function navigation(shell: Shell): Required<Pick<View, 'node' | 'update'>
           ...tools.map(([value, label]) => ({ value, label: C(label) })),
         ],
         isTool ? state.tab : '',
-        { ariaLabel: C('Tools and settings') },
+        { ariaLabel: C('Tools and settings'), dataset: { places: 'tools' } },
       );
       box.onchange = () => box.value && shell.goTab(box.value as Tab);
       return [bar.node, box];

@@ -28,6 +28,8 @@ const refreshes = new WeakMap<MakingContext, () => unknown>();
 function build(root: HTMLElement, ctx: MakingContext) {
   let failure: unknown;
   let shown: { key: string; view: View } | undefined;
+  const places = new Map<string, number>();
+  const scroller = () => root.closest('[data-screen]');
   const shell = openShell(ctx, draw);
   const { state } = shell;
 
@@ -78,12 +80,16 @@ function build(root: HTMLElement, ctx: MakingContext) {
     nav.update();
     notice.update();
     const [key, make] = front();
-    if (shown?.key !== key) {
+    const isNew = shown?.key !== key;
+    if (isNew) {
+      if (shown) places.set(shown.key, scroller()?.scrollTop ?? 0);
       shown?.view.leave?.();
       shown = { key, view: make() };
       body.replaceChildren(shown.view.node);
     }
-    shown.view.update?.();
+    shown!.view.update?.();
+    // a list is found again where it was left; all else begins at its top
+    if (isNew) scroller()?.scrollTo({ top: state.screen === 'list' ? places.get(key) : 0 });
   }
 
   async function start() {

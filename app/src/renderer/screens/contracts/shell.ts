@@ -249,11 +249,15 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   // ---- the editor's place
 
   /** With unsaved edits it waits here, for this business, until the owner comes back. */
-  ctx.onClose(() => ctx.keep(EDITOR, state.editor && isDirty(state.editor) ? state.editor : undefined));
+  let wasEditorShown = false;
+  ctx.onClose(() => {
+    const { editor } = state;
+    if (wasEditorShown) ctx.keep(EDITOR, editor && isDirty(editor) ? editor : undefined);
+  });
 
-  function showEditor(editor: Editor | undefined) {
-    state.editor = editor;
-    if (editor) Object.assign(state, { screen: 'editor', wid: editor.wid, detail: undefined });
+  function showEditor(editor: Editor) {
+    wasEditorShown = true;
+    Object.assign(state, { editor, screen: 'editor', wid: editor.wid, detail: undefined });
     draw();
   }
 
@@ -292,7 +296,6 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     mayLeaveEditor,
     /** The edited contract that was left behind. */
     waitingEditor: () => ctx.cached<Editor>(EDITOR),
-    forgetWaitingEditor: () => ctx.keep(EDITOR, undefined),
     setLayout(view: 'table' | 'cards') {
       state.view = view;
       storeChoice(LAYOUT, view);

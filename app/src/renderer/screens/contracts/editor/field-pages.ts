@@ -44,8 +44,11 @@ export function fieldPages(editing: Editing) {
     editor.selected = made.id;
     edited();
     boxOf(made.id)?.focus({ preventScroll: true });
+    reveal(made.id);
   }
 
+  /** The form of the selected field may have come to lie over it. */
+  const reveal = (id: string) => boxOf(id)?.scrollIntoView({ block: 'nearest' });
   const boxOf = (id: string) => node.querySelector<HTMLElement>(`.ct-box[data-id="${CSS.escape(id)}"]`);
 
   function sheet(document: string, at: number, name: string) {
@@ -118,7 +121,7 @@ export function fieldPages(editing: Editing) {
   return {
     node,
     update,
-    reveal: (id: string) => boxOf(id)?.scrollIntoView({ block: 'nearest' }),
+    reveal,
     leave: loader.end,
   };
 }
@@ -142,6 +145,7 @@ function fieldBox({ editor, edited, changed }: Editing, page: HTMLElement, id: s
     if (isSelected()) return;
     editor.selected = id;
     changed();
+    row.scrollIntoView({ block: 'nearest' });
   };
   row.onkeydown = (event) => {
     if (event.key === 'Enter' || event.key === ' ') {

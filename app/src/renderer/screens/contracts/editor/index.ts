@@ -102,8 +102,10 @@ export function editorView(shell: Shell, editor: Editor): View {
     if (title.value !== editor.spec.title) title.value = editor.spec.title;
     const make = { prepare: prepareStep, delivery: deliveryStep }[editor.step];
     const view = (views[editor.step] ??= make(editing, saving));
-    if (view.node.parentNode !== body) body.replaceChildren(view.node);
+    const isOther = view.node.parentNode !== body;
+    if (isOther) body.replaceChildren(view.node);
     view.update?.();
+    if (isOther) steps.node.scrollIntoView({ block: 'nearest' });
   }
 
   return {

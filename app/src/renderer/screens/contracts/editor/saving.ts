@@ -82,7 +82,6 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     saveTemplate: () => alone(saveTemplate),
     async saveDraft() {
       if (await alone(saveDraft)) shell.notice(C('Draft saved.'));
-      changed();
     },
     /** Saves, then sends; a failed sending leaves the saved draft in the editor. */
     send: () =>

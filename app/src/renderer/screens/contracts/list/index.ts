@@ -228,5 +228,6 @@ export function listView(shell: Shell): View {
       table.show(isShown());
       rest.update();
     },
+    leave: table.leave,
   };
 }

@@ -11,6 +11,8 @@ import { C } from '../words.ts';
 import { MOST } from './selecting.ts';
 
 const WEEK = 604_800_000;
+/** In pixels. */
+const NARROW = 760;
 
 export function contractTable(shell: Shell) {
   const { state } = shell;
@@ -42,6 +44,7 @@ export function contractTable(shell: Shell) {
 
   const body = h('tbody');
   const node = h('table.ct-table', h('thead', headRow), body);
+  const frame = h('div', node);
   const rows = liveRows<Contract>(body, (first) => {
     let contract = first;
     const row = h('tr', { onclick: open });
@@ -86,11 +89,21 @@ export function contractTable(shell: Shell) {
     return h('td.ct-pick', box);
   }
 
+  /** Beside the chat there is no room for columns. */
+  let isNarrow = false;
+  const layOut = () => node.classList.toggle('cards', isNarrow || state.view === 'cards');
+  const watch = new ResizeObserver(([entry]) => {
+    isNarrow = (entry?.contentRect.width ?? 0) < NARROW;
+    layOut();
+  });
+  watch.observe(frame);
+
   return {
-    node,
+    node: frame,
+    leave: () => watch.disconnect(),
     show(contracts: Contract[]) {
       node.hidden = !contracts.length;
-      node.classList.toggle('cards', state.view === 'cards');
+      layOut();
       drawHead();
       rows.show(contracts);
     },
@@ -158,13 +171,17 @@ function drawnCells(shell: Shell, contract: Contract, cells: ReturnType<typeof c
       ),
     ),
     h(
-      'td',
+      'td.ct-state',
       statePill(status),
       cells.progress && h('.ns-faint', cells.progress),
       cells.expires && h('.ns-faint.ck-warn', cells.expires),
     ),
-    h('td', h('span', { title: () => cells.sentAt }, cells.sent), cells.ago && h('.ns-faint', cells.ago)),
-    h('td', cells.signed),
+    h(
+      'td.ct-sent',
+      h('span', { title: () => cells.sentAt }, cells.sent),
+      cells.ago && h('.ns-faint', cells.ago),
+    ),
+    h('td.ct-signed', cells.signed),
     h(
       'td.ct-acts',
       status === 'completed' && [
