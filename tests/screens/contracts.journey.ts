@@ -207,3 +207,95 @@ test('no way out loses an edited contract unasked, and a lost answer makes nothi
   await app.text('.ct-notice').toContain('Draft saved.');
   expect([contracts.contracts().length - before, platform.requests(create).length]).toEqual([1, 2]);
 });
+
+test('an agreement is written in Hebrew, with a clause and a pasted table; a script goes nowhere, and nothing is lost', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const { screen } = await openContracts(app);
+  await press(app, 'New signing request');
+  await screen.getByRole('tab', { name: 'Recipients and delivery' }).click();
+  await screen.getByLabel('Invitation and signing language').selectOption('he');
+  await screen.getByRole('tab', { name: 'Prepare form' }).click();
+  await press(app, 'Write or paste a contract');
+  const dialog = page.locator('dialog[open]');
+  const area = dialog.getByRole('textbox', { name: 'Agreement content' });
+  expect(await area.getAttribute('dir', SLOW)).toBe('rtl');
+  await area.click();
+  await page.keyboard.type('הסכם חדש');
+  await dialog.getByLabel('Insert from clause library').selectOption({ label: 'סודיות' });
+  await area.evaluate((node) => {
+    const carried = new DataTransfer();
+    const table = '<table><tr><td>Bread</td><td style="color:red;font-weight: BOLD">12</td></tr></table>';
+    carried.setData(
+      'text/html',
+      `${table}<script>window.taken = 1</script><img src=x onerror="window.taken = 1">`,
+    );
+    node.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData: carried, bubbles: true, cancelable: true }),
+    );
+  });
+  await app.text('dialog[open]').toContain('Pasted tables are arranged as paragraphs.');
+  await press(app, 'Create document', 'dialog[open]');
+  await app.text('dialog[open] .failure').toBe('Add a contract title.');
+  await dialog.getByLabel('Contract title').fill('הסכם');
+  const compose = 'POST /api/contracts/workspaces/{wid}/compose';
+  const takeBack = platform.answer(compose, { status: 503 });
+  await press(app, 'Create document', 'dialog[open]');
+  await app.text('dialog[open] .failure').toContain('could not be completed');
+  expect(await area.innerText()).toContain('הסכם חדש');
+  takeBack();
+  await press(app, 'Create document', 'dialog[open]');
+  await screen.locator('.ct-page img:not([hidden])').first().waitFor(SLOW);
+  const sent = String(Reflect.get(Object(platform.requests(compose).at(-1)!.body), 'text'));
+  expect(sent).toMatch(/הצדדים ישמרו בסוד.*Bread.*12/s);
+  expect(sent).not.toMatch(/script|taken|color|<td/);
+  expect(await page.evaluate('window.taken')).toBeUndefined();
+});
+
+test('choices, linked answers, conditions, a logo and a link reach the signer’s page', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const { screen, upload, choose } = await openContracts(app);
+  await press(app, 'New signing request');
+  await upload('catering-agreement.pdf');
+  const sheet = screen.locator('.ct-editor .ct-page');
+  await sheet.locator('img:not([hidden])').first().waitFor(SLOW);
+  const inspector = screen.locator('.ct-inspector');
+  async function place(type: string, label: string) {
+    await screen.locator('.ct-place-bar select').first().selectOption(type);
+    await sheet.focus();
+    await page.keyboard.press('Enter');
+    await inspector.getByLabel('Label', { exact: true }).fill(label);
+  }
+  await place('signature', 'Sign');
+  await place('select', 'Days');
+  await inspector.getByLabel('Option library').selectOption({ label: 'Delivery days' });
+  await place('text', 'Name');
+  await place('text', 'Name again');
+  await inspector.locator('summary', { hasText: 'Advanced settings' }).click();
+  await inspector.getByLabel('Reuse this recipient').selectOption({ index: 1 });
+  await place('checkbox', 'With cake');
+  await place('text', 'Which cake');
+  await inspector.getByLabel('Show only when').selectOption({ label: 'With cake' });
+  await press(app, 'Link');
+  await screen.getByLabel('HTTPS').fill('https://bakery.example/terms');
+  const logo = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  );
+  await choose('Image', { name: 'logo.png', mimeType: 'image/png', buffer: logo });
+  await press(app, 'Continue');
+  await press(app, 'Create link to copy');
+  await press(app, 'Create link to copy', 'dialog[open]');
+
+  const signer = await signerOpens(await screen.locator('.ct-share input').inputValue(SLOW));
+  const box = (label: string) => signer.locator(`.sheet [title="${label}"]`);
+  await box('Days').selectOption('Friday only', SLOW);
+  await box('Name').fill('Noa');
+  expect(await box('Name again').inputValue()).toBe('Noa');
+  expect(await box('Which cake').isVisible()).toBe(false);
+  await box('With cake').check({ force: true });
+  expect(await box('Which cake').isVisible()).toBe(true);
+  expect(await signer.locator('.sheet a').getAttribute('href')).toBe('https://bakery.example/terms');
+  expect(await signer.locator('.sheet img.fixed').count()).toBe(1);
+});
