@@ -12,6 +12,7 @@ export function studioTabs(studio: Studio, videos: HTMLElement) {
   /** Begun anew at each visit. */
   const visited = h('div', { hidden: true });
   let leaveVisited = () => {};
+  let shown: Tab | undefined;
 
   const bar = tabs<Tab>(
     [
@@ -25,6 +26,8 @@ export function studioTabs(studio: Studio, videos: HTMLElement) {
   );
 
   function show(tab: Tab) {
+    if (tab === shown) return; // a click on it must not empty a form
+    shown = tab;
     leaveVisited();
     visited.replaceChildren();
     videos.hidden = tab !== 'studio';
