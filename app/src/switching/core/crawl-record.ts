@@ -8,8 +8,6 @@ export interface CrawlItem {
   /** The key of the screen on which it was found. */
   parent: string;
   via: Via | null;
-  /** The page that led here by another query of its own address. */
-  viewOf?: string;
 }
 
 export interface Via {
@@ -80,8 +78,8 @@ export interface CrawlRecord {
   queue: CrawlItem[];
   visited: Record<string, true>;
   templates: Record<string, number>;
-  /** In how many ways each page was seen that has several, such as a list in another order. */
-  views?: Record<string, number>;
+  /** For each address without its query: how often it was seen, and as what; `look` is empty once it showed another page. */
+  views?: Record<string, { look: string; count: number }>;
   screenIds: Record<string, string>;
   inFlight: CrawlItem | null;
   runs: RunEntry[];

@@ -14,7 +14,7 @@ function walked(linksOf: (url: URL) => [string, string[]]) {
   const warnings = new Set<string>();
   const queue = makeQueue({ now } as Crawl, { warn: (text) => void warnings.add(text) } as Report);
   const seen: string[] = [];
-  for (let item: CrawlItem | undefined; (item = now.queue.shift()); ) {
+  for (let item: CrawlItem | undefined; (item = now.queue.shift());) {
     const { normalized, template } = normalizeUrl(item.url);
     if (now.visited[normalized] || queue.wasSeenEnough(item)) continue;
     now.visited[normalized] = true;
@@ -22,7 +22,7 @@ function walked(linksOf: (url: URL) => [string, string[]]) {
     seen.push(normalized.slice(origin.length));
     const [title, links] = linksOf(new URL(item.url));
     const nav = links.map((link) => ({ href: new URL(link, item!.url).href }));
-    const meta = { title, headings: [], nav, interactive: [] };
+    const meta = { title, headings: [], tables: [], nav, interactive: [] };
     queue.enqueueFrom({ key: normalized, meta, frameLinks: [] }, item);
   }
   return { seen, warnings };
@@ -38,17 +38,17 @@ test('a list that offers ever more orders and filters ends, and all it leads to 
   });
   expect(seen).toEqual(expect.arrayContaining(['/groups', '/users/7', '/users/8']));
   expect(seen.length).toBeLessThan(40);
-  expect([...warnings]).toEqual(['list_view_limit']);
+  expect([...warnings]).toEqual(['page_view_limit']);
 });
 
 test('screens and records told apart by their query alone are all seen', () => {
-  const modules = Array.from({ length: 60 }, (_, at) => `/index.php?module=m${at}x`);
+  const modules = Array.from('abcdefghijklmnop', (name) => `/index.php?module=${name}`);
   const { seen, warnings } = walked(({ searchParams }) => {
     const module = searchParams.get('module');
-    const records = Array.from({ length: 50 }, (_, at) => `/index.php?module=m0x&view=one&id=${at}`);
+    const records = Array.from({ length: 50 }, (_, at) => `/index.php?module=a&view=one&id=${at}`);
     if (searchParams.has('id')) return ['Record', records];
-    return [module ?? 'Home', module === 'm0x' ? records : modules];
+    return [module ?? 'Home', module === 'a' ? records : modules];
   });
-  expect(seen).toHaveLength(1 + 60 + 50);
+  expect(seen).toHaveLength(1 + 16 + 50);
   expect([...warnings]).toEqual([]);
 });

@@ -4,19 +4,20 @@ import { parseUrl } from './parse-url.ts';
 import type { Report } from './report.ts';
 import { isUnsafeUrl } from './safety.ts';
 import { requestGuard } from './seal-rules.ts';
-import { hashString, normalizeUrl, sameOrigin } from './url-identity.ts';
+import { hashString, normalizeUrl, recordIds, sameOrigin } from './url-identity.ts';
 import { carriesCredential } from '../source-address.ts';
 
 const MOST_ITEMS = 2000;
 
-/** Each order and filter of a list offers more of them, without an end. */
-const MOST_VIEWS = 24;
+/** A list offers an order and a filter for each of its orders and filters, without an end. */
+const MOST_VIEWS = 8;
 
 interface LinkedScreen {
   key: string;
   meta: {
     title: string;
     headings: { text: string }[];
+    tables: { columns: { header: string }[] }[];
     nav: { href: string }[];
     interactive: { kind: string; href: string; high_stakes: boolean }[];
     frames_meta?: unknown;
@@ -41,24 +42,26 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return isReached;
   }
 
-  /** The page that a screen shows, whatever its query: a list in any order. Counted once for each kind of query. */
-  function pageOf({ title, headings }: LinkedScreen['meta'], { url }: CrawlItem): string {
-    const { template, origin, pathTemplate, hashRoute } = normalizeUrl(url);
-    const names = [title, ...headings.map(({ text }) => text)].join('\n');
-    const page = hashString([origin + pathTemplate, hashRoute, names].join('\n'));
-    const views = (crawl.now.views ??= {});
-    if (crawl.now.templates[template] === 1) views[page] = (views[page] ?? 0) + 1;
-    return page;
-  }
-
-  const isViewOf = (address: string, { url }: CrawlItem) => {
-    const [one, other] = [normalizeUrl(address), normalizeUrl(url)];
-    return (
-      one.origin === other.origin && one.pathTemplate === other.pathTemplate && one.hashRoute === other.hashRoute
-    );
+  /** An address without what its query says of it, but for a record's id. */
+  const pathOf = (address: string) => {
+    const url = parseUrl(address);
+    if (!url) return address;
+    return [url.origin + url.pathname, normalizeUrl(address).hashRoute, ...recordIds(url)].join(' ');
   };
 
-  function queueRoute(url: string, item: CrawlItem, parent: string, via: Via, viewOf?: string): boolean {
+  /** Whether the query of an address chooses only how a page is shown, or what it is, tells what was seen there so far. */
+  function noteView({ title, headings, tables }: LinkedScreen['meta'], { url }: CrawlItem) {
+    const columns = tables.flatMap((table) => table.columns.map(({ header }) => header));
+    const names = [title, ...headings.map(({ text }) => text), ...columns];
+    const look = hashString(names.join('\n').replace(/\d+/g, ''));
+    const views = (crawl.now.views ??= {});
+    const path = pathOf(url);
+    const earlier = (views[path] ??= { look, count: 0 });
+    earlier.count++;
+    if (earlier.look !== look) earlier.look = '';
+  }
+
+  function queueRoute(url: string, item: CrawlItem, parent: string, via: Via): boolean {
     const { visited, allowedOrigins, queue, settings } = crawl.now;
     const { normalized, template } = normalizeUrl(url);
     if (!normalized || visited[normalized]) return false;
@@ -73,7 +76,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
       report.warn('queue_limit_reached');
       return false;
     }
-    queue.push({ url, depth: item.depth + 1, parent, via, ...(viewOf && { viewOf }) });
+    queue.push({ url, depth: item.depth + 1, parent, via });
     return true;
   }
 
@@ -81,20 +84,19 @@ export function makeQueue(crawl: Crawl, report: Report) {
     isUnsafeNavigation,
     templateLimitReached,
     queueRoute,
-    /** Whether the list that led here was seen in so many ways that one more tells nothing new. */
-    wasSeenEnough({ viewOf }: CrawlItem): boolean {
-      const isEnough = viewOf !== undefined && (crawl.now.views?.[viewOf] ?? 0) >= MOST_VIEWS;
-      if (isEnough) report.warn('list_view_limit');
+    /** Whether this address has shown the same page so often that one more query tells nothing new. */
+    wasSeenEnough({ url }: CrawlItem): boolean {
+      const { look = '', count = 0 } = crawl.now.views?.[pathOf(url)] ?? {};
+      const isEnough = look !== '' && count >= MOST_VIEWS;
+      if (isEnough) report.warn('page_view_limit');
       return isEnough;
     },
     enqueueFrom({ key, meta, frameLinks }: LinkedScreen, item: CrawlItem): number {
       const links = meta.interactive.filter(({ kind, high_stakes }) => kind === 'link' && !high_stakes);
       const found = new Set([...meta.nav, ...links].map(({ href }) => href).filter(Boolean));
       for (const link of frameLinks) found.add(link);
-      const page = pageOf(meta, item);
-      const viewOf = (url: string) => (isViewOf(url, item) ? page : undefined);
-      return [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }, viewOf(url)))
-        .length;
+      noteView(meta, item);
+      return [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' })).length;
     },
   };
 }

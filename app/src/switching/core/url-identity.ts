@@ -74,6 +74,10 @@ export function normalizeUrl(raw: string): UrlIdentity {
   };
 }
 
+/** What a query names records by. */
+export const recordIds = ({ searchParams }: URL) =>
+  [...searchParams].flatMap(([key, value]) => (ID_KEYS.has(key.toLowerCase()) ? [value] : []));
+
 export function sameOrigin(address: string, origins: string[]): boolean {
   const url = parseUrl(address);
   return url !== null && origins.includes(url.origin);
