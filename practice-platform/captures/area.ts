@@ -258,8 +258,9 @@ function screenSection(
   return html`<section>
     <h2><bdi>${asText(meta['title']) || asText(meta['url'])}</bdi></h2>
     <p>
-      <a href="${asText(meta['url'])}">${asText(meta['url'])}</a> ${asText(meta['state'])}
-      ${via?.['label'] ? `opened by “${asText(via['label'])}”` : ''}, sent ${String(uploads)} times
+      <a href="${asText(meta['url'])}">${asText(meta['url'])}</a>
+      ${asText(meta['state'])}${via?.['label'] ? ` opened by “${asText(via['label'])}”` : ''}, sent
+      ${String(uploads)} times
     </p>
     ${files['viewport'] ? html`<img src="${file('viewport')}" alt="" width="480" loading="lazy" />` : ''}
     <p>

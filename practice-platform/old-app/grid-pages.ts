@@ -75,6 +75,7 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
       'more',
       html`${table(1, 10)}
         <div class="pager"><span>34 records</span> <button data-more="get">Load more</button></div>
+        <button>Delete this list</button>
         <script src="/static/grids.js"></script>`,
     ),
   virtual: () =>

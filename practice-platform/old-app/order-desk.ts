@@ -24,8 +24,8 @@ const parts: Record<string, Markup> = {
     <p id="pallet" hidden>Two pallets, oil below flour</p>`),
   menu: plain(`<button aria-haspopup="menu" data-menu="line-menu">Line actions</button>
     <div id="line-menu" role="menu" hidden style="border:1px solid #889;padding:8px;width:200px">
-      <a role="menuitem" href="/order-desk/returns">Returns of this item</a>
       <button role="menuitem" data-away="help">Help</button>
+      <a role="menuitem" href="/order-desk/returns">Returns of this item</a>
       <button role="menuitem" data-write="line-delete">Delete line</button>
     </div>`),
   elsewhere: plain(`<button data-away="help">Supplier’s website</button>
@@ -71,7 +71,7 @@ const parts: Record<string, Markup> = {
 };
 
 /** Corners of several parts. */
-const corners: Record<string, string[]> = { windows: ['wizard', 'stubborn'] };
+const corners: Record<string, string[]> = { windows: ['wizard', 'stubborn'], away: ['menu', 'elsewhere'] };
 
 const office = (title: string, part: string, content: Markup) =>
   officePage(

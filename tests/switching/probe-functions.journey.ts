@@ -55,7 +55,7 @@ test('grids have the numbers of the record, and a pager says how far it goes', a
   const grid = (rows: number, more = '') =>
     `<table ${more}><thead><tr><th>No</th><th>Item</th><th>Boxes</th></tr></thead>${'<tr><td>1</td><td>Flour</td><td>4</td></tr>'.repeat(rows)}</table>`;
   const pager = (text: string) =>
-    `<div class="pager">${text}<a href="?page=2">2</a><a href="?page=2">Next</a><a href="https://a.example/delete?page=3">Next</a><button>Save and next</button></div>`;
+    `<div class="pager">${text} <a href="?page=2">2</a><a href="?page=2">Next</a><a href="https://a.example/delete?page=3">Next</a><button>Save and next</button></div>`;
   const probe = () => run(page.swGridProbe, { safety: SAFETY, subAttr: SUB });
   const figures: [text: string, expected: object][] = [
     ['Page 3 of 24 · 480 records', { current: 3, total_pages: 24, total_reported: 480 }],

@@ -33,16 +33,21 @@ test(
 );
 
 test('a control that leads to another site, a new window or a file stops nothing', SLOW, async () => {
-  const crawl = await startCrawl('/order-desk/elsewhere');
+  const crawl = await startCrawl('/order-desk/away');
   await crawl.ended();
+  const help = `navigate:${crawl.application.otherSite}/other/frame`;
   expect(await crawl.effects()).toEqual({
-    'Supplier’s website': `navigate:${crawl.application.otherSite}/other/frame`,
+    'Line actions': 'menu',
+    'Supplier’s website': help,
     'Packing slip in a new window': 'none',
     'Price list as a file': 'none',
     'Write to the customer': 'none',
     'Copy the order number': 'none',
     'Attach a scan': 'none',
   });
+  const [, menu, returns] = await crawl.screens();
+  expect(menu!.meta['nested_effects']).toEqual({ 'Help|menu': help });
+  expect(returns!.meta['title']).toContain('Returns'); // only the menu leads there
   expect(crawl.interruptions).toEqual([]);
 });
 

@@ -297,7 +297,7 @@ export function makeGridHarvest(
     }
     if (!refused) {
       const current = (await pagerNow())?.current;
-      const scope = current ? `page:${current}` : `url:${(await settling.tab()).url}`;
+      const scope = current ? `page:${current}` : `url:${await addressOf(pass)}`;
       if (scope === rows.scope) deep.page_identity_unconfirmed = true;
       rows.scope = scope;
     }
@@ -305,6 +305,12 @@ export function makeGridHarvest(
     deep.pages_visited++;
     if (added) return '';
     return refused ? blockedBy(label) : 'no-new-rows';
+  }
+
+  /** A list in a frame turns its pages there, and the window's address stays. */
+  async function addressOf({ frame, frameId }: Pass): Promise<string> {
+    const inner = frame && (await exec(page.swFrameInfo, [], frameId).catch(() => null));
+    return inner?.url ?? (await settling.tab()).url;
   }
 
   function blockedBy(label: string): string {
