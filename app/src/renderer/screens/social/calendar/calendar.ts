@@ -148,6 +148,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
 
   function beginDrag(what: Carried, from: HTMLElement) {
     carried = what;
+    // a shorter month must not leave the pointer outside
+    box.style.minBlockSize = `${box.offsetHeight}px`;
     box.classList.add('carrying');
     from.classList.add('dragging');
   }
@@ -155,6 +157,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     if (!carried) return;
     carried = undefined;
     box.classList.remove('carrying');
+    box.style.minBlockSize = '';
     paint();
   }
 

@@ -114,11 +114,12 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
         {
           type: 'button',
           tabIndex: -1,
-          ariaLabel: t('gantt.recommendedAt', { w: `${where}, ${clock}` }),
+          ariaLabel: `${clock} ${t('gantt.recommended')}, ${where}`,
           dataset: { tip: hintOf(suggestion) },
           onclick: () => ways.plan(target, suggestion),
         },
         h('time', clock),
+        ' ',
         drawn.view !== 'twoweeks' && h('span', t('gantt.recommended')),
       );
     };
