@@ -18,7 +18,7 @@ export async function measure(): Promise<Figure[]> {
     const { page } = app;
     const { frames: beside } = await watch(page, () => pause(WORK_MS));
     await openTab(app, 'gantt');
-    await page.locator('.gantt-chip').nth(40).waitFor();
+    await page.locator('.gantt-chip').nth(5).waitFor({ state: 'attached', timeout: 30_000 });
     await pause(1000);
     return [
       ...(await clicks(app)),

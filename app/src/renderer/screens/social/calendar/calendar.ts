@@ -62,6 +62,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   const moving = new Map<string, Slot>();
   const chips = new Map<string, Chip>();
   let state = 0;
+  let trayState = -1;
   /** Why the last move or setting was refused; a later load ends it. */
   let refusal = { text: '', at: 0 };
   let scrolledFor = '';
@@ -263,7 +264,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     const { activeElement } = document;
     const hadFocus = activeElement !== grid.node && grid.node.contains(activeElement);
     grid.draw({ view: window.view, days, rows, slots: shown, suggestions, network: platform, state });
-    cards.show(hub.activeItems());
+    if (trayState !== state) cards.show(hub.activeItems());
+    trayState = state;
     keys.settle();
     keepFocus(activeElement as HTMLElement | null, hadFocus);
     const trouble = refusal.text || posts.state.trouble;

@@ -14,6 +14,7 @@ import { cellKey, hintOf, type Target } from './moving.ts';
 import type { CalendarViewName, ShownDay } from './window.ts';
 
 const MOST_IN_MONTH = 4;
+const MOST_KEPT = 600;
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
 const FULL_DAY = { weekday: 'long', day: 'numeric', month: 'long' } as const;
 
@@ -45,6 +46,21 @@ interface Cell {
   show(drawn: Drawn, slots: readonly Slot[], suggestions: readonly Suggestion[]): void;
 }
 
+/** Reading a clock costs far more than remembering it, and each load brings the same instants again. */
+const clocks = new Map<string, { day: string; h: number }>();
+
+function clockAt(at: number, zone: string) {
+  const key = `${at} ${zone}`;
+  let clock = clocks.get(key);
+  if (!clock) {
+    if (clocks.size > 5000) clocks.clear();
+    const parts = partsInZone(at, zone);
+    clock = { day: dayKey(parts), h: parts.h };
+    clocks.set(key, clock);
+  }
+  return clock;
+}
+
 function grouped<One extends { at: number; platform: string }>(
   all: readonly One[],
   { view }: Drawn,
@@ -52,9 +68,9 @@ function grouped<One extends { at: number; platform: string }>(
 ): Map<string, One[]> {
   const groups = new Map<string, One[]>();
   for (const one of all) {
-    const clock = partsInZone(one.at, zone);
+    const clock = clockAt(one.at, zone);
     const platform = view === 'month' ? '' : one.platform;
-    const key = cellKey(platform, dayKey(clock), view === 'day' ? clock.h : undefined);
+    const key = cellKey(platform, clock.day, view === 'day' ? clock.h : undefined);
     const group = groups.get(key);
     if (group) group.push(one);
     else groups.set(key, [one]);
@@ -67,6 +83,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
   const node = h('.gantt-grid', { role: 'grid', ariaLabel: t('views.gantt') });
   const head = h('.gantt-row.gantt-head', { role: 'row' });
   let cells = new Map<string, Cell>();
+  let today = '';
   const networkRows = new Map<string, ReturnType<typeof networkRow>>();
   const weeks = Array.from({ length: 6 }, () => h('.gantt-row', { role: 'row' }));
   let groups:
@@ -74,11 +91,18 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
     | undefined;
   const whenOtherHead = whenDifferent();
 
+  const dayNames = new Map<string, string>();
+  function nameOf(day: ShownDay) {
+    const name = dayNames.get(day.key) ?? dayText(day, FULL_DAY);
+    dayNames.set(day.key, name);
+    return name;
+  }
+
   function cellAt(target: Target, drawn: Drawn): Cell {
     const { platform, day, hour } = target;
     const where = [
       platform && networkLabel(platform),
-      dayText(day, FULL_DAY),
+      nameOf(day),
       hour !== undefined && hhmm({ h: hour, mi: 0 }),
     ]
       .filter(Boolean)
@@ -131,8 +155,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
         cell.classList.toggle('elsewhere', isMonth && !day.inMonth);
         if (drawnFor === now.state) return;
         drawnFor = now.state;
-        const isToday = day.key === dayKey(partsInZone(Date.now(), hub.zone()));
-        cell.classList.toggle('today', isToday);
+        cell.classList.toggle('today', day.key === today);
         const children: Child[] = [];
         if (isMonth)
           children.push(
@@ -213,7 +236,6 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
   }
 
   function drawHead({ view, days }: Drawn) {
-    const today = dayKey(partsInZone(Date.now(), hub.zone()));
     whenOtherHead([view, days.map(({ key }) => key), today], () => {
       const corner =
         view !== 'month' && h('.gantt-network', { role: 'columnheader' }, t('gantt.platformCol'));
@@ -265,6 +287,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
     draw(drawn: Drawn) {
       const { view, days, rows, state, network } = drawn;
       const zone = hub.zone();
+      today = dayKey(partsInZone(Date.now(), zone));
       if (node.dataset.view !== view) {
         node.dataset.view = view;
         cells = new Map();
@@ -284,6 +307,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
         const name = view === 'month' ? `${key}${day.inMonth}${network}` : key;
         const cell = cells.get(name) ?? cellAt({ platform: platform || network, day, hour }, drawn);
         next.set(name, cell);
+        if (!cell.node.isConnected) cell.node.classList.remove('drop'); // as it was left
         cell.show(drawn, slots.get(key) ?? [], suggestions.get(key) ?? []);
         return cell.node;
       };
@@ -311,12 +335,13 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
           lines.push(line.row);
         }
       arrange(node, lines);
-      cells = next;
+      // those that were just left come back soon, when the owner looks back and forth
+      cells = cells.size > MOST_KEPT ? next : new Map([...cells, ...next]);
     },
     cellOf: ({ platform, day, hour }: Target) =>
-      [...cells.values()].find(({ target }) => {
+      [...cells.values()].find(({ node: cell, target }) => {
         const isRow = node.dataset.view === 'month' || target.platform === platform;
-        return isRow && target.day.key === day.key && target.hour === hour;
+        return cell.isConnected && isRow && target.day.key === day.key && target.hour === hour;
       })?.node,
   };
 }
