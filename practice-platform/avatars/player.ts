@@ -28,7 +28,7 @@ const player = `(() => {
       this.say('talking', '…');
       this.tell('conversation-started');
       const address = platform + '/avatar/' + this.getAttribute('deployment-id') + '/calls';
-      await fetch(address, { method: 'POST', mode: 'no-cors' });
+      await fetch(address, { method: 'POST' });
       this.say('talking', 'In a call');
     }
     endConversation() {

@@ -284,9 +284,13 @@ export function operationsPanel(
   );
   const rows = rowsById(list, row, panel);
 
+  /** The open case stays under the owner's hands, whatever their change makes of the search. */
+  const isHeld = ({ id }: Case) => id === openCase && (drafts.has(id) || saving.has(id) || messages.has(id));
+
   function paintCases() {
     if (!ctx.alive || !report) return;
-    const shown = casesShown(report.cases, query, filter);
+    const found = new Set(casesShown(report.cases, query, filter));
+    const shown = report.cases.filter((one) => found.has(one) || isHeld(one));
     clear.hidden = !query && filter === 'all';
     none.hidden = shown.length > 0;
     rows.show(shown);

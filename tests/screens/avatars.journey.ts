@@ -1,0 +1,375 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { silence } from '../../practice-platform/media/sample-files.ts';
+import { portrait } from '../../practice-platform/media/portraits.ts';
+import { pageAt, pagesAt } from '../pages/linked-pages.ts';
+import { saveAs } from '../support/chooser.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { openAsVisitor } from '../support/visitor.ts';
+import {
+  becomeSecondOwner,
+  leaveScreen,
+  openScreen,
+  openTab,
+  press,
+  profileFilesWith,
+} from '../support/screens.ts';
+
+const dialog = 'dialog[open]';
+const footer = '.av-footer';
+const SECOND = 8000;
+const wait = { timeout: 30_000 };
+/** Long roads, also on a busy machine. */
+const long = { timeout: 180_000 };
+
+const field = ({ page }: Journey, name: string) => page.locator(`.avatars [name="${name}"]`).first();
+const publish = (app: Journey) => app.page.locator('[data-act=publish]').click();
+const save = (app: Journey) => app.page.locator('[data-act=save]').click();
+
+async function edit(app: Journey, name: string) {
+  await openScreen(app, 'avatars');
+  await press(app, `Settings: ${name}`);
+}
+
+async function pick(app: Journey, button: string, name: string, mimeType: string, buffer: Buffer) {
+  const choosing = app.page.waitForEvent('filechooser');
+  await press(app, button);
+  await (await choosing).setFiles({ name, mimeType, buffer });
+}
+
+test('a provider key is taken once it is right, and kept nowhere', long, async () => {
+  const app = await openApp();
+  await app.mainView();
+  await becomeSecondOwner(app);
+  await openScreen(app, 'avatars');
+  await app.text('.av-library .empty').toContain('No avatars yet');
+  await press(app, 'Connect Tavus');
+  const type = async (key: string) => {
+    await app.page.locator(`${dialog} input[type=password]`).fill(key);
+    await press(app, 'Connect', dialog);
+  };
+  for (const key of ['short', 'wrong-key-of-mine']) {
+    await type(key);
+    await app.text(`${dialog} .failure`).toContain('This key isn’t valid');
+    expect(await app.page.locator(`${dialog} input[type=password]`).inputValue()).toBe('');
+  }
+  expect(app.platform.requests('POST /api/avatars/connection')).toHaveLength(1);
+  await type('tavus-key-of-tom-4711');
+  await app.text('.av-chip').toBe('Tavus connected');
+  await app.quit();
+  expect(profileFilesWith(app, 'tavus-key-of-tom-4711')).toEqual([]);
+});
+
+test(
+  'an avatar is made from a starter and a ready face, published, and called in one window',
+  long,
+  async () => {
+    const app = await sharedApp();
+    const { page, platform } = app;
+    await openScreen(app, 'avatars');
+    await press(app, 'New avatar');
+    await field(app, 'template').selectOption('support');
+    expect(await field(app, 'name').inputValue()).toBe('Customer support');
+    await page.locator('.av-face', { hasText: 'Carla' }).locator('[aria-pressed]').click(wait);
+    await publish(app);
+    await app.text('.av-live').toContain('Ready to talk');
+    const [avatar] = (await platform.area('avatars')).avatars();
+    const address = `${platform.address}/avatar/${avatar!.id}`;
+    await page.getByRole('button', { name: 'Start live test' }).dblclick();
+    const call = await pageAt(app, address);
+    await expect
+      .poll(() => call.locator('#greeting').innerText(), wait)
+      .toBe('Hello, I am here to help. What happened?');
+    expect(pagesAt(app, address)).toHaveLength(1);
+    await openTab(app, 'behavior');
+    await field(app, 'greeting').fill('Hi!');
+    await openTab(app, 'live');
+    await app.text('.av-live').toContain('changes that aren’t published');
+
+    await press(app, 'Close');
+    await press(app, 'Discard', dialog);
+    await press(app, 'Settings: Sonia at the counter');
+    await app.text('.av-body').toContain('Rivedo speaks English only');
+    await publish(app);
+    await app.text('.av-live').toContain('Ready to talk');
+    await press(app, 'Start live test');
+    const other = (await platform.area('avatars'))
+      .avatars()
+      .find(({ config }) => config.engine === 'rivedo')!;
+    await pageAt(app, `${platform.address}/avatar/${other.id}`);
+  },
+);
+
+test(
+  'a part of a long recording becomes one voice, also when its answer is lost; publishing waits for it',
+  long,
+  async () => {
+    const app = await sharedApp();
+    const { page, platform } = app;
+    await openScreen(app, 'avatars');
+    await press(app, 'New avatar');
+    await field(app, 'template').selectOption('sales');
+    await press(app, 'Photo');
+    await pick(app, 'Upload photo', 'large.png', 'image/png', Buffer.alloc(10 * 1024 * 1024 + 1));
+    await app.text(`${footer} [role=alert]`).toContain('larger than 10 MB');
+    expect(platform.requests('POST /api/avatars/image')).toEqual([]);
+    await pick(app, 'Upload photo', 'noa.png', 'image/png', portrait('Noa'));
+    await page.locator('.av-photo').waitFor(wait);
+    await page.locator('[name=rights_confirmed]').check();
+
+    await page.getByText('Create a voice from a recording').click();
+    await field(app, 'voice_draft_name').fill('Market voice');
+    await pick(app, 'Choose a file', 'long.wav', 'audio/wav', silence(44 + 240 * SECOND));
+    await app.text('.av-fold[data-fold=new-voice]').toContain('0:00 to 1:00: 60 seconds');
+    await press(app, 'Play this part');
+    await expect
+      .poll(
+        () =>
+          page
+            .locator('.av-body audio')
+            .first()
+            .evaluate((audio: HTMLAudioElement) => audio.currentTime),
+        wait,
+      )
+      .toBeGreaterThan(0);
+    await page.locator('[name=voice_consent]').check();
+    (await platform.area('avatars')).loseNextAnswer();
+    // that is the answer to the save, which must not make a second avatar either
+    const create = () =>
+      page.locator('.av-fold[data-fold=new-voice] button', { hasText: 'Create voice' }).click();
+    await create();
+    await app.text('.av-fold[data-fold=new-voice] .failure').not.toBe('');
+    platform.answer('POST /api/avatars/{avatar}/voice', { cut: true, times: 1 });
+    await create();
+    await expect.poll(() => platform.requests('POST /api/avatars/{avatar}/voice').length, wait).toBe(1);
+    await app.text('.av-fold[data-fold=new-voice] .failure').not.toBe('');
+    (await platform.area('avatars')).loseNextAnswer();
+    await create();
+    await expect.poll(() => platform.requests('POST /api/avatars/{avatar}/voice').length, wait).toBe(2);
+    await app.text('.av-fold[data-fold=new-voice] .failure').not.toBe('');
+    await create();
+    await app.text('.av-voice-state').toContain('Being prepared');
+    const sent = platform
+      .requests('POST /api/avatars/{avatar}/voice')
+      .map(({ body }) => body as Record<string, string>);
+    expect(new Set(sent.map(({ request_id }) => request_id)).size).toBe(1);
+    expect(sent[0]).toMatchObject({ start_seconds: '0', end_seconds: '60' });
+    expect(platform.requests('POST /api/avatars').length).toBe(1);
+    expect(await page.locator('[data-act=publish]').isDisabled()).toBe(true);
+    await press(app, 'Check again');
+    await app.text('.av-voice-state').toContain('Ready');
+    await publish(app);
+    await app.text(`${footer} .ck-ok`).toContain('Being created');
+  },
+);
+
+test(
+  'a setting that can’t be published opens its tab and takes the focus; nothing is sent',
+  long,
+  async () => {
+    const app = await sharedApp();
+    const { page, platform } = app;
+    await edit(app, 'Maya');
+    const focused = () => expect.poll(() => page.evaluate('document.activeElement.name'), wait);
+    await openTab(app, 'interactions');
+    await page.getByLabel('Let the avatar show things').check();
+    await page.getByLabel('Booking page').check();
+    await field(app, 'interaction.scheduling_url').fill('http://calendly.com/maya');
+    await openTab(app, 'behavior');
+    await publish(app);
+    await focused().toBe('interaction.scheduling_url');
+    await app.text('.av-body .failure').toContain('Calendly link');
+    await field(app, 'interaction.scheduling_url').fill('https://calendly.com/maya');
+    await press(app, 'Add field');
+    await openTab(app, 'appearance');
+    await publish(app);
+    await focused().toBe('interaction.capture_fields.2.label');
+    await press(app, 'Remove');
+    await openTab(app, 'embed');
+    await page.getByLabel('Websites that can show the avatar').selectOption('restricted');
+    await field(app, 'allowed_origins').fill('  \n ');
+    await openTab(app, 'appearance');
+    await publish(app);
+    await focused().toBe('allowed_origins');
+    expect(platform.requests('PUT /api/avatars/{avatar}')).toEqual([]);
+  },
+);
+
+const website = async (app: Journey, code: string): Promise<Page> => {
+  const site = await openAsVisitor(`${app.platform.secondAddress}/practice/avatars/website`);
+  await site.locator('textarea').fill(code);
+  await site.getByRole('button', { name: 'Show it on this page' }).click();
+  return site;
+};
+
+test('the code works twice in one page of another website, in the avatar’s language', long, async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  await edit(app, 'טובה, שירות לקוחות');
+  await openTab(app, 'experience');
+  const label = `</script><b>"שלום"`;
+  await field(app, 'experience.start_label').fill(label);
+  await page.getByText('Preview', { exact: true }).click();
+  const notice = await page.locator('.av-preview-start > span').last().innerText();
+  await publish(app);
+  await app.text('.av-live').toContain('Ready to talk');
+  await openTab(app, 'embed');
+  await press(app, 'Copy website code');
+  await app.text('.av-share').toContain('Copied');
+  const code = await page.evaluate(() => navigator.clipboard.readText());
+  const site = await website(app, `${code}\n${code}`);
+  const overlays = site.locator('[data-avatar-start]:visible');
+  await expect.poll(() => overlays.count(), wait).toBe(2);
+  expect(await overlays.first().locator('button').innerText()).toBe(label);
+  expect(await overlays.first().locator('p').innerText()).toBe(notice);
+  expect(await site.evaluate('playerLoads')).toBe(1);
+  await overlays.first().locator('button').dblclick();
+  await expect.poll(() => platform.requests('POST /avatar/{avatar}/calls').length, wait).toBe(1);
+  await expect.poll(() => overlays.count()).toBe(1);
+});
+
+test('link, component and landing page; a text that can’t be copied stands there', long, async () => {
+  const app = await sharedApp();
+  const { page, platform, computer } = app;
+  await edit(app, 'Maya');
+  await openTab(app, 'embed');
+  const copied = () => page.evaluate(() => navigator.clipboard.readText());
+  await press(app, 'Copy link');
+  await expect.poll(copied).toMatch(/\/avatar\/avatar-1$/);
+  await page
+    .locator('section', { hasText: 'Code for an app you built here' })
+    .last()
+    .getByText('Copy')
+    .click();
+  await expect.poll(copied).toMatch(/^import TalkingAvatar/);
+  const room = app.context.pages().find((one) => one.url().startsWith('http://back-room'))!;
+  await room.evaluate(`navigator.clipboard.writeText = () => Promise.reject(new Error('refused'))`);
+  await press(app, 'Copy website code');
+  await app.text('.av-share .failure').toContain('copy it yourself');
+  expect(await page.locator('.av-share textarea').inputValue()).toMatch(/^<div dir="ltr"/);
+  await room.evaluate('delete navigator.clipboard.writeText');
+
+  await press(app, 'Create landing page');
+  await press(app, 'Open in browser');
+  const [app_] = (await platform.area('apps')).appsOf('owner-dana');
+  expect(app_).toMatchObject({ name: 'Meet Maya' });
+  await expect.poll(computer.opened).toEqual([`${platform.address}/apps/${app_!.id}/editor`]);
+});
+
+test('without minutes a publish leads to them; a top-up brings the new balance', long, async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  (await platform.area('avatars')).setMinutes(0);
+  await edit(app, 'Maya');
+  await publish(app);
+  await app.text(`${footer} [role=alert]`).toContain('You have no minutes left');
+  await press(app, 'Minutes', footer);
+  await app.text(dialog).toContain('50 more minutes');
+  await app.page.locator(dialog).getByRole('button', { name: 'Buy' }).dblclick();
+  await app.text(dialog).toContain('Continue in your browser');
+  expect(platform.requests('POST /api/avatars/minutes/checkout')).toHaveLength(1);
+  expect(platform.finishErrand('checkout')).toBe(true);
+  await press(app, 'Close', dialog);
+  await app.text('.av-chip').toBe('50 min left');
+  await publish(app);
+  await app.text('.av-live').toContain('Ready to talk');
+});
+
+test(
+  'unsaved changes outlive a pause, a refusal and a look elsewhere; a newer version is the owner’s choice',
+  long,
+  async () => {
+    const app = await sharedApp();
+    const { page, platform } = app;
+    const avatars = await platform.area('avatars');
+    await edit(app, 'Maya');
+    await openTab(app, 'behavior');
+    const greeting = field(app, 'greeting');
+    await greeting.fill('Half a greeting');
+    await page.locator('[data-act=pause]').click();
+    await page.locator('[data-act=pause]').waitFor({ state: 'detached' });
+    expect(await greeting.inputValue()).toBe('Half a greeting');
+    platform.answer('PUT /api/avatars/{avatar}', { status: 409, body: { detail: 'avatar_busy' }, times: 1 });
+    await save(app);
+    await app.text(`${footer} [role=alert]`).toContain('being updated');
+    await openScreen(app, 'ideas');
+    await leaveScreen(app);
+    await openScreen(app, 'avatars');
+    expect(await greeting.inputValue()).toBe('Half a greeting');
+
+    avatars.saveElsewhere('Maya', { knowledge: 'Closed today' });
+    await save(app);
+    await app.text('.av-newer').toContain('changed elsewhere');
+    await press(app, 'Save mine over it');
+    await app.text(`${footer} .ck-ok`).toContain('Saved');
+    expect(avatars.avatars()[0]?.config).toMatchObject({
+      greeting: 'Half a greeting',
+      website_theme: { accent: 'rye', corners: 12 },
+    });
+    avatars.saveElsewhere('Maya', { greeting: 'From the website' });
+    await greeting.fill('Mine');
+    await save(app);
+    await press(app, 'Use the newer version');
+    expect(await greeting.inputValue()).toBe('From the website');
+  },
+);
+
+test('the review tab tells the differences, restores, checks and copies', long, async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await edit(app, 'טובה, שירות לקוחות');
+  await openTab(app, 'review');
+  await app.texts('.av-body .av-bullets li').toEqual(['Greeting']);
+  await press(app, 'Restore the published settings');
+  await app.text('.av-body').toContain('No differences.');
+  await press(app, 'Check settings');
+  await app.text('.av-body').toContain('Everything is ready to publish.');
+  await page.getByText('History').click();
+  await app.text('.av-body ol').toContain('Published');
+  await page.getByText('Duplicate', { exact: true }).click();
+  await page.getByLabel('Name of the copy').fill('Second Tova');
+  await press(app, 'Create copy');
+  await app.text('.av-head').toContain('Second Tova');
+});
+
+test('what visitors left is found, answered, and saved as a file', long, async () => {
+  const app = await sharedApp();
+  const { page, platform, computer } = app;
+  const avatars = await platform.area('avatars');
+  avatars.reportInPart(true);
+  await openScreen(app, 'avatars');
+  const maya = page.locator('.av-card').first();
+  await expect.poll(() => maya.innerText(), wait).toContain('≥ 64');
+  await maya.getByRole('button', { name: 'Conversations' }).click();
+  await page.locator('.av-work .av-line', { hasText: 'Ended' }).nth(1).getByRole('button').click();
+  await page.getByLabel('Search in this conversation').fill('thank');
+  await expect.poll(() => page.locator('.av-turns li').count(), wait).toBe(1);
+  const transcript = join(computer.home, 'talk.txt');
+  await press(app, 'Save as text');
+  expect(await saveAs(app, transcript)).toBe('conversation-call-0-3.txt');
+  await expect
+    .poll(() => existsSync(transcript) && readFileSync(transcript, 'utf8'), wait)
+    .toContain('Visitor (');
+
+  await press(app, 'Requests', '.av-work');
+  await press(app, 'Mark as handled', '.av-work');
+  await expect.poll(() => page.locator('.av-work').getByText('Mark as handled').count(), wait).toBe(0);
+  await press(app, 'Show older requests', '.av-work');
+  await expect.poll(() => page.locator('.av-work li.ns-card').count(), wait).toBeGreaterThan(50);
+
+  await press(app, 'Cases', '.av-work');
+  await page.getByLabel('Search cases').fill('call back with a price');
+  await page.locator('.av-case-head').click();
+  const note = page.locator('.av-review textarea');
+  await note.fill('Called. She orders on Monday.');
+  await app.text('.av-library').toContain('Unsaved case notes (1)');
+  avatars.reviewElsewhere('Maya', 'call-0-4', 'Somebody else was faster');
+  await press(app, 'Save', '.av-review');
+  await app.text('.av-review').toContain('Somebody else was faster');
+  await press(app, 'Keep my changes', '.av-review');
+  await press(app, 'Save', '.av-review');
+  await app.text('.av-review').toContain('Saved');
+  expect(avatars.avatars()[0]?.calls[3]?.review.note).toBe('Called. She orders on Monday.');
+});
