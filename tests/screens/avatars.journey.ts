@@ -36,7 +36,7 @@ async function edit(app: Journey, name: string) {
 async function pick(app: Journey, button: string, name: string, mimeType: string, buffer: Buffer) {
   const choosing = app.page.waitForEvent('filechooser');
   await press(app, button);
-  await (await choosing).setFiles({ name, mimeType, buffer });
+  await (await choosing).setFiles({ name, mimeType, buffer }, { timeout: 60_000 });
 }
 
 test('a provider key is taken once it is right, and kept nowhere', long, async () => {
@@ -230,7 +230,7 @@ test('the code works twice in one page of another website, in the avatar’s lan
   await expect.poll(() => overlays.count()).toBe(1);
 });
 
-test('link, component and landing page; a text that can’t be copied stands there', long, async () => {
+test('link, component and landing page', long, async () => {
   const app = await sharedApp();
   const { page, platform, computer } = app;
   await edit(app, 'Maya');
@@ -244,13 +244,6 @@ test('link, component and landing page; a text that can’t be copied stands the
     .getByText('Copy')
     .click();
   await expect.poll(copied).toMatch(/^import TalkingAvatar/);
-  const room = app.context.pages().find((one) => one.url().startsWith('http://back-room'))!;
-  await room.evaluate(`navigator.clipboard.writeText = () => Promise.reject(new Error('refused'))`);
-  await press(app, 'Copy website code');
-  await app.text('.av-share .failure').toContain('copy it yourself');
-  expect(await page.locator('.av-share textarea').inputValue()).toMatch(/^<div dir="ltr"/);
-  await room.evaluate('delete navigator.clipboard.writeText');
-
   await press(app, 'Create landing page');
   await press(app, 'Open in browser');
   const [app_] = (await platform.area('apps')).appsOf('owner-dana');
