@@ -4,7 +4,6 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { silence } from '../../practice-platform/media/sample-files.ts';
 import { portrait } from '../../practice-platform/media/portraits.ts';
-import { pageAt, pagesAt } from '../pages/linked-pages.ts';
 import { saveAs } from '../support/chooser.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { openAsVisitor } from '../support/visitor.ts';
@@ -27,6 +26,13 @@ const long = { timeout: 180_000 };
 const field = ({ page }: Journey, name: string) => page.locator(`.avatars [name="${name}"]`).first();
 const publish = (app: Journey) => app.page.locator('[data-act=publish]').click();
 const save = (app: Journey) => app.page.locator('[data-act=save]').click();
+
+const callsAt = ({ context }: Journey, address: string) =>
+  context.pages().filter((one) => one.url() === address);
+async function callAt(app: Journey, address: string): Promise<Page> {
+  await expect.poll(() => callsAt(app, address).length, wait).toBeGreaterThan(0);
+  return callsAt(app, address)[0]!;
+}
 
 async function edit(app: Journey, name: string) {
   await openScreen(app, 'avatars');
@@ -78,11 +84,11 @@ test(
     const [avatar] = (await platform.area('avatars')).avatars();
     const address = `${platform.address}/avatar/${avatar!.id}`;
     await page.getByRole('button', { name: 'Start live test' }).dblclick();
-    const call = await pageAt(app, address);
+    const call = await callAt(app, address);
     await expect
       .poll(() => call.locator('#greeting').innerText(), wait)
       .toBe('Hello, I am here to help. What happened?');
-    expect(pagesAt(app, address)).toHaveLength(1);
+    expect(callsAt(app, address)).toHaveLength(1);
     await openTab(app, 'behavior');
     await field(app, 'greeting').fill('Hi!');
     await openTab(app, 'live');
@@ -98,7 +104,7 @@ test(
     const other = (await platform.area('avatars'))
       .avatars()
       .find(({ config }) => config.engine === 'rivedo')!;
-    await pageAt(app, `${platform.address}/avatar/${other.id}`);
+    await callAt(app, `${platform.address}/avatar/${other.id}`);
   },
 );
 

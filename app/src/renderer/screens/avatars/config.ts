@@ -24,6 +24,15 @@ export const freshConfig = (): Config => ({
 
 export const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
+/** The same for two configurations, which mostly share their long texts. */
+export function isSameConfig(one: Config, other: Config): boolean {
+  const keys = Object.keys(one);
+  return (
+    keys.join() === Object.keys(other).join() &&
+    keys.every((key) => one[key] === other[key] || same(one[key], other[key]))
+  );
+}
+
 /** All that `sent` says stands in `kept` too, which may say more. */
 export const holds = (kept: Config, sent: Config) =>
   Object.keys(sent).every((key) => same(kept[key], sent[key]));

@@ -24,6 +24,9 @@ import {
 
 const periods = { 7: 'week', 30: 'month', 90: 'quarter' } as const;
 
+/** Cases that are listed at first, and with each wish for more. */
+const PAGE = 50;
+
 type Message = 'saved' | 'saveError' | 'stale';
 
 /** `drafts` holds the reviews that aren't saved yet, by conversation; `onDrafts` hears of each change in it. */
@@ -41,6 +44,7 @@ export function operationsPanel(
   let query = '';
   let filter: CaseFilter = 'all';
   let openCase = '';
+  let most = PAGE;
   const saving = new Set<string>();
   const messages = new Map<string, Message>();
 
@@ -243,7 +247,7 @@ export function operationsPanel(
     placeholder: A('operationsCopy.search'),
     ariaLabel: A('operationsCopy.search'),
     oninput() {
-      query = search.value;
+      [query, most] = [search.value, PAGE];
       paintCases();
     },
   });
@@ -262,12 +266,24 @@ export function operationsPanel(
     paintCases();
     search.focus();
   });
+  const more = h(
+    '.ns-row',
+    button(
+      A('operationsCopy.moreCases'),
+      () => {
+        most += PAGE;
+        paintCases();
+      },
+      { kind: 'plain' },
+    ),
+  );
   const area = h(
     '.ns-stack',
     h('.ns-row', h('.ns-grow', search), h('.ns-grow', filterBox), clear),
     exports,
     none,
     list,
+    more,
   );
   const panel = h(
     '.ns-stack',
@@ -293,7 +309,9 @@ export function operationsPanel(
     const shown = report.cases.filter((one) => found.has(one) || isHeld(one));
     clear.hidden = !query && filter === 'all';
     none.hidden = shown.length > 0;
-    rows.show(shown);
+    const listed = shown.filter((one, at) => at < most || one.id === openCase);
+    rows.show(listed);
+    more.hidden = listed.length === shown.length;
     repaint(exports, () => [
       button(
         `${A('operationsCopy.export')} (${formatNumber(shown.length)})`,

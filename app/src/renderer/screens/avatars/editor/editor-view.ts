@@ -93,7 +93,8 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     'av-head',
     () => {
       const { avatar, isBusy } = open();
-      return [editor.name(), editor.isDirty(), avatar.id, avatar.revision, avatar.runtime, isBusy];
+      const { status, publishedRevision } = avatar.runtime;
+      return [editor.name(), editor.isDirty(), avatar.id, avatar.revision, status, publishedRevision, isBusy];
     },
     () => [
       h(
@@ -214,7 +215,8 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     const { isConnected, isManaged, hasRivedo } = memory;
     rest(isBusy);
     for (const part of [head, newer, stale, footer]) part.update();
-    drawn([tab, drawing, avatar.revision, avatar.runtime, isConnected, isManaged, hasRivedo], drawTab);
+    const { status, faceId } = avatar.runtime;
+    drawn([tab, drawing, avatar.revision, status, faceId, isConnected, isManaged, hasRivedo], drawTab);
     views[tab].update?.();
     mark();
     giveFocusBack();

@@ -6,9 +6,9 @@ import {
   fieldTab,
   holds,
   isRivedo,
+  isSameConfig,
   linesOf,
   rebased,
-  same,
   type TabKey,
 } from '../config.ts';
 import { Left, type Library } from '../library.ts';
@@ -48,7 +48,7 @@ export function makeEditor(library: Library) {
     paint();
   }
 
-  const isDirty = (of = open()) => !same(of.avatar.config, of.saved) || !!of.recording.file;
+  const isDirty = (of = open()) => !isSameConfig(of.avatar.config, of.saved) || !!of.recording.file;
   const isUnpublished = () => {
     const { id, revision, runtime } = open().avatar;
     return !id || runtime.publishedRevision !== revision || isDirty();

@@ -93,7 +93,7 @@ export function voiceSection(editor: Editor, preparation: Preparation) {
         paint();
         list.update();
       });
-      needs([editor.name().trim(), open().voice, open().avatar.runtime], form.update);
+      needs([editor.name().trim(), open().voice, open().avatar.runtime.isVoiceUncertain], form.update);
     },
   };
 }
