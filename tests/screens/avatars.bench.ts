@@ -25,10 +25,7 @@ export async function measure(): Promise<Figure[]> {
       .getByRole('button', { name: /^Cases/ })
       .click();
     await page.locator('.av-work select').first().selectOption('90');
-    await page
-      .locator('.av-case')
-      .nth(CASES / 2)
-      .waitFor({ state: 'attached' });
+    await page.locator('.av-case').nth(49).waitFor({ state: 'attached' });
     const cases = await framesPerLetter(page, 'Search cases', 'rolls');
     const before = platform.requests('* /api/avatars/{rest*}').length;
     const library = await framesPerLetter(page, 'Search avatars', 'maya');
