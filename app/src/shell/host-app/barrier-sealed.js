@@ -17,4 +17,24 @@
     ])
       if (`on${type}` in owner) Object.defineProperty(owner, `on${type}`, { get: () => null, set() {} });
   }
+
+  // What a link saves as a file is judged by the app alone, and would leave if the app were killed just then. As a plain
+  // link it is judged at once. What the page has made itself asks nobody.
+  const { removeAttribute } = Element.prototype;
+  const { click } = HTMLElement.prototype;
+  const { dispatchEvent } = EventTarget.prototype;
+  const asPlainLink = (node) => {
+    const isLink = /^(?:a|area)$/.test(node?.localName) && /^https?:/.test(node.protocol);
+    if (isLink) removeAttribute.call(node, 'download');
+  };
+  for (const isEarly of [true, false])
+    listen.call(globalThis, 'click', (event) => event.composedPath().forEach(asPlainLink), isEarly);
+  HTMLElement.prototype.click = function () {
+    asPlainLink(this); // one that stands in no document is heard by no listener
+    return click.call(this);
+  };
+  EventTarget.prototype.dispatchEvent = function (event) {
+    if (event?.type === 'click') asPlainLink(this);
+    return dispatchEvent.call(this, event);
+  };
 }
