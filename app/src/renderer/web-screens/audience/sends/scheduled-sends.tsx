@@ -52,12 +52,18 @@ export default function ScheduledSendsAgenda() {
   const box = useRef<HTMLDivElement>(null);
   useFocusBack(!!changing, box);
   const isLoading = !read.data && read.error === undefined;
-  const narrow = (changes: Partial<ScheduledQuery>) => setAsk({ ...ask, ...changes });
+  const clearNotes = () => {
+    setError('');
+    setNotice('');
+  };
+  const narrow = (changes: Partial<ScheduledQuery>) => {
+    clearNotes();
+    setAsk({ ...ask, ...changes });
+  };
 
   async function change({ id, updated_at }: Campaign, status: 'paused' | 'queued' | 'cancelled') {
     setChanging(id);
-    setError('');
-    setNotice('');
+    clearNotes();
     try {
       await api.sends.setStatus(id, status, updated_at);
       setCancelling('');
@@ -199,7 +205,10 @@ export default function ScheduledSendsAgenda() {
           aria-label={say('Refresh')}
           data-tip={say('Refresh')}
           disabled={isLoading}
-          onClick={() => read.reload({ quiet: true })}
+          onClick={() => {
+            clearNotes();
+            void read.reload({ quiet: true });
+          }}
         >
           <Icon name="refresh" />
         </button>

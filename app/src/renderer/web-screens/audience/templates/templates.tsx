@@ -183,7 +183,7 @@ export default function Templates() {
           isBusy={!!busy}
           onOpen={show}
           onCreate={() => setOpen({ id: '', startsWith: 'edit', draft: emptyTemplateDraft })}
-          onRefresh={() => tryRun('templates', () => read.reload({ quiet: true }))}
+          onRefresh={() => tryRun('templates', async () => read.put(await templates.lists(sender)))}
           connectionControls={numbers}
         />
       </Activity>
