@@ -28,7 +28,6 @@ function advance(audience: Audience, journey: Journey, run: Run) {
   if (!step || !contact) return end('stopped');
   if (++run.steps > MOST_STEPS) return end('stopped', 'This contact went in a circle too often.');
 
-  run.updated = run.wakes;
   const fault = act(audience, journey, step, contact, run);
   if (fault) return end('failed', fault);
   const isLast =

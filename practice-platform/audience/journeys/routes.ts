@@ -18,6 +18,8 @@ interface Given {
 
 const BASE = '/api/audience';
 const MOST_RUNS = 200;
+/** Contacts enter one after the other, so that there is something to follow. */
+const APART = 500;
 
 export function journeyRoutes({ read, write }: Given): Routes {
   return {
@@ -64,7 +66,9 @@ export function journeyRoutes({ read, write }: Given): Routes {
       if (journey.status === 'draft') throw new Refusal(409, 'Approve this workflow first');
       if (!list?.members.size) throw new Refusal(422, 'This list has no contacts');
       if (isWhatsApp && !asText(body.sender_phone_number_id)) throw new Refusal(422, 'Choose a sender');
-      for (const contact of [...list.members].slice(0, MOST_RUNS)) startRun(audience, journey, contact);
+      [...list.members]
+        .slice(0, MOST_RUNS)
+        .forEach((contact, at) => startRun(audience, journey, contact, at * APART));
       journey.status = 'active';
       journey.updated = Date.now();
       return { workflow: answerOf(journey) };
@@ -110,14 +114,14 @@ export function journeyRoutes({ read, write }: Given): Routes {
 }
 
 /** Also for whatever else starts a journey for somebody. */
-export function startRun(audience: Audience, journey: Journey, contact: string) {
+export function startRun(audience: Audience, journey: Journey, contact: string, later = 0) {
   const { nodes, edges } = journey.graph;
   const entry =
     nodes.find(({ type }) => type === 'whatsapp_template') ??
     nodes.find(({ id }) => !edges.some(({ target }) => target === id)) ??
     nodes[0];
   if (!entry) return;
-  const now = Date.now();
+  const now = Date.now() + later;
   const run: Run = {
     ...{ id: `run-${randomUUID()}`, journey: journey.id, contact, like: audience.journeyRuns.length % 5 },
     ...{ status: 'active', node: '', wakes: now, steps: 0, error: '', updated: now, created: now },

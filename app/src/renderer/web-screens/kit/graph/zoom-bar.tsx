@@ -6,12 +6,16 @@ import { useGraphView } from './view.ts';
 
 /** At the foot of a canvas, drawn inside it. What is given stands before the buttons. */
 export function ZoomBar({ children }: { children?: ReactNode }) {
-  const { say, lang } = useI18n();
+  const { say, lang, dir } = useI18n();
   const { zoom } = useViewport();
   const { zoomIn, zoomOut, zoomTo, fit } = useGraphView();
   const level = zoom.toLocaleString(lang, { style: 'percent', maximumFractionDigits: 0 });
   return (
-    <div className="graph-zoom nopan nodrag nowheel" onPointerDown={(event) => event.stopPropagation()}>
+    <div
+      dir={dir}
+      className="graph-zoom nopan nodrag nowheel"
+      onPointerDown={(event) => event.stopPropagation()}
+    >
       {children}
       <span className="graph-zoom-buttons">
         <button

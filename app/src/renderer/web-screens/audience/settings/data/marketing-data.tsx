@@ -106,7 +106,7 @@ export default function MarketingDataSettings() {
     });
 
   return (
-    <>
+    <div className="aud-form">
       <p className="muted">
         {say(
           'Shared variables for this account’s messages and flows. Contact fields store a separate value per customer.',
@@ -143,7 +143,7 @@ export default function MarketingDataSettings() {
         <TeamNotice request={request} contactId={contact?.id ?? ''} busy={busy} run={run} />
       </details>
       <p role="status">{message}</p>
-    </>
+    </div>
   );
 }
 

@@ -113,7 +113,7 @@ export default function EventConnections() {
   };
 
   return (
-    <>
+    <div className="aud-form">
       <h2>{say('External event connections')}</h2>
       <p className="muted">
         {say(
@@ -331,6 +331,6 @@ export default function EventConnections() {
           </ul>
         </>
       )}
-    </>
+    </div>
   );
 }

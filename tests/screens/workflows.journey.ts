@@ -1,0 +1,196 @@
+import { expect, test } from 'vitest';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { openScreen, openTab, press } from '../support/screens.ts';
+
+const WORKFLOWS = '/audiences/workflows';
+const LONG = { timeout: 30_000 };
+
+const toast = (app: Journey) => app.texts('.ns-toast');
+const card = ({ page }: Journey, name: string) => page.locator(`.graph-card[aria-label="${name}"]`);
+const cards = ({ page }: Journey) =>
+  page.locator('.graph-card').evaluateAll((all) => all.map((one) => one.ariaLabel));
+const question = (app: Journey) => app.texts('dialog[open] h2');
+const answer = (app: Journey, name: string) => press(app, name, 'dialog[open]');
+const keys = async ({ page }: Journey, ...all: string[]) => {
+  for (const key of all) await page.keyboard.press(key);
+};
+
+async function openWorkflows(app: Journey) {
+  await app.page.setViewportSize({ width: 1900, height: 1000 });
+  return openScreen(app, 'outreach', WORKFLOWS);
+}
+
+test('a workflow is mended, approved and launched, and a contact’s run is paused, resumed and stopped', async () => {
+  const app = await sharedApp();
+  const box = await openWorkflows(app);
+  const { page, platform } = app;
+  await press(app, 'Blank workflow');
+  await card(app, 'WhatsApp template').waitFor();
+  await press(app, 'Approve');
+  await toast(app).toContain('Fix the errors before you approve this workflow.');
+  await card(app, 'WhatsApp template').locator('.ns-badge.bad').waitFor();
+  expect(platform.requests('PUT /api/audience/workflows/{journey}')).toHaveLength(0);
+
+  await press(app, 'WhatsApp template: choose a template');
+  await box
+    .getByRole('combobox', { name: 'Template', exact: true })
+    .selectOption({ label: 'weekly_news / en / APPROVED' });
+  await card(app, 'Wait for reply').click();
+  await press(app, 'Add a reminder');
+  await box.getByRole('textbox', { name: 'Message', exact: true }).fill('Still hungry?');
+  await openTab(app, 'launch');
+  await app.text('#embed-host .journey-warning').toBe('Approve the workflow before launching it.');
+  await press(app, 'Approve');
+  await toast(app).toContain('Workflow approved');
+
+  await box.getByRole('combobox', { name: 'List', exact: true }).selectOption({ index: 1 });
+  await page.locator('.journey-panel input[type=checkbox]').first().check();
+  await page.locator('.journey-panel').getByRole('button', { name: 'Launch' }).dblclick();
+  await toast(app).toContain('Workflow launched');
+  expect(platform.requests('POST /api/audience/workflows/{journey}/launch')).toHaveLength(1);
+  await expect.poll(() => page.locator('.graph-card .journey-figures').count(), LONG).toBeGreaterThan(1);
+  const contacts = box.getByRole('combobox', { name: 'Contact' });
+  const last = await contacts.locator('option').last().getAttribute('value');
+  await contacts.selectOption(last);
+  await press(app, 'Pause');
+  await box.getByRole('button', { name: 'Resume' }).click(LONG);
+  await box.getByRole('button', { name: 'Pause' }).waitFor(LONG);
+  await press(app, 'Stop');
+  await box.getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached', ...LONG });
+});
+
+test('the keyboard alone adds, moves, connects and deletes steps, undo brings them back, and a circle is arranged', async () => {
+  const app = await sharedApp();
+  const box = await openWorkflows(app);
+  const { page } = app;
+  await press(app, 'Catering inquiry');
+  await card(app, 'End').focus();
+  await keys(app, 'l');
+  await app.text('#embed-host .journey-head').toContain('Not saved');
+  await keys(app, 'Control+z');
+  await keys(app, 'Control+k');
+  await page.keyboard.type('split');
+  await keys(app, 'Enter');
+  await card(app, 'Split').waitFor();
+  const before = await card(app, 'Split').boundingBox();
+  await card(app, 'Split').focus();
+  await keys(app, 'ArrowDown', 'ArrowDown');
+  await expect.poll(async () => (await card(app, 'Split').boundingBox())!.y).toBeGreaterThan(before!.y);
+
+  const edges = page.locator('.react-flow__edge');
+  const count = await edges.count();
+  await page.locator('[aria-label="Connect from Split"]').focus();
+  await keys(app, 'Enter');
+  await card(app, 'End').focus();
+  await keys(app, 'Enter');
+  await expect.poll(() => edges.count()).toBe(count + 1);
+  await box.getByLabel('Branch weight').fill('3');
+  await page.locator('.react-flow__edge-text', { hasText: /^3$/ }).waitFor();
+
+  await card(app, 'Split').focus();
+  await keys(app, 'Enter', 'Delete');
+  await card(app, 'Split').waitFor({ state: 'detached' });
+  await page.locator('.graph').focus();
+  await keys(app, 'Control+z');
+  await card(app, 'Split').waitFor();
+  await box.getByLabel('Name', { exact: true }).first().focus();
+  await keys(app, 'Delete', 'v');
+  expect(await cards(app)).toContain('Split');
+});
+
+test('unsaved edits stay in another place, and are asked about before they would be lost', async () => {
+  const app = await sharedApp();
+  const box = await openWorkflows(app);
+  const { page } = app;
+  await press(app, 'Send the menu');
+  await card(app, 'End').click();
+  await box.getByLabel('Name', { exact: true }).last().fill('Goodbye');
+  await card(app, 'Goodbye').waitFor();
+  await openScreen(app, 'outreach', '/audiences/lists');
+  await openScreen(app, 'outreach', WORKFLOWS);
+  await card(app, 'Goodbye').waitFor();
+
+  for (const leave of [
+    () => page.locator('#btn-embed-reload').click(),
+    () => press(app, 'All workflows'),
+    () => page.evaluate('qv2.quit && document.getElementById("btn-quit").click()'),
+  ]) {
+    await leave();
+    await question(app).toEqual(['Leave without saving?']);
+    await answer(app, 'Keep editing');
+    await card(app, 'Goodbye').waitFor();
+  }
+  await press(app, 'All workflows');
+  await answer(app, 'Leave without saving');
+  await press(app, 'Send the menu');
+  await card(app, 'End').waitFor();
+});
+
+test('merge fields fill a preview and are restored, and a notice that was lost on its way is queued once', async () => {
+  const app = await sharedApp();
+  const box = await openScreen(app, 'outreach', '/audiences/settings');
+  const { page, platform } = app;
+  const said = () => app.text('#embed-host .aud-form > [role=status]');
+  await openTab(app, 'data');
+  const link = box.getByLabel('Shared value').first();
+  await link.fill('https://bakery.example/rye');
+  await press(app, 'Save');
+  await said().toBe('Saved. Messages not yet prepared will use the new values.');
+  await page.getByText('Preview variables', { exact: true }).click();
+  await box.getByRole('textbox', { name: 'Preview variables' }).fill('Join: {{global.workshop_link}}');
+  await press(app, 'Preview saved data');
+  await app.text('#embed-host .aud-rendered').toBe('Join: https://bakery.example/rye');
+  await page.getByText('History and restore', { exact: true }).click();
+  await box.getByRole('button', { name: 'Restore' }).nth(1).click();
+  await expect.poll(() => link.inputValue()).toBe('https://bakery.example/workshop');
+
+  await page.getByText('Notify owner or team', { exact: true }).click();
+  await box.getByLabel('Subject').fill('New order');
+  await box.getByLabel('Message (variables supported)').fill('Look at it today.');
+  await (await platform.area('audience')).dropNextAnswer();
+  await press(app, 'Send notification');
+  await said().toContain('No answer came.');
+  await press(app, 'Send notification');
+  await said().toBe('Queued. This is not yet a delivery receipt.');
+  const ids = platform
+    .requests('POST /api/audience/data/notifications')
+    .map(({ body }) => (body as { request_id: string }).request_id);
+  expect([ids.length, new Set(ids).size]).toEqual([2, 1]);
+  expect((await platform.area('audience')).mailsSent().length).toBe(1);
+});
+
+test('an event from outside adds a contact and starts a workflow once, and an old secret opens nothing', async () => {
+  const app = await sharedApp();
+  const box = await openScreen(app, 'outreach', '/audiences/settings');
+  const { page } = app;
+  await openTab(app, 'events');
+  await box.getByLabel('Connection name').fill('Workshop page');
+  await box.getByLabel('Target list').selectOption({ label: 'Newsletter' });
+  await box.getByLabel('What happens after joining?').selectOption({ label: 'Start Flow: Send the menu' });
+  await press(app, 'Save connection draft');
+  const field = box.getByLabel('Connection secret — shown once. Store securely.');
+  const secret = await field.inputValue();
+  expect(await box.getByRole('button', { name: 'Activate connection' }).isDisabled()).toBe(true);
+  await press(app, 'Test mapping and conditions');
+  await press(app, 'Activate connection');
+  await box.getByRole('button', { name: 'Pause' }).waitFor();
+
+  const address = await page.locator('#embed-host code.literal').innerText();
+  const post = async (key: string) => {
+    const { pathname } = new URL(address);
+    const response = await fetch(new URL(pathname, app.platform.address), {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${key}` },
+      body: JSON.stringify({ event_id: 'seat-1', email: 'new@guests.example' }),
+    });
+    return response.status;
+  };
+  expect([await post(secret), await post(secret)]).toEqual([202, 200]);
+  await press(app, 'Refresh history');
+  await app.texts('#embed-host .aud-events > li > span').toHaveLength(1);
+  await field.waitFor({ state: 'detached' });
+  await press(app, 'Rotate secret (invalidates the previous one)');
+  await field.waitFor();
+  expect(await post(secret)).toBe(401);
+  expect(await post(await field.inputValue())).toBe(200);
+});
