@@ -30,13 +30,11 @@ export async function measure(): Promise<Figure[]> {
     await app.page.locator('.sw-status', { hasText: /ready|gaps/ }).waitFor({ timeout: 60_000 });
 
     const { page } = await loadCore(join(process.cwd(), '.local', 'build'));
+    // as an expression of the driver's: the page itself may make no code of a text
     const spent = (text: string) =>
-      app.page.evaluate((expression) => {
-        const run = (0, eval)(expression) as () => unknown;
-        const began = performance.now();
-        run();
-        return performance.now() - began;
-      }, `(${text})`);
+      app.page.evaluate<number>(
+        `(() => { const run = ${text}; const began = performance.now(); run(); return performance.now() - began; })()`,
+      );
     await app.page.evaluate(() => {
       const rows = '<div class="row"><b>Honey</b> <a href="/x">4</a></div>'.repeat(3334);
       document.body.innerHTML = `<main>${rows}</main>`;
