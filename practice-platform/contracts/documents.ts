@@ -2,7 +2,8 @@
 import { createHash } from 'node:crypto';
 import { unzipSync, strFromU8 } from 'fflate';
 import { Refusal } from '../server/routes.ts';
-import { fontOf, isRtlText, linesOf, openCanvas, setText, type Paragraph } from './paper.ts';
+import { openCanvas } from '../media/drawn-pictures.ts';
+import { fontOf, isRtlText, linesOf, setText, type Paragraph } from './paper.ts';
 import { countPages, pageSizes, stamped, type Stamp } from './pdf.ts';
 import { isAsked, type Contract, type Field, type Values } from './records.ts';
 

@@ -1,7 +1,5 @@
 // Texts set as PDF pages, in the window's own fonts, so that Hebrew reads as it should. Nothing is read before the first one.
-import { readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
-import { join } from 'node:path';
+import { openCanvas } from '../media/drawn-pictures.ts';
 
 /** A paragraph as it is set. "___" at its end leaves a line to write on. */
 export interface Paragraph {
@@ -15,20 +13,6 @@ export interface Paragraph {
 
 const MARGIN = 64;
 const SIZE = 12;
-
-let canvas: Promise<typeof import('@napi-rs/canvas')> | undefined;
-
-export function openCanvas() {
-  return (canvas ??= import('@napi-rs/canvas').then((module) => {
-    const { resolve } = createRequire(join(process.cwd(), 'package.json'));
-    for (const [face, file] of [
-      ['Inter', 'inter/files/inter-latin-wght-normal.woff2'],
-      ['Heebo', 'heebo/files/heebo-hebrew-wght-normal.woff2'],
-    ] as const)
-      module.GlobalFonts.register(readFileSync(resolve(`@fontsource-variable/${file}`)), face);
-    return module;
-  }));
-}
 
 export const isRtlText = (text: string) => /[\u0590-\u06ff]/.test(text);
 

@@ -1,7 +1,7 @@
 // PDF files: counted, drawn, read and stamped. A place on a page is always a share of the page as it is shown, from its top.
 import type { PDFiumDocument, PDFiumLibrary } from '@hyzyla/pdfium';
 import { Refusal } from '../server/routes.ts';
-import { openCanvas } from './paper.ts';
+import { openCanvas } from '../media/drawn-pictures.ts';
 
 export interface Place {
   page: number;

@@ -32,7 +32,8 @@ const looks = [
 
 let canvas: Promise<typeof import('@napi-rs/canvas')> | undefined;
 
-function openCanvas() {
+/** With the window's own fonts, "Inter" and "Heebo". */
+export function openCanvas() {
   return (canvas ??= import('@napi-rs/canvas').then((module) => {
     const { resolve } = createRequire(join(process.cwd(), 'package.json'));
     for (const [face, file] of [

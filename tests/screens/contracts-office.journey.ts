@@ -1,12 +1,16 @@
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
+import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { practiceAccounts } from '../../practice-platform/index.ts';
-import { openContracts, signerOpens, signs, SLOW } from '../support/contracts.ts';
+import { saveAs } from '../support/chooser.ts';
+import { openContracts, SLOW } from '../support/contracts.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { becomeOwner, openScreen, press, profileFilesWith } from '../support/screens.ts';
+import { signerOpens, signs } from '../support/signers.ts';
 
 const csv = (text: string) => ({ name: 'list.csv', mimeType: 'text/csv', buffer: Buffer.from(text) });
 
@@ -57,6 +61,7 @@ test('what is typed about a contract outlives every refresh, and stands where th
   await unfold('Organization and internal follow-up');
   const notes = screen.getByLabel('Internal notes');
   await notes.fill('Call before any change.');
+  await screen.getByLabel('Case owner').selectOption({ index: 1 });
   await unfold('Contract term and obligations');
   await screen.getByLabel('Effective date').fill('2026-01-01');
   await press(app, 'Add obligation');
@@ -78,6 +83,13 @@ test('what is typed about a contract outlives every refresh, and stands where th
   await screen.getByRole('tab', { name: 'Dates and obligations' }).click();
   await screen.getByRole('tab', { name: 'Needs attention' }).click();
   await app.text('.ct-body').toContain('Send the order sheet');
+  const calendar = join(app.computer.home, 'contracts.ics');
+  await Promise.all([press(app, 'Export to calendar'), saveAs(app, calendar)]);
+  await expect
+    .poll(() => existsSync(calendar) && readFileSync(calendar, 'utf8'), SLOW)
+    .toContain('order sheet');
+  await screen.getByLabel('Tools and settings').selectOption('work_queue');
+  await app.text('.ct-body').toContain('Bread for Café Luna');
 });
 
 test('a signed contract becomes a template without its customer; a stranger gets their own, a sheet makes three', async () => {

@@ -1,9 +1,14 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
+import { unzipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { drawPage } from '../../practice-platform/contracts/pdf.ts';
-import { openContracts, signerOpens, SLOW } from '../support/contracts.ts';
+import { saveAs } from '../support/chooser.ts';
+import { openContracts, SLOW } from '../support/contracts.ts';
 import { sharedApp } from '../support/journey.ts';
 import { leaveScreen, openScreen, press } from '../support/screens.ts';
+import { signerOpens } from '../support/signers.ts';
 
 /** What differs between two pictures of a page, as shares of it. */
 async function changedArea(before: Buffer, after: Buffer) {
@@ -78,9 +83,11 @@ test('a turned and cropped PDF is prepared, signed in the browser, and holds the
   await expect.poll(() => screen.locator('.ct-status').innerText(), SLOW).toContain('Signed by Noa Bar');
 
   const [document] = sent!.spec.documents;
-  const [signed] = sent!.made;
+  const place = join(app.computer.home, 'signed.pdf');
+  await Promise.all([press(app, 'Download signed document'), saveAs(app, place)]);
+  await app.texts('.ns-toast').toContainEqual('Saved');
   const before = await drawPage((await contracts.fileOf(document!))!, 0);
-  const after = await drawPage(await signed!.bytes(), 0);
+  const after = await drawPage(readFileSync(place), 0);
   const area = await changedArea(before, after);
   const boxes = sent!.spec.fields;
   const within = 0.01;
@@ -88,6 +95,14 @@ test('a turned and cropped PDF is prepared, signed in the browser, and holds the
   expect(area.top).toBeGreaterThan(Math.min(...boxes.map(({ y }) => y)) - within);
   expect(area.right).toBeLessThan(Math.max(...boxes.map(({ x, width }) => x + width)) + within);
   expect(area.bottom).toBeLessThan(Math.max(...boxes.map(({ y, height }) => y + height)) + within);
+
+  const evidence = join(app.computer.home, 'evidence.zip');
+  await Promise.all([press(app, 'Download evidence package'), saveAs(app, evidence)]);
+  await expect.poll(() => existsSync(evidence), SLOW).toBe(true);
+  const entries = Object.entries(unzipSync(readFileSync(evidence)));
+  expect(entries.filter(([, bytes]) => Buffer.from(bytes).toString('latin1', 0, 5) === '%PDF-')).toHaveLength(
+    3,
+  );
 });
 
 test('two sign in order and one gets a copy; questions, replaced links and failed mails are dealt with', async () => {

@@ -5,6 +5,7 @@ import { check, errNote, loading, muted, type View } from '../parts.ts';
 import type { QueueItem, Tracked } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { lifecycleState, MILESTONES, wordIn } from '../tables.ts';
+import { readingOf } from '../reading.ts';
 import { C } from '../words.ts';
 import { selectTracked, type DateFilter } from './milestones.ts';
 
@@ -14,28 +15,6 @@ const FILTERS: Record<DateFilter, string> = {
   upcoming: 'Next 30 days',
 };
 
-/** One read with its states. `paint` runs for every answer. */
-function readOnce<Answer>({ ctx }: Shell, load: () => Promise<Answer>, changed: () => void) {
-  const begin = ctx.newest();
-  const state = { answer: undefined as Answer | undefined, failure: undefined as unknown, isLoading: true };
-  async function read() {
-    const isWanted = begin();
-    Object.assign(state, { failure: undefined, isLoading: true });
-    changed();
-    try {
-      const answer = await load();
-      if (!isWanted()) return;
-      state.answer = answer;
-    } catch (failure) {
-      if (!isWanted()) return;
-      state.failure = failure;
-    }
-    state.isLoading = false;
-    changed();
-  }
-  return { state, read };
-}
-
 function datesView(shell: Shell): View {
   const { api, state: screen } = shell;
   const { wid } = screen;
@@ -44,7 +23,7 @@ function datesView(shell: Shell): View {
     bar.update();
     part.update();
   };
-  const { state, read } = readOnce(
+  const { state, read } = readingOf(
     shell,
     () => api.trackedContracts(wid),
     () => update(),
@@ -140,7 +119,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
   return (shell) => {
     const { wid } = shell.state;
     let isNarrow = false;
-    const { state, read } = readOnce(
+    const { state, read } = readingOf(
       shell,
       () => shell.api.queue(wid, which),
       () => part.update(),

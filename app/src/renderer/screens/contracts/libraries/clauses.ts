@@ -1,6 +1,7 @@
 // Reusable wording with its revisions. Documents that were made with it stay as they are.
 import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
 import { check, errNote, muted, textInput, type View } from '../parts.ts';
+import { readingOf } from '../reading.ts';
 import type { Clause } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { C } from '../words.ts';
@@ -17,38 +18,26 @@ const newClause = (): Clause => ({
 export function clausesView(shell: Shell): View {
   const { api, ctx } = shell;
   const { wid } = shell.state;
-  const begin = ctx.newest();
   const beginOpening = ctx.newest();
-  let isArchive = false;
-  let clauses: Clause[] = [];
-  let failure: unknown;
   const form = h('div');
-
-  async function load() {
-    const isWanted = begin();
-    try {
-      const found = await api.clauses(wid, isArchive);
-      if (!isWanted()) return;
-      clauses = found;
-      failure = undefined;
-    } catch (reason) {
-      if (!isWanted()) return;
-      failure = reason;
-    }
-    list.update();
-  }
+  let isArchive = false;
+  const { state, read: load } = readingOf(
+    shell,
+    () => api.clauses(wid, isArchive),
+    () => list.update(),
+  );
 
   const search = input({ type: 'search', placeholder: C('Search'), ariaLabel: C('Search') });
   search.oninput = () => list.update();
   const shown = () =>
-    clauses.filter(({ title, category, content }) =>
+    (state.answer ?? []).filter(({ title, category, content }) =>
       `${title} ${category} ${content}`.toLowerCase().includes(search.value.toLowerCase()),
     );
   const list = livePart(
     'ns-stack',
-    () => [shown(), String(failure ?? '')],
+    () => [shown(), String(state.failure ?? '')],
     () => [
-      !!failure && errNote(failure, load),
+      !!state.failure && errNote(state.failure, load),
       shown().map((clause) =>
         h(
           '.ns-card.ns-stack',

@@ -3,6 +3,7 @@ import { button, field, h, input, livePart } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { errNote, loading, textInput, type View } from '../parts.ts';
 import type { LibraryItem } from '../records.ts';
+import { readingOf } from '../reading.ts';
 import type { Shell } from '../shell.ts';
 import { C } from '../words.ts';
 import { confirmDelete } from './library-box.ts';
@@ -13,23 +14,11 @@ const addressOf = ({ payload }: LibraryItem) => (typeof payload.email === 'strin
 export function contactsView(shell: Shell): View {
   const { api, ctx } = shell;
   const { wid } = shell.state;
-  const begin = ctx.newest();
-  let contacts: LibraryItem[] | undefined;
-  let failure: unknown;
-
-  async function load() {
-    const isWanted = begin();
-    try {
-      const found = await api.library(wid, 'contact');
-      if (!isWanted()) return;
-      contacts = found;
-      failure = undefined;
-    } catch (reason) {
-      if (!isWanted()) return;
-      failure = reason;
-    }
-    list.update();
-  }
+  const { state, read: load } = readingOf(
+    shell,
+    () => api.library(wid, 'contact'),
+    () => list.update(),
+  );
 
   const search = input({
     type: 'search',
@@ -38,7 +27,7 @@ export function contactsView(shell: Shell): View {
   });
   search.oninput = () => list.update();
   const shown = () =>
-    contacts?.filter((one) =>
+    state.answer?.filter((one) =>
       `${one.name} ${addressOf(one)}`.toLowerCase().includes(search.value.toLowerCase()),
     );
 
@@ -51,9 +40,9 @@ export function contactsView(shell: Shell): View {
   };
   const list = livePart(
     'ns-stack',
-    () => [shown(), String(failure ?? ''), shell.canEdit()],
+    () => [shown(), String(state.failure ?? ''), shell.canEdit()],
     () => {
-      if (failure) return errNote(failure, load);
+      if (state.failure) return errNote(state.failure, load);
       const found = shown();
       if (!found) return loading();
       if (!found.length) return h('p.empty', C('No contacts to display'));

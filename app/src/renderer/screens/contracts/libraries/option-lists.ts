@@ -1,6 +1,7 @@
 // The choices of drop-down fields, kept once and copied into documents. They can come out of a spreadsheet.
 import { button, field, fill, h, livePart, pickFiles, textarea, toast } from '../../kits/making/index.ts';
 import { check, errNote, muted, numberInput, textInput, type View } from '../parts.ts';
+import { readingOf } from '../reading.ts';
 import type { OptionList } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { C } from '../words.ts';
@@ -13,32 +14,20 @@ const newList = (): OptionList => ({ id: '', title: '', options: [], archived: f
 export function optionListsView(shell: Shell): View {
   const { api, ctx } = shell;
   const { wid } = shell.state;
-  const begin = ctx.newest();
   const beginOpening = ctx.newest();
   let isArchive = false;
-  let lists: OptionList[] | undefined;
-  let failure: unknown;
-
-  async function load() {
-    const isWanted = begin();
-    try {
-      const found = await api.optionLists(wid, isArchive);
-      if (!isWanted()) return;
-      lists = found;
-      failure = undefined;
-    } catch (reason) {
-      if (!isWanted()) return;
-      failure = reason;
-    }
-    rows.update();
-  }
+  const { state, read: load } = readingOf(
+    shell,
+    () => api.optionLists(wid, isArchive),
+    () => rows.update(),
+  );
 
   const rows = livePart(
     'ns-stack',
-    () => [lists, String(failure ?? '')],
+    () => [state.answer, String(state.failure ?? '')],
     () => [
-      !!failure && errNote(failure, load),
-      lists?.map((list) => {
+      !!state.failure && errNote(state.failure, load),
+      state.answer?.map((list) => {
         const made = button(
           h(
             'span.meta',
@@ -50,7 +39,7 @@ export function optionListsView(shell: Shell): View {
         made.classList.add('list-row');
         return made;
       }),
-      lists?.length === 0 && h('p.empty', C('No saved option lists yet.')),
+      state.answer?.length === 0 && h('p.empty', C('No saved option lists yet.')),
     ],
   );
   const overview: HTMLElement = h(

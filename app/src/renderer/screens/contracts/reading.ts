@@ -1,0 +1,23 @@
+import type { Shell } from './shell.ts';
+
+/** One read of the platform with its states. `changed` runs whenever one of them has; a failure leaves the last answer. */
+export function readingOf<Answer>({ ctx }: Shell, load: () => Promise<Answer>, changed: () => void) {
+  const begin = ctx.newest();
+  const state = { answer: undefined as Answer | undefined, failure: undefined as unknown, isLoading: true };
+  async function read() {
+    const isWanted = begin();
+    Object.assign(state, { failure: undefined, isLoading: true });
+    changed();
+    try {
+      const answer = await load();
+      if (!isWanted()) return;
+      state.answer = answer;
+    } catch (failure) {
+      if (!isWanted()) return;
+      state.failure = failure;
+    }
+    state.isLoading = false;
+    changed();
+  }
+  return { state, read };
+}
