@@ -11,6 +11,8 @@ import { C } from '../words.ts';
 import { MOST } from './selecting.ts';
 
 const WEEK = 604_800_000;
+/** In the place of a time. */
+const NONE = '−';
 /** In pixels. */
 const NARROW = 760;
 
@@ -144,7 +146,7 @@ function cellsOf(contract: Contract) {
     sent: day(created_at),
     sentAt: dayTime(created_at),
     ago: active ? relative(created_at) : '',
-    signed: status === 'completed' && completed_at ? dayTime(completed_at) : '−',
+    signed: status === 'completed' && completed_at ? dayTime(completed_at) : NONE,
   };
 }
 
@@ -181,7 +183,7 @@ function drawnCells(shell: Shell, contract: Contract, cells: ReturnType<typeof c
       h('span', { title: () => cells.sentAt }, cells.sent),
       cells.ago && h('.ns-faint', cells.ago),
     ),
-    h('td.ct-signed', cells.signed),
+    h('td.ct-signed', { class: cells.signed === NONE && 'none' }, cells.signed),
     h(
       'td.ct-acts',
       status === 'completed' && [
