@@ -121,7 +121,7 @@ export default function AudiencePermissions() {
           <input
             type="search"
             dir="auto"
-            className="aud-search"
+            className="web-search"
             aria-label={say('Search contacts')}
             placeholder={say('Search name, phone or email')}
             value={ask.search}

@@ -1,14 +1,14 @@
-import { Activity, useEffect, useMemo, useState, type FormEvent } from 'react';
+import { Activity, useEffect, useMemo, useState } from 'react';
 import {
   ColumnsPicker,
   deferredFeature,
   formatCount,
   HeaderActions,
-  Icon,
   lastPage,
   Own,
   Pager,
   Placeholder,
+  SearchForm,
   ErrorLine,
   statusLabel,
   Table,
@@ -24,35 +24,6 @@ import { AddContactDialog, ImportDialog } from './contact-dialogs.tsx';
 import { contactColumns } from './contact-columns.tsx';
 
 const AudienceContactProfile = deferredFeature(() => import('./contact-profile.tsx'));
-
-/** Asks when it is submitted, and for everything once it is empty. Typing draws nothing else. */
-function ContactSearch({ onSearch }: { onSearch(text: string): void }) {
-  const { say } = useI18n();
-  const tx = useCopy();
-  const [typed, setTyped] = useState('');
-  function submit(event: FormEvent) {
-    event.preventDefault();
-    onSearch(typed.trim());
-  }
-  return (
-    <form className="aud-search" role="search" onSubmit={submit}>
-      <input
-        type="search"
-        dir="auto"
-        aria-label={tx('placeholder.search')}
-        placeholder={tx('placeholder.search')}
-        value={typed}
-        onChange={({ target }) => {
-          setTyped(target.value);
-          if (!target.value) onSearch('');
-        }}
-      />
-      <button type="submit" className="ghost" aria-label={say('Search')} data-tip={say('Search')}>
-        <Icon name="search" />
-      </button>
-    </form>
-  );
-}
 
 /** The list stands in the query of the section's path. */
 export default function ContactDirectory({ query }: SectionProps) {
@@ -115,7 +86,10 @@ export default function ContactDirectory({ query }: SectionProps) {
           {addButton}
         </HeaderActions>
         <div className="web-toolbar">
-          <ContactSearch onSearch={(search) => setAsk({ ...ask, search, page: 0 })} />
+          <SearchForm
+            label={tx('placeholder.search')}
+            onSearch={(search) => setAsk({ ...ask, search, page: 0 })}
+          />
           <select aria-label={tx('field.list')} value={list} onChange={({ target }) => choose(target.value)}>
             <option value="">{tx('directory.allContacts')}</option>
             {lists.map(({ id, name }) => (

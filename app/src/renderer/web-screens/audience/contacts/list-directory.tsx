@@ -36,7 +36,7 @@ function SearchInput({ label, onSearch }: { label: string; onSearch(text: string
     <input
       type="search"
       dir="auto"
-      className="aud-search"
+      className="web-search"
       aria-label={label}
       placeholder={label}
       value={typed}

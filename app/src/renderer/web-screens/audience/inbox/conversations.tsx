@@ -100,7 +100,7 @@ export default function Conversations({ query }: SectionProps) {
           <input
             type="search"
             dir="auto"
-            className="aud-search"
+            className="web-search"
             aria-label={tx('placeholder.search')}
             placeholder={tx('placeholder.search')}
             value={typed}

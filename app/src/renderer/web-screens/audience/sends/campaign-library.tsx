@@ -5,11 +5,11 @@ import {
   ErrorLine,
   formatCount,
   formatDateOrDash,
-  Icon,
   lastPage,
   Own,
   Pager,
   Placeholder,
+  SearchForm,
   statusLabel,
   statusTone,
   Table,
@@ -45,7 +45,7 @@ export function CampaignLibrary() {
   const { api, goToSection } = useAudience();
   const [view, setView] = useStoredView('campaigns');
   const [ask, setAsk] = useState(atStart);
-  const [typed, setTyped] = useState('');
+  const [clearings, setClearings] = useState(0);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const [dialog, setDialog] = useState<{ folder?: CampaignFolder }>();
@@ -174,7 +174,7 @@ export function CampaignLibrary() {
     setAsk({ ...ask, kind: next, page: 0, sort: NEWEST, status: '' });
   }
   function clear() {
-    setTyped('');
+    setClearings(clearings + 1);
     narrow({ search: '', status: '', folder: '' });
   }
   const isNarrowed = !!(ask.search || ask.status || ask.folder);
@@ -195,29 +195,11 @@ export function CampaignLibrary() {
             </button>
           ))}
         </nav>
-        <form
-          className="aud-search"
-          role="search"
-          onSubmit={(event) => {
-            event.preventDefault();
-            narrow({ search: typed.trim() });
-          }}
-        >
-          <input
-            type="search"
-            dir="auto"
-            aria-label={say('Search campaigns')}
-            placeholder={say('Search campaigns')}
-            value={typed}
-            onChange={({ target: { value } }) => {
-              setTyped(value);
-              if (!value) narrow({ search: '' });
-            }}
-          />
-          <button type="submit" className="ghost" aria-label={say('Search')}>
-            <Icon name="search" size={14} />
-          </button>
-        </form>
+        <SearchForm
+          key={clearings}
+          label={say('Search campaigns')}
+          onSearch={(search) => narrow({ search })}
+        />
         {!isDrafts && (
           <select
             aria-label={tx('table.status')}

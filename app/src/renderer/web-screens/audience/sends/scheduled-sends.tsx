@@ -9,6 +9,7 @@ import {
   Own,
   Placeholder,
   Popover,
+  SearchForm,
   statusLabel,
   statusTone,
   Table,
@@ -42,7 +43,6 @@ export default function ScheduledSendsAgenda() {
     ...{ withPast: false, search: '', channel: 'all' },
     sort: { key: 'time', direction: 'asc' },
   });
-  const [typed, setTyped] = useState('');
   const pages = usePages(JSON.stringify(ask), (offset) => api.sends.scheduled(ask, offset));
   const { read, rows, error: readError } = pages;
   const [changing, setChanging] = useState('');
@@ -156,29 +156,11 @@ export default function ScheduledSendsAgenda() {
   return (
     <div className="aud-panel" ref={box}>
       <div className="web-toolbar">
-        <form
-          className="aud-search"
-          role="search"
-          onSubmit={(event) => {
-            event.preventDefault();
-            narrow({ search: typed.trim() });
-          }}
-        >
-          <input
-            type="search"
-            dir="auto"
-            aria-label={say('Find sends')}
-            placeholder={say('Search sends…')}
-            value={typed}
-            onChange={({ target: { value } }) => {
-              setTyped(value);
-              if (!value) narrow({ search: '' });
-            }}
-          />
-          <button type="submit" className="ghost" aria-label={say('Search')}>
-            <Icon name="search" size={14} />
-          </button>
-        </form>
+        <SearchForm
+          label={say('Find sends')}
+          placeholder={say('Search sends…')}
+          onSearch={(search) => narrow({ search })}
+        />
         <select
           aria-label={say('Filter by channel')}
           value={ask.channel}

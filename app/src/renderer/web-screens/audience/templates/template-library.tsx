@@ -183,7 +183,7 @@ export function TemplateLibrary(props: Props) {
         <input
           type="search"
           dir="auto"
-          className="aud-search"
+          className="web-search"
           aria-label={say('Search templates')}
           placeholder={say('Search templates')}
           value={search}

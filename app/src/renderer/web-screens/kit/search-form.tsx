@@ -1,0 +1,40 @@
+import { useState } from 'react';
+import { useI18n } from '../runtime/index.ts';
+import { Icon } from './icon.tsx';
+
+interface Props {
+  label: string;
+  placeholder?: string;
+  onSearch(text: string): void;
+}
+
+/** Asks when it is submitted, and for everything once it is empty. Typing draws nothing else. */
+export function SearchForm({ label, placeholder = label, onSearch }: Props) {
+  const { say } = useI18n();
+  const [typed, setTyped] = useState('');
+  return (
+    <form
+      className="web-search"
+      role="search"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSearch(typed.trim());
+      }}
+    >
+      <input
+        type="search"
+        dir="auto"
+        aria-label={label}
+        placeholder={placeholder}
+        value={typed}
+        onChange={({ target: { value } }) => {
+          setTyped(value);
+          if (!value) onSearch('');
+        }}
+      />
+      <button type="submit" className="ghost" aria-label={say('Search')} data-tip={say('Search')}>
+        <Icon name="search" size={14} />
+      </button>
+    </form>
+  );
+}
