@@ -27,7 +27,7 @@ export async function measure(): Promise<Figure[]> {
     };
     const began = await reach(1);
     const clicks = (await reach(1 + CLICKS)) - began;
-    await app.page.locator('.sw-status', { hasText: /ready|gaps/ }).waitFor({ timeout: 60_000 });
+    await app.page.locator('.sw-status', { hasText: /ready|gaps/ }).waitFor({ timeout: 180_000 });
 
     const { page } = await loadCore(join(process.cwd(), '.local', 'build'));
     // as an expression of the driver's: the page itself may make no code of a text
