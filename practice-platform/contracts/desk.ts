@@ -42,6 +42,10 @@ export const roles = ['viewer', 'editor', 'sender', 'admin'];
 
 export type Desk = ReturnType<typeof openDesk>;
 
+/** A member of the team is told by an id alone. */
+const outward = (actor: string) =>
+  actor.startsWith('owner-') ? '5f0c6a1e-0000-4000-8000-000000000000' : actor;
+
 const newToken = () => randomBytes(24).toString('base64url');
 
 export function openDesk({ accounts, businesses, server, shared }: Ground) {
@@ -222,7 +226,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
         state: stateOf(contract, recipient),
         opened_at: openedBy[recipient.id] ?? null,
       })),
-      events: contract.events.map((one) => ({ event: one })),
+      events: contract.events.map((one) => ({ event: { ...one, actor: outward(one.actor) } })),
       deliveries: contract.deliveries.map(({ sent, ...one }) =>
         sent ? { ...one, status: hookStates[sent.status] ?? 'failed', error_code: sent.last_error } : one,
       ),
