@@ -1,4 +1,13 @@
-import { useCallback, useDeferredValue, useId, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import {
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+} from 'react';
 import { openMenu } from '../../../controls/floating-menu.ts';
 import { asText } from '../../../screens/host/index.ts';
 import { isComposing } from '../../../shared/keys.ts';
@@ -91,6 +100,14 @@ export function JourneyEditor(props: EditorProps) {
   const box = useRef<HTMLDivElement>(null);
   const isLocked = busy || disabled;
   useFocusBack(busy, box);
+
+  // in the other direction the steps lie elsewhere
+  const shownDir = useRef(dir);
+  useEffect(() => {
+    if (shownDir.current === dir) return;
+    shownDir.current = dir;
+    canvas.current?.fit();
+  }, [dir]);
 
   const mayLeave = useUnsavedWork(isDirty ? doc.name || tx('workflow.defaultName') : '');
   const { runs, error: runsError, readAgain } = useFigures(api, journey, doc, panel === 'runs');

@@ -1,0 +1,71 @@
+// A workflow of 100 steps, half of them with a message in sight: a step is dragged, and a letter typed beside it.
+import { median, type Figure } from '../support/figure.ts';
+import { framesAfterKey } from '../support/frames.ts';
+import { startPracticeApp } from '../support/practice-app.ts';
+import { openScreen, press } from '../support/screens.ts';
+import { watch } from '../support/smoothness.ts';
+
+export async function measure(): Promise<Figure[]> {
+  const app = await startPracticeApp();
+  const { page } = app;
+  try {
+    await app.mainView();
+    await page.setViewportSize({ width: 1900, height: 1000 });
+    const idle = await watch(page, () => page.waitForTimeout(2000));
+
+    const box = await openScreen(app, 'outreach', '/audiences/workflows');
+    await press(app, 'Baking course by WhatsApp');
+    const card = page.locator('.graph-card[aria-label="Pause 45"]');
+    await card.waitFor();
+    await page.waitForTimeout(1000);
+    const { x, y } = (await card.boundingBox())!;
+    await page.mouse.move(x + 5, y + 5);
+    await page.mouse.down();
+    const dragged = await watch(page, async () => {
+      for (let step = 0; step < 120; step++) {
+        await page.mouse.move(x + 5 + Math.sin(step / 10) * 200, y + 5 + Math.cos(step / 10) * 100);
+        await page.waitForTimeout(16);
+      }
+    });
+    await page.mouse.up();
+
+    await box.getByLabel('Name', { exact: true }).last().click();
+    const changed = await page.evaluateHandle(() => {
+      const cards = new Set<Element>();
+      const observer = new MutationObserver((changes) => {
+        for (const { target } of changes) {
+          const card = (target instanceof Element ? target : target.parentElement)?.closest('.graph-card');
+          if (card) cards.add(card);
+        }
+      });
+      const options = { childList: true, subtree: true, characterData: true };
+      observer.observe(document.querySelector('.react-flow__nodes')!, options);
+      return cards;
+    });
+    const typed: number[] = [];
+    for (const letter of 'tomorrow') typed.push(await framesAfterKey(page, letter));
+    await page.waitForTimeout(500);
+    return [
+      {
+        name: 'a step dragged among 100, beside the empty page',
+        unit: '%',
+        value: (dragged.frames / idle.frames) * 100,
+        mark: { atLeast: 90 },
+      },
+      {
+        name: 'a letter typed in that workflow’s inspector',
+        unit: 'frames',
+        value: median(typed),
+        mark: { atMost: 2 },
+      },
+      {
+        name: 'the same: cards drawn again',
+        unit: 'cards',
+        value: await changed.evaluate((cards) => cards.size),
+        mark: { atMost: 1 },
+      },
+    ];
+  } finally {
+    await app.stop();
+  }
+}
