@@ -37,20 +37,23 @@ export function socialStarters(say: Speech['say'], tx: Copy): Starter[] {
       graph: {
         nodes: [
           step('follow', 'social_follow', 120, 220),
-          { ...link, position: { x: 500, y: 100 } },
           step('ask', 'social_message', 500, 400, {
             body: say('Follow us first, then tap the button to get your link.'),
             buttons: [{ type: 'reply', title: say('I follow you') }],
           }),
           step('wait', 'wait_reply', 880, 400),
-          step('end', 'end', 880, 100),
+          step('again', 'social_follow', 1240, 400),
+          { ...link, position: { x: 1600, y: 100 } },
+          step('end', 'end', 1980, 220),
         ],
         edges: [
           edge('follow', 'answer', on('following')),
           edge('follow', 'ask', { type: 'default' }),
-          edge('answer', 'end'),
           edge('ask', 'wait'),
-          edge('wait', 'follow'),
+          edge('wait', 'again'),
+          edge('again', 'answer', on('following')),
+          edge('again', 'end', { type: 'default' }),
+          edge('answer', 'end'),
         ],
       },
     },
