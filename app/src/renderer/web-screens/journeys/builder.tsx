@@ -125,7 +125,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
       onMessage={onMessage}
       onChanged={take}
       onPrepared={onPrepared}
-      onClose={embedded ? undefined : () => setSelectedWorkflow(undefined)}
+      onClose={() => setSelectedWorkflow(undefined)}
       createBlank={createBlank}
     />
   );

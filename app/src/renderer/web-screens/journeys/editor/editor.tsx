@@ -75,7 +75,8 @@ export interface EditorProps {
   /** The platform has a newer one. */
   onChanged(journey: JourneyWorkflow): void;
   onPrepared?(journey: JourneyWorkflow): void;
-  onClose?(): void;
+  /** Back to all journeys, once the owner has let go of unsaved edits. */
+  onClose(): void;
   createBlank(): void;
 }
 
@@ -141,15 +142,14 @@ export function JourneyEditor(props: EditorProps) {
     if (edit.node || edit.edge) setPanel('edit');
   }
   const patchData = (step: string) => (patch: Data, how?: { isDefault: boolean }) => {
-    if (how?.isDefault || isLocked) return; // nobody has chosen it
-    doc.changeGraph(
-      (now) => {
-        const data = { ...now.nodes.find((one) => one.id === step)?.data, ...patch };
-        for (const key of Object.keys(patch)) if (patch[key] === undefined) delete data[key];
-        return edits.patchNode(now, step, { data });
-      },
-      `${step} ${Object.keys(patch).join()}`,
-    );
+    if (isLocked) return;
+    const next = (now: typeof graph) => {
+      const data = { ...now.nodes.find((one) => one.id === step)?.data, ...patch };
+      for (const key of Object.keys(patch)) if (patch[key] === undefined) delete data[key];
+      return edits.patchNode(now, step, { data });
+    };
+    if (how?.isDefault) doc.amend(next);
+    else doc.changeGraph(next, `${step} ${Object.keys(patch).join()}`);
   };
 
   const check = () => {
@@ -332,19 +332,17 @@ export function JourneyEditor(props: EditorProps) {
   return (
     <div ref={box} className="journey-editor" data-own-keys="MOD+K" aria-busy={busy} onKeyDown={onKeyDown}>
       <header className="journey-head">
-        {onClose && (
-          <button
-            type="button"
-            className="ghost"
-            disabled={busy}
-            onClick={async () => (await mayLeave()) && onClose()}
-          >
-            <span className="web-back">
-              <Icon name="chevron" turns />
-            </span>
-            {say('All workflows')}
-          </button>
-        )}
+        <button
+          type="button"
+          className="ghost"
+          disabled={busy}
+          onClick={async () => (await mayLeave()) && onClose()}
+        >
+          <span className="web-back">
+            <Icon name="chevron" turns />
+          </span>
+          {say('All workflows')}
+        </button>
         <TextInput
           aria-label={tx('field.name')}
           className="journey-name"

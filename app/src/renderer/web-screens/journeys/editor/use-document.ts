@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import type { Copy } from '../copy.ts';
 import type { Edit } from '../model/edits.ts';
-import { normalizeJourneyGraph, type Data, type JourneyGraph } from '../model/graph.ts';
+import { normalizeJourneyGraph, type JourneyGraph } from '../model/graph.ts';
 import type { JourneyFields, JourneyWorkflow } from '../requests.ts';
 
 /** What one step back brings back. */
@@ -82,10 +82,10 @@ export function useDocument(journey: JourneyWorkflow, tx: Copy) {
           const page = pageOf(answer, tx);
           return { ...now, page, saved: page, settings: answer.settings, typing: '' };
         }),
-      /** Only the counters. */
-      count: (analytics: Data) =>
+      /** What the owner hasn't done: new counters, the usual sender. It asks for no saving. */
+      amend: (next: (graph: JourneyGraph) => JourneyGraph) =>
         setState((now) => {
-          const page = { ...now.page, graph: { ...now.page.graph, analytics } };
+          const page = { ...now.page, graph: next(now.page.graph) };
           return { ...now, page, saved: now.saved === now.page ? page : now.saved };
         }),
     };

@@ -15,15 +15,15 @@ export function useFigures(
 ) {
   const read = useRead(`runs ${id}`, () => api.runs(id));
   const { reload } = read;
-  const { name, count } = doc;
+  const { name, amend } = doc;
   const readAgain = useCallback(async () => {
     await reload({ quiet: true });
     const { rows } = await api.library({
       ...{ search: name, page: 0, sort: { key: 'updated', direction: 'desc' } },
     });
     const now = rows.find((one) => one.id === id);
-    if (now) count(now.graph.analytics);
-  }, [api, reload, id, name, count]);
+    if (now) amend((graph) => ({ ...graph, analytics: now.graph.analytics }));
+  }, [api, reload, id, name, amend]);
 
   useEvery(NEXT_MS, () => {
     if (isSeen && status === 'active' && (!read.data || read.data.some(isUnderWay)))
