@@ -125,7 +125,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       if (auxData.isDefault) mainContexts.set(auxData.frameId, id);
     } else if (event === 'Runtime.executionContextsCleared') mainContexts.clear();
     else if (event === 'Page.frameDetached' && values['reason'] === 'swap')
-      source.gaps.add('cross_origin_frame_not_captured'); // it lives in a process of its own from now on
+      missFrame(); // it lives in a process of its own from now on
     const request = values['request'] as Parameters<typeof observedRequest>[0] | undefined;
     if (event === 'Fetch.requestPaused' && request?.url === source.canary) {
       const { requestId } = values;
@@ -150,6 +150,11 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       });
   }
 
+  /** What the owner passes on the way to the start is not part of the capture. */
+  function missFrame() {
+    if (source.mode === 'scan') source.gaps.add('cross_origin_frame_not_captured');
+  }
+
   async function frames(): Promise<Frame[]> {
     const { frameTree } = (await command('Page.getFrameTree')) as unknown as { frameTree: FrameTree };
     const found: Frame[] = [];
@@ -158,7 +163,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         const id = isTop ? 0 : (numbers.get(frame.id) ?? numbers.size + 1);
         if (!isTop) numbers.set(frame.id, id);
         found.push({ frameId: frame.id, id });
-      } else if (!isTop && /^https?:/.test(frame.url)) source.gaps.add('cross_origin_frame_not_captured');
+      } else if (!isTop && /^https?:/.test(frame.url)) missFrame();
       childFrames.forEach((child) => walk(child, false));
     };
     walk(frameTree, true);
