@@ -19,6 +19,23 @@ export async function measure(): Promise<Figure[]> {
     await openPanel(app);
     const { bar, source } = await enter(app, `${old.address}/returned?then=/order-desk/idle`);
     await source.getByText('Note 1', { exact: true }).waitFor();
+    const { page } = await loadCore(join(process.cwd(), '.local', 'build'));
+    // as an expression of the driver's: the page itself may make no code of a text
+    const spent = (text: string) =>
+      source.evaluate<number>(
+        `(() => { const run = ${text}; const began = performance.now(); run(); return performance.now() - began; })()`,
+      );
+    await source.evaluate(() => {
+      const rows = '<div class="row"><b>Honey</b> <a href="/x">4</a></div>'.repeat(3334);
+      document.body.innerHTML = `<main>${rows}</main>`;
+    });
+    const all: [number, number][] = [];
+    for (let at = 0; at < 5; at++)
+      all.push([await spent(String(page.swFingerprint)), await spent(String(page.swCollectPage))]);
+    const [fingerprint, record] = [0, 1].map((at) => median(all.map((one) => one[at]!))) as [number, number];
+    await source.evaluate(() => location.reload());
+    await source.getByText('Note 1', { exact: true }).waitFor();
+
     await start(bar);
     const explored = app.page.locator('.sw-figures strong').nth(2);
     const reach = async (count: number) => {
@@ -27,22 +44,6 @@ export async function measure(): Promise<Figure[]> {
     };
     const began = await reach(1);
     const clicks = (await reach(1 + CLICKS)) - began;
-    await app.page.locator('.sw-status', { hasText: /ready|gaps/ }).waitFor({ timeout: 180_000 });
-
-    const { page } = await loadCore(join(process.cwd(), '.local', 'build'));
-    // as an expression of the driver's: the page itself may make no code of a text
-    const spent = (text: string) =>
-      app.page.evaluate<number>(
-        `(() => { const run = ${text}; const began = performance.now(); run(); return performance.now() - began; })()`,
-      );
-    await app.page.evaluate(() => {
-      const rows = '<div class="row"><b>Honey</b> <a href="/x">4</a></div>'.repeat(3334);
-      document.body.innerHTML = `<main>${rows}</main>`;
-    });
-    const all: [number, number][] = [];
-    for (let at = 0; at < 5; at++)
-      all.push([await spent(String(page.swFingerprint)), await spent(String(page.swCollectPage))]);
-    const [fingerprint, record] = [0, 1].map((at) => median(all.map((one) => one[at]!))) as [number, number];
     return [
       {
         name: 'fingerprint of a page of 10,000 elements',
