@@ -183,6 +183,7 @@ test('a template is written, checked, submitted and approved, or rejected with t
       return text.isEnabled();
     }, WORKS)
     .toBe(true);
+  expect(await text.inputValue()).toBe('Spring bread from Monday on.');
   await press(app, 'Back');
   await rowOf(app, 'spring bread').getByText('Approved').waitFor();
 

@@ -16,7 +16,7 @@ import {
   type TemplateValidation,
 } from '../../messages/templates.ts';
 import { WhatsAppPreview } from '../../messages/whatsapp-preview.tsx';
-import { useI18n } from '../../runtime/index.ts';
+import { useI18n, type Speech } from '../../runtime/index.ts';
 import { useCopy } from '../copy.ts';
 import {
   componentsOfDraft,
@@ -27,6 +27,12 @@ import {
 } from './template-items.ts';
 
 export type TemplateAction = 'validate' | 'save' | 'submit' | 'duplicate' | 'remove';
+
+const categoriesIn = (say: Speech['say']): Record<string, string> => ({
+  MARKETING: say('Marketing'),
+  UTILITY: say('Service'),
+  AUTHENTICATION: say('Sign-in codes'),
+});
 
 interface Props {
   startsWith: 'edit' | 'delete';
@@ -55,11 +61,7 @@ export function TemplateEditor(props: Props) {
   const isLocked = isOfficial && ['PENDING', 'SUBMITTED'].includes(selected.status);
   const isHeld = isReadOnly || isLocked;
   const { name, language, category, header_text, body_text, footer_text, buttons_json } = draft;
-  const categories = {
-    MARKETING: say('Marketing'),
-    UTILITY: say('Service'),
-    AUTHENTICATION: say('Sign-in codes'),
-  };
+  const categories = categoriesIn(say);
 
   return (
     <section className="aud-profile" ref={box}>
@@ -242,13 +244,15 @@ function TemplateValidationPanel({
 
 /** While the buttons are half written, it shows none. */
 function TemplatePreview({ draft }: { draft: TemplateDraft }) {
+  const { say } = useI18n();
   let buttons: TemplateButton[] = [];
   try {
     buttons = parseTemplateButtons(draft.buttons_json) ?? [];
   } catch {
     // the action that needs them says what is wrong
   }
-  const { components } = componentsOfDraft(draft, buttons);
+  const body_text = draft.body_text.trim() ? draft.body_text : say('No text');
+  const { components } = componentsOfDraft({ ...draft, body_text }, buttons);
   const header = components.find(({ type }) => type.toUpperCase() === 'HEADER');
   const media = (Object(header?.example) as { header_url?: unknown[] }).header_url?.[0];
   return <WhatsAppPreview template={{ components }} mediaUrl={typeof media === 'string' ? media : ''} />;
@@ -268,7 +272,7 @@ function TemplateTimeline({ draft, selected }: Pick<Props, 'draft' | 'selected'>
           value={statusLabel(raw && selected.source === 'official' ? templateStatus(raw) : 'draft', speech)}
         />
         <DetailRow label={say('Draft here')} value={statusLabel(raw?.local_status ?? '', speech)} />
-        <DetailRow label={say('Category')} value={draft.category} />
+        <DetailRow label={say('Category')} value={categoriesIn(say)[draft.category] ?? draft.category} />
         <DetailRow label={say('Language')} value={languageDisplayName(draft.language, lang)} />
         <DetailRow label={say('Quality')} value={raw?.quality_score} />
         <DetailRow label={say('Updated')} value={formatTimeOrDash(changed ?? '', lang)} />

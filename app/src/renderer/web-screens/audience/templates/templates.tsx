@@ -1,4 +1,4 @@
-import { Activity, useMemo, useState } from 'react';
+import { Activity, useMemo, useRef, useState } from 'react';
 import { ErrorLine, Field } from '../../kit/index.ts';
 import type { TemplateValidation } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -17,6 +17,7 @@ import {
   type TemplateDraft,
   type TemplateFilter,
   type TemplateItem,
+  type TemplateLists,
 } from './template-items.ts';
 import { TemplateLibrary } from './template-library.tsx';
 import { templatesApi } from './templates-api.ts';
@@ -26,8 +27,8 @@ interface Open {
   id: string;
   /** Its key, where two records have one id. */
   key?: string;
-  /** Just saved: the list doesn't have it yet. */
-  isExpected?: boolean;
+  /** Just saved, with this text. The lists from before don't have it yet, or as it was. */
+  saved?: { draft: TemplateDraft; before?: TemplateLists };
   startsWith: 'edit' | 'delete';
   draft: TemplateDraft;
   validation?: TemplateValidation;
@@ -49,20 +50,32 @@ export default function Templates() {
 
   const selected =
     open && items.find(({ key, raw }) => (open.key ? key === open.key : !!open.id && raw.id === open.id));
-  if (open?.isExpected && selected)
+  const newest = useRef(read.data);
+  newest.current = read.data;
+  if (open?.saved && selected && read.data !== open.saved.before) {
+    const draft = draftOfItem(selected);
+    const { name, template_id, original } = draft;
+    const isSame = open.draft === open.saved.draft; // else the owner has typed on
     setOpen({
       ...open,
-      isExpected: false,
-      draft: draftOfItem(selected),
+      saved: undefined,
+      draft: isSame ? draft : { ...open.draft, name, template_id, original },
       validation: selected.raw.validation,
     });
+  }
 
   function show(item: TemplateItem, startsWith: Open['startsWith'] = 'edit') {
     const { raw, key } = item;
     setOpen({ id: raw.id, key, startsWith, draft: draftOfItem(item), validation: raw.validation });
   }
-  const expect = (id: string) =>
-    setOpen((before) => before && { ...before, id, key: undefined, isExpected: true, startsWith: 'edit' });
+  const keepOpen = (id: string, draft: TemplateDraft) =>
+    setOpen(
+      (now) =>
+        now && {
+          ...now,
+          ...{ id, key: undefined, startsWith: 'edit', saved: { draft, before: newest.current } },
+        },
+    );
 
   function bodyOf(draft: TemplateDraft) {
     let buttons;
@@ -101,20 +114,20 @@ export default function Templates() {
     },
     async save(draft) {
       const isDraft = selected?.source === 'local';
-      expect(await api.writing.saveTemplateDraft(bodyOf(draft), isDraft ? selected.raw.id : undefined));
+      const id = await api.writing.saveTemplateDraft(bodyOf(draft), isDraft ? selected.raw.id : undefined);
+      keepOpen(id, draft);
       return { message: say('Draft saved') };
     },
     async submit(draft) {
       const body = bodyOf(draft);
-      expect(
-        selected?.source === 'official' && body.template_id
-          ? await templates.resubmit(body)
-          : (await api.writing.submitTemplate(body)).id,
-      );
+      const isKnown = selected?.source === 'official' && body.template_id;
+      const id = isKnown ? await templates.resubmit(body) : (await api.writing.submitTemplate(body)).id;
+      keepOpen(id, draft);
       return { message: say('Submitted to WhatsApp. It can be used once it’s approved.') };
     },
     async duplicate(draft) {
-      expect(await api.writing.saveTemplateDraft({ ...bodyOf(draft), name: nameOfCopy(draft.name) }));
+      const copy = { ...bodyOf(draft), name: nameOfCopy(draft.name) };
+      keepOpen(await api.writing.saveTemplateDraft(copy), draft);
       return { message: say('Copy saved as a draft') };
     },
     async remove() {
