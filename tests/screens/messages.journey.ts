@@ -80,7 +80,7 @@ test('the preview of a hostile mail runs nothing, follows nothing, and asks for 
   page.on('request', (request) => void (request.url().includes('evil') && asked.push(request.url())));
   await box.getByText('My email templates').click();
   await box.getByLabel('Choose a saved design').selectOption({ label: 'Forwarded to me' });
-  const frame = box.frameLocator('iframe[title="Email preview"]');
+  const frame = box.frameLocator('iframe[aria-label="Email preview"]');
   await frame.getByText('Claim your prize').waitFor(WORKS);
   expect(await frame.locator('script, form, input, svg, iframe, [href], [src], [onclick]').count()).toBe(0);
   expect(

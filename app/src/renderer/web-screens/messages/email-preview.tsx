@@ -54,7 +54,7 @@ export default function EmailPreview({ value, api }: Props) {
         </button>
       </header>
       <iframe
-        title={say('Email preview')}
+        aria-label={say('Email preview')}
         sandbox=""
         referrerPolicy="no-referrer"
         className={isPhone ? 'phone' : undefined}

@@ -85,6 +85,7 @@ export function WhatsAppMessageBubble({ template, params = [], mediaUrl = '' }: 
   const body = fillMarks(part('BODY')?.text || template?.body_text || '', params);
   const footer = part('FOOTER')?.text;
   const cards = cardsOf(part('CAROUSEL'));
+  const isEmpty = !body.trim() && !header && !footer && !cards.length;
   return (
     <>
       <div className="msg-bubble" dir="auto">
@@ -96,11 +97,13 @@ export function WhatsAppMessageBubble({ template, params = [], mediaUrl = '' }: 
             </strong>
           </p>
         )}
-        <p>
-          {template ? (
-            <Formatted text={body} />
-          ) : (
+        <p className={isEmpty ? 'muted' : undefined}>
+          {!template ? (
             say('Template content is unavailable. Select a sender and template to preview the message.')
+          ) : isEmpty ? (
+            say('Your message appears here')
+          ) : (
+            <Formatted text={body} />
           )}
         </p>
         {footer && <p className="msg-footer">{footer}</p>}

@@ -244,15 +244,13 @@ function TemplateValidationPanel({
 
 /** While the buttons are half written, it shows none. */
 function TemplatePreview({ draft }: { draft: TemplateDraft }) {
-  const { say } = useI18n();
   let buttons: TemplateButton[] = [];
   try {
     buttons = parseTemplateButtons(draft.buttons_json) ?? [];
   } catch {
     // the action that needs them says what is wrong
   }
-  const body_text = draft.body_text.trim() ? draft.body_text : say('No text');
-  const { components } = componentsOfDraft({ ...draft, body_text }, buttons);
+  const { components } = componentsOfDraft(draft, buttons);
   const header = components.find(({ type }) => type.toUpperCase() === 'HEADER');
   const media = (Object(header?.example) as { header_url?: unknown[] }).header_url?.[0];
   return <WhatsAppPreview template={{ components }} mediaUrl={typeof media === 'string' ? media : ''} />;
