@@ -19,6 +19,7 @@ export { ErrorLine, Placeholder } from './notes.tsx';
 export { lastPage, Pager } from './pager.tsx';
 export { HeaderActions, Places } from './places.tsx';
 export { Popover } from './popover.tsx';
+export { RefreshButton } from './refresh-button.tsx';
 export { SearchForm } from './search-form.tsx';
 export type { TableSort } from './sorting.ts';
 export { statusLabel, statusTone } from './status.ts';

@@ -7,6 +7,7 @@ import {
   Icon,
   Ltr,
   Placeholder,
+  RefreshButton,
   StatTile,
   Table,
   TextInput,
@@ -14,6 +15,7 @@ import {
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useKept } from '../audience.ts';
+import { ChannelSelect } from '../sends/channel-select.tsx';
 import { analyticsApi } from './analytics-api.ts';
 import {
   eventTypes,
@@ -26,7 +28,7 @@ import {
   type ExplorerQuery,
   type ExplorerView,
 } from './explorer-columns.ts';
-import { ChannelSelect, PeriodFields, RefreshButton } from './message-metrics.tsx';
+import { PeriodFields } from './message-metrics.tsx';
 import { isValidPeriod, latestDays } from './report-period.ts';
 
 const PAGE = 50;

@@ -4,10 +4,10 @@ import {
   ErrorLine,
   formatCount,
   HelpTip,
-  Icon,
   Own,
   Pager,
   Placeholder,
+  RefreshButton,
   StatTile,
   Table,
   TabList,
@@ -18,6 +18,7 @@ import {
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useKept } from '../audience.ts';
 import { channelLabel } from '../sends/campaign-records.ts';
+import { ChannelSelect } from '../sends/channel-select.tsx';
 import { analyticsApi, METRICS, type MetricsRow } from './analytics-api.ts';
 import { isValidPeriod, latestDays, type Period } from './report-period.ts';
 
@@ -205,34 +206,5 @@ export function PeriodFields({
         <TextInput type="date" value={end} onChange={(day) => onChange({ end: day })} />
       </label>
     </>
-  );
-}
-
-export function ChannelSelect({ value, onChange }: { value: string; onChange(channel: string): void }) {
-  const { say } = useI18n();
-  return (
-    <select aria-label={say('Channel')} value={value} onChange={({ target }) => onChange(target.value)}>
-      <option value="">{say('All channels')}</option>
-      {['whatsapp_template', 'sms', 'email'].map((one) => (
-        <option key={one} value={one}>
-          {channelLabel(one, say)}
-        </option>
-      ))}
-    </select>
-  );
-}
-
-export function RefreshButton({ onClick }: { onClick(): unknown }) {
-  const { say } = useI18n();
-  return (
-    <button
-      type="button"
-      className="ghost"
-      aria-label={say('Refresh')}
-      data-tip={say('Refresh')}
-      onClick={onClick}
-    >
-      <Icon name="refresh" />
-    </button>
   );
 }

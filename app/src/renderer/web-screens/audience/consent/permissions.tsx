@@ -5,10 +5,10 @@ import {
   ErrorLine,
   formatCount,
   HelpTip,
-  Icon,
   Own,
   Pager,
   Placeholder,
+  RefreshButton,
   Table,
   TabList,
   ToneBadge,
@@ -127,15 +127,7 @@ export default function AudiencePermissions() {
             value={ask.search}
             onChange={({ target }) => setAsk({ ...ask, search: target.value, page: 0 })}
           />
-          <button
-            type="button"
-            className="ghost"
-            aria-label={say('Refresh')}
-            data-tip={say('Refresh')}
-            onClick={() => read.reload()}
-          >
-            <Icon name="refresh" />
-          </button>
+          <RefreshButton onClick={() => read.reload()} />
           <HelpTip label={say('Consent and restrictions')}>
             {say(
               'Active does not establish mailing consent. Restrictions include opt-outs, bounces and mail-service restrictions. Missing provenance is shown as not recorded. This screen reports evidence and does not change sending permissions.',

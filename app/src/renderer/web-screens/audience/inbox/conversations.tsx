@@ -3,12 +3,12 @@ import {
   ErrorLine,
   FilterChip,
   formatMessageTime,
-  Icon,
   lastPage,
   Ltr,
   Own,
   Pager,
   Placeholder,
+  RefreshButton,
   shortenText,
   Table,
   ToneBadge,
@@ -122,15 +122,7 @@ export default function Conversations({ query }: SectionProps) {
             <option value="replies asc">{say('Fewest replies')}</option>
           </select>
           <ViewToggle value={view} onChange={setView} />
-          <button
-            type="button"
-            className="ghost"
-            aria-label={say('Refresh')}
-            data-tip={say('Refresh')}
-            onClick={() => read.reload()}
-          >
-            <Icon name="refresh" />
-          </button>
+          <RefreshButton onClick={() => read.reload()} />
         </div>
         <div className="ns-row" role="group" aria-label={say('Filter conversations')}>
           {FILTERS.map((one) => (

@@ -9,6 +9,7 @@ import {
   Own,
   Placeholder,
   Popover,
+  RefreshButton,
   SearchForm,
   statusLabel,
   statusTone,
@@ -25,13 +26,13 @@ import { dateFormatter } from '../../runtime/formatters.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { channelLabel, isEditable, type Campaign } from './campaign-records.ts';
+import { ChannelSelect } from './channel-select.tsx';
 import { CampaignDraftsList } from './drafts-list.tsx';
 import type { ScheduledQuery } from './sends-api.ts';
 import { usePages } from './use-pages.ts';
 
 /** Under it the way to change a send would lie out of sight. */
 const COLUMNS_FROM = 1000;
-const CHANNELS = ['whatsapp_template', 'sms', 'email'];
 
 /** What waits for its time, each send with the clock of its own zone. */
 export default function ScheduledSendsAgenda() {
@@ -40,7 +41,7 @@ export default function ScheduledSendsAgenda() {
   const { api, lists } = useAudience();
   const [view, setView] = useStoredView('scheduled');
   const [ask, setAsk] = useState<ScheduledQuery>({
-    ...{ withPast: false, search: '', channel: 'all' },
+    ...{ withPast: false, search: '', channel: '' },
     sort: { key: 'time', direction: 'asc' },
   });
   const pages = usePages(JSON.stringify(ask), (offset) => api.sends.scheduled(ask, offset));
@@ -161,18 +162,11 @@ export default function ScheduledSendsAgenda() {
           placeholder={say('Search sends…')}
           onSearch={(search) => narrow({ search })}
         />
-        <select
-          aria-label={say('Filter by channel')}
+        <ChannelSelect
+          label={say('Filter by channel')}
           value={ask.channel}
-          onChange={({ target }) => narrow({ channel: target.value })}
-        >
-          <option value="all">{say('All channels')}</option>
-          {CHANNELS.map((one) => (
-            <option key={one} value={one}>
-              {channelLabel(one, say)}
-            </option>
-          ))}
-        </select>
+          onChange={(channel) => narrow({ channel })}
+        />
         <label className="aud-check">
           <input
             type="checkbox"
@@ -181,19 +175,13 @@ export default function ScheduledSendsAgenda() {
           />
           {say('Include past sends')}
         </label>
-        <button
-          type="button"
-          className="ghost"
-          aria-label={say('Refresh')}
-          data-tip={say('Refresh')}
+        <RefreshButton
           disabled={isLoading}
           onClick={() => {
             clearNotes();
             void read.reload({ quiet: true });
           }}
-        >
-          <Icon name="refresh" />
-        </button>
+        />
         <span className="web-end">
           {view === 'table' && (
             <ColumnsPicker tableId="schedules" columns={columns} columnsFrom={COLUMNS_FROM} />
@@ -238,6 +226,12 @@ export default function ScheduledSendsAgenda() {
               <>
                 {timeOf(send, lang)} · <bdi>{send.zone}</bdi>
                 <br />
+                {send.schedule?.series_name ? (
+                  <>
+                    {series(send)}
+                    <br />
+                  </>
+                ) : null}
                 {status(send)}
               </>
             ),

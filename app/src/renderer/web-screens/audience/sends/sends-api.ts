@@ -20,6 +20,7 @@ export interface ScheduledQuery {
   withPast: boolean;
   sort: TableSort;
   search: string;
+  /** Empty for all. */
   channel: string;
 }
 
@@ -67,7 +68,7 @@ export function sendsApi(request: Requester) {
     async scheduled({ withPast, sort: { key, direction }, search, channel }: ScheduledQuery, offset: number) {
       const answer = asRecord(
         await request(
-          route`/api/audience/campaigns/scheduled?include_closed=${String(withPast)}&limit=${PAGE}&offset=${offset}&sort=${key}&direction=${direction}&search=${search}&channel=${channel}`,
+          route`/api/audience/campaigns/scheduled?include_closed=${String(withPast)}&limit=${PAGE}&offset=${offset}&sort=${key}&direction=${direction}&search=${search}&channel=${channel || 'all'}`,
         ),
       );
       return { rows: asList(answer.campaigns).map(readCampaign), hasMore: answer.has_more === true };

@@ -1,0 +1,27 @@
+import { useI18n } from '../../runtime/index.ts';
+import { channelLabel } from './campaign-records.ts';
+
+interface Props {
+  label?: string;
+  /** Empty for all. */
+  value: string;
+  onChange(channel: string): void;
+}
+
+export function ChannelSelect({ label, value, onChange }: Props) {
+  const { say } = useI18n();
+  return (
+    <select
+      aria-label={label ?? say('Channel')}
+      value={value}
+      onChange={({ target }) => onChange(target.value)}
+    >
+      <option value="">{say('All channels')}</option>
+      {['whatsapp_template', 'sms', 'email'].map((one) => (
+        <option key={one} value={one}>
+          {channelLabel(one, say)}
+        </option>
+      ))}
+    </select>
+  );
+}
