@@ -39,7 +39,9 @@ const download = (name: string, body: Uint8Array): Reply => ({
 
 /** The public page of an avatar: what it may use, and where it could lead. */
 export const avatarPage = ({ headers }: Call, content = '') =>
-  raw(`<title>Avatar</title><meta name="viewport" content="width=device-width">${content}${devices}
+  raw(`<title>Avatar</title><meta name="viewport" content="width=device-width">
+    <style>:root { color-scheme: dark; font: 16px/1.5 system-ui; } body { max-width: 720px; margin: 32px auto; padding: 0 24px; }</style>
+    ${content}${devices}
     <a href="${pagePath('devices')}">Another page</a> <a href="https://mill.example/" target="_blank">The mill</a>
     <iframe allow="camera; microphone" src="${otherSiteOf(`//${headers.host}`) + pagePath('devices')}"></iframe>`);
 
