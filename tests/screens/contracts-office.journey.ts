@@ -7,10 +7,10 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { practiceAccounts } from '../../practice-platform/index.ts';
 import { saveAs } from '../support/chooser.ts';
-import { openContracts, SLOW } from '../support/contracts.ts';
+import { openContracts, signs, SLOW } from '../support/contracts.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { becomeOwner, openScreen, press, profileFilesWith } from '../support/screens.ts';
-import { signerOpens, signs } from '../support/signers.ts';
+import { openAsVisitor } from '../support/visitor.ts';
 
 const csv = (text: string) => ({ name: 'list.csv', mimeType: 'text/csv', buffer: Buffer.from(text) });
 
@@ -116,7 +116,7 @@ test('a signed contract becomes a template without its customer; a stranger gets
   await renamed.getByRole('switch').or(renamed.getByLabel('Allow anyone with the link')).check();
   await press(app, 'Save link settings');
   const link = await renamed.getByLabel('Public signing intake').inputValue(SLOW);
-  const stranger = await signerOpens(link);
+  const stranger = await openAsVisitor(link);
   await stranger.locator('[name=name]').fill('Gil Mor');
   await stranger.locator('[name=email]').fill('gil@mor.example');
   await stranger.getByRole('button').click();
@@ -177,7 +177,7 @@ test('each role has its own controls; another system makes a contract and verifi
   const order = { values: { 'Full name': 'Dana Cohen' }, locked: ['Full name'], external_ref: 'order-1024' };
   const made = await call(`/templates/${templates[0].id}/envelopes`, order);
   expect(await call(`/templates/${templates[0].id}/envelopes`, order)).toMatchObject({ id: made.id });
-  const signer = await signerOpens(made.signing_url);
+  const signer = await openAsVisitor(made.signing_url);
   expect(await signer.locator('input[placeholder="Full name"]').isDisabled(SLOW)).toBe(true);
   await signer.locator('input[type=date]').fill('2026-01-02');
   await signs(signer, 'Dana Cohen');

@@ -5,10 +5,10 @@ import { unzipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { drawPage } from '../../practice-platform/contracts/pdf.ts';
 import { saveAs } from '../support/chooser.ts';
-import { openContracts, SLOW } from '../support/contracts.ts';
+import { openContracts, signs, SLOW } from '../support/contracts.ts';
 import { sharedApp } from '../support/journey.ts';
 import { leaveScreen, openScreen, press } from '../support/screens.ts';
-import { signerOpens } from '../support/signers.ts';
+import { openAsVisitor } from '../support/visitor.ts';
 
 /** What differs between two pictures of a page, as shares of it. */
 async function changedArea(before: Buffer, after: Buffer) {
@@ -74,12 +74,9 @@ test('a turned and cropped PDF is prepared, signed in the browser, and holds the
   const [sent] = contracts.contracts().slice(-1);
   expect(platform.requests('POST /api/contracts/envelopes/{id}/send')).toHaveLength(1);
 
-  const signer = await signerOpens(link);
+  const signer = await openAsVisitor(link);
   await signer.locator('.sheet input[placeholder=Text]').fill('Noa Bar');
-  await signer.locator('.typed').fill('Noa Bar');
-  await signer.locator('#name').fill('Noa Bar');
-  await signer.locator('#sign').click();
-  await signer.locator('#done').waitFor(SLOW);
+  await signs(signer, 'Noa Bar');
   await expect.poll(() => screen.locator('.ct-status').innerText(), SLOW).toContain('Signed by Noa Bar');
 
   const [document] = sent!.spec.documents;
@@ -152,11 +149,11 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await press(app, 'Replace link and revoke previous links');
   await press(app, 'Replace link and revoke previous links', 'dialog[open]');
   await expect.poll(() => contracts.linkOf(id) !== first, SLOW).toBe(true);
-  await (await signerOpens(first)).getByText('no longer opens').waitFor(SLOW);
+  await (await openAsVisitor(first)).getByText('no longer opens').waitFor(SLOW);
 
-  const approver = await signerOpens(contracts.linkOf(id, 1));
+  const approver = await openAsVisitor(contracts.linkOf(id, 1));
   await approver.getByText('isn’t your turn').waitFor(SLOW);
-  const signer = await signerOpens(contracts.linkOf(id));
+  const signer = await openAsVisitor(contracts.linkOf(id));
   await signer.locator('#question').fill('Is the price final?');
   await signer.locator('#ask').click();
   await signer.getByText('Is the price final?').waitFor(SLOW);
@@ -178,7 +175,7 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await expect
     .poll(() => screen.locator('.ct-status').innerText(), SLOW)
     .toContain('The request was voided.');
-  await (await signerOpens(contracts.linkOf(id, 1))).locator('#closed').waitFor(SLOW);
+  await (await openAsVisitor(contracts.linkOf(id, 1))).locator('#closed').waitFor(SLOW);
 });
 
 test('no way out loses an edited contract unasked, and a lost answer makes nothing twice', async () => {
@@ -303,7 +300,7 @@ test('choices, linked answers, conditions, a logo and a link reach the signer’
   await press(app, 'Create link to copy');
   await press(app, 'Create link to copy', 'dialog[open]');
 
-  const signer = await signerOpens(await screen.locator('.ct-share input').inputValue(SLOW));
+  const signer = await openAsVisitor(await screen.locator('.ct-share input').inputValue(SLOW));
   const box = (label: string) => signer.locator(`.sheet [title="${label}"]`);
   await box('Days').selectOption('Friday only', SLOW);
   await box('Name').fill('Noa');

@@ -1,4 +1,5 @@
 // The contracts screen as its owner uses it.
+import type { Page } from 'playwright-core';
 import type { PracticeApp } from './practice-app.ts';
 import { openScreen, press } from './screens.ts';
 
@@ -33,4 +34,13 @@ export async function openContracts(app: PracticeApp) {
   const unfold = (title: string) => screen.locator('summary', { hasText: title }).first().click();
   const newest = () => contracts.contracts().at(-1)!;
   return { contracts, screen, choose, upload, open, unfold, newest };
+}
+
+/** In a signer's browser: types a name into every signature and signs. */
+export async function signs(signer: Page, name: string) {
+  await signer.locator('#name').waitFor(SLOW);
+  for (const box of await signer.locator('.typed').all()) await box.fill(name);
+  await signer.locator('#name').fill(name);
+  await signer.locator('#sign').click();
+  await signer.locator('#done').waitFor(SLOW);
 }

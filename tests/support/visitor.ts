@@ -1,13 +1,16 @@
 // Somebody else, in a browser of their own.
-import { chromium, type Page } from 'playwright-core';
-import { onTestFinished } from 'vitest';
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { afterAll, onTestFinished } from 'vitest';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
+
+let outside: Browser | undefined;
+afterAll(() => outside?.close());
 
 /** Until the test ends. */
 export async function openAsVisitor(address: string): Promise<Page> {
-  const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] });
-  onTestFinished(() => browser.close());
-  const page = await browser.newPage();
+  outside ??= await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] });
+  const page = await outside.newPage();
+  onTestFinished(() => page.close());
   await page.goto(address);
   return page;
 }

@@ -4,6 +4,7 @@ import {
   holdWork,
   mayDropThis,
   mayDropWork,
+  mayRebuildScreens,
   releaseWork,
   type UnsavedWork,
 } from './unsaved-work.ts';
@@ -39,4 +40,13 @@ test('a draft is saved without a word, and the owner is asked about what remains
   for (const one of [campaign, offline, journey]) releaseWork(one);
   expect(await mayDropThis(journey)).toBe(true);
   expect(asked).toHaveLength(2);
+});
+
+test('what waits for the owner is asked about only before the window ends', async () => {
+  const contract = { ...work('Wedding cake'), waits: true };
+  holdWork(contract);
+  answer = false;
+  expect([await mayRebuildScreens(), await mayDropWork()]).toEqual([true, false]);
+  expect(asked).toEqual([['Wedding cake']]);
+  releaseWork(contract);
 });

@@ -7,6 +7,8 @@ export interface UnsavedWork {
   name(): string;
   /** Stores all of it as a draft. Work without a draft is always asked about, and so is work whose save fails. */
   save?(): Promise<unknown>;
+  /** Its editor finds it again after another screen, business or language: only the window's end would lose it. */
+  waits?: boolean;
 }
 
 /** True when the owner lets go of the work of these names. */
@@ -18,7 +20,6 @@ const SAVE_WITHIN_MS = 15_000;
 const held = new Set<UnsavedWork>();
 const changed = listeners();
 let question: Question = () => Promise.resolve(true);
-let answer: Promise<boolean> | undefined;
 
 export const onUnsavedWork = changed.add;
 export const hasUnsavedWork = () => held.size > 0;
@@ -34,9 +35,16 @@ export function releaseWork(work: UnsavedWork) {
   if (held.delete(work)) changed.tell();
 }
 
-/** False: the owner stays, and nothing may change. Asked again meanwhile, the question is the same one. */
-export function mayDropWork(): Promise<boolean> {
-  return (answer ??= settle([...held]).finally(() => (answer = undefined)));
+/** Before the window's page ends. False: the owner stays, and nothing may change. */
+export const mayDropWork = askedOnce(() => [...held]);
+
+/** The same before screens are only built anew, which leaves alone what waits. */
+export const mayRebuildScreens = askedOnce(() => [...held].filter(({ waits }) => !waits));
+
+/** Asked again meanwhile, the question is the same one. */
+function askedOnce(atStake: () => UnsavedWork[]) {
+  let answer: Promise<boolean> | undefined;
+  return () => (answer ??= settle(atStake()).finally(() => (answer = undefined)));
 }
 
 /** For one editor that is to make room for another. */

@@ -34,7 +34,7 @@ export function head(shell: Shell): Required<Pick<View, 'node' | 'update'>> {
   async function choose(box: HTMLSelectElement) {
     const wid = box.value;
     if (await shell.mayLeaveEditor()) {
-      state.editor = undefined;
+      shell.endEditor();
       shell.chooseWorkspace(wid);
     } else box.value = state.wid;
   }

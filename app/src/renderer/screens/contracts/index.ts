@@ -46,7 +46,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
       ],
   );
   const body = h('.ct-body');
-  root.append(h('.contracts', top.node, nav.node, notice.node, body));
+  root.append(h('.ck-studio.contracts', top.node, nav.node, notice.node, body));
 
   const notEnabled = () =>
     h(

@@ -79,6 +79,7 @@ export function section(
     h('summary', title),
     body,
   );
+  if (open) void fillOnce();
   return node;
 }
 

@@ -1,6 +1,7 @@
 // The screen's one state, who may do what, and which view is in front. All views get this.
 import { toast, type MakingContext } from '../kits/making/index.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { endWork, noteWork } from './editor/held-work.ts';
 import { isDirty, type Editor } from './editor/state.ts';
 import { errorWords, isUnanswered } from './errors.ts';
 import { EMPTY_FILTERS, PAGE, type Filters } from './list/query.ts';
@@ -248,15 +249,25 @@ export function openShell(ctx: MakingContext, draw: () => void) {
 
   // ---- the editor's place
 
-  /** With unsaved edits it waits here, for this business, until the owner comes back. */
-  let wasEditorShown = false;
-  ctx.onClose(() => {
+  /** Unsaved edits wait here, for this business, until the owner comes back to them. "Quit" asks about them. */
+  function noteEditor(editor: Editor) {
+    const waiting = ctx.cached<Editor>(EDITOR);
+    if (!ctx.alive && waiting && waiting !== editor) return; // another has taken its place
+    ctx.keep(EDITOR, isDirty(editor) ? editor : undefined);
+    noteWork(editor);
+  }
+
+  /** What it held is saved, or may go. */
+  function endEditor() {
     const { editor } = state;
-    if (wasEditorShown) ctx.keep(EDITOR, editor && isDirty(editor) ? editor : undefined);
-  });
+    state.editor = undefined;
+    if (!editor) return;
+    endWork(editor);
+    if (ctx.cached(EDITOR) === editor) ctx.keep(EDITOR, undefined);
+  }
 
   function showEditor(editor: Editor) {
-    wasEditorShown = true;
+    if (state.editor !== editor) endEditor();
     Object.assign(state, { editor, screen: 'editor', wid: editor.wid, detail: undefined });
     draw();
   }
@@ -293,6 +304,8 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     linkOf,
     keepLink,
     showEditor,
+    endEditor,
+    noteEditor,
     mayLeaveEditor,
     /** The edited contract that was left behind. */
     waitingEditor: () => ctx.cached<Editor>(EDITOR),

@@ -20,7 +20,7 @@ import {
   MAKING_PREFIX,
   OWNED_PREFIX,
 } from '../../../shared/stored-choices.ts';
-import { mayDropWork } from '../../../shared/unsaved-work.ts';
+import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
 import { t } from '../../../words/lookup.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import {
@@ -214,7 +214,7 @@ function leave() {
 
 async function reload() {
   const opening = open;
-  if (!opening || !(await mayDropWork()) || opening !== open) return;
+  if (!opening || !(await mayRebuildScreens()) || opening !== open) return;
   if (!open.mounted?.refresh) return mount(open);
   try {
     await open.mounted.refresh();

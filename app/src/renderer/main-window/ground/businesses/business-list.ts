@@ -1,6 +1,6 @@
 import type { Business } from '../../../../shared/records/basics.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { mayDropWork } from '../../../shared/unsaved-work.ts';
+import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { moveToBusiness, stillHere } from '../place/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
@@ -45,7 +45,7 @@ export function switchBusiness(id: string): Promise<void> {
 export const switchesDone = () => lastSwitch;
 
 async function open(id: string) {
-  if (id === businesses.selected || !(await mayDropWork())) return;
+  if (id === businesses.selected || !(await mayRebuildScreens())) return;
   markSwitching(true);
   try {
     await qv2.businessSelect(id);

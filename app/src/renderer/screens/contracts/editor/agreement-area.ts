@@ -1,5 +1,5 @@
 // The area in which an agreement is written. It is loaded with its dialog.
-import { Editor, Extension, Mark } from '@tiptap/core';
+import { Editor, Extension, Mark, type JSONContent } from '@tiptap/core';
 import { DOMParser as SliceParser } from '@tiptap/pm/model';
 import TextAlign from '@tiptap/extension-text-align';
 import StarterKit from '@tiptap/starter-kit';
@@ -52,14 +52,20 @@ interface AreaOptions {
   dir: 'ltr' | 'rtl';
   /** A pasted table has become paragraphs. */
   onTable(): void;
+  /** What `content` gave earlier. */
+  content?: JSONContent;
   onEdit(): void;
 }
 
-export function openArea(element: HTMLElement, { label, placeholder, dir, onTable, onEdit }: AreaOptions) {
+export function openArea(
+  element: HTMLElement,
+  { label, placeholder, dir, content, onTable, onEdit }: AreaOptions,
+) {
   const showHint = () => (element.dataset.hint = editor.isEmpty ? placeholder : '');
   const editor = new Editor({
     element,
     extensions,
+    content,
     injectCSS: false,
     onUpdate() {
       showHint();
@@ -84,6 +90,7 @@ export function openArea(element: HTMLElement, { label, placeholder, dir, onTabl
   return {
     focus: () => editor.commands.focus(),
     end: () => editor.destroy(),
+    content: () => editor.getJSON(),
     /** What may leave. */
     html: () => cleanEditorHtml(editor.getHTML()),
     text: () => editor.getText().trim(),

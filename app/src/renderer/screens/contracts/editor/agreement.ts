@@ -13,9 +13,13 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
   const { spec, wid } = editor;
   const { ctx, api } = shell;
   let area: AgreementArea | undefined;
-  let isEdited = false;
 
-  const title = textInput(spec.title, () => (isEdited = true), { maxLength: 200 });
+  /** With the editor it waits for the owner, also when the screen is left with the dialog open. */
+  function keep() {
+    editor.writing = { title: title.value, text: area?.content() ?? editor.writing?.text };
+    shell.noteEditor(editor);
+  }
+  const title = textInput(editor.writing?.title ?? spec.title, keep, { maxLength: 200 });
   const paper = h('.ct-paper', loading());
   const tables = h('p.ck-warn', { role: 'status' });
   const why = h('p.failure', { role: 'alert' });
@@ -35,6 +39,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     if (missing) return name ? area?.focus() : title.focus();
     try {
       const file = await api.compose(wid, name, area!.html(), spec.language);
+      editor.writing = undefined;
       spec.title = name;
       addDocument(editor, file);
       dialog.close();
@@ -68,9 +73,12 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     mayClose,
   });
   async function mayClose() {
-    if (!isEdited) return true;
+    if (!editor.writing) return true;
     const word = C('Discard text');
-    return !!(await ctx.confirmDo(word, C('The text you wrote isn’t saved yet.'), word));
+    if (!(await ctx.confirmDo(word, C('The text you wrote isn’t saved yet.'), word))) return false;
+    editor.writing = undefined;
+    shell.noteEditor(editor);
+    return true;
   }
   async function leave() {
     if (await mayClose()) dialog.close();
@@ -98,7 +106,8 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
       dir: RTL.includes(spec.language) ? 'rtl' : 'ltr',
       onTable: () =>
         (tables.textContent = C('Pasted tables are arranged as paragraphs. Review the text and layout.')),
-      onEdit: () => (isEdited = true),
+      content: editor.writing?.text,
+      onEdit: keep,
     });
     if (title.value) area.focus();
   } catch (failure) {

@@ -4,6 +4,7 @@ import { pill, textInput, type View } from '../parts.ts';
 import type { Shell } from '../shell.ts';
 import { C } from '../words.ts';
 import { deliveryStep } from './delivery.ts';
+import { composeDialog } from './agreement.ts';
 import type { Editing } from './editing.ts';
 import { prepareStep } from './prepare.ts';
 import { savingOf } from './saving.ts';
@@ -32,7 +33,8 @@ export function editorView(shell: Shell, editor: Editor): View {
   async function leave() {
     if (!(await shell.mayLeaveEditor())) return;
     const id = editor.mode === 'edit' ? editor.saved?.id : undefined;
-    Object.assign(state, { editor: undefined, screen: 'list' });
+    shell.endEditor();
+    state.screen = 'list';
     if (id) await shell.openDetail(id);
     if (state.screen !== 'list') return;
     shell.draw();
@@ -97,6 +99,7 @@ export function editorView(shell: Shell, editor: Editor): View {
   const views: Partial<Record<Editor['step'], View>> = {};
   function update() {
     if (state.editor !== editor) return;
+    shell.noteEditor(editor);
     head.update();
     if (steps.current !== editor.step) steps.select(editor.step, true);
     if (title.value !== editor.spec.title) title.value = editor.spec.title;
@@ -107,6 +110,8 @@ export function editorView(shell: Shell, editor: Editor): View {
     view.update?.();
     if (isOther) steps.node.scrollIntoView({ block: 'nearest' });
   }
+
+  if (editor.writing) void composeDialog(editing); // the screen was left in the middle of it
 
   return {
     node: h('.ct-editor.ns-stack', head.node, steps.node, field(C('Contract title'), title), body),

@@ -1,8 +1,8 @@
 // All that can be set of the selected field. It is drawn anew for another field, not while one is typing in it.
-import { button, field as labelled, h, livePart, select, textarea } from '../../kits/making/index.ts';
+import { append, button, field as labelled, h, livePart, select, textarea } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
 import { below } from '../pages/geometry.ts';
-import { check, dateInput, muted, numberInput, textInput } from '../parts.ts';
+import { check, dateInput, muted, numberInput, section, textInput } from '../parts.ts';
 import type { Condition, Field } from '../records.ts';
 import { choicesOf, FIELD_TYPES, VALIDATIONS } from '../tables.ts';
 import { C } from '../words.ts';
@@ -19,26 +19,25 @@ import {
   withType,
   type RuleRow,
 } from './field-rules.ts';
-import { inReadingOrder } from './reading-order.ts';
 import { dependentsOf, fillers, newId } from './state.ts';
+import { pageOf, wayThrough } from './way-through.ts';
 
 const METHODS = { both: 'Draw or type name', drawn: 'Drawn signature only', typed: 'Typed name only' };
 const MOVING = 'Drag to move. Drag the corner to resize. Arrow keys move; Shift+arrow resizes.';
 
 export function inspector(editing: Editing, selectField: (id: string) => void) {
-  const { shell, editor, edited, changed, version } = editing;
+  const { shell, editor, edited, version } = editing;
   const { spec } = editor;
   const selected = () => spec.fields.find(({ id }) => id === editor.selected);
-  const pageOf = ({ page }: Field) => `${C('Page')} ${page + 1}`;
 
-  return livePart(
-    'ns-card ns-stack ct-inspector',
+  const way = wayThrough(editing, selectField);
+  const form = livePart(
+    'ns-stack',
     () => [editor.selected, version(), !!selected()],
     () => {
       const field = selected();
       if (!field) return [h('h3', C('Field properties')), muted(C('Select field'))];
       return [
-        wayThrough(field),
         h('h3', C('Field properties')),
         field.review_status === 'pending' &&
           button(C('Accept field'), () => change(field, { review_status: 'accepted' }), { kind: 'primary' }),
@@ -54,6 +53,14 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
       ];
     },
   );
+
+  return {
+    node: h('.ns-card.ns-stack.ct-inspector', way.node, form.node),
+    update() {
+      way.update();
+      form.update();
+    },
+  };
 
   /** What is undefined goes. Quietly where the owner is still typing. */
   function change(field: Field, changes: Partial<Field>, isQuiet = false) {
@@ -73,40 +80,6 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     const box = select(options, value);
     box.onchange = () => onChange(box.value);
     return labelled(C(label), box, hint && C(hint));
-  }
-
-  function wayThrough(field: Field) {
-    const all = inReadingOrder(spec);
-    const at = all.indexOf(field);
-    const box = select(
-      all.map((one, index) => ({
-        value: one.id,
-        label: `${index + 1}/${all.length} · ${one.label} · ${pageOf(one)}`,
-      })),
-      field.id,
-      { ariaLabel: C('Select field'), class: 'ns-grow' },
-    );
-    box.onchange = () => selectField(box.value);
-    const step = (sign: string, word: string, to: Field | undefined) =>
-      button(h('span', { ariaHidden: 'true' }, sign), () => to && selectField(to.id), {
-        title: C(word),
-        disabled: !to,
-        small: true,
-      });
-    const close = () => {
-      editor.selected = '';
-      changed();
-    };
-    const [up, down] = [step('↑', 'Previous field', all[at - 1]), step('↓', 'Next field', all[at + 1])];
-    up.ariaLabel = C('Previous field');
-    down.ariaLabel = C('Next field');
-    return h(
-      '.ct-way',
-      box,
-      up,
-      down,
-      button('', close, { icon: 'close', title: C('Close field editor'), small: true }),
-    );
   }
 
   function basics(field: Field) {
@@ -168,48 +141,46 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     const sources = linkSources(spec, field);
     const linked = sources.map((one) => ({ value: one.id, label: `${one.label} · ${pageOf(one)}` }));
     const isIdentity = validation === 'identity' || validation === 'israeli_id';
-    const node: HTMLDetailsElement = h(
-      'details.ct-fold',
-      { open: editor.advancedOpen, ontoggle: () => (editor.advancedOpen = node.open) },
-      h('summary', C('Advanced settings')),
-      h(
-        '.ns-stack',
-        isSigned(type) &&
-          choice('Signature method for this field', choicesOf(METHODS), signature_method, (next) =>
-            change(field, { signature_method: next }, true),
+    // filled when it opens: it offers each other field again
+    return section(
+      C('Advanced settings'),
+      (body) =>
+        append(
+          body,
+          isSigned(type) &&
+            choice('Signature method for this field', choicesOf(METHODS), signature_method, (next) =>
+              change(field, { signature_method: next }, true),
+            ),
+          section(C('Guidance and input rules'), (body) =>
+            append(
+              body,
+              rulesOf(type).map((row) => ruleInput(field, row)),
+            ),
           ),
-        h(
-          'details.ct-fold',
-          h('summary', C('Guidance and input rules')),
-          h(
-            '.ns-stack',
-            rulesOf(type).map((row) => ruleInput(field, row)),
-          ),
+          !isSigned(type) &&
+            !['attachment', 'checkbox'].includes(type) &&
+            choice(
+              "Reuse this recipient's answer",
+              [{ value: '', label: C('Independent field') }, ...linked],
+              linked_to,
+              (next) => change(field, { linked_to: next || undefined }),
+              'The source answer fills this field automatically. Signatures and attachments cannot be linked.',
+            ),
+          isTyped(type) &&
+            choice(
+              "Validate the signer's answer",
+              choicesOf(VALIDATIONS),
+              validation,
+              (next) => change(field, { validation: next }),
+              isIdentity
+                ? 'General identity numbers have no country-specific check. Israeli ID validation must be selected explicitly.'
+                : undefined,
+            ),
+          precise(field),
+          condition(field),
         ),
-        !isSigned(type) &&
-          !['attachment', 'checkbox'].includes(type) &&
-          choice(
-            "Reuse this recipient's answer",
-            [{ value: '', label: C('Independent field') }, ...linked],
-            linked_to,
-            (next) => change(field, { linked_to: next || undefined }),
-            'The source answer fills this field automatically. Signatures and attachments cannot be linked.',
-          ),
-        isTyped(type) &&
-          choice(
-            "Validate the signer's answer",
-            choicesOf(VALIDATIONS),
-            validation,
-            (next) => change(field, { validation: next }),
-            isIdentity
-              ? 'General identity numbers have no country-specific check. Israeli ID validation must be selected explicitly.'
-              : undefined,
-          ),
-        precise(field),
-        condition(field),
-      ),
+      { open: editor.advancedOpen, onToggle: (isOpen) => (editor.advancedOpen = isOpen) },
     );
-    return node;
   }
 
   function ruleInput(field: Field, { rule, label, kind, least = 0, most }: RuleRow) {
@@ -255,15 +226,16 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
       box.onchange = () => change(field, { [key]: Math.max(0, Math.min(Number(box.value) / 100, 1)) });
       return labelled(C(label), box);
     };
-    return h(
-      'details.ct-fold',
-      h('summary', C('Precise position and size')),
-      h(
-        '.ct-fields',
-        percent('x', 'Left'),
-        percent('y', 'Top'),
-        percent('width', 'Width'),
-        percent('height', 'Height'),
+    return section(C('Precise position and size'), (body) =>
+      append(
+        body,
+        h(
+          '.ct-fields',
+          percent('x', 'Left'),
+          percent('y', 'Top'),
+          percent('width', 'Width'),
+          percent('height', 'Height'),
+        ),
       ),
     );
   }

@@ -47,6 +47,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
       ? await api.updateDraft(wid, saved.id, { ...body, revision: saved.revision })
       : await api.createDraft(wid, { ...body, ...source });
     Object.assign(editor, { saved: { id, revision }, mode: 'edit', savedEdits: edits });
+    shell.noteEditor(editor);
     return { id, revision };
   }
 
@@ -72,7 +73,8 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
         : api.createTemplate(wid, body.name, body.spec),
     );
     if (!isSaved || shell.state.editor !== editor) return;
-    Object.assign(shell.state, { editor: undefined, screen: 'list', tab: 'templates' });
+    shell.endEditor();
+    Object.assign(shell.state, { screen: 'list', tab: 'templates' });
     shell.notice(C('Template saved. Use it for each new customer.'));
     await shell.reload();
   }
@@ -89,9 +91,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
         const draft = await saveDraft();
         if (!draft) return;
         const isMailed = editor.spec.signing_options?.email_invitation !== false;
-        await shell.send(draft, editor.expiry, isMailed ? editor.reminders : 0, () => {
-          shell.state.editor = undefined;
-        });
+        await shell.send(draft, editor.expiry, isMailed ? editor.reminders : 0, shell.endEditor);
         changed();
       }),
   };

@@ -1,4 +1,5 @@
 // One contract in the making: what is edited, what is checked before it is saved, and what a document brings along.
+import type { JSONContent } from '@tiptap/core';
 import type {
   ContractFile,
   DeliveryDefaults,
@@ -19,6 +20,12 @@ export interface WhatsAppChoices {
   senders: { phone_number_id: string; display_phone: string; can_send: boolean }[];
   templates: { name: string; language: string }[];
   error?: unknown;
+}
+
+/** An agreement that is being written, until it has become a document. */
+export interface Writing {
+  title: string;
+  text?: JSONContent;
 }
 
 /** Plain data, so that it can wait while the owner is elsewhere. */
@@ -49,11 +56,12 @@ export interface Editor {
   advancedOpen: boolean;
   waChoices: WhatsAppChoices | null;
   waOpen: boolean;
+  writing?: Writing;
 }
 
 export const newId = () => crypto.randomUUID().replaceAll('-', '');
 
-export const isDirty = ({ edits, savedEdits }: Editor) => edits !== savedEdits;
+export const isDirty = ({ edits, savedEdits, writing }: Editor) => edits !== savedEdits || !!writing;
 
 export function blankSpec(language: string, defaults: DeliveryDefaults = {}): Spec {
   return {

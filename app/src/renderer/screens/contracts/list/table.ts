@@ -183,7 +183,7 @@ function drawnCells(shell: Shell, contract: Contract, cells: ReturnType<typeof c
       h('span', { title: () => cells.sentAt }, cells.sent),
       cells.ago && h('.ns-faint', cells.ago),
     ),
-    h('td.ct-signed', { class: cells.signed === NONE && 'none' }, cells.signed),
+    h('td', { class: `ct-signed ${cells.signed === NONE ? 'none' : ''}` }, cells.signed),
     h(
       'td.ct-acts',
       status === 'completed' && [

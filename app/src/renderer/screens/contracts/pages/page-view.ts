@@ -90,7 +90,7 @@ export function annotationLayer(
           ? h('img', { src: image, alt: label, draggable: 'false' })
           : h('span', { dir: 'auto' }, label);
       const props = { dataset: { annotation: id }, style: styleOf(one) };
-      if (!isLink) return h('.ct-annotation', { ...props, class: isEdited && 'edited' }, content);
+      if (!isLink) return h('div', { ...props, class: `ct-annotation ${isEdited ? 'edited' : ''}` }, content);
       const open = (event: Event) => {
         event.preventDefault();
         void openAddress(url);

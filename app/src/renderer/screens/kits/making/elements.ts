@@ -16,7 +16,7 @@ export function h<Spec extends string>(
   if (!isProps(first)) return element(spec, null, first, rest);
   const { class: classes, text, ...props } = first;
   const made = element(spec, props, text as Child, rest);
-  if (classes !== undefined) made.className = classes || '';
+  if (typeof classes === 'string') made.className = classes;
   return made;
 }
 

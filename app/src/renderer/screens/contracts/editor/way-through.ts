@@ -1,0 +1,53 @@
+// From field to field in reading order. It stays while fields come, go and are selected: among hundreds, building it
+// anew would hold up each click.
+import { button, h, select } from '../../kits/making/index.ts';
+import type { View } from '../parts.ts';
+import type { Field } from '../records.ts';
+import { C } from '../words.ts';
+import type { Editing } from './editing.ts';
+import { inReadingOrder } from './reading-order.ts';
+
+export const pageOf = ({ page }: Field) => `${C('Page')} ${page + 1}`;
+
+export function wayThrough({ editor, changed }: Editing, selectField: (id: string) => void) {
+  let all: Field[] = [];
+  const at = () => all.findIndex(({ id }) => id === editor.selected);
+
+  const box = select([], '', { ariaLabel: C('Select field'), class: 'ns-grow' });
+  box.onchange = () => selectField(box.value);
+  function step(sign: string, word: string, by: number) {
+    const go = () => {
+      const to = all[at() + by];
+      if (to) selectField(to.id);
+    };
+    const made = button(h('span', { ariaHidden: 'true' }, sign), go, { title: C(word), small: true });
+    made.ariaLabel = C(word);
+    return made;
+  }
+  const up = step('↑', 'Previous field', -1);
+  const down = step('↓', 'Next field', 1);
+  const close = () => {
+    editor.selected = '';
+    changed();
+  };
+  const cross = button('', close, { icon: 'close', title: C('Close field editor'), small: true });
+  const node = h('.ct-way', box, up, down, cross);
+
+  function update() {
+    all = inReadingOrder(editor.spec);
+    const now = at();
+    node.hidden = now < 0;
+    if (now < 0) return;
+    for (const [index, field] of all.entries()) {
+      const option = box.options[index] ?? box.appendChild(h('option'));
+      const label = `${index + 1}/${all.length} · ${field.label} · ${pageOf(field)}`;
+      if (option.value !== field.id) option.value = field.id;
+      if (option.text !== label) option.text = label;
+    }
+    box.length = all.length;
+    box.value = editor.selected;
+    up.disabled = !now;
+    down.disabled = now === all.length - 1;
+  }
+  return { node, update } satisfies View;
+}
