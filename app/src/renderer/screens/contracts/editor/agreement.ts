@@ -55,8 +55,8 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     body: [
       field(C('Contract title'), title),
       h(
-        '.ct-writing',
-        h('span.ct-writing-name', C('Agreement content')),
+        '.field',
+        h('span', C('Agreement content')),
         h('.ct-toolbar', { role: 'toolbar', ariaLabel: C('Text formatting') }, tools, clauses),
         paper,
       ),
@@ -77,7 +77,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     const word = C('Discard text');
     if (!(await ctx.confirmDo(word, C('The text you wrote isn’t saved yet.'), word))) return false;
     editor.writing = undefined;
-    shell.noteEditor(editor);
+    changed();
     return true;
   }
   async function leave() {

@@ -7,7 +7,9 @@ export interface Editing {
   editor: Editor;
   /** After a change to the contract. With `anew`, also the forms that show it are drawn again. */
   edited(anew?: boolean): void;
-  /** After a change to what is selected or in front. */
+  /** Another field is in hand, or none. Only what shows that is drawn. */
+  select(field: string): void;
+  /** After a change to what is in front. */
   changed(): void;
   /** Rises whenever forms are to be drawn again. */
   version(): number;

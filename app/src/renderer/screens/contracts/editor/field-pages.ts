@@ -84,7 +84,8 @@ export function fieldPages(editing: Editing) {
       forget: page.forget,
       update(fields: Field[]) {
         extras.update();
-        boxes.show(fields);
+        // most pages are as they were
+        if (boxes.updateShown(fields) || layer.childElementCount !== fields.length) boxes.show(fields);
       },
     };
   }
@@ -127,7 +128,7 @@ export function fieldPages(editing: Editing) {
 }
 
 /** One field on its page. While it is moved, nothing but this box is drawn. */
-function fieldBox({ editor, edited, changed }: Editing, page: HTMLElement, id: string) {
+function fieldBox({ editor, edited, select }: Editing, page: HTMLElement, id: string) {
   const { spec } = editor;
   const field = () => spec.fields.find((one) => one.id === id)!;
   const label = h('span', { dir: 'auto' });
@@ -143,8 +144,7 @@ function fieldBox({ editor, edited, changed }: Editing, page: HTMLElement, id: s
 
   row.onclick = () => {
     if (isSelected()) return;
-    editor.selected = id;
-    changed();
+    select(id);
     row.scrollIntoView({ block: 'nearest' });
   };
   row.onkeydown = (event) => {

@@ -22,6 +22,10 @@ export function editorView(shell: Shell, editor: Editor): View {
       if (anew) version++;
       update();
     },
+    select(field) {
+      editor.selected = field;
+      update();
+    },
     changed,
     version: () => version,
   };

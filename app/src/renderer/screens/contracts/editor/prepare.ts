@@ -146,8 +146,7 @@ export function prepareStep(editing: Editing): View {
 
   const pages = fieldPages(editing);
   const selectField = (id: string) => {
-    editor.selected = id;
-    changed();
+    editing.select(id);
     pages.reveal(id);
   };
   const form = inspector(editing, selectField);
@@ -162,14 +161,12 @@ export function prepareStep(editing: Editing): View {
   );
   const list = h('.ct-field-list');
   const rows = liveRows<Field>(list, ({ id }) => {
-    const one = () => spec.fields.find((field) => field.id === id);
     const row = button('', () => selectField(id));
     row.classList.add('list-row');
     let drawn = '';
     return {
       row,
-      update() {
-        const { label = '', type = '', review_status } = one() ?? {};
+      update({ label, type, review_status }) {
         const isSelected = editor.selected === id;
         const facts = `${isSelected} ${type} ${review_status} ${label}`;
         if (facts === drawn) return;

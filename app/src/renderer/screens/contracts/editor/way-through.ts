@@ -1,6 +1,6 @@
 // From field to field in reading order. It stays while fields come, go and are selected: among hundreds, building it
 // anew would hold up each click.
-import { button, h, select } from '../../kits/making/index.ts';
+import { button, h, select as choice } from '../../kits/making/index.ts';
 import type { View } from '../parts.ts';
 import type { Field } from '../records.ts';
 import { C } from '../words.ts';
@@ -9,11 +9,11 @@ import { inReadingOrder } from './reading-order.ts';
 
 export const pageOf = ({ page }: Field) => `${C('Page')} ${page + 1}`;
 
-export function wayThrough({ editor, changed }: Editing, selectField: (id: string) => void) {
+export function wayThrough({ editor, select }: Editing, selectField: (id: string) => void) {
   let all: Field[] = [];
   const at = () => all.findIndex(({ id }) => id === editor.selected);
 
-  const box = select([], '', { ariaLabel: C('Select field'), class: 'ns-grow' });
+  const box = choice([], '', { ariaLabel: C('Select field'), class: 'ns-grow' });
   box.onchange = () => selectField(box.value);
   function step(sign: string, word: string, by: number) {
     const go = () => {
@@ -26,11 +26,7 @@ export function wayThrough({ editor, changed }: Editing, selectField: (id: strin
   }
   const up = step('↑', 'Previous field', -1);
   const down = step('↓', 'Next field', 1);
-  const close = () => {
-    editor.selected = '';
-    changed();
-  };
-  const cross = button('', close, { icon: 'close', title: C('Close field editor'), small: true });
+  const cross = button('', () => select(''), { icon: 'close', title: C('Close field editor'), small: true });
   const node = h('.ct-way', box, up, down, cross);
 
   function update() {
