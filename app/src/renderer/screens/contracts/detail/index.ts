@@ -129,6 +129,8 @@ function statusCard(shell: Shell, contract: Contract): HTMLElement {
     state.sendConfirm = true;
     shell.draw();
   };
+  /** The draft as it is by now: what changed since this card was drawn may show nowhere on it. */
+  const edit = () => state.detail && openEditor(shell, { mode: 'edit', contract: state.detail });
   const isDraft = status === 'draft';
   return h(
     'section.ct-status.ns-card',
@@ -148,9 +150,7 @@ function statusCard(shell: Shell, contract: Contract): HTMLElement {
       ),
     h(
       '.ns-row',
-      isDraft &&
-        shell.canEdit() &&
-        button(C('Edit and send'), () => openEditor(shell, { mode: 'edit', contract }), { kind: 'primary' }),
+      isDraft && shell.canEdit() && button(C('Edit and send'), edit, { kind: 'primary' }),
       isDraft &&
         shell.canSend() &&
         !shell.canEdit() &&
