@@ -17,7 +17,7 @@ export const areas = {
   'app-hub': { paths: ['/api/apphub'], load: () => import('./app-hub/area.ts') },
   apps: { paths: ['/api/apps', '/apps', '/gallery', '/my-apps', '/p'], load: () => import('./apps/area.ts') },
   audience: {
-    paths: ['/api/audience', '/api/event-connections', '/audiences'],
+    paths: ['/api/audience', '/api/event-connections', '/api/agents/setup-wizard', '/audiences'],
     load: () => import('./audience/area.ts'),
   },
   avatars: {
@@ -84,6 +84,10 @@ export const areas = {
     load: () => import('./core/area.ts'),
   },
   documents: { paths: ['/api/agents/files/documents'], load: () => import('./documents/area.ts') },
+  'domain-purchases': {
+    paths: ['/api/domain-purchases'],
+    load: () => import('./domain-purchases/area.ts'),
+  },
   doors: {
     paths: ['/api/practice', '/api/contracts/echo', '/api/audience/echo', '/api/generate/practice-events'],
     load: () => import('./doors/area.ts'),

@@ -156,6 +156,7 @@ async function startPractice() {
   else signInProfile(profile, token);
   await addPracticeSettings(address);
   process.env.QV_DESKTOP_AVATAR_SCRIPT ??= `${address}/practice/avatars/player.js`;
+  process.env.QV_DESKTOP_CHECKOUT_HOST ??= 'checkout.practice.example';
   return address;
 }
 

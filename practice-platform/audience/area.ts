@@ -30,6 +30,7 @@ import {
   textsOf,
 } from './contact-store.ts';
 import { readFile, readText } from './imports.ts';
+import { agentSetupRoutes } from './agent-setup.ts';
 import { eventConnectionRoutes } from './events/event-connections.ts';
 import { marketingDataRoutes } from './marketing-data.ts';
 import { journeyRoutes } from './journeys/routes.ts';
@@ -37,7 +38,7 @@ import { sentMedia } from './media.ts';
 import { readyAudience } from './ready-data.ts';
 import { emptyAudience, type Audience, type Message } from './records.ts';
 import { activityReport } from './reports.ts';
-import { passTime } from './sends/campaigns.ts';
+import { composed, passTime } from './sends/campaigns.ts';
 import { sendsRoutes } from './sends/routes.ts';
 import { templatesOf } from './sends/templates.ts';
 import {
@@ -110,6 +111,7 @@ export function open(ground: Ground) {
   const routes: Routes = {
     ...sends.routes,
     ...journeyRoutes({ read, write }),
+    ...agentSetupRoutes({ write }),
     ...marketingDataRoutes({
       ...{ read, write },
       notify: (call, text) => sends.outbox.send(accountOf(call).email, text),
@@ -327,6 +329,7 @@ export function open(ground: Ground) {
     bringForward: (id: string) =>
       void (found(audienceFor(FIRST_OWNER).sends.campaigns, id).starts = Date.now()),
     mailsSent: () => sends.outbox.mails,
+    composedCampaigns: () => composed(audienceFor(FIRST_OWNER)),
   };
 
   const section = () => html`

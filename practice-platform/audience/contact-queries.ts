@@ -56,6 +56,8 @@ export function matching(audience: Audience, given: unknown): Contact[] {
   const numeric = Array.isArray(filters.field_numeric) ? filters.field_numeric.map(Object) : [];
   return [...audience.contacts.values()].filter(
     (contact) =>
+      (!filters.status || filters.status === 'any' || contact.status === filters.status) &&
+      (!filters.channel || !!(filters.channel === 'email' ? contact.email : contact.phone)) &&
       (!lists.length || lists.some((list) => list?.members.has(contact.id))) &&
       (!any!.length || any!.some((tag) => contact.tags.includes(tag))) &&
       all!.every((tag) => contact.tags.includes(tag)) &&

@@ -6,28 +6,9 @@ import type { Area } from '../server/area.ts';
 import { html, onPress, page } from '../server/page.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { recipientRoutes } from './recipients.ts';
+import { ACCOUNT_SENDER, noGmail, openSenders, type Domain, type Sender } from './senders.ts';
 
 const DOMAIN_CHECK_TAKES = 2000;
-
-interface Domain {
-  domain: string;
-  /** From then on a check finds its records. */
-  readyAt: number;
-  verified_for_sending: boolean;
-}
-
-const noGmail = { connected: false, email: '', name: '', needs_reconnect: false };
-
-const atStart = () => ({
-  gmail: noGmail,
-  onboarding: undefined as
-    | { delivery_mode: string; profile: unknown; consents: unknown; accepted: boolean; status: string }
-    | undefined,
-  sending_enabled: false,
-  domains: [] as Domain[],
-});
-
-type Sender = ReturnType<typeof atStart>;
 
 const recordsOf = ({ domain }: Domain) => [
   { type: 'TXT', name: `_verify.${domain}`, value: `practice-verification=${domain.length * 7919}` },
@@ -40,16 +21,11 @@ export function open(ground: Ground) {
   const { accounts, businesses, errands, shared } = ground;
   const { appsOf, allApps } = shared(openAppStore);
   const { routes: ofRecipients, outbox } = recipientRoutes(ground);
-  const senders = new Map<string, Sender>();
-
-  function senderWith(appId: string): Sender {
-    const sender = senders.get(appId) ?? atStart();
-    senders.set(appId, sender);
-    return sender;
-  }
+  const { senderWith, ofAccount, all } = shared(openSenders);
 
   function senderOf(call: Call, appId = call.ids.app ?? ''): Sender {
     const { id } = accounts.accountOf(call);
+    if (appId === ACCOUNT_SENDER) return ofAccount(id);
     const own = businesses.ownBusinesses(call).flatMap((business) => appsOf(id, business.id));
     if (!own.some((app) => app.id === appId && app.owner_id === id)) throw new Refusal(404, 'App not found');
     return senderWith(appId);
@@ -58,6 +34,7 @@ export function open(ground: Ground) {
   const described = ({ domains, ...sender }: Sender) => ({
     ...sender,
     ses_runtime_enabled: true,
+    ready: domains.some((domain) => domain.verified_for_sending),
     domains: domains.map((domain) => ({
       domain: domain.domain,
       verified_for_sending: domain.verified_for_sending,
@@ -149,6 +126,18 @@ export function open(ground: Ground) {
       domainOf(call).verified_for_sending = true;
       return { body: { ok: true } };
     },
+    'GET /api/integrations-config/gmail/oauth/url': (call) => {
+      const sender = senderOf(call, String(call.headers['x-app-id']));
+      const expected = call.query.get('expected_email') ?? '';
+      const url = errands.begin({
+        place: 'consent',
+        what: 'Google',
+        finish(email = expected) {
+          sender.gmail = { connected: true, email, name: '', needs_reconnect: false };
+        },
+      });
+      return { body: { url } };
+    },
     'POST /api/integrations-config/gmail/disconnect': (call) => {
       senderOf(call, String(call.headers['x-app-id'])).gmail = noGmail;
       return { body: { ok: true } };
@@ -166,11 +155,11 @@ export function open(ground: Ground) {
   };
 
   function withdrawGmail() {
-    for (const sender of senders.values())
+    for (const sender of all())
       if (sender.gmail.connected) sender.gmail = { ...sender.gmail, needs_reconnect: true };
   }
   function suspendSenders() {
-    for (const { onboarding } of senders.values()) if (onboarding) onboarding.status = 'SUSPENDED';
+    for (const { onboarding } of all()) if (onboarding) onboarding.status = 'SUSPENDED';
   }
 
   const section = () => html`

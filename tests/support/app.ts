@@ -55,6 +55,7 @@ export async function startApp(options: AppOptions): Promise<AppUnderTest> {
       ...process.env,
       QV_DESKTOP_PLATFORM: platform,
       QV_DESKTOP_AVATAR_SCRIPT: `${platform}/practice/avatars/player.js`,
+      QV_DESKTOP_CHECKOUT_HOST: 'checkout.practice.example',
       QV_DESKTOP_USERDATA: profile,
       DISPLAY: '',
       ...env,

@@ -102,6 +102,7 @@ export async function openStage(options: StageOptions) {
         ...process.env,
         QV_DESKTOP_PLATFORM: platform.address,
         QV_DESKTOP_AVATAR_SCRIPT: `${platform.address}/practice/avatars/player.js`,
+        QV_DESKTOP_CHECKOUT_HOST: 'checkout.practice.example',
         QV_DESKTOP_USERDATA: computer.profile,
       };
       spawn(process.execPath, [loader ?? join(build, 'driven-app.mjs'), ...args], {

@@ -1,7 +1,13 @@
 /** The app itself and the computer it runs on. */
 import { hostname } from 'node:os';
 import { hasTeamCanvas } from '../pages/team-canvas.ts';
-import { appDomain, avatarConsole, avatarScript, defaultPlatform } from '../platform/address.ts';
+import {
+  appDomain,
+  avatarConsole,
+  avatarScript,
+  checkoutHost,
+  defaultPlatform,
+} from '../platform/address.ts';
 import { diagnostics } from '../session/diagnostics.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -51,6 +57,7 @@ function appInfo(): AppInfo {
     app_domain: appDomain(),
     avatar_script: avatarScript(),
     avatar_console: avatarConsole(),
+    checkout_host: checkoutHost(),
     second_site_domain,
     shared_brain_identities,
     has_team_canvas: hasTeamCanvas(),

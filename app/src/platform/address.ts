@@ -5,6 +5,7 @@ import { BUILT_IN_PLATFORM } from '../shared/platform-site.ts';
 const BUILT_IN_APP_DOMAIN = 'apps.zevovozo.example';
 const BUILT_IN_AVATAR_SCRIPT = 'https://packages.example/tavus-embed@0.19.2/embed.js';
 const BUILT_IN_AVATAR_CONSOLE = 'https://tavus.example';
+const BUILT_IN_CHECKOUT_HOST = 'checkout.stripe.example';
 const PLATFORM_ARGUMENT = '--platform=';
 
 /** The platform of this launch when the owner's settings name none. */
@@ -20,6 +21,9 @@ export const avatarScript = () => process.env.QV_DESKTOP_AVATAR_SCRIPT || BUILT_
 
 /** Where the owner sees their own account at the avatars' provider. */
 export const avatarConsole = () => process.env.QV_DESKTOP_AVATAR_CONSOLE || BUILT_IN_AVATAR_CONSOLE;
+
+/** The only host on which an owner pays for a domain. */
+export const checkoutHost = () => process.env.QV_DESKTOP_CHECKOUT_HOST || BUILT_IN_CHECKOUT_HOST;
 
 /** What a launch without this one's environment needs to find the same platform. */
 export function platformArguments(): string[] {

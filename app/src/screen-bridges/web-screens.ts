@@ -20,6 +20,7 @@ const PASS = [
   'idempotency-key',
   'x-idempotency-key',
   'accept-language',
+  'x-app-id',
 ];
 /** The headers a page may read. */
 const BACK = [

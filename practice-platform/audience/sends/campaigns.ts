@@ -2,8 +2,9 @@
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, timeNow, type Call } from '../../server/routes.ts';
 import { contactWith, found } from '../contact-store.ts';
-import { sorted } from '../contact-queries.ts';
+import { matching, sorted } from '../contact-queries.ts';
 import { addEvent, SECOND, type Audience } from '../records.ts';
+import { composedFields, rewrite, start } from './composed.ts';
 import { allMessages, countsOf, type SentMessage } from './messages.ts';
 import type { Campaign } from './records.ts';
 
@@ -14,7 +15,11 @@ export function passTime(audience: Audience, now = Date.now()) {
   if (!audience.settings.is_enabled) return;
   for (const campaign of audience.sends.campaigns) {
     const { status, starts, waiting } = campaign;
-    if (status === 'queued' && starts && starts <= now) start(campaign, starts);
+    if (status === 'queued' && starts && starts <= now) {
+      // whoever has joined since then is among them
+      if (campaign.fields) campaign.waiting = matching(audience, campaign.filters).map(({ id }) => id);
+      start(campaign, starts);
+    }
     if (campaign.status !== 'sending' || !campaign.started || campaign.experiment?.state === 'running')
       continue;
     const isOver = now - campaign.started >= RUN_TAKES;
@@ -27,15 +32,14 @@ export function passTime(audience: Audience, now = Date.now()) {
   }
 }
 
-export function start(campaign: Campaign, at = Date.now()) {
-  Object.assign(campaign, { status: 'sending', started: at, updated: at, last_error: '' });
-}
-
 function sendTo(audience: Audience, campaign: Campaign, contact: string, at: number) {
   const { id: campaign_id, name: title, channel } = campaign;
   const about = { title, channel, campaign_id, message: randomUUID() };
   addEvent(audience, contact, { ...about, kind: 'sent', at, status: 'sent' });
   addEvent(audience, contact, { ...about, kind: 'delivered', at: at + 2 * SECOND, status: 'delivered' });
+  // every second one looks at it
+  if (campaign.fields && channel === 'whatsapp_template' && about.message < '8')
+    addEvent(audience, contact, { ...about, kind: 'read', at: at + 6 * SECOND, status: 'read' });
 }
 
 function report({ sends }: Audience, { name: campaign_name }: Campaign, at: number) {
@@ -123,6 +127,17 @@ export function library(audience: Audience, { query }: Call) {
   return { items: page(ordered, query), count: rows.length };
 }
 
+/** Those that the owner has composed, newest first. */
+export function composed(audience: Audience) {
+  const messages = messagesByCampaign(audience);
+  return audience.sends.campaigns
+    .filter(({ fields }) => fields)
+    .map((one) => {
+      const { name, status, total_count, delivered_count } = row(one, messages.get(one.id) ?? []);
+      return { name, status, recipients: total_count, delivered: delivered_count, starts: one.starts };
+    });
+}
+
 export const folders = ({ sends: { folders: all, campaigns, drafts } }: Audience) => ({
   folders: all.map(({ id, name }) => ({
     id,
@@ -200,10 +215,13 @@ export function details(audience: Audience, { ids }: Call) {
         delivered_at: time(outcomes.delivered),
         read_at: time(outcomes.read),
       },
-      error,
+      ...{ error, error_message: error },
     };
   });
-  return { campaign: { ...row(campaign, own), failure_summary: failureSummary(own) }, recipients };
+  return {
+    campaign: { ...composedFields(campaign), ...row(campaign, own), failure_summary: failureSummary(own) },
+    recipients,
+  };
 }
 
 /** What a recipient was sent, word for word. */
@@ -259,13 +277,15 @@ export function scheduled(audience: Audience, { query }: Call) {
   };
 }
 
-export function reschedule({ sends }: Audience, { ids, body }: Call) {
-  const campaign = found(sends.campaigns, ids.campaign);
+export function reschedule(audience: Audience, call: Call, accounts: string[]) {
+  const { ids, body } = call;
+  const campaign = found(audience.sends.campaigns, ids.campaign);
   if (body.expected_updated_at !== timeAt(campaign.updated))
     throw new Refusal(409, 'This send was changed elsewhere. Check it and try again.');
   const status = asText(body.status);
   if (campaign.started || !['queued', 'paused', 'failed'].includes(campaign.status))
     throw new Refusal(409, 'This send has already started.');
+  if (body.filters) return rewrite(audience, campaign, call, accounts);
   if (status !== 'queued' && status !== 'paused' && status !== 'cancelled')
     throw new Refusal(422, 'Unknown status');
   Object.assign(campaign, { status, updated: Date.now(), ...(status === 'queued' && { last_error: '' }) });

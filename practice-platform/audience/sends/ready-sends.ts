@@ -100,10 +100,10 @@ function otherCampaigns(audience: Audience, now: number): Campaign[] {
       ...{ list_name: '', filters: { list_ids: ['list-2', 'list-4'] } },
     }),
     planned('series-1', 'Workshop: what to bring', now + 10 * DAY, {
-      ...{ send_strategy: 'sequence', schedule: { ...series, step_number: 1, offset_minutes: -2880 } },
+      schedule: { ...series, step_number: 1, offset_minutes: -2880 },
     }),
     planned('series-2', 'Workshop: see you in an hour', now + 12 * DAY, {
-      ...{ send_strategy: 'sequence', schedule: { ...series, step_number: 2, minutes_before: 60 } },
+      schedule: { ...series, step_number: 2, minutes_before: 60 },
     }),
     planned('failed', 'Night shift thank-you', now + 2 * DAY, {
       ...{ status: 'failed', channel: 'sms', template_name: '', body_text: 'Thank you for tonight!' },
@@ -223,6 +223,8 @@ export function addReadySends(audience: Audience, past: Campaign[], accounts: st
       form: {
         name: at === 4 ? '' : `${sent[at % sent.length]![0]}, draft ${at + 1}`,
         channel: at % 7 === 6 ? '' : channels[at % channels.length]!,
+        // an agent has prepared it, and left only the text
+        ...(at === 3 && { message_source: 'new', new_message: 'Our summer catering menu is ready!' }),
       },
       updated: now - at * 7 * HOUR - MINUTE,
       folder_id: at % 8 === 2 ? 'folder-wholesale' : '',

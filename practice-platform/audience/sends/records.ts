@@ -15,7 +15,7 @@ export interface Campaign {
   subject: string;
   body_text: string;
   template_name: string;
-  send_strategy: 'immediate' | 'scheduled' | 'window' | 'sequence';
+  send_strategy: 'immediate' | 'scheduled' | 'window' | 'spread' | 'sequence';
   /** Instants; 0 for none. */
   starts: number;
   ends: number;
@@ -34,6 +34,8 @@ export interface Campaign {
   experiment?: { sample_percent: number; wait_hours: number; state: 'running' | 'won' | 'tied' };
   /** Older ones kept no copy of what was sent. */
   keepsCopies: boolean;
+  /** What it was composed with. */
+  fields?: Record<string, unknown>;
 }
 
 export interface Draft {
@@ -97,6 +99,8 @@ export interface MailSender {
 export interface Sends {
   campaigns: Campaign[];
   drafts: Draft[];
+  /** Ids of drafts that have become campaigns. */
+  published: Set<string>;
   folders: { id: string; name: string }[];
   official: Template[];
   local: Template[];
@@ -108,6 +112,7 @@ export interface Sends {
   /** The owner's own address gets no mail any more. */
   isSuppressed: boolean;
   topics: { id: string; name: string }[];
+  policy: Record<string, unknown>;
   sms: { id: string; label: string; status: string; numbers: number }[];
   reportSettings: {
     enabled: boolean;
@@ -122,6 +127,7 @@ export interface Sends {
 export const emptySends = (): Sends => ({
   campaigns: [],
   drafts: [],
+  published: new Set(),
   folders: [],
   official: [],
   local: [],
@@ -142,6 +148,7 @@ export const emptySends = (): Sends => ({
   tests: new Map(),
   isSuppressed: false,
   topics: [],
+  policy: { daily_limit: 2, weekly_limit: 5, require_confirmation: false },
   sms: [],
   reportSettings: { enabled: false, emails: [], phones: [], language: 'en', sender_phone_number_id: '' },
   reports: [],

@@ -1,8 +1,9 @@
 // What the platform answers about campaigns, templates, mail and reports.
+import { openSenders } from '../../email-sending/senders.ts';
 import type { Ground } from '../../ground.ts';
 import { openOutbox } from '../../outbox/outbox.ts';
 import { asText, Refusal, timeAt, type Call, type Reply, type Routes } from '../../server/routes.ts';
-import { found } from '../contact-store.ts';
+import { contactWith, found } from '../contact-store.ts';
 import type { Audience } from '../records.ts';
 import { explore, metrics } from './analytics.ts';
 import {
@@ -19,6 +20,7 @@ import {
   saveFolder,
   scheduled,
 } from './campaigns.ts';
+import { publish, saveDraft, sendTest as sendTestMessage } from './composed.ts';
 import { activateGmail, connectGmail, preview, saveDesign, senders, sendTest, smsNumbers } from './mail.ts';
 import { check, removeOfficial, resubmit, saveLocal, submit, templatesOf } from './templates.ts';
 
@@ -35,11 +37,19 @@ interface Given {
 }
 
 const BASE = '/api/audience';
+const channels = { 'whatsapp-template': 'whatsapp_template', email: 'email', sms: 'sms' } as const;
 
 export function sendsRoutes({ ground, read, write, accountOfNumber }: Given) {
   const { accounts, errands, shared } = ground;
   const outbox = shared(openOutbox);
+  const mail = shared(openSenders);
   const failing = new Set<string>();
+
+  /** Of all numbers that are to send. */
+  const accountsOf = (call: Call) => {
+    const numbers = Array.isArray(call.body.sender_phone_number_ids) ? call.body.sender_phone_number_ids : [];
+    return [...new Set(numbers.map((number) => accountOfNumber(call, asText(number))))];
+  };
 
   const routes: Routes = {
     [`GET ${BASE}/campaign-folders`]: read(folders),
@@ -68,15 +78,34 @@ export function sendsRoutes({ ground, read, write, accountOfNumber }: Given) {
     [`GET ${BASE}/campaign-drafts/{draft}`]: read(({ sends }, { ids }) => ({
       draft: found(sends.drafts, ids.draft),
     })),
+    [`PUT ${BASE}/campaign-drafts/{draft}`]: write('campaigns.draft', saveDraft),
+    ...Object.fromEntries(
+      Object.entries(channels).map(([path, channel]) => [
+        `POST ${BASE}/campaigns/${path}`,
+        write('campaigns.create', (audience, call) => publish(audience, call, channel, accountsOf(call))),
+      ]),
+    ),
+    [`POST ${BASE}/test-send`]: write('campaigns.test', (audience, call) => {
+      const account = accountOfNumber(call, asText(call.body.sender_phone_number_id));
+      const { id } = sendTestMessage(audience, call, account);
+      const answer = details(audience, { ...call, ids: { campaign: id } });
+      return { ...answer, campaign: { ...answer.campaign, sender_waba_id: account } };
+    }),
     [`GET ${BASE}/campaigns`]: read(({ sends }) => ({
       campaigns: sends.campaigns.slice(0, 100).map(({ id, name }) => ({ id, name })),
     })),
     [`GET ${BASE}/campaigns/scheduled`]: read(scheduled),
-    [`GET ${BASE}/campaigns/{campaign}`]: read(details),
+    [`GET ${BASE}/campaigns/{campaign}`]: read((audience, call) => {
+      const answer = details(audience, call);
+      const account = accountOfNumber(call, answer.campaign.sender_phone_number_id);
+      return { ...answer, campaign: { ...answer.campaign, sender_waba_id: account } };
+    }),
     [`GET ${BASE}/campaigns/{campaign}/email-experiment`]: read(experimentOf),
     [`GET ${BASE}/campaigns/{campaign}/recipients/{recipient}/message`]: read(messageCopy),
     [`POST ${BASE}/campaigns/{campaign}/run`]: write('campaigns.run', resume),
-    [`PATCH ${BASE}/campaigns/{campaign}/schedule`]: write('campaigns.schedule', reschedule),
+    [`PATCH ${BASE}/campaigns/{campaign}/schedule`]: write('campaigns.schedule', (audience, call) =>
+      reschedule(audience, call, accountsOf(call)),
+    ),
 
     [`GET ${BASE}/analytics`]: read(metrics),
     [`GET ${BASE}/analytics/explore`]: read(explore),
@@ -131,8 +160,35 @@ export function sendsRoutes({ ground, read, write, accountOfNumber }: Given) {
       const design = found(sends.designs, ids.design);
       sends.designs = sends.designs.filter((one) => one !== design);
     }),
-    [`GET ${BASE}/email/policy`]: read(({ sends }) => ({ policy: { topics: sends.topics } })),
+    [`GET ${BASE}/email/policy`]: read(({ sends }) => ({
+      policy: { ...sends.policy, topics: sends.topics },
+    })),
+    [`PUT ${BASE}/email/policy`]: write('email.policy', ({ sends }, { body }) => {
+      const { topics, ...policy } = body;
+      for (const limit of [policy.daily_limit, policy.weekly_limit])
+        if (!Number.isInteger(limit) || Number(limit) < 0 || Number(limit) > 1000)
+          throw new Refusal(422, 'A limit is a whole number from 0 to 1000');
+      if ((topics as { name: string }[]).some(({ name }) => !name.trim()))
+        throw new Refusal(422, 'Every topic needs a name');
+      Object.assign(sends, { policy, topics });
+      return { policy: body };
+    }),
+    [`POST ${BASE}/email/confirmation`]: write('email.confirmation', (audience, { body }) => {
+      const { email } = contactWith(audience, asText(body.contact_id));
+      outbox.send(email, 'Please confirm your subscription');
+      return { status: 'queued' };
+    }),
     [`GET ${BASE}/email/senders`]: read(senders),
+    [`POST ${BASE}/email/domain/use`]: write('email.domain', ({ sends }, call) => {
+      const sender = sends.mailSenders.find(({ app_id }) => app_id === call.body.app_id);
+      if (!sender) throw new Refusal(404, 'Sender not found');
+      const { id } = accounts.accountOf(call);
+      const { onboarding, sending_enabled } =
+        sender.scope === 'account' ? mail.ofAccount(id) : mail.senderWith(sender.app_id);
+      if (!sending_enabled) throw new Refusal(409, 'Verify the domain first, then turn sending on.');
+      const sender_email = asText(Object(onboarding?.profile).sender_email);
+      Object.assign(sender, { ready: true, configured: true, provider: 'ses', sender_email });
+    }),
     [`GET ${BASE}/email/gmail/connections`]: read(({ sends }) => ({
       connections: sends.gmail,
       platform_daily_limit: 400,

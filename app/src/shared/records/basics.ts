@@ -145,6 +145,8 @@ export interface AppInfo extends BuildView {
   /** The script that avatars on an owner's website load, and where the owner finds their account at its provider. */
   avatar_script: string;
   avatar_console: string;
+  /** Where domains are paid for. */
+  checkout_host: string;
   /** A further domain of the platform's own site; empty when it has none. */
   second_site_domain: string;
   /** The e-mail addresses of owners whose Business Brain is the platform-wide one. */

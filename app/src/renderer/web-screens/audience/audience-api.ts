@@ -23,6 +23,8 @@ export interface Page {
   sort: TableSort;
 }
 
+export type EmailPolicy = Record<string, unknown>;
+
 export interface ImportResult {
   imported: number;
   skipped: number;
@@ -152,6 +154,21 @@ export function audienceApi(request: Requester) {
     },
     startFlow: (key: string, workflow_id: string) =>
       post(route`/api/audience/whatsapp/conversation-flow`, { key, workflow_id }),
+
+    /** Whatever else it holds goes back as it came. */
+    emailPolicy: async () => asRecord(asRecord(await request(route`/api/audience/email/policy`)).policy),
+    saveEmailPolicy: async (policy: EmailPolicy) =>
+      asRecord(asRecord(await put(route`/api/audience/email/policy`, policy)).policy),
+    async contactsWithEmail(email: string) {
+      const filters = { email, status: 'any' };
+      const answer = await post(route`/api/audience/contacts/query`, { filters, limit: 2 });
+      return asList(asRecord(answer).contacts).map(readContact);
+    },
+    requestEmailConfirmation: async (contact_id: string, app_id: string, language: string) =>
+      asText(
+        asRecord(await post(route`/api/audience/email/confirmation`, { contact_id, app_id, language }))
+          .status,
+      ),
 
     replyRules: async () => readReplyRules(await request(route`/api/audience/reply-rules`)),
     saveReplyRule: (rule: ReplyRule) => post(route`/api/audience/reply-rules`, rule),

@@ -3,6 +3,7 @@ import { createContext, useContext, useEffect, useRef } from 'react';
 import { useRead, type Read } from '../runtime/index.ts';
 import type { AudienceApi } from './audience-api.ts';
 import type { AudienceDashboard } from './records.ts';
+import type { ComposingContext, GoToSection } from './sends/composing.ts';
 
 /** What each section gets. */
 export interface SectionProps {
@@ -13,16 +14,17 @@ export interface SectionProps {
 /** What an action answers: its own sentence, or nothing for the usual one. False ends it without a word. */
 export type ActionResult = { message: string } | void | false;
 
-export interface AudienceContext {
+export interface AudienceContext extends ComposingContext {
   api: AudienceApi;
   dashboard: Read<AudienceDashboard>;
   lists: AudienceDashboard['lists'];
   /** Moves on with each change, so that what is shown is read again. */
   revision: number;
+  /** Something was changed without `run`: all that is shown is read again. */
+  changed(): Promise<void>;
   /** The key of the action that runs, or empty. */
   busy: string;
-  /** Opens a section, with what its address is to say. */
-  goToSection(section: string, query?: Record<string, string>, how?: { replace?: boolean }): void;
+  goToSection: GoToSection;
   /** One at a time: a second one fails. So does an action that fails. */
   run(key: string, step: () => Promise<ActionResult>): Promise<void>;
   /** The same, with a failure told as a toast. */

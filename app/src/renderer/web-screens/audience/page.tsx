@@ -15,7 +15,10 @@ import {
   type AudienceSection,
 } from './sections.ts';
 import { LanguagePicker, ThemeToggleButton } from './top-tools.tsx';
+import { useComposing } from './sends/composing.ts';
 import { useActions } from './use-actions.ts';
+
+const NO_LISTS: never[] = [];
 
 /** Once seen, a section stays as the owner left it while another one is open. */
 export function AudiencePage() {
@@ -32,10 +35,12 @@ export function AudiencePage() {
   const navigate = useNavigate();
   const goToSection: AudienceContext['goToSection'] = (to, query = {}, how) =>
     void navigate(audienceSectionPath(to, String(new URLSearchParams(query))), how);
-  const actions = useActions(tx, async () => {
+  async function changed() {
     await dashboard.reload({ quiet: true });
     setRevision((before) => before + 1);
-  });
+  }
+  const actions = useActions(tx, changed);
+  const composer = useComposing(goToSection);
 
   const [queries, setQueries] = useState<Partial<Record<AudienceSection, string>>>({});
   if (queries[section] !== search) setQueries({ ...queries, [section]: search });
@@ -45,7 +50,10 @@ export function AudiencePage() {
   const isKnown = (word === section || word === 'agent' || pathname === '/audience') && isOffered(section);
   return (
     <Audience
-      value={{ api, dashboard, lists: dashboard.data?.lists ?? [], revision, goToSection, ...actions }}
+      value={{
+        ...{ api, dashboard, lists: dashboard.data?.lists ?? NO_LISTS, revision, changed, goToSection },
+        ...{ ...actions, ...composer },
+      }}
     >
       {!isKnown && (
         <Navigate to={audienceSectionPath(isOffered(section) ? section : 'lists', search)} replace />

@@ -15,10 +15,14 @@ export interface RequestOptions {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   /** A record goes as JSON, a text as it is. */
   body?: object | string;
+  headers?: Record<string, string>;
   signal?: AbortSignal;
 }
 
-/** Answers the JSON of an answer that is good, and fails with one sentence in the screen's language. */
+/**
+ * Answers the JSON of an answer that is good, and fails with one sentence in the screen's language. A refusal also has its
+ * `status`, the platform's `detail`, and its own words as `said`.
+ */
 export type Requester = (path: Route, options?: RequestOptions) => Promise<unknown>;
 
 const REPORT_WAITS_MS = 5000;
@@ -36,7 +40,7 @@ async function postClientEvent(event: AudienceClientEvent): Promise<boolean> {
 /** An answer that isn't JSON counts as none. `owner` keeps the report of it until it can be sent. */
 export async function trackedRequest(
   path: Route,
-  { method = 'GET', body, signal }: RequestOptions = {},
+  { method = 'GET', body, headers, signal }: RequestOptions = {},
   owner = '',
 ) {
   const client_request_id = crypto.randomUUID();
@@ -49,6 +53,7 @@ export async function trackedRequest(
       headers: {
         'X-QV-Client-Request-ID': client_request_id,
         ...(!isForm && { 'Content-Type': 'application/json' }),
+        ...headers,
       },
       body: isForm || !body || typeof body === 'string' ? body : JSON.stringify(body),
     });
@@ -100,7 +105,11 @@ export function useRequester(): Requester {
       const refusal = say('That didn’t work. Try again.');
       // what a server says of its own failure helps nobody
       const why = response.status < 500 ? platformErrorText(data, refusal) : refusal;
-      if (!response.ok) throw Object.assign(new Error(localizeError(why)), { status: response.status });
+      if (!response.ok)
+        throw Object.assign(new Error(localizeError(why)), {
+          ...{ status: response.status, said: why },
+          detail: asRecord(data).detail,
+        });
       return data;
     };
     return { request, flush };

@@ -31,6 +31,8 @@ interface Props {
   onMessage(text: string, tone?: 'error'): void;
   onPrepared?(journey: JourneyWorkflow): void;
   onBusyChange?(busy: boolean): void;
+  /** Whether the open one has changes that are stored nowhere. */
+  onUnsavedChange?(isUnsaved: boolean): void;
 }
 
 /** The journeys of a business: all of them, or the open one in its editor. */
@@ -125,6 +127,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
       onMessage={onMessage}
       onChanged={take}
       onPrepared={onPrepared}
+      onUnsavedChange={props.onUnsavedChange}
       onClose={() => setSelectedWorkflow(undefined)}
       createBlank={createBlank}
     />

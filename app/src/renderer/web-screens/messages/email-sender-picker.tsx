@@ -1,12 +1,15 @@
 import './messages.css';
 import { useEffect, useEffectEvent, useState } from 'react';
-import { Field, formatCount, Icon, Ltr } from '../kit/index.ts';
+import { useLocation } from 'react-router';
+import { deferredFeature, Field, formatCount, Icon, Ltr } from '../kit/index.ts';
 import { dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { serverDate } from '../../shared/platform-time.ts';
 import { defaultSender, visibleSenders, type EmailSender, type readEmailSenders } from './email-senders.ts';
 import { GmailSenderSetup } from './gmail-sender-setup.tsx';
 import type { MessageApi } from './requests.ts';
+
+const DomainArea = deferredFeature(() => import('./domain/domain-area.tsx'));
 
 interface Props {
   api: MessageApi;
@@ -90,15 +93,55 @@ export function EmailSenderPicker({ api, value, onChange, expanded = false }: Pr
         </div>
       )}
       {chosen && isSetUp && (
-        <GmailSenderSetup
-          key={value}
-          api={api}
-          appId={value}
-          initialValues={chosen.configuration}
-          onActivated={() => read.reload({ quiet: true })}
-        />
+        <SenderSetup key={value} api={api} sender={chosen} onChanged={() => read.reload({ quiet: true })} />
       )}
     </section>
+  );
+}
+
+interface SetupProps {
+  api: MessageApi;
+  sender: EmailSender;
+  onChanged(): Promise<void>;
+}
+
+/** Both ways stay as they are while the other one is shown: a purchase or a check may be on its way. */
+function SenderSetup({ api, sender, onChanged }: SetupProps) {
+  const { say } = useI18n();
+  const { search } = useLocation();
+  // so the checkout leads back
+  const hasBought = new URLSearchParams(search).has('domain_order');
+  const [way, setWay] = useState<'gmail' | 'domain'>(hasBought ? 'domain' : 'gmail');
+  const ways = [
+    ['gmail', say('Gmail'), say('Send from your Google account')],
+    [
+      'domain',
+      say('Business domain'),
+      say('Connect and verify a sending domain on every plan, including Free'),
+    ],
+  ] as const;
+  return (
+    <>
+      <div className="msg-ways" role="group" aria-label={say('How to send email')}>
+        {ways.map(([id, name, about]) => (
+          <button key={id} type="button" aria-pressed={id === way} onClick={() => setWay(id)}>
+            <strong>{name}</strong>
+            <span>{about}</span>
+          </button>
+        ))}
+      </div>
+      <div hidden={way !== 'gmail'}>
+        <GmailSenderSetup
+          api={api}
+          appId={sender.app_id}
+          initialValues={sender.configuration}
+          onActivated={onChanged}
+        />
+      </div>
+      <div hidden={way !== 'domain'}>
+        <DomainArea open={way === 'domain'} api={api} sender={sender} onChanged={onChanged} />
+      </div>
+    </>
   );
 }
 

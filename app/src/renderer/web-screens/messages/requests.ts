@@ -1,16 +1,15 @@
 // All that writing a message asks of the platform. Whoever draws an editor hands it over: `messageApi(request)`.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { domainPurchases } from './domain/purchases.ts';
+import { domainSetup } from './domain/setup.ts';
 import { readEmailSenders, readGmailConnection, type GmailSetup } from './email-senders.ts';
 import type { EmailOptions, MessageForm } from './message-form.ts';
+import type { Request } from './request.ts';
 import { readTemplate, readValidation, type MessageTemplate } from './templates.ts';
 import { whatsAppAccounts } from './whatsapp-accounts.ts';
 
-export type Request = (
-  path: Route,
-  options?: { method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'; body?: object },
-) => Promise<unknown>;
-
+export type { Request };
 export type MessageApi = ReturnType<typeof messageApi>;
 
 export interface EmailDesign {
@@ -47,6 +46,9 @@ export function messageApi(request: Request) {
 
   return {
     accounts: whatsAppAccounts(request),
+    purchases: domainPurchases(request),
+    /** The sender's own domain. */
+    domainOf: (app: string) => domainSetup(request, app),
 
     /** The approved and other templates of the number's account. */
     async officialTemplates(number: string): Promise<MessageTemplate[]> {

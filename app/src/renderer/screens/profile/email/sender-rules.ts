@@ -1,6 +1,8 @@
 // When an app's sender is complete. The platform checks the same.
 import type { ProfileWord } from '../words.ts';
 
+export { canonicalMailbox as normalizeGmail } from '../../../shared/mailbox.ts';
+
 export const MODES = ['gmail_oauth', 'custom_domain'] as const;
 export type DeliveryMode = (typeof MODES)[number];
 
@@ -48,17 +50,6 @@ export const EMPTY_PROFILE: SenderProfile = {
   expected_monthly_volume: '',
   domain: '',
 };
-
-/** One form for all ways to write a Google account's address; empty for what is no address. */
-export function normalizeGmail(value: string): string {
-  const address = value.trim().toLowerCase();
-  const [local, domain, ...more] = address.split('@');
-  if (!local || !domain || more.length || /\s/.test(address)) return '';
-  if (!domain.includes('.') || domain.startsWith('.') || domain.endsWith('.')) return '';
-  if (!['gmail.com', 'googlemail.com'].includes(domain)) return address;
-  const mailbox = local.replace(/\+.*/, '').replaceAll('.', '');
-  return mailbox && `${mailbox}@gmail.com`;
-}
 
 /** The host alone, of whatever was pasted. */
 export const cleanDomain = (typed: string) =>

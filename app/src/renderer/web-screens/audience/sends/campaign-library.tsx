@@ -5,6 +5,7 @@ import {
   ErrorLine,
   formatCount,
   formatDateOrDash,
+  HeaderActions,
   lastPage,
   Own,
   Pager,
@@ -42,7 +43,7 @@ export function CampaignLibrary() {
   const speech = useI18n();
   const { say, lang } = speech;
   const tx = useCopy();
-  const { api, goToSection } = useAudience();
+  const { api, goToSection, compose } = useAudience();
   const [view, setView] = useStoredView('campaigns');
   const [ask, setAsk] = useState(atStart);
   const [clearings, setClearings] = useState(0);
@@ -81,19 +82,16 @@ export function CampaignLibrary() {
 
   const nameOf = (row: Row) =>
     isDrafts ? row.name || say('Untitled draft') : row.name || row.subject || row.template_name;
-  const title = (row: Row) =>
-    isDrafts ? (
+  const title = (row: Row) => (
+    <button
+      type="button"
+      className="web-link"
+      disabled={isBusy}
+      onClick={() => goToSection('campaigns', { [isDrafts ? 'draft' : 'campaign']: row.id })}
+    >
       <Own text={nameOf(row)} />
-    ) : (
-      <button
-        type="button"
-        className="web-link"
-        disabled={isBusy}
-        onClick={() => goToSection('campaigns', { campaign: row.id })}
-      >
-        <Own text={nameOf(row)} />
-      </button>
-    );
+    </button>
+  );
   const channelOf = ({ channel }: Row) =>
     channel ? channelLabel(channel, say) : say('Channel not selected');
   const status = (row: Row) => (
@@ -179,8 +177,15 @@ export function CampaignLibrary() {
   }
   const isNarrowed = !!(ask.search || ask.status || ask.folder);
 
+  const create = (className?: string) => (
+    <button type="button" className={className} onClick={() => compose({})}>
+      {say('New campaign')}
+    </button>
+  );
+
   return (
     <div className="aud-panel" ref={box}>
+      <HeaderActions>{create('primary')}</HeaderActions>
       <div className="web-toolbar">
         <nav className="web-choice" aria-label={tx('tabs.campaigns')}>
           {(['campaigns', 'drafts'] as const).map((one) => (
@@ -300,10 +305,12 @@ export function CampaignLibrary() {
                 {isNarrowed
                   ? say('No campaigns match these filters.')
                   : say('Your campaigns and drafts will appear here.')}
-                {isNarrowed && (
+                {isNarrowed ? (
                   <button type="button" className="ghost" onClick={clear}>
                     {say('Clear filters')}
                   </button>
+                ) : (
+                  create()
                 )}
               </p>
             }

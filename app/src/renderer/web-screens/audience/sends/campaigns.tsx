@@ -1,17 +1,48 @@
-import { Activity } from 'react';
-import type { SectionProps } from '../audience.ts';
+import { Activity, useEffect, useEffectEvent } from 'react';
+import { useScreen } from '../../runtime/index.ts';
+import { useAudience, type SectionProps } from '../audience.ts';
 import { CampaignDetails } from './campaign-details.tsx';
 import { CampaignLibrary } from './campaign-library.tsx';
+import { Composing } from './composer-host.tsx';
 
-/** The library, or the campaign that the address names. Behind that one the library stays as it was. */
+/** The library, the campaign that is composed, or the one that the address names. What lies behind stays as it was. */
 export default function Campaigns({ query }: SectionProps) {
+  const { composing } = useAudience();
   const campaign = query.get('campaign');
+  useNamedDraft(query.get('draft') ?? '');
   return (
     <>
       {campaign && <CampaignDetails key={campaign} id={campaign} />}
-      <Activity mode={campaign ? 'hidden' : 'visible'}>
+      {composing && (
+        <Activity key={composing.key} mode={campaign ? 'hidden' : 'visible'}>
+          <Composing request={composing} />
+        </Activity>
+      )}
+      <Activity mode={campaign || composing ? 'hidden' : 'visible'}>
         <CampaignLibrary />
       </Activity>
     </>
   );
+}
+
+/** Opens the draft that the address names. */
+function useNamedDraft(id: string) {
+  const { api, compose, composing, goToSection } = useAudience();
+  const { toast } = useScreen();
+  const open = useEffectEvent(async (isWanted: () => boolean) => {
+    if (!/^acd_[0-9a-f]{32}$/.test(id) || composing?.draft?.id === id) return;
+    try {
+      const draft = await api.sends.draft(id);
+      if (isWanted()) await compose({ draft });
+    } catch (failure) {
+      if (!isWanted()) return;
+      toast(String(Object(failure).message), 'error');
+      goToSection('campaigns', {}, { replace: true });
+    }
+  });
+  useEffect(() => {
+    let isWanted = true;
+    void open(() => isWanted);
+    return () => void (isWanted = false);
+  }, [id]);
 }

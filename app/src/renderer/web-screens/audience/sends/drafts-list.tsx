@@ -10,7 +10,7 @@ import { usePages } from './use-pages.ts';
 export function CampaignDraftsList({ view }: { view: View }) {
   const { say, lang } = useI18n();
   const tx = useCopy();
-  const { api } = useAudience();
+  const { api, goToSection } = useAudience();
   const { read, rows, hasMore, loadMore, isLoadingMore, error } = usePages('drafts', api.sends.drafts);
   const isLoading = isLoadingMore || (!read.data && read.error === undefined);
   if (!rows.length && error === undefined) return null;
@@ -32,6 +32,21 @@ export function CampaignDraftsList({ view }: { view: View }) {
       cell: ({ channel }) => (channel ? channelLabel(channel, say) : say('Not selected')),
     },
     { id: 'status', label: tx('table.status'), cell: () => say('Draft, not sending') },
+    {
+      id: 'actions',
+      label: say('Actions'),
+      act: true,
+      cell: ({ id, name }) => (
+        <button
+          type="button"
+          className="ghost"
+          aria-label={`${say('Continue editing')}: ${name || say('Untitled campaign')}`}
+          onClick={() => goToSection('campaigns', { draft: id })}
+        >
+          {say('Continue editing')}
+        </button>
+      ),
+    },
   ];
   return (
     <details className="aud-fields" aria-label={say('Campaign drafts')}>

@@ -5,6 +5,7 @@ import { serverDate } from '../../../shared/platform-time.ts';
 import {
   ColumnsPicker,
   formatCount,
+  HeaderActions,
   Icon,
   Own,
   Placeholder,
@@ -38,7 +39,7 @@ const COLUMNS_FROM = 1000;
 export default function ScheduledSendsAgenda() {
   const speech = useI18n();
   const { say, lang, localizeError } = speech;
-  const { api, lists } = useAudience();
+  const { api, lists, compose } = useAudience();
   const [view, setView] = useStoredView('scheduled');
   const [ask, setAsk] = useState<ScheduledQuery>({
     ...{ withPast: false, search: '', channel: '' },
@@ -77,12 +78,35 @@ export default function ScheduledSendsAgenda() {
     setChanging('');
   }
 
+  /** With the fields that the platform has now: the list tells only some of them. */
+  async function open({ id, channel }: Campaign, isEditing: boolean) {
+    setChanging(id);
+    setError('');
+    try {
+      const initial = await api.sends.fieldsOf(id);
+      await compose({ channel, initial, isEditing, from: 'scheduled' });
+    } catch (failure) {
+      setError(String(Object(failure).message));
+    }
+    setChanging('');
+  }
+
   const audienceOf = ({ list_name, listIds }: Campaign) => {
     const names = lists.filter(({ id }) => listIds.includes(id)).map(({ name }) => name);
     return list_name || names.join(' · ') || say('Filtered audience');
   };
-  const shared = { change, changing, cancelling, setCancelling };
+  const shared = { change, open, changing, cancelling, setCancelling };
   const actions = (send: Campaign) => <Actions send={send} {...shared} />;
+  const name = (send: Campaign) =>
+    isEditable(send) ? (
+      <button type="button" className="web-link" disabled={!!changing} onClick={() => open(send, true)}>
+        <Own text={send.name} />
+      </button>
+    ) : (
+      <strong>
+        <Own text={send.name} />
+      </strong>
+    );
   const message = (send: Campaign) => (
     <span className="muted">
       <Own text={messageOf(send, speech)} />
@@ -112,9 +136,7 @@ export default function ScheduledSendsAgenda() {
       ...{ sortable: true, stack: true },
       cell: (send) => (
         <>
-          <strong>
-            <Own text={send.name} />
-          </strong>
+          {name(send)}
           {message(send)}
           {series(send)}
         </>
@@ -156,6 +178,15 @@ export default function ScheduledSendsAgenda() {
 
   return (
     <div className="aud-panel" ref={box}>
+      <HeaderActions>
+        <button
+          type="button"
+          className="primary"
+          onClick={() => compose({ initial: { send_strategy: 'scheduled' }, from: 'scheduled' })}
+        >
+          {say('New campaign')}
+        </button>
+      </HeaderActions>
       <div className="web-toolbar">
         <SearchForm
           label={say('Find sends')}
@@ -221,7 +252,7 @@ export default function ScheduledSendsAgenda() {
             />
           )}
           phone={{
-            title: ({ name }) => <Own text={name} />,
+            title: name,
             sub: (send) => (
               <>
                 {timeOf(send, lang)} · <bdi>{send.zone}</bdi>
@@ -279,6 +310,8 @@ function Status({ send: { status, channel, dispatch_completed_at } }: { send: Ca
 interface ActionsProps {
   send: Campaign;
   change(send: Campaign, status: 'paused' | 'queued' | 'cancelled'): Promise<void>;
+  /** In the composer: to change it, or as the beginning of another one. */
+  open(send: Campaign, isEditing: boolean): Promise<void>;
   /** The id of the send that is being changed. */
   changing: string;
   /** The id of the send whose end waits for a second word. */
@@ -286,9 +319,9 @@ interface ActionsProps {
   setCancelling(id: string): void;
 }
 
-function Actions({ send, change, changing, cancelling, setCancelling }: ActionsProps) {
+function Actions({ send, change, open, changing, cancelling, setCancelling }: ActionsProps) {
   const { say } = useI18n();
-  if (!isEditable(send)) return null;
+  const isOpen = isEditable(send);
   const isBusy = !!changing;
   if (cancelling === send.id)
     return (
@@ -313,7 +346,7 @@ function Actions({ send, change, changing, cancelling, setCancelling }: ActionsP
       </div>
     );
   const label = `${say('More actions')}: ${send.name}`;
-  return (
+  const menu = (
     <Popover
       className="ghost tiny-btn"
       aria-label={label}
@@ -336,14 +369,32 @@ function Actions({ send, change, changing, cancelling, setCancelling }: ActionsP
         );
         return (
           <div className="aud-menu">
-            {send.status === 'queued'
-              ? item(say('Pause'), () => change(send, 'paused'))
-              : item(say('Resume'), () => change(send, 'queued'))}
-            {item(say('Cancel send'), () => setCancelling(send.id))}
+            {isOpen &&
+              (send.status === 'queued'
+                ? item(say('Pause'), () => change(send, 'paused'))
+                : item(say('Resume'), () => change(send, 'queued')))}
+            {item(say('Duplicate send'), () => open(send, false))}
+            {isOpen && item(say('Cancel send'), () => setCancelling(send.id))}
           </div>
         );
       }}
     </Popover>
+  );
+  return (
+    <div className="ns-row">
+      {isOpen && (
+        <button
+          type="button"
+          className="ghost"
+          aria-label={`${say('Edit')}: ${send.name}`}
+          disabled={isBusy}
+          onClick={() => open(send, true)}
+        >
+          {say('Edit')}
+        </button>
+      )}
+      {menu}
+    </div>
   );
 }
 

@@ -58,6 +58,14 @@ export function sendsApi(request: Requester) {
     experiment: async (id: string) =>
       readExperiment(await request(route`/api/audience/campaigns/${id}/email-experiment`)),
 
+    /** All of it, for the composer. */
+    async draft(id: string) {
+      const { draft } = asRecord(await request(route`/api/audience/campaign-drafts/${id}`));
+      return { id, revision: asNumber(asRecord(draft).revision), form: asRecord(draft).form };
+    },
+    /** With every field, for a campaign that begins like it. */
+    fieldsOf: async (id: string) =>
+      asRecord(asRecord(await request(route`/api/audience/campaigns/${id}`)).campaign),
     async drafts(offset: number) {
       const answer = asRecord(
         await request(route`/api/audience/campaign-drafts?limit=${PAGE}&offset=${offset}`),

@@ -1,11 +1,16 @@
 import { Activity, useId, useState, type ComponentType } from 'react';
 import { deferredFeature, TabList } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
+import type { SectionProps } from '../audience.ts';
 
 /** In the order of the tabs. */
 const PANELS = {
   connections: deferredFeature(
     () => import('./whatsapp-connections.tsx'),
+    () => import('../../messages/words/he.json'),
+  ),
+  email: deferredFeature(
+    () => import('./email-policy.tsx'),
     () => import('../../messages/words/he.json'),
   ),
   replies: deferredFeature(() => import('./reply-rules.tsx')),
@@ -19,13 +24,14 @@ const PANELS = {
 type Tab = keyof typeof PANELS;
 
 /** A tab that was seen keeps what was typed in it. */
-export default function AudienceSettingsTabs() {
+export default function AudienceSettingsTabs({ query }: SectionProps) {
   const { say } = useI18n();
   const id = useId();
-  const [current, setCurrent] = useState<Tab>('connections');
+  const [current, setCurrent] = useState<Tab>(query.get('section') === 'email' ? 'email' : 'connections');
   const [seen, setSeen] = useState<Tab[]>([current]);
   const labels: Record<Tab, string> = {
     connections: say('Connections & numbers'),
+    email: say('Email'),
     replies: say('Reply rules'),
     reports: say('Reports'),
     data: say('Merge fields'),

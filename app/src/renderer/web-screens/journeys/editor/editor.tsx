@@ -2,6 +2,7 @@ import {
   useCallback,
   useDeferredValue,
   useEffect,
+  useEffectEvent,
   useId,
   useMemo,
   useRef,
@@ -75,6 +76,7 @@ export interface EditorProps {
   /** The platform has a newer one. */
   onChanged(journey: JourneyWorkflow): void;
   onPrepared?(journey: JourneyWorkflow): void;
+  onUnsavedChange?(isUnsaved: boolean): void;
   /** Back to all journeys, once the owner has let go of unsaved edits. */
   onClose(): void;
   createBlank(): void;
@@ -111,6 +113,8 @@ export function JourneyEditor(props: EditorProps) {
   }, [dir]);
 
   const mayLeave = useUnsavedWork(isDirty ? doc.name || tx('workflow.defaultName') : '');
+  const tellUnsaved = useEffectEvent((isUnsaved: boolean) => props.onUnsavedChange?.(isUnsaved));
+  useEffect(() => tellUnsaved(isDirty), [isDirty]);
   const { runs, error: runsError, readAgain } = useFigures(api, journey, doc, panel === 'runs');
   const shownRun = runs.find((one) => one.id === runId) ?? runs[0];
   const templates = useSenderTemplates(

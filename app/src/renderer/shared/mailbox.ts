@@ -1,0 +1,15 @@
+/** One form for all ways to write a Google account's address; empty for what is no address. */
+export function canonicalMailbox(value: string): string {
+  const address = value.trim().toLowerCase();
+  const [local, domain, ...more] = address.split('@');
+  if (!local || !domain || more.length || /\s/.test(address)) return '';
+  if (!domain.includes('.') || domain.startsWith('.') || domain.endsWith('.')) return '';
+  if (!['gmail.com', 'googlemail.com'].includes(domain)) return address;
+  const mailbox = local.replace(/\+.*/, '').replaceAll('.', '');
+  return mailbox && `${mailbox}@gmail.com`;
+}
+
+export function isSameMailbox(one: string, other: string): boolean {
+  const address = canonicalMailbox(one);
+  return !!address && address === canonicalMailbox(other);
+}

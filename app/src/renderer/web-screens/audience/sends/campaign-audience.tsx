@@ -1,0 +1,379 @@
+import { memo, useRef, useState } from 'react';
+import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { joined } from '../../../words/figures.ts';
+import { searchable } from '../../../words/searchable.ts';
+import { ErrorLine, Field, formatCount, Own, TextInput } from '../../kit/index.ts';
+import { CompactSelect } from '../../messages/compact-select.tsx';
+import { SelectionSection } from '../../messages/selection-section.tsx';
+import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
+import { without, type AudienceFilters } from '../contacts/audience-filters.ts';
+import { ContactImportFields } from '../contacts/contact-import-fields.tsx';
+import {
+  emptyContactImport,
+  importContactsToList,
+  isContactImportReady,
+} from '../contacts/contact-import.ts';
+import { EngagementFilterFields, NumericFieldFilters } from '../contacts/filter-fields.tsx';
+import { NewListBuilder } from '../contacts/new-list-builder.tsx';
+import { TagPicker } from '../contacts/tag-picker.tsx';
+import type { AudienceList } from '../records.ts';
+import type { AudienceFieldsProps } from './campaign-composer.ts';
+
+/** Who receives a campaign: lists or everybody, and conditions on top. */
+export function CampaignAudienceFields({ value, onChange, filters, recount }: AudienceFieldsProps) {
+  const { say } = useI18n();
+  const { api, lists, dashboard } = useAudience();
+  const tags = useRead('tags', api.tags);
+  const [panel, setPanel] = useState<'' | 'list' | 'contacts'>('');
+  const [notice, setNotice] = useState('');
+  // what is chosen late, or in a part that isn't drawn again, goes on top of the newest form
+  const latest = useRef({ value, onChange });
+  latest.current = { value, onChange };
+  const [set] = useState(() => (changes: Partial<AudienceFieldsProps['value']>) => {
+    const { value: now, onChange: tell } = latest.current;
+    tell({ ...now, ...changes });
+  });
+  const { audience_scope: scope, list_ids: chosen } = value;
+  const only = chosen.length === 1 ? lists.find(({ id }) => id === chosen[0]) : undefined;
+  const isAll = scope === 'all';
+
+  async function reload() {
+    await Promise.all([dashboard.reload({ quiet: true }), tags.reload({ quiet: true })]);
+    recount();
+  }
+  async function takeList(list: AudienceList, message: string) {
+    await reload();
+    set({ audience_scope: 'lists', list_ids: [list.id], filters: {} });
+    setPanel('');
+    setNotice(message);
+  }
+  const names = lists.filter(({ id }) => chosen.includes(id)).map(({ name }) => name);
+  const toggle = (which: typeof panel) => {
+    setNotice('');
+    setPanel(panel === which ? '' : which);
+  };
+
+  return (
+    <>
+      <SelectionSection label={say('Audience')} summary={isAll ? say('All contacts') : joined(...names)}>
+        {(close) => (
+          <div className="aud-panel">
+            <div className="web-choice" role="group" aria-label={say('Audience')}>
+              <button type="button" aria-pressed={!isAll} onClick={() => set({ audience_scope: 'lists' })}>
+                {say('Selected lists')}
+              </button>
+              <button
+                type="button"
+                aria-pressed={isAll}
+                onClick={() => {
+                  set({ audience_scope: 'all' });
+                  close();
+                }}
+              >
+                {say('All contacts')}
+              </button>
+            </div>
+            {!isAll && (
+              <ListChoice lists={lists} chosen={chosen} onChange={(list_ids) => set({ list_ids })} />
+            )}
+          </div>
+        )}
+      </SelectionSection>
+      <div className="ns-row">
+        <button type="button" aria-expanded={panel === 'list'} onClick={() => toggle('list')}>
+          {isAll ? say('Save audience as a new list') : say('New list')}
+        </button>
+        {!isAll && only && (
+          <button type="button" aria-expanded={panel === 'contacts'} onClick={() => toggle('contacts')}>
+            {say('Add contacts to this list')}
+          </button>
+        )}
+      </div>
+      {panel === 'list' && (
+        <NewListBuilder
+          api={api}
+          lists={lists}
+          tags={tags.data ?? []}
+          initialFilters={filters as AudienceFilters}
+          onCreated={takeList}
+          onClose={() => setPanel('')}
+        />
+      )}
+      {panel === 'contacts' && only && (
+        <AddContacts
+          key={only.id}
+          list={only}
+          onClose={() => setPanel('')}
+          onAdded={async (message) => {
+            setPanel('');
+            setNotice(message);
+            set({}); // so that the draft is stored again
+            await reload();
+          }}
+        />
+      )}
+      {notice && <p role="status">{notice}</p>}
+      {tags.error !== undefined && (
+        <ErrorLine text={say('Could not load your tags.')} retryLabel={say('Reload tags')} onRetry={reload} />
+      )}
+      <Conditions
+        filters={value.filters as AudienceFilters}
+        onChange={(next) => set({ filters: next })}
+        tags={tags.data ?? []}
+      />
+    </>
+  );
+}
+
+interface ChoiceProps {
+  lists: AudienceList[];
+  chosen: string[];
+  onChange(ids: string[]): void;
+}
+
+/** There may be thousands: a letter typed elsewhere must not draw them. */
+const ListChoice = memo(
+  function ListChoice({ lists, chosen, onChange }: ChoiceProps) {
+    const { say, lang } = useI18n();
+    const [search, setSearch] = useState('');
+    const wanted = searchable(search);
+    const found = lists.filter(({ name }) => searchable(name).includes(wanted));
+    return (
+      <>
+        {!!lists.length && (
+          <input
+            type="search"
+            dir="auto"
+            aria-label={say('Find a list…')}
+            placeholder={say('Find a list…')}
+            value={search}
+            onChange={({ target }) => setSearch(target.value)}
+          />
+        )}
+        {!lists.length && <p>{say('Create your first list here, without leaving setup.')}</p>}
+        {!!lists.length && !found.length && <p>{say('No matching lists found.')}</p>}
+        <ul className="web-checks aud-choose">
+          {found.map(({ id, name, description, contacts_count }) => (
+            <li key={id}>
+              <label>
+                <input
+                  type="checkbox"
+                  checked={chosen.includes(id)}
+                  onChange={({ target }) =>
+                    onChange(target.checked ? [...chosen, id] : chosen.filter((one) => one !== id))
+                  }
+                />
+                <span className="ns-grow">
+                  <Own text={name} />
+                  <small className="muted">
+                    {description ? <Own text={description} /> : say('Contact list')}
+                  </small>
+                </span>
+                <span className="muted">{formatCount(contacts_count, lang)}</span>
+              </label>
+            </li>
+          ))}
+        </ul>
+        <p className="ns-faint" role="status">
+          {chosen.length === 1
+            ? say('1 list selected.')
+            : chosen.length
+              ? say('{0} lists selected. Contacts in multiple lists receive one message.', [chosen.length])
+              : say('Choose an existing list or create one from your contacts.')}
+        </p>
+      </>
+    );
+  },
+  (before, after) => before.lists === after.lists && before.chosen === after.chosen,
+);
+
+interface AddProps {
+  list: AudienceList;
+  onClose(): void;
+  onAdded(message: string): Promise<void>;
+}
+
+function AddContacts({ list, onClose, onAdded }: AddProps) {
+  const { say } = useI18n();
+  const { api } = useAudience();
+  const [form, setForm] = useState(emptyContactImport);
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+
+  async function add() {
+    setBusy(true);
+    setError('');
+    try {
+      const { imported, skipped } = await importContactsToList(api, list.id, form);
+      if (!imported) throw new Error(say('No contacts added. Check the data and retry.'));
+      await onAdded(say('{0} contacts added. {1} rows skipped.', [imported, skipped]));
+    } catch (failure) {
+      setError(String(Object(failure).message));
+      setBusy(false);
+    }
+  }
+  const title = say('Add contacts to {0}', [list.name]);
+  return (
+    <section className="msg-group" aria-label={title}>
+      <h4 dir="auto">{title}</h4>
+      <ContactImportFields value={form} onChange={setForm} disabled={isBusy} />
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="ns-row ns-end">
+        <button type="button" disabled={isBusy} onClick={onClose}>
+          {say('Close')}
+        </button>
+        <button type="button" disabled={isBusy || !isContactImportReady(form)} onClick={add}>
+          {say('Add contacts')}
+        </button>
+      </div>
+    </section>
+  );
+}
+
+interface ConditionProps {
+  filters: AudienceFilters;
+  onChange(filters: AudienceFilters): void;
+  tags: string[];
+}
+
+/** They come with what the campaign was begun from, and can only be taken away. */
+const restrictionNames = (say: Speech['say']): Record<string, string> => ({
+  contact_id: say('One previously selected contact'),
+  contact_ids: say('Previously selected contacts'),
+  app_id: say('Contacts from a specific app'),
+  list_names: say('Lists selected by name'),
+});
+
+const isPresent = (value: unknown) => (Array.isArray(value) ? !!value.length : !!value);
+
+function Conditions({ filters, onChange, tags }: ConditionProps) {
+  const { say } = useI18n();
+  const { tags_any = [], tags_all = [], tags_none = [], search = '' } = filters;
+  const [match, setMatch] = useState<'tags_any' | 'tags_all'>(tags_all.length ? 'tags_all' : 'tags_any');
+  const [{ field, equals }, setRule] = useState({ field: '', equals: '' });
+  const set = (changes: AudienceFilters) => onChange({ ...filters, ...changes });
+  const rules = Object.entries(asRecord(filters.field_equals)).map(([name, wanted]): [string, string] => [
+    name,
+    String(wanted),
+  ]);
+  const restrictions = Object.entries(restrictionNames(say)).filter(([key]) => isPresent(filters[key]));
+
+  const summary = joined(
+    ...restrictions.map(([, label]) => label),
+    ...[...tags_any, ...tags_all].map((tag) => `+ ${asText(tag)}`),
+    ...tags_none.map((tag) => `− ${asText(tag)}`),
+    search,
+    filters.engagement && say('Message activity condition'),
+    !!asList(filters.field_numeric).length && say('Numeric field conditions'),
+    ...rules.map(([name, wanted]) => `${name}: ${wanted}`),
+  );
+  function turnMatch(next: string) {
+    if (next === match) return;
+    setMatch(next === 'tags_all' ? 'tags_all' : 'tags_any');
+    const tagged = filters[match] ?? [];
+    set({ [match]: [], [next]: tagged });
+  }
+  function addRule() {
+    set({ field_equals: { ...asRecord(filters.field_equals), [field.trim()]: equals } });
+    setRule({ field: '', equals: '' });
+  }
+  function removeRule(name: string) {
+    const left = without(asRecord(filters.field_equals), name);
+    onChange(
+      Object.keys(left).length ? { ...filters, field_equals: left } : without(filters, 'field_equals'),
+    );
+  }
+
+  return (
+    <SelectionSection
+      label={say('Audience filters')}
+      summary={summary || say('Selected audience, no additional filters')}
+      initiallyOpen={false}
+    >
+      <div className="aud-panel">
+        <div>
+          <h4>{say('Who in this audience should receive it?')}</h4>
+          <p className="ns-faint">
+            {say(
+              'For scheduled sends, filters are evaluated at delivery. Narrow the audience by tags or contact details.',
+            )}
+          </p>
+        </div>
+        {restrictions.map(([key, label]) => (
+          <p key={key} className="ns-row">
+            {label}
+            <button type="button" className="ghost" onClick={() => onChange(without(filters, key))}>
+              {say('Remove restriction')}
+            </button>
+          </p>
+        ))}
+        <CompactSelect
+          label={say('Match tags')}
+          value={match}
+          options={[
+            { value: 'tags_any', label: say('Any selected tag') },
+            { value: 'tags_all', label: say('All selected tags') },
+          ]}
+          onChange={turnMatch}
+        />
+        <TagPicker
+          label={say('Include tags')}
+          values={filters[match] ?? []}
+          options={tags}
+          onChange={(all) => set({ [match]: all })}
+        />
+        <TagPicker
+          label={say('Exclude anyone with these tags')}
+          values={tags_none}
+          options={tags}
+          onChange={(all) => set({ tags_none: all })}
+        />
+        <EngagementFilterFields filters={filters} onChange={onChange} />
+        <NumericFieldFilters filters={filters} onChange={onChange} />
+        <details className="aud-fields">
+          <summary>{say('Filter by contact details')}</summary>
+          <Field label={say('Name, phone or email contains')}>
+            <TextInput value={search} onChange={(text) => set({ search: text })} />
+          </Field>
+          <ul>
+            {rules.map(([name, wanted]) => (
+              <li key={name} className="ns-row">
+                <span>
+                  <Own text={name} /> = <Own text={wanted} />
+                </span>
+                <button
+                  type="button"
+                  className="ghost tiny-btn"
+                  aria-label={say('Remove rule {0}', [name])}
+                  onClick={() => removeRule(name)}
+                >
+                  {say('Remove')}
+                </button>
+              </li>
+            ))}
+          </ul>
+          <div className="web-grid">
+            <Field label={say('Custom field')}>
+              <TextInput
+                placeholder={say('For example: city')}
+                value={field}
+                onChange={(text) => setRule({ field: text, equals })}
+              />
+            </Field>
+            <Field label={say('Equals')}>
+              <TextInput value={equals} onChange={(text) => setRule({ field, equals: text })} />
+            </Field>
+          </div>
+          <button type="button" disabled={!field.trim()} onClick={addRule}>
+            {say('Add condition')}
+          </button>
+        </details>
+      </div>
+    </SelectionSection>
+  );
+}

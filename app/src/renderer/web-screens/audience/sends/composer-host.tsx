@@ -1,0 +1,44 @@
+import { useI18n, useScreen } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
+import { CampaignComposer, type AudienceFieldsProps } from './campaign-composer.ts';
+import { CampaignAudienceFields } from './campaign-audience.tsx';
+import type { ComposerRequest } from './composing.ts';
+
+const audienceFields = (props: AudienceFieldsProps) => <CampaignAudienceFields {...props} />;
+
+/** The composer with what it needs of the audience. */
+export function Composing({ request }: { request: ComposerRequest }) {
+  const { say } = useI18n();
+  const { toast } = useScreen();
+  const { api, lists, dashboard, closeComposer, mayLeaveComposer, changed } = useAudience();
+  const { senders = [], workflows = [], hasWorkflows = false, settings } = dashboard.data ?? {};
+  return (
+    <CampaignComposer
+      {...request}
+      api={api.request}
+      lists={lists}
+      audienceFields={audienceFields}
+      senders={senders}
+      workflows={workflows}
+      hasWorkflows={hasWorkflows}
+      mayLeave={mayLeaveComposer}
+      disabled={settings?.effective_enabled === false}
+      onClose={() => {
+        closeComposer();
+        void changed(); // a draft may have been stored
+      }}
+      onSaved={({ send_strategy }) => {
+        closeComposer();
+        toast(
+          request.isEditing
+            ? say('Changes saved.')
+            : send_strategy === 'immediate'
+              ? say('Your campaign is on its way.')
+              : say('Your campaign is scheduled.'),
+          'ok',
+        );
+        void changed();
+      }}
+    />
+  );
+}

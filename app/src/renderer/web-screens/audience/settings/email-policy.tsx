@@ -1,0 +1,160 @@
+import { useState } from 'react';
+import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { Field, Loaded, ParsedInput, TextInput } from '../../kit/index.ts';
+import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
+import { useI18n, useRead } from '../../runtime/index.ts';
+import type { EmailPolicy } from '../audience-api.ts';
+import { useAudience } from '../audience.ts';
+import { useOneAction } from './use-one-action.ts';
+
+const MOST_TOPICS = 30;
+const HIGHEST_LIMIT = 1000;
+
+/** Empty is no limit. Nothing for what the platform would refuse. */
+function readLimit(text: string): number | undefined {
+  const limit = Number(text.trim());
+  return Number.isInteger(limit) && limit >= 0 && limit <= HIGHEST_LIMIT ? limit : undefined;
+}
+
+/** From whom marketing mail comes, how often, about what, and who has confirmed. */
+export default function EmailPolicySettings() {
+  const { say } = useI18n();
+  const { api } = useAudience();
+  const [sender, setSender] = useState('');
+  const policy = useRead('email policy', api.emailPolicy);
+  return (
+    <div className="aud-panel">
+      <section className="aud-builder">
+        <h2>{say('Connection and sender details')}</h2>
+        <EmailSenderPicker expanded api={api.writing} value={sender} onChange={setSender} />
+      </section>
+      <section className="aud-builder">
+        <h2>{say('Email frequency and preferences')}</h2>
+        <Loaded read={policy}>{(first) => <Policy first={first} />}</Loaded>
+      </section>
+      <Confirmation sender={sender} />
+    </div>
+  );
+}
+
+function Policy({ first }: { first: EmailPolicy }) {
+  const { say } = useI18n();
+  const { api } = useAudience();
+  const [policy, setPolicy] = useState(first);
+  const { busy, message, run } = useOneAction();
+  const topics = asList(policy.topics).map(asRecord);
+  const set = (changes: Partial<EmailPolicy>) => setPolicy({ ...policy, ...changes });
+  const limit = (key: 'daily_limit' | 'weekly_limit', label: string) => (
+    <Field label={label}>
+      <ParsedInput
+        dir="ltr"
+        className="web-ltr"
+        inputMode="numeric"
+        value={asNumber(policy[key])}
+        parse={readLimit}
+        format={String}
+        onChange={(value) => set({ [key]: value })}
+      />
+    </Field>
+  );
+  return (
+    <>
+      <div className="web-grid">
+        {limit('daily_limit', say('Maximum emails per recipient in 24 hours'))}
+        {limit('weekly_limit', say('Maximum emails per recipient in 7 days'))}
+      </div>
+      <p className="ns-faint">
+        {say(
+          '0 means unlimited. Applies across campaigns and flows in this business. Excess messages wait until the next available time.',
+        )}
+      </p>
+      <label className="aud-check">
+        <input
+          type="checkbox"
+          checked={policy.require_confirmation === true}
+          onChange={({ target }) => set({ require_confirmation: target.checked })}
+        />
+        {say('Send only to recipients who confirmed by email')}
+      </label>
+      {policy.require_confirmation === true && (
+        <p className="ns-faint">
+          {say(
+            'Existing contacts without confirmation will also be skipped. Importing a list is not email confirmation.',
+          )}
+        </p>
+      )}
+      <h3>{say('Topics recipients can choose')}</h3>
+      {topics.map((topic, at) => (
+        <div key={asText(topic.id)} className="ns-row">
+          <TextInput
+            className="ns-grow"
+            aria-label={say('Topic name')}
+            value={asText(topic.name)}
+            onChange={(name) => set({ topics: topics.with(at, { ...topic, name }) })}
+          />
+          <button type="button" className="ghost" onClick={() => set({ topics: topics.toSpliced(at, 1) })}>
+            {say('Remove')}
+          </button>
+        </div>
+      ))}
+      <div className="ns-row">
+        <button
+          type="button"
+          disabled={topics.length >= MOST_TOPICS}
+          onClick={() => set({ topics: [...topics, { id: crypto.randomUUID(), name: '' }] })}
+        >
+          {say('Add topic')}
+        </button>
+        <button
+          type="button"
+          className="primary"
+          disabled={busy}
+          onClick={() =>
+            run(async () => {
+              setPolicy(await api.saveEmailPolicy(policy));
+              return say('Settings saved');
+            })
+          }
+        >
+          {say('Save settings')}
+        </button>
+      </div>
+      {message && <p role="status">{message}</p>}
+    </>
+  );
+}
+
+/** Asks one contact to confirm the subscription. */
+function Confirmation({ sender }: { sender: string }) {
+  const { say, lang } = useI18n();
+  const { api } = useAudience();
+  const [address, setAddress] = useState('');
+  const { busy, message, run } = useOneAction();
+  const request = () =>
+    run(async () => {
+      const wanted = address.trim().toLowerCase();
+      const found = (await api.contactsWithEmail(address)).filter(
+        ({ email }) => email.toLowerCase() === wanted,
+      );
+      const [contact] = found;
+      if (!contact || found.length > 1) throw new Error(say('No unique matching contact'));
+      const status = await api.requestEmailConfirmation(contact.id, sender, lang);
+      return status === 'sent'
+        ? say('Confirmation accepted by the email provider')
+        : say('Confirmation added to the sending queue');
+    });
+  return (
+    <section className="aud-builder">
+      <h2>{say('Request subscription confirmation')}</h2>
+      <Field label={say('Existing contact email')}>
+        <TextInput type="email" dir="ltr" value={address} onChange={setAddress} />
+      </Field>
+      <div className="ns-row">
+        <button type="button" disabled={busy || !address.trim() || !sender} onClick={request}>
+          {say('Send confirmation request')}
+        </button>
+      </div>
+      {message && <p role="status">{message}</p>}
+    </section>
+  );
+}

@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import { speechOf } from '../runtime/speech.ts';
+import { campaignFormDefaults, campaignSavePayload, draftForm, type CampaignForm } from './campaign-form.ts';
+import { checkComposerStep, firstStep, stepsOf } from './steps.ts';
+
+const speech = speechOf('en');
+const begin = (channel: string, seed = {}, isEditing = false) =>
+  campaignFormDefaults(channel, seed, { speech, isEditing });
+
+test('a campaign begins with the lists, numbers and times of what it is begun from', () => {
+  const seed = {
+    ...{ id: 'send-1', list_id: 'L', filters: { list_ids: ['other'], tags_any: ['vip'] }, subject: null },
+    ...{ sender_phone_number_id: 'n1', send_window_start_at: '2026-07-01T16:30:00' },
+    send_window_timezone: 'America/New_York',
+  };
+  expect(begin('carrier pigeon', seed, true)).toMatchObject({
+    ...{
+      channel: 'whatsapp_template',
+      audience_scope: 'lists',
+      list_ids: ['L'],
+      filters: { tags_any: ['vip'] },
+    },
+    ...{ sender_phone_number_ids: ['n1'], send_window_start_at: '2026-07-01T12:30', subject: '' },
+  });
+  // a copy needs a time of its own
+  expect(begin('sms', seed)).toMatchObject({ channel: 'sms', send_window_start_at: '' });
+  expect([begin('email'), begin('email', { id: 'x' }), begin('email', {}, true)]).toMatchObject([
+    { audience_scope: 'lists', list_ids: [] },
+    { audience_scope: 'all' },
+    { audience_scope: 'all' },
+  ]);
+  expect(draftForm({ channel: '', new_message: 'a text', list_ids: 5 }, speech)).toMatchObject({
+    ...{ channel: '', new_message: 'a text', list_ids: [] },
+  });
+});
+
+test('what is sent names whom it reaches and when, and nothing that only the draft needs', () => {
+  const form = {
+    ...begin('whatsapp_template', { sender_phone_number_ids: ['a', 'b'] }),
+    ...{
+      audience_scope: 'all' as const,
+      list_ids: ['L'],
+      filters: { search: 'dana' },
+      message_source: 'existing',
+    },
+    ...{
+      reference_at: '2026-01-01T10:00',
+      sequence_steps: [{ timing: 'relative' as const, offset_unit: 60 }],
+    },
+  };
+  const sent = campaignSavePayload(form);
+  expect(sent).toMatchObject({
+    filters: { search: 'dana', status: 'active', channel: 'whatsapp_template' },
+    ...{ sender_phone_number_id: 'a', sender_waba_id: '', reference_at: '', sequence_steps: [] },
+  });
+  expect(sent.filters).not.toHaveProperty('list_ids');
+  expect(Object.keys(sent)).toHaveLength(28);
+  const series = campaignSavePayload({ ...form, send_strategy: 'sequence', audience_scope: 'lists' });
+  expect(series.filters).toHaveProperty('list_ids', ['L']);
+  expect(series.sequence_steps).toEqual([
+    { name: '', timing: 'relative', send_at: '', offset_minutes: 0, content: {} },
+  ]);
+});
+
+test.each<[string, Partial<CampaignForm>, (string | undefined)[]]>([
+  ['WhatsApp without a number', { channel: 'whatsapp_template' }, ['Choose a sender in Delivery.']],
+  ['a name of blanks', { name: ' ' }, [undefined, 'Give this campaign a name.']],
+  ['a mail without text', { subject: 'Hi' }, [undefined, 'Add the subject and message.']],
+  [
+    'no list',
+    { subject: 'Hi', body_html: '<p>x' },
+    [undefined, undefined, 'Select at least one list, or choose all contacts.'],
+  ],
+])('%s is told with its section', (_, changes, problems) => {
+  const form = { ...begin('email'), ...changes };
+  const found = stepsOf(form).map((step) => checkComposerStep(step, form, speech));
+  expect(found.slice(0, problems.length)).toEqual(problems);
+});
+
+test('only what can be answered has a continuation, and a planned send stays one', () => {
+  const mail = begin('email');
+  expect(stepsOf(mail)).toHaveLength(5);
+  expect(stepsOf({ ...mail, channel: '' })).toContain('reply');
+  expect([firstStep({ ...mail, channel: '' }), firstStep(mail, 'email')]).toEqual(['delivery', 'message']);
+  const now = { ...mail, send_strategy: 'immediate' };
+  expect([checkComposerStep('timing', now, speech), checkComposerStep('timing', now, speech, true)]).toEqual([
+    undefined,
+    'Choose a date for this existing send. Create a new campaign for a sequence.',
+  ]);
+});

@@ -1,0 +1,136 @@
+// A campaign as the composer edits it, under the platform's names, and what of it is sent.
+import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { selectedSenderIds } from '../messages/message-form.ts';
+import { sequencePayload, type ScheduleForm, type SequenceStep } from '../messages/send-schedule.ts';
+import { localTimeZone, toZonedInputValue } from '../messages/send-times.ts';
+import type { Speech } from '../runtime/index.ts';
+
+export interface CampaignStep extends SequenceStep {
+  /** In which the owner typed the interval: 1, 60 or 1440 minutes. It stays in the draft. */
+  offset_unit?: number;
+}
+
+export type ReplyMode = 'inbox' | 'agent' | 'workflow';
+
+export interface CampaignForm extends ScheduleForm {
+  /** Of the campaign it began as. */
+  id?: string;
+  updated_at?: string;
+  name: string;
+  /** Empty until one is chosen. */
+  channel: string;
+  audience_scope: 'lists' | 'all';
+  list_ids: string[];
+  /** Conditions on top of the lists. A key that nobody here knows is sent on. */
+  filters: Record<string, unknown>;
+  reply_mode: ReplyMode;
+  reply_agent_id: string;
+  reply_workflow_id: string;
+  /** A workflow that is still being prepared. */
+  reply_flow_draft?: unknown;
+  send_strategy: string;
+  send_window_timezone: string;
+  send_window_start_at: string;
+  send_window_end_at: string;
+  spread_hours?: string | number;
+  sequence_steps?: CampaignStep[];
+  transport_mode: string;
+  batch_size: number;
+}
+
+export const isWhatsApp = ({ channel }: Pick<CampaignForm, 'channel'>) => channel === 'whatsapp_template';
+
+export const newStep = (): CampaignStep => ({
+  timing: 'absolute',
+  send_at: '',
+  offset_minutes: 60,
+  content: {},
+});
+
+const textsIn = (value: unknown) => asList(value).map(asText).filter(Boolean);
+
+const known = (seed: Record<string, unknown>) =>
+  Object.fromEntries(Object.entries(seed).filter(([, value]) => value !== undefined && value !== null));
+
+interface Beginning {
+  speech: Pick<Speech, 'say' | 'lang'>;
+  /** The seed is a planned send that is to be changed. */
+  isEditing?: boolean;
+}
+
+/** What a new campaign starts with, or one that begins like another. */
+export function campaignFormDefaults(
+  channel: string,
+  given: Record<string, unknown>,
+  { speech: { say, lang }, isEditing = false }: Beginning,
+): CampaignForm {
+  const seed = known(given);
+  const { list_id, list_ids, ...filters } = asRecord(seed.filters);
+  const lists = textsIn(seed.list_id ? [seed.list_id] : (list_ids ?? [list_id]));
+  const zone = asText(seed.send_window_timezone) || localTimeZone();
+  const start = asText(seed.send_window_start_at);
+  const end = asText(seed.send_window_end_at);
+  const inZone = (time: string) => time && toZonedInputValue(time, zone);
+  return {
+    ...{ app_id: '', email_options: { language: lang, preheader: '' }, sms_options: {} },
+    ...{ subject: '', body_html: '', body_text: '' },
+    ...{ template_name: '', template_language: lang === 'he' ? 'he' : 'en', template_params: [] },
+    ...{ header_media_url: '', reply_agent_id: '', reply_workflow_id: '' },
+    ...{ send_strategy: 'scheduled', transport_mode: 'single', batch_size: 1 },
+    ...seed,
+    name: asText(seed.name) || say('New campaign'),
+    channel: ['email', 'sms'].includes(channel) ? channel : 'whatsapp_template',
+    filters,
+    list_ids: lists,
+    audience_scope: lists.length || (!isEditing && !seed.id) ? 'lists' : 'all',
+    reply_mode: (asText(seed.reply_mode) || 'inbox') as ReplyMode,
+    sender_phone_number_ids: selectedSenderIds(seed),
+    send_window_timezone: zone,
+    send_window_start_at: isEditing ? inZone(start) : seed.id ? '' : start,
+    send_window_end_at: isEditing ? inZone(end) : '',
+  };
+}
+
+/** A draft keeps all its fields, its missing channel too. One that an agent has written may hold anything. */
+export function draftForm(given: unknown, speech: Beginning['speech']): CampaignForm {
+  const draft = known(asRecord(given));
+  const channel = asText(draft.channel);
+  const form = { ...campaignFormDefaults(channel, {}, { speech }), ...draft, channel } as CampaignForm;
+  return {
+    ...form,
+    name: asText(form.name),
+    list_ids: textsIn(form.list_ids),
+    filters: asRecord(form.filters),
+    ...(form.sequence_steps && {
+      sequence_steps: asList(form.sequence_steps).map((step) => ({ ...newStep(), ...asRecord(step) })),
+    }),
+  };
+}
+
+/** Whom the platform counts, and whom it sends to. */
+export function campaignAudienceFilters({ filters, list_ids, audience_scope, channel }: CampaignForm) {
+  const { list_id: _, list_ids: __, ...conditions } = filters;
+  return {
+    ...conditions,
+    status: 'active',
+    channel,
+    ...(audience_scope === 'lists' && { list_ids }),
+  };
+}
+
+const SENT = [
+  ...(['name', 'app_id', 'email_options', 'sms_options', 'subject', 'body_html', 'body_text'] as const),
+  ...(['template_name', 'template_language', 'template_params', 'header_media_url'] as const),
+  ...(['sender_phone_number_ids', 'reply_mode', 'reply_agent_id', 'reply_workflow_id'] as const),
+  ...(['transport_mode', 'batch_size', 'send_strategy', 'send_window_start_at'] as const),
+  ...(['send_window_end_at', 'send_window_timezone', 'spread_hours'] as const),
+] as const;
+
+export const campaignSavePayload = (form: CampaignForm) => ({
+  ...Object.fromEntries(SENT.map((key) => [key, form[key]])),
+  list_id: '',
+  filters: campaignAudienceFilters(form),
+  sender_phone_number_id: selectedSenderIds(form)[0] ?? '',
+  sender_waba_id: '',
+  ...sequencePayload(form),
+});

@@ -1,0 +1,503 @@
+import './campaigns.css';
+import {
+  Activity,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  type ReactNode,
+  type RefObject,
+} from 'react';
+import { Dialog, Icon, useFocusBack, useUnsavedWork, useWideScreen } from '../kit/index.ts';
+import { selectedSenderIds } from '../messages/message-form.ts';
+import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';
+import type { Request } from '../messages/requests.ts';
+import { approvedOfficialTemplates } from '../messages/templates.ts';
+import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
+import { useI18n } from '../runtime/index.ts';
+import {
+  campaignAudienceFilters,
+  campaignFormDefaults,
+  draftForm,
+  isWhatsApp,
+  type CampaignForm,
+} from './campaign-form.ts';
+import { DeliveryFields } from './delivery.tsx';
+import { isPublished, isUnanswered } from './draft-keeper.ts';
+import { MessageFields } from './message.tsx';
+import { CampaignPreviewPanel } from './preview.tsx';
+import { ReplyFields, replySummary, type Named, type OpenFlow } from './reply.tsx';
+import { campaignApi } from './requests.ts';
+import { CampaignReview } from './review.tsx';
+import { checkComposerStep, firstStep, stepsOf, type StepId } from './steps.ts';
+import { audienceFilterSummary, audienceSourceSummary } from './summaries.ts';
+import { CampaignTimingFields } from './timing.tsx';
+import { useAudienceCount } from './use-audience-count.ts';
+import { useDraft } from './use-draft.ts';
+import { useSenderTemplates } from './use-sender-templates.ts';
+
+/** What the fields that choose the recipients are given. */
+export interface AudienceFieldsProps {
+  value: CampaignForm;
+  onChange(form: CampaignForm): void;
+  /** As they are counted. */
+  filters: object;
+  /** The lists or their contacts have changed. */
+  recount(): void;
+}
+
+interface Props {
+  /** Takes whole "/api/" paths. */
+  api: Request;
+  /** For which it was opened; without one the owner chooses. */
+  channel?: string;
+  /** What a new campaign begins with, or the planned send that is edited. */
+  initial?: Record<string, unknown>;
+  isEditing?: boolean;
+  draft?: { id: string; revision: number; form: unknown };
+  lists: { id: string; name: string }[];
+  /** Who owns the lists draws the choice among them. */
+  audienceFields(props: AudienceFieldsProps): ReactNode;
+  senders: WhatsAppNumber[];
+  workflows: (Named & { status: string })[];
+  hasWorkflows: boolean;
+  /** Sending is locked for the whole audience. */
+  disabled?: boolean;
+  /** Gets the way to ask whether another campaign may take its place. */
+  mayLeave?: RefObject<() => Promise<boolean>>;
+  onClose(): void;
+  onSaved(form: CampaignForm): void;
+}
+
+/** One campaign, from its channel to the last look before it leaves. */
+export default function CampaignComposer(props: Props) {
+  const { api: request, channel = '', initial = {}, isEditing = false, draft, lists, workflows } = props;
+  const { hasWorkflows, disabled = false, onClose, onSaved, audienceFields } = props;
+  const speech = useI18n();
+  const { say } = speech;
+  const api = useMemo(() => campaignApi(request), [request]);
+
+  const [opened] = useState(() => {
+    if (draft) return draftForm(draft.form, speech);
+    const form = campaignFormDefaults(channel, initial, { speech, isEditing });
+    return channel ? form : { ...form, channel: '' };
+  });
+  const [form, setForm] = useState(opened);
+  const [hasChanged, setChanged] = useState(false);
+  const [step, setStep] = useState<StepId>(() => firstStep(opened, channel));
+  const [error, setError] = useState('');
+  const [isConfirming, setConfirming] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const [isAsking, setAsking] = useState(false);
+  const [showsPreview, setPreview] = useState(false);
+  const [isEditingInPreview, setEditingInPreview] = useState(false);
+  const [given, setSenders] = useState({ from: props.senders, now: props.senders });
+  if (given.from !== props.senders) setSenders({ from: props.senders, now: props.senders });
+  const senders = given.now;
+  const [flow, setFlow] = useState<OpenFlow>();
+  const [isFlowEdited, setFlowEdited] = useState(false);
+  const isWide = useWideScreen(960);
+  const box = useRef<HTMLElement>(null);
+  const heading = useRef<HTMLHeadingElement>(null);
+  const isRunning = useRef(false);
+  /** Confirmed, and never answered: as it was then. */
+  const unsure = useRef('');
+
+  const isLocked = isConfirming || isBusy;
+  useFocusBack(isLocked, box);
+  const keeper = useDraft({
+    store: api.drafts,
+    form,
+    isActive: !isEditing && !isLocked,
+    hasChanged,
+    initial: draft && { ...draft, form: opened },
+  });
+  const mayBeLost = isEditing ? hasChanged : keeper.isUnsaved || keeper.isSaving;
+  const mayLeave = useUnsavedWork(
+    mayBeLost || isConfirming ? form.name || say('New campaign') : '',
+    isEditing ? undefined : keeper.save,
+  );
+
+  const { mayLeave: told } = props;
+  useEffect(() => {
+    if (told) told.current = mayLeave;
+  }, [told, mayLeave]);
+
+  function change(next: CampaignForm) {
+    setForm(next);
+    setChanged(true);
+    setError('');
+  }
+  const audience = useAudienceCount(api, form);
+  const { templates, ...loading } = useSenderTemplates(api.writing, form);
+  const agents = useReplyAgents(api);
+
+  const steps = stepsOf(form);
+  const at = Math.max(steps.indexOf(step), 0);
+  const current = steps[at]!;
+  function goTo(next: StepId) {
+    setStep(next);
+    setError('');
+    setEditingInPreview(false);
+  }
+  const moved = useRef(current);
+  useEffect(() => {
+    if (moved.current !== current) heading.current?.focus();
+    moved.current = current;
+  }, [current]);
+
+  const authoring: MessageAuthoringOptions = {
+    api: api.writing,
+    senders,
+    senderIds: selectedSenderIds(form),
+    showPreview: false,
+    onBusyChange: setBusy,
+    onTemplateCreated: (made) =>
+      templates.put([
+        made,
+        ...approvedOfficialTemplates(templates.all).filter(
+          ({ name, language }) => name !== made.name || language !== made.language,
+        ),
+      ]),
+  };
+
+  function fail(sentence: string, where?: StepId) {
+    if (where) setStep(where);
+    setError(sentence);
+  }
+
+  async function confirm() {
+    if (isRunning.current) return;
+    if (!form.channel) return fail(say('Choose WhatsApp, email or SMS.'), steps[0]);
+    for (const one of steps) {
+      const problem = checkComposerStep(one, form, speech, isEditing);
+      if (problem) return fail(problem, one);
+    }
+    if (audience.isLoading || audience.error) return fail(say('Wait for the audience check before saving.'));
+    isRunning.current = true;
+    setConfirming(true);
+    setError('');
+    try {
+      if (isEditing) await api.reschedule(form, String(initial.id), String(initial.updated_at));
+      else await publish();
+      keeper.abandon(); // all of it has left
+      onSaved(form);
+    } catch (failure) {
+      setError(String(Object(failure).message));
+    }
+    isRunning.current = false;
+    setConfirming(false);
+  }
+
+  /** A try whose answer was lost may have done it: the platform then says that the draft is published. */
+  async function publish() {
+    const text = JSON.stringify(form);
+    try {
+      await api.confirm(form, await keeper.save());
+    } catch (failure) {
+      if (isUnanswered(failure)) unsure.current = text;
+      else if (unsure.current && isPublished(failure)) {
+        if (unsure.current === text) return;
+        throw new Error(
+          say('This campaign was already confirmed, without your latest changes. Find it under Campaigns.'),
+          { cause: failure },
+        );
+      }
+      throw failure;
+    }
+  }
+
+  const close = () => (mayBeLost || isFlowEdited ? setAsking(true) : onClose());
+  function leave() {
+    keeper.abandon();
+    onClose();
+  }
+
+  const names: Record<StepId, string> = {
+    delivery: say('Delivery'),
+    message: say('Message'),
+    audience: say('Audience'),
+    reply: say('Continuation'),
+    timing: say('Timing'),
+    review: say('Review'),
+  };
+  const source = audienceSourceSummary(form, lists, speech);
+  const conditions = audienceFilterSummary(form, speech);
+  const reply = replySummary(form, { agents: agents.all, workflows, flow }, speech);
+  const shown = useDeferredValue(form);
+  const isLast = current === 'review';
+  const title = isEditing ? say('Edit campaign') : say('New campaign');
+
+  const fields: Record<StepId, () => ReactNode> = {
+    delivery: () => (
+      <DeliveryFields
+        {...{ isEditing, senders }}
+        value={form}
+        onChange={change}
+        accounts={api.writing.accounts}
+        onSendersChange={(now) => setSenders({ ...given, now })}
+      />
+    ),
+    message: () => (
+      <MessageFields
+        {...{ authoring, loading, senders, api }}
+        value={form}
+        onChange={change}
+        onDefaultSender={setForm}
+        templates={templates.all}
+        isElsewhere={isEditingInPreview}
+        disabled={disabled || isLocked}
+      />
+    ),
+    audience: () =>
+      audienceFields({
+        value: form,
+        onChange: change,
+        filters: campaignAudienceFilters(form),
+        recount: audience.recount,
+      }),
+    reply: () => (
+      <ReplyFields
+        {...{ request, lists, senders, workflows, hasWorkflows, flow, setFlow, isFlowEdited, disabled }}
+        value={form}
+        onChange={change}
+        templates={templates.all}
+        agents={agents.all}
+        onAgentCreated={agents.add}
+        onBusyChange={setBusy}
+        onFlowEdited={setFlowEdited}
+        onError={setError}
+      />
+    ),
+    timing: () => (
+      <CampaignTimingFields
+        {...{ isEditing, authoring }}
+        value={form}
+        onChange={change}
+        templates={templates.all}
+        allowPacing={isWhatsApp(form) && !isEditing}
+      />
+    ),
+    review: () => (
+      <CampaignReview
+        {...{ api, senders, source, conditions, reply, goTo }}
+        form={form}
+        templates={templates.all}
+        disabled={disabled || isLocked}
+      />
+    ),
+  };
+
+  const primary = !isLast
+    ? say('Continue')
+    : isConfirming
+      ? say('Saving…')
+      : isEditing
+        ? say('Save changes')
+        : form.send_strategy === 'immediate'
+          ? say('Confirm and send now')
+          : say('Confirm schedule');
+
+  return (
+    <section className="cmp" ref={box} aria-label={title}>
+      <header className="cmp-head">
+        <h2>{title}</h2>
+        {!isEditing && <DraftStatus keeper={keeper} disabled={isLocked} />}
+        {!isWide && (
+          <button type="button" className="ghost" onClick={() => setPreview(!showsPreview)}>
+            {showsPreview ? say('Back to editing') : say('Preview campaign')}
+          </button>
+        )}
+        <button
+          type="button"
+          className="ghost"
+          aria-label={say('Close setup')}
+          data-tip={say('Close setup')}
+          disabled={isLocked}
+          onClick={close}
+        >
+          <Icon name="close" />
+        </button>
+      </header>
+      <nav className="cmp-steps" aria-label={say('Campaign setup')}>
+        {steps.map((one, index) => (
+          <button
+            key={one}
+            type="button"
+            aria-current={one === current ? 'step' : undefined}
+            disabled={isLocked}
+            onClick={() => goTo(one)}
+          >
+            <span aria-hidden="true">{index + 1}</span> {names[one]}
+          </button>
+        ))}
+      </nav>
+      <div className="cmp-body">
+        {(isWide || !showsPreview) && (
+          <div className="cmp-fields">
+            <h3 ref={heading} tabIndex={-1}>
+              {names[current]}
+            </h3>
+            <fieldset disabled={isLocked}>
+              {current !== 'reply' && fields[current]()}
+              {/* a flow that is being drawn stays as it is while the owner looks elsewhere */}
+              {(current === 'reply' || isFlowEdited) && (
+                <Activity mode={current === 'reply' ? 'visible' : 'hidden'}>{fields.reply()}</Activity>
+              )}
+            </fieldset>
+            {error && (
+              <p className="failure" role="alert">
+                {error}
+              </p>
+            )}
+          </div>
+        )}
+        {(isWide || showsPreview) && (
+          <CampaignPreviewPanel
+            {...{ api: api.writing, senders, audience, source, conditions, reply, authoring }}
+            form={isEditingInPreview ? form : shown}
+            templates={templates.all}
+            isEditing={isEditingInPreview}
+            onEditingChange={setEditingInPreview}
+            onChange={change}
+            onDefaultSender={setForm}
+            disabled={isLocked}
+          />
+        )}
+      </div>
+      <footer className="cmp-foot">
+        <button type="button" disabled={isLocked} onClick={() => (at ? goTo(steps[at - 1]!) : close())}>
+          {at ? say('Back') : say('Cancel')}
+        </button>
+        <span className="ns-faint">{say('Visit sections in any order')}</span>
+        <button
+          type="button"
+          className="primary"
+          disabled={
+            isLocked ||
+            (isLast &&
+              (disabled || (!isEditing && keeper.isSaving) || audience.isLoading || !!audience.error))
+          }
+          onClick={() => (isLast ? void confirm() : goTo(steps[at + 1]!))}
+        >
+          {primary}
+        </button>
+      </footer>
+      {isAsking && (
+        <CloseQuestion
+          {...{ isEditing, keeper, isFlowEdited }}
+          onStay={() => setAsking(false)}
+          onLeave={leave}
+          onClose={onClose}
+        />
+      )}
+    </section>
+  );
+}
+
+type Keeper = ReturnType<typeof useDraft>;
+
+function DraftStatus({ keeper, disabled }: { keeper: Keeper; disabled: boolean }) {
+  const { say } = useI18n();
+  const { problem, isSaving, isUnsaved, isSaved, save } = keeper;
+  const text =
+    problem === 'conflict'
+      ? say('This draft changed in another window. Reopen it to continue; your edits here remain intact.')
+      : problem
+        ? say('Draft not saved. Your edits are still here — please retry.')
+        : isSaving
+          ? say('Saving draft…')
+          : isUnsaved
+            ? say('Unsaved changes')
+            : isSaved
+              ? say('Draft saved')
+              : say('Draft');
+  return (
+    <>
+      <span className={problem ? 'failure' : 'muted'} role={problem ? 'alert' : 'status'}>
+        {text}
+      </span>
+      <button
+        type="button"
+        className="ghost"
+        aria-label={say('Save campaign draft')}
+        disabled={disabled || isSaving}
+        onClick={() => void save().catch(() => {})} // the line beside it says why
+      >
+        {say('Save')}
+      </button>
+    </>
+  );
+}
+
+interface QuestionProps {
+  isEditing: boolean;
+  keeper: Keeper;
+  isFlowEdited: boolean;
+  onStay(): void;
+  /** Without what isn't stored. */
+  onLeave(): void;
+  onClose(): void;
+}
+
+function CloseQuestion({ isEditing, keeper, isFlowEdited, onStay, onLeave, onClose }: QuestionProps) {
+  const { say } = useI18n();
+  const { save, isSaving, problem } = keeper;
+  return (
+    <Dialog
+      title={say('There are unsaved changes. Leave setup?')}
+      onClose={onStay}
+      error={
+        problem === 'conflict'
+          ? say('This draft changed in another window. Reopen it to continue; your edits here remain intact.')
+          : problem && say('Draft not saved. Your edits are still here — please retry.')
+      }
+      actions={
+        <>
+          <button type="button" data-autofocus onClick={onStay}>
+            {say('Keep editing')}
+          </button>
+          {(isEditing || problem) && (
+            <button type="button" className="danger" disabled={isSaving} onClick={onLeave}>
+              {say('Leave without saving')}
+            </button>
+          )}
+          {!isEditing && (
+            <button
+              type="button"
+              className="primary"
+              disabled={isSaving}
+              onClick={() => void save().then(onClose, () => {})} // what failed is said above
+            >
+              {say('Save draft and exit')}
+            </button>
+          )}
+        </>
+      }
+    >
+      {isFlowEdited && (
+        <p>
+          {say('Your changes to the conversation flow aren’t saved. Save them in the flow editor first.')}
+        </p>
+      )}
+    </Dialog>
+  );
+}
+
+function useReplyAgents(api: ReturnType<typeof campaignApi>) {
+  const [made, setMade] = useState<Named[]>([]);
+  const [found, setFound] = useState<Named[]>([]);
+  useEffect(() => {
+    let isWanted = true;
+    api.replyAgents().then(
+      (agents) => isWanted && setFound(agents),
+      () => {}, // then only a new one can be chosen
+    );
+    return () => void (isWanted = false);
+  }, [api]);
+  return {
+    all: [...made, ...found.filter(({ id }) => !made.some((one) => one.id === id))],
+    add: (agent: Named) => setMade((before) => [agent, ...before]),
+  };
+}

@@ -1,0 +1,71 @@
+import { joined } from '../../words/figures.ts';
+import { channelName, selectedSenderIds } from '../messages/message-form.ts';
+import { SelectionSection } from '../messages/selection-section.tsx';
+import type { WhatsAppAccounts, WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
+import { WhatsAppSenderPicker } from '../messages/whatsapp-sender-picker.tsx';
+import { useI18n } from '../runtime/index.ts';
+import { isWhatsApp, type CampaignForm } from './campaign-form.ts';
+
+interface Props {
+  value: CampaignForm;
+  onChange(form: CampaignForm): void;
+  isEditing: boolean;
+  senders: WhatsAppNumber[];
+  accounts: WhatsAppAccounts;
+  onSendersChange(senders: WhatsAppNumber[]): void;
+}
+
+/** Over which channel, and from which numbers. */
+export function DeliveryFields({ value, onChange, isEditing, senders, accounts, onSendersChange }: Props) {
+  const { say } = useI18n();
+  const chosen = selectedSenderIds(value);
+  const names: Record<string, string> = {
+    whatsapp_template: say('WhatsApp'),
+    email: say('Email'),
+    sms: say('SMS'),
+  };
+  return (
+    <>
+      {!isEditing ? (
+        <SelectionSection label={say('Delivery channel')} summary={names[value.channel] ?? ''}>
+          {(close) => (
+            <div role="group" aria-label={say('How would you like to send?')} className="cmp-choices">
+              <p>{say('How would you like to send?')}</p>
+              <div className="web-choice">
+                {Object.entries(names).map(([channel, name]) => (
+                  <button
+                    key={channel}
+                    type="button"
+                    aria-pressed={channel === value.channel}
+                    onClick={() => {
+                      onChange({ ...value, channel });
+                      close();
+                    }}
+                  >
+                    {name}
+                  </button>
+                ))}
+              </div>
+            </div>
+          )}
+        </SelectionSection>
+      ) : (
+        !isWhatsApp(value) && <p className="muted">{channelName(value.channel)}</p>
+      )}
+      {isWhatsApp(value) && (
+        <SelectionSection
+          label={say('Sending numbers')}
+          summary={joined(...senders.filter(({ id }) => chosen.includes(id)).map(({ phone }) => phone))}
+        >
+          <WhatsAppSenderPicker
+            value={value}
+            onChange={onChange}
+            senders={senders}
+            accounts={accounts}
+            onSendersChange={onSendersChange}
+          />
+        </SelectionSection>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import type { CampaignForm } from './campaign-form.ts';
+import { openDraftKeeper, type CampaignDraft } from './draft-keeper.ts';
+
+const refusal = (said: string) => Object.assign(new Error('בעברית'), { status: 409, said });
+const formOf = (name: string) => ({ name, filters: { b: 1, a: 2 } }) as unknown as CampaignForm;
+
+/** Keeps one draft as the platform does. The next answers can be lost. */
+function platform() {
+  const puts: string[] = [];
+  let there: CampaignDraft | undefined;
+  const play = { losesNext: false, changes: () => void there!.revision++ };
+  const store = {
+    async put(draft: CampaignDraft) {
+      puts.push(`${draft.form.name} on ${draft.revision}`);
+      await Promise.resolve();
+      if ((there?.revision ?? 0) !== draft.revision) throw refusal('This draft was changed elsewhere');
+      there = { ...structuredClone(draft), revision: draft.revision + 1 };
+      if (!play.losesNext) return { id: there.id, revision: there.revision };
+      play.losesNext = false;
+      throw new Error('No answer came');
+    },
+    get: () => {
+      const { form, revision } = there!;
+      // in another order than it was sent
+      return Promise.resolve({ revision, form: { filters: { a: 2, b: 1 }, name: form.name } });
+    },
+  };
+  return { store, puts, play };
+}
+
+test('saves follow one another with the newest form, and an unchanged draft isn’t sent again', async () => {
+  const { store, puts } = platform();
+  const keeper = openDraftKeeper(store);
+  let name = 'One';
+  const first = keeper.save(() => formOf(name));
+  const second = keeper.save(() => formOf(name));
+  name = 'Two';
+  expect(keeper.now.isSaving).toBe(true);
+  await Promise.all([first, second]);
+  expect(await keeper.save(() => formOf('Two'))).toEqual({ id: keeper.now.id, revision: 2 });
+  expect(puts).toEqual(['One on 0', 'Two on 1']);
+});
+
+test('a conflict is known in any language; one that a lost answer has caused is none', async () => {
+  const { store, puts, play } = platform();
+  const keeper = openDraftKeeper(store);
+  play.losesNext = true;
+  await expect(keeper.save(() => formOf('One'))).rejects.toThrow('No answer came');
+  expect(keeper.now.problem).toBe('failed');
+  await keeper.save(() => formOf('Two'));
+  expect(puts).toEqual(['One on 0', 'Two on 0', 'Two on 1']);
+  expect(keeper.now).toMatchObject({ revision: 2, problem: '' });
+
+  play.changes();
+  await expect(keeper.save(() => formOf('Three'))).rejects.toThrow('בעברית');
+  expect(keeper.now).toMatchObject({ revision: 2, problem: 'conflict', isSaving: false });
+});

@@ -1,0 +1,96 @@
+// Keeps a campaign on the platform while it is written. One save at a time, each on top of the one before: a draft that
+// somebody else has changed is never overwritten.
+import { listeners } from '../../shared/listeners.ts';
+import type { CampaignForm } from './campaign-form.ts';
+
+export interface CampaignDraft {
+  id: string;
+  revision: number;
+  form: CampaignForm;
+}
+
+type Kept = Pick<CampaignDraft, 'id' | 'revision'>;
+
+export interface DraftStore {
+  /** Refused unless `revision` is the latest; 0 for a draft that isn't there yet. */
+  put(draft: CampaignDraft): Promise<Kept>;
+  get(id: string): Promise<{ revision: number; form: unknown }>;
+}
+
+/** The platform's own words, whatever language the owner was told them in. */
+export const saidBy = (failure: unknown) => String(Object(failure).said ?? '');
+export const isPublished = (failure: unknown) => /already been published/i.test(saidBy(failure));
+const isConflict = (failure: unknown) => /changed elsewhere/i.test(saidBy(failure)) || isPublished(failure);
+/** Whether it was done is unknown. */
+export const isUnanswered = (failure: unknown) => Object(failure).status === undefined;
+
+/** The platform may give the fields of a record back in another order. */
+const sameText = (value: unknown): string =>
+  JSON.stringify(value, (_, part: unknown) =>
+    part && typeof part === 'object' && !Array.isArray(part)
+      ? Object.fromEntries(Object.entries(part).sort(([one], [other]) => (one < other ? -1 : 1)))
+      : part,
+  );
+
+export type DraftKeeper = ReturnType<typeof openDraftKeeper>;
+
+export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
+  const changed = listeners();
+  const now = {
+    id: initial?.id ?? `acd_${crypto.randomUUID().replaceAll('-', '')}`,
+    revision: initial?.revision ?? 0,
+    /** As it was last stored; empty before that. */
+    text: initial ? JSON.stringify(initial.form) : '',
+    isSaving: false,
+    problem: '' as '' | 'conflict' | 'failed',
+  };
+  let running: Promise<Kept> | undefined;
+  /** Sent, and never answered. */
+  let unsure = '';
+
+  async function put(form: CampaignForm): Promise<Kept> {
+    const text = JSON.stringify(form);
+    try {
+      const kept = await store.put({ id: now.id, revision: now.revision, form });
+      Object.assign(now, kept, { text });
+      unsure = '';
+    } catch (failure) {
+      if (isUnanswered(failure)) unsure = text;
+      else if (unsure && isConflict(failure) && !isPublished(failure) && (await foundUnsure()))
+        return text === now.text ? { id: now.id, revision: now.revision } : put(form);
+      throw failure;
+    }
+    return { id: now.id, revision: now.revision };
+  }
+
+  /** A save whose answer was lost may be the very change that stands in the way. */
+  async function foundUnsure() {
+    const there = await store.get(now.id);
+    if (sameText(there.form) !== sameText(JSON.parse(unsure))) return false;
+    Object.assign(now, { revision: there.revision, text: unsure });
+    unsure = '';
+    return true;
+  }
+
+  /** Stores the form as it is once no other save runs. Fails as the platform does. */
+  async function save(formNow: () => CampaignForm): Promise<Kept> {
+    while (running) await running;
+    const form = formNow();
+    if (now.revision > 0 && JSON.stringify(form) === now.text) return { id: now.id, revision: now.revision };
+    Object.assign(now, { isSaving: true, problem: '' });
+    changed.tell();
+    running = put(form);
+    try {
+      return await running;
+    } catch (failure) {
+      now.problem = isConflict(failure) ? 'conflict' : 'failed';
+      throw failure;
+    } finally {
+      running = undefined;
+      now.isSaving = false;
+      changed.tell();
+    }
+  }
+
+  return { now: now as Readonly<typeof now>, save, onChange: changed.add };
+}

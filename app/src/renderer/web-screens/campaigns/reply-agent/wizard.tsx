@@ -1,0 +1,319 @@
+import './reply-agent.css';
+import { useEffect, useInsertionEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { route } from '../../../../shared/platform-path.ts';
+import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { isComposing } from '../../../shared/keys.ts';
+import { Dialog, Icon, Own, useFocusBack, useWideScreen } from '../../kit/index.ts';
+import type { Request } from '../../messages/requests.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { AgentBrief } from './brief.tsx';
+import { SetupReview } from './review.tsx';
+import {
+  agentSetupFromAgent,
+  chipText,
+  composeChipText,
+  isAgentSetupReady,
+  isComposeChip,
+  readChecklistItem,
+  readCompletion,
+  readQuickReply,
+  readSetupState,
+  type AgentSetupCompletion,
+  type AgentSetupState,
+  type InitialSetup,
+  type SetupChecklistItem,
+  type SetupQuickReply,
+} from './setup.ts';
+
+interface Props {
+  request: Request;
+  /** Set up again; without one it is new. */
+  agent?: Record<string, unknown>;
+  initialSetup?: InitialSetup;
+  onClose(): void;
+  /** Once. */
+  onCompleted(agent: Record<string, unknown>): unknown;
+}
+
+interface ChatMessage {
+  id: number;
+  role: 'user' | 'assistant';
+  content: string;
+}
+
+/** The owner tells the agent manager what a new agent is for, and sees its brief grow. */
+export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, onCompleted }: Props) {
+  const { say, lang } = useI18n();
+  const [state, setState] = useState(() => agentSetupFromAgent(agent, initialSetup, lang));
+  const [messages, setMessages] = useState<ChatMessage[]>([]);
+  const [chips, setChips] = useState<SetupQuickReply[]>([]);
+  const [checklist, setChecklist] = useState<SetupChecklistItem[]>([]);
+  const [typed, setTyped] = useState('');
+  const [error, setError] = useState('');
+  const [running, setRunning] = useState<'' | 'turn' | 'completion'>('');
+  const [completion, setCompletion] = useState<AgentSetupCompletion>();
+  const isRunning = useRef(false);
+  const isOpen = useRef(true);
+  const wasTold = useRef(false);
+  const box = useRef<HTMLDivElement>(null);
+  const input = useRef<HTMLTextAreaElement>(null);
+  useFocusBack(!!running, box);
+
+  const agent_id = asText(agent?.id);
+  const failure = say('Couldn’t set up the agent. Try again.');
+
+  async function turn(text: string, now: AgentSetupState = state, { isSilent = false } = {}) {
+    const message = text.trim();
+    if (!message || isRunning.current || completion) return;
+    begin('turn');
+    const own: ChatMessage = { id: messages.length, role: 'user', content: message };
+    const history = isSilent ? messages : [...messages, own];
+    setMessages(history);
+    try {
+      const answer = asRecord(
+        await request(route`/api/agents/setup-wizard/turn`, {
+          method: 'POST',
+          body: { agent_id, message, lang, state: now, history: history.map(withoutId) },
+        }),
+      );
+      if (!isOpen.current) return;
+      setState(readSetupState(answer.state, now));
+      if (answer.fallback === true) setError(failure);
+      else {
+        setChips(asList(answer.quick_replies).map(readQuickReply));
+        setChecklist(asList(answer.checklist).map(readChecklistItem));
+        const content = asText(answer.reply) || say('Tell me a little more.');
+        setMessages([...history, { id: history.length, role: 'assistant', content }]);
+      }
+    } catch (problem) {
+      if (!isOpen.current) return;
+      setError(Object(problem).message || failure);
+    }
+    setTyped('');
+    end();
+  }
+
+  async function complete() {
+    if (isRunning.current || (!completion && !isAgentSetupReady(state))) return;
+    begin('completion');
+    try {
+      let done = completion;
+      if (!done) {
+        done = readCompletion(
+          await request(route`/api/agents/setup-wizard/complete`, {
+            method: 'POST',
+            body: { agent_id, state, history: messages.map(withoutId) },
+          }),
+        );
+        if (!isOpen.current) return;
+        setCompletion(done);
+        if (done.requirements.length) return end();
+      }
+      if (!wasTold.current) {
+        await onCompleted(done.agent);
+        if (!isOpen.current) return;
+        wasTold.current = true;
+      }
+      onClose();
+    } catch (problem) {
+      if (!isOpen.current) return;
+      setError(Object(problem).message || say('Couldn’t create the agent. Try again.'));
+    }
+    end();
+  }
+
+  function begin(what: 'turn' | 'completion') {
+    isRunning.current = true;
+    setRunning(what);
+    setError('');
+  }
+  function end() {
+    isRunning.current = false;
+    setRunning('');
+  }
+
+  const start = useRef(() => void (state.audience && turn('__start__', state, { isSilent: true })));
+  useEffect(() => {
+    start.current();
+    start.current = () => {}; // once, also when the owner comes back to the screen
+  }, []);
+  // an answer that arrives while the owner is elsewhere counts
+  useInsertionEffect(() => () => void (isOpen.current = false), []);
+
+  function chooseAudience(audience: 'internal' | 'public') {
+    if (isRunning.current || state.audience === audience) return;
+    const next: AgentSetupState = {
+      ...state,
+      audience,
+      primary_channel: audience === 'public' ? 'whatsapp' : 'workspace',
+    };
+    setState(next);
+    void turn(
+      audience === 'public'
+        ? say('This agent serves our customers.')
+        : say('This agent works for our own team.'),
+      next,
+    );
+  }
+  function press(chip: SetupQuickReply) {
+    if (!isComposeChip(chip)) return void turn(chipText(chip));
+    const text = composeChipText(chip, typed);
+    setTyped(text);
+    requestAnimationFrame(() => {
+      input.current?.focus();
+      input.current?.setSelectionRange(text.length, text.length);
+    });
+  }
+
+  const isLocked = !!running;
+  if (completion)
+    return (
+      <SetupReview
+        {...{ completion, error, isLocked }}
+        isNew={!agent_id}
+        onContinue={() => void complete()}
+      />
+    );
+  return (
+    <Dialog
+      title={say('Set up an agent')}
+      className="wide agent-setup"
+      busy={running === 'completion'}
+      onClose={onClose}
+      error={error}
+      actions={
+        <>
+          <button type="button" disabled={running === 'completion'} onClick={onClose}>
+            {say('Not now')}
+          </button>
+          <button
+            type="button"
+            className="primary"
+            disabled={isLocked || !isAgentSetupReady(state)}
+            onClick={() => void complete()}
+          >
+            {running === 'completion'
+              ? say('Creating agent…')
+              : state.audience === 'public' && state.primary_channel === 'whatsapp'
+                ? say('Create and connect')
+                : say('Create agent')}
+          </button>
+        </>
+      }
+    >
+      <p className="muted">{say('Tell the agent manager what you need. It asks, and writes the brief.')}</p>
+      <Columns>
+        <div className="agent-chat" ref={box}>
+          <AudienceChooser value={state.audience} disabled={isLocked} onChoose={chooseAudience} />
+          <Log messages={messages} isThinking={running === 'turn'} />
+          {!!chips.length && (
+            <div className="ns-row">
+              {chips.map((chip, at) => (
+                <button key={at} type="button" disabled={isLocked} onClick={() => press(chip)}>
+                  <Own text={chip.label || chip.message} />
+                </button>
+              ))}
+            </div>
+          )}
+          <div className="agent-input">
+            <textarea
+              ref={input}
+              data-autofocus
+              dir="auto"
+              rows={2}
+              aria-label={say('Your message')}
+              placeholder={say('Write to the agent manager')}
+              disabled={isLocked}
+              value={typed}
+              onChange={({ target }) => setTyped(target.value)}
+              onKeyDown={(event: KeyboardEvent) => {
+                if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
+                event.preventDefault();
+                void turn(typed);
+              }}
+            />
+            <button
+              type="button"
+              aria-label={say('Send')}
+              data-tip={say('Send')}
+              disabled={isLocked || !typed.trim()}
+              onClick={() => void turn(typed)}
+            >
+              <Icon name="send" />
+            </button>
+          </div>
+        </div>
+        <AgentBrief
+          {...{ state, checklist }}
+          disabled={isLocked}
+          onChannel={(primary_channel) => setState({ ...state, primary_channel })}
+        />
+      </Columns>
+    </Dialog>
+  );
+}
+
+const withoutId = ({ role, content }: ChatMessage) => ({ role, content });
+
+/** The brief stands beside the conversation where there is room. */
+function Columns({ children }: { children: ReactNode }) {
+  const isWide = useWideScreen(700);
+  return <div className={isWide ? 'agent-columns' : 'agent-stacked'}>{children}</div>;
+}
+
+interface AudienceProps {
+  value: string;
+  disabled: boolean;
+  onChoose(audience: 'internal' | 'public'): void;
+}
+
+function AudienceChooser({ value, disabled, onChoose }: AudienceProps) {
+  const { say } = useI18n();
+  const options = [
+    ['internal', say('My team'), say('Helps the people in your business.')],
+    ['public', say('My customers'), say('Answers people who write to your business.')],
+  ] as const;
+  return (
+    <fieldset className="agent-audience" disabled={disabled}>
+      <legend>{say('Whom does this agent serve?')}</legend>
+      <div className="msg-ways">
+        {options.map(([audience, title, body]) => (
+          <button
+            key={audience}
+            type="button"
+            aria-pressed={audience === value}
+            onClick={() => onChoose(audience)}
+          >
+            <strong>{title}</strong>
+            <span>{body}</span>
+          </button>
+        ))}
+      </div>
+      {value === 'public' && (
+        <p className="ns-faint">{say('It speaks for your business, and asks you when it isn’t sure.')}</p>
+      )}
+    </fieldset>
+  );
+}
+
+function Log({ messages, isThinking }: { messages: ChatMessage[]; isThinking: boolean }) {
+  const { say } = useI18n();
+  const end = useRef<HTMLDivElement>(null);
+  useEffect(() => void end.current?.scrollIntoView({ block: 'nearest' }), [messages, isThinking]);
+  return (
+    <div className="agent-log" role="log" aria-label={say('Conversation')} tabIndex={0}>
+      {messages.map(({ id, role, content }) => (
+        <div key={id} className={role === 'user' ? 'own' : undefined}>
+          <small className="muted">{role === 'user' ? say('You') : say('Agent manager')}</small>
+          <p dir="auto">{content}</p>
+        </div>
+      ))}
+      {isThinking && (
+        <p className="muted" role="status">
+          {say('Thinking…')}
+        </p>
+      )}
+      <div ref={end} />
+    </div>
+  );
+}

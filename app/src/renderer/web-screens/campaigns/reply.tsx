@@ -1,0 +1,257 @@
+import { useState, type ComponentProps } from 'react';
+import { asRecord, asText } from '../../screens/host/index.ts';
+import { deferredFeature, useConfirmDialog } from '../kit/index.ts';
+import { CompactSelect } from '../messages/compact-select.tsx';
+import type { Request } from '../messages/requests.ts';
+import { SelectionSection } from '../messages/selection-section.tsx';
+import type { MessageTemplate } from '../messages/templates.ts';
+import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
+import { useI18n, type Speech } from '../runtime/index.ts';
+import type { CampaignForm, ReplyMode } from './campaign-form.ts';
+import { ReplyAgentChooser } from './reply-agent/chooser.tsx';
+
+const Builder = deferredFeature(
+  () => import('../journeys/builder.tsx'),
+  () => import('../journeys/words/he.json'),
+);
+
+export interface Named {
+  id: string;
+  name: string;
+}
+
+/** A whole conversation flow, as its editor takes and gives it. */
+export type OpenFlow = NonNullable<ComponentProps<typeof Builder>['selectedWorkflow']>;
+
+export const isUsable = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
+
+interface Choices {
+  agents: Named[];
+  workflows: Named[];
+  /** The one that was last looked at or prepared here. */
+  flow: OpenFlow | undefined;
+}
+
+/** Who or what goes on after a reply; empty while that isn't chosen. */
+export function replySummary(
+  { reply_mode, reply_agent_id, reply_workflow_id, reply_flow_draft }: CampaignForm,
+  { agents, workflows, flow }: Choices,
+  { say }: Pick<Speech, 'say'>,
+): string {
+  const nameIn = (all: Named[], id: string) => all.find((one) => one.id === id)?.name ?? '';
+  if (reply_mode === 'agent') return nameIn(agents, reply_agent_id);
+  if (reply_mode !== 'workflow') return say('Your inbox');
+  return (
+    asText(asRecord(reply_flow_draft).name) ||
+    (flow && flow.id === reply_workflow_id ? flow.name : nameIn(workflows, reply_workflow_id))
+  );
+}
+
+interface Props extends Choices {
+  value: CampaignForm;
+  onChange(form: CampaignForm): void;
+  request: Request;
+  lists: Named[];
+  senders: WhatsAppNumber[];
+  templates: MessageTemplate[];
+  workflows: (Named & { status: string })[];
+  hasWorkflows: boolean;
+  setFlow(flow: OpenFlow | undefined): void;
+  onAgentCreated(agent: Named): void;
+  disabled: boolean;
+  onBusyChange(isBusy: boolean): void;
+  /** The flow has changes that only its editor holds. */
+  isFlowEdited: boolean;
+  onFlowEdited(isEdited: boolean): void;
+  onError(sentence: string): void;
+}
+
+/** What happens when somebody answers the campaign. */
+export function ReplyFields(props: Props) {
+  const { value, onChange, request, agents, onAgentCreated, hasWorkflows } = props;
+  const { say } = useI18n();
+  const mayDropFlow = useMayDropFlow(props);
+  const modes: Partial<Record<ReplyMode, [title: string, about: string]>> = {
+    inbox: [say('We will reply'), say('Replies arrive in your inbox.')],
+    agent: [say('An agent takes over'), say('Choose a public customer-facing agent.')],
+    ...(hasWorkflows && {
+      workflow: [say('A conversation flow'), say('Your messages, questions and conditions.')],
+    }),
+  };
+  const choose = (reply_mode: ReplyMode) =>
+    onChange({
+      ...value,
+      reply_mode,
+      reply_agent_id: reply_mode === 'agent' ? value.reply_agent_id : '',
+      reply_workflow_id: reply_mode === 'workflow' ? value.reply_workflow_id : '',
+    });
+  return (
+    <>
+      <p className="muted">
+        {say('Choose what happens after someone replies, using the same sending number.')}
+      </p>
+      <SelectionSection label={say('After a reply')} summary={modes[value.reply_mode]?.[0] ?? ''}>
+        {(close) => (
+          <div className="msg-ways" role="group" aria-label={say('After a reply')}>
+            {Object.entries(modes).map(([mode, [title, about]]) => (
+              <button
+                key={mode}
+                type="button"
+                aria-pressed={mode === value.reply_mode}
+                onClick={async () => {
+                  if (mode !== 'workflow' && !(await mayDropFlow())) return;
+                  choose(mode as ReplyMode);
+                  close();
+                }}
+              >
+                <strong>{title}</strong>
+                <span>{about}</span>
+              </button>
+            ))}
+          </div>
+        )}
+      </SelectionSection>
+      {value.reply_mode === 'agent' && (
+        <ReplyAgentChooser
+          agents={agents}
+          value={value.reply_agent_id}
+          onChange={(reply_agent_id) => onChange({ ...value, reply_agent_id })}
+          onCreated={(agent) => {
+            onAgentCreated(agent);
+            onChange({ ...value, reply_agent_id: agent.id });
+          }}
+          request={request}
+          campaignName={value.name}
+        />
+      )}
+      {value.reply_mode === 'workflow' && <FlowChoice {...props} />}
+    </>
+  );
+}
+
+/** Its editor goes when something else is chosen. */
+function useMayDropFlow({ isFlowEdited, onFlowEdited }: Pick<Props, 'isFlowEdited' | 'onFlowEdited'>) {
+  const { say } = useI18n();
+  const confirm = useConfirmDialog();
+  return async () => {
+    if (!isFlowEdited) return true;
+    const isDropped = await confirm({
+      title: say('Discard your changes to this flow?'),
+      confirmLabel: say('Discard'),
+      danger: true,
+    });
+    if (isDropped) onFlowEdited(false);
+    return isDropped;
+  };
+}
+
+function FlowChoice(props: Props) {
+  const { value, onChange, request, workflows, flow, setFlow, onError, disabled } = props;
+  const { say } = useI18n();
+  const mayDropFlow = useMayDropFlow(props);
+  const [isOpen, setOpen] = useState(false);
+  const [wasOpened, setOpened] = useState(false);
+  const [isLoading, setLoading] = useState(false);
+  const draft = asRecord(value.reply_flow_draft);
+  const options = workflows.filter(isUsable);
+  const chosen = value.reply_workflow_id;
+  const chosenName = (flow && flow.id === chosen ? flow.name : '') || asText(draft.name);
+
+  /** The editor needs the whole flow, of which the campaign may know only the id. */
+  async function open() {
+    setLoading(true);
+    try {
+      const { journeyApi, readJourney } = await import('../journeys/requests.ts');
+      if (draft.id) setFlow(readJourney(draft));
+      else if (chosen && flow?.id !== chosen) {
+        const search = workflows.find(({ id }) => id === chosen)?.name ?? '';
+        const sort = { key: 'updated', direction: 'desc' } as const;
+        const { rows } = await journeyApi(request).library({ search, page: 0, sort });
+        setFlow(rows.find(({ id }) => id === chosen));
+      }
+      setOpened(true);
+      setOpen(true);
+    } catch (failure) {
+      onError(String(Object(failure).message));
+    }
+    setLoading(false);
+  }
+
+  /** Whoever only looks at the chosen one keeps it. */
+  function take(next: OpenFlow | undefined) {
+    setFlow(next);
+    if (!next || (next.id === chosen && isUsable(next))) return;
+    onChange({ ...value, reply_flow_draft: next, reply_workflow_id: '' });
+  }
+
+  return (
+    <>
+      <p className="muted">
+        {say(
+          'The campaign sends the message configured in Message. After a reply, the flow continues from its reply-wait step.',
+        )}
+      </p>
+      <CompactSelect
+        label={say('Conversation flow')}
+        value={chosen}
+        options={[
+          { value: '', label: say('Choose an existing flow or create one') },
+          ...(chosen && !options.some(({ id }) => id === chosen)
+            ? [{ value: chosen, label: chosenName || chosen }]
+            : []),
+          ...options.map(({ id, name }) => ({ value: id, label: name })),
+        ]}
+        onChange={async (id) => {
+          if (!(await mayDropFlow())) return;
+          setFlow(undefined);
+          setOpen(false);
+          setOpened(false);
+          onChange({ ...value, reply_workflow_id: id, reply_flow_draft: undefined });
+        }}
+      />
+      {!chosen && !!draft.id && (
+        <p role="status">
+          {say('“{0}” isn’t approved yet. Prepare it in the flow editor.', [asText(draft.name)])}
+        </p>
+      )}
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        disabled={isLoading}
+        onClick={() => (isOpen ? setOpen(false) : void open())}
+      >
+        {isOpen ? say('Back to campaign setup') : say('Open the flow editor here')}
+      </button>
+      {wasOpened && (
+        <div hidden={!isOpen} className="cmp-flow">
+          <Builder
+            embedded
+            api={request}
+            lists={props.lists}
+            senders={props.senders}
+            templates={props.templates}
+            workflows={workflows}
+            setWorkflows={() => {}} // the audience reads them again by itself
+            selectedWorkflow={flow}
+            setSelectedWorkflow={take}
+            initialMessage={{
+              template_name: value.template_name,
+              template_language: value.template_language,
+              template_params: value.template_params,
+              header_media_url: value.header_media_url,
+            }}
+            disabled={disabled}
+            onBusyChange={props.onBusyChange}
+            onUnsavedChange={props.onFlowEdited}
+            onMessage={(text, tone) => tone === 'error' && onError(text)}
+            onPrepared={(ready) => {
+              setFlow(ready);
+              onChange({ ...value, reply_workflow_id: ready.id, reply_flow_draft: ready });
+              setOpen(false);
+            }}
+          />
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,67 @@
+// All that the composer asks of the platform: `campaignApi(request)`.
+import { route } from '../../../shared/platform-path.ts';
+import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { messageApi, type Request } from '../messages/requests.ts';
+import type { CampaignDraft, DraftStore } from './draft-keeper.ts';
+import { campaignAudienceFilters, campaignSavePayload, type CampaignForm } from './campaign-form.ts';
+import { readTest } from './test-outcome.ts';
+
+export type CampaignApi = ReturnType<typeof campaignApi>;
+
+const newCampaign = {
+  email: route`/api/audience/campaigns/email`,
+  sms: route`/api/audience/campaigns/sms`,
+  whatsapp_template: route`/api/audience/campaigns/whatsapp-template`,
+};
+
+export function campaignApi(request: Request) {
+  const drafts: DraftStore = {
+    async put({ id, revision, form }) {
+      const answer = await request(route`/api/audience/campaign-drafts/${id}`, {
+        method: 'PUT',
+        body: { form, expected_revision: revision },
+      });
+      const { draft } = asRecord(answer);
+      const now = asNumber(asRecord(draft).revision);
+      if (!now) throw new Error('Draft save failed');
+      return { id: asText(asRecord(draft).id) || id, revision: now };
+    },
+    async get(id) {
+      const { draft } = asRecord(await request(route`/api/audience/campaign-drafts/${id}`));
+      return { revision: asNumber(asRecord(draft).revision), form: asRecord(draft).form };
+    },
+  };
+
+  return {
+    drafts,
+    writing: messageApi(request),
+    /** How many it would reach now. */
+    async countAudience(form: CampaignForm) {
+      const answer = await request(route`/api/audience/contacts/preview`, {
+        method: 'POST',
+        body: { filters: campaignAudienceFilters(form), limit: 3 },
+      });
+      return asNumber(asRecord(answer).count);
+    },
+    /** From then on it leaves at its time. A draft is published once. */
+    confirm: (form: CampaignForm, { id, revision }: Pick<CampaignDraft, 'id' | 'revision'>) =>
+      request(newCampaign[form.channel as keyof typeof newCampaign], {
+        method: 'POST',
+        body: { ...campaignSavePayload(form), draft_id: id, draft_revision: revision },
+      }),
+    reschedule: (form: CampaignForm, id: string, expected_updated_at: string) =>
+      request(route`/api/audience/campaigns/${id}/schedule`, {
+        method: 'PATCH',
+        body: { ...campaignSavePayload(form), expected_updated_at },
+      }),
+
+    sendTest: async (body: object & { request_id: string }) =>
+      readTest(await request(route`/api/audience/test-send`, { method: 'POST', body })),
+    testSend: async (id: string) => readTest(await request(route`/api/audience/campaigns/${id}`)),
+    replyAgents: async () =>
+      asList(asRecord(await request(route`/api/audience/dashboard`)).reply_agents).map((one) => ({
+        id: asText(asRecord(one).id),
+        name: asText(asRecord(one).name),
+      })),
+  };
+}

@@ -1,0 +1,67 @@
+// The parts of the composer, in their order, and what each of them needs before the campaign can be confirmed.
+import { selectedSenderIds } from '../messages/message-form.ts';
+import { validateSendSchedule } from '../messages/send-schedule.ts';
+import type { Speech } from '../runtime/index.ts';
+import { isWhatsApp, type CampaignForm } from './campaign-form.ts';
+
+export type StepId = 'delivery' | 'message' | 'audience' | 'reply' | 'timing' | 'review';
+
+/** Only a WhatsApp message has an answer that something can follow. */
+export const stepsOf = (form: CampaignForm): StepId[] => [
+  ...(['delivery', 'message', 'audience'] as const),
+  ...(isWhatsApp(form) || !form.channel ? (['reply'] as const) : []),
+  ...(['timing', 'review'] as const),
+];
+
+export function firstStep(form: CampaignForm, openedFor = ''): StepId {
+  return openedFor === 'email' || selectedSenderIds(form).length ? 'message' : 'delivery';
+}
+
+const isBlank = (text = '') => !text.trim();
+
+/** The first thing that is missing, as a sentence. */
+export function checkComposerStep(
+  step: StepId,
+  form: CampaignForm,
+  { say }: Pick<Speech, 'say'>,
+  isEditing = false,
+): string | undefined {
+  const { channel, sms_options } = form;
+  switch (step) {
+    case 'delivery':
+      return isWhatsApp(form) && !selectedSenderIds(form).length
+        ? say('Choose a sender in Delivery.')
+        : undefined;
+    case 'message':
+      if (isWhatsApp(form) && form.message_source === 'new')
+        return say(
+          'Submit your message for approval and select it once approved, or choose an existing message.',
+        );
+      if (isBlank(form.name)) return say('Give this campaign a name.');
+      if (channel === 'sms')
+        return isBlank(form.body_text) || !sms_options?.connection_id || !sms_options.from_number
+          ? say('Choose an SMS account, sender and message.')
+          : undefined;
+      if (channel === 'email')
+        return isBlank(form.subject) || isBlank(form.body_html)
+          ? say('Add the subject and message.')
+          : undefined;
+      return isBlank(form.template_name) ? say('Choose an approved message.') : undefined;
+    case 'audience':
+      return form.audience_scope === 'lists' && !form.list_ids.length
+        ? say('Select at least one list, or choose all contacts.')
+        : undefined;
+    case 'reply':
+      if (form.reply_mode === 'agent' && !form.reply_agent_id)
+        return say('Choose the agent that will reply.');
+      return form.reply_mode === 'workflow' && !form.reply_workflow_id
+        ? say('Choose and save a conversation flow.')
+        : undefined;
+    case 'timing':
+      if (isEditing && ['immediate', 'sequence'].includes(form.send_strategy))
+        return say('Choose a date for this existing send. Create a new campaign for a sequence.');
+      return validateSendSchedule(form, { say }, channel);
+    case 'review':
+      return undefined;
+  }
+}

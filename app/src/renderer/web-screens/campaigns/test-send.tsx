@@ -1,0 +1,188 @@
+import { useRef, useState } from 'react';
+import { Field, Ltr, Own, TextInput, useFocusBack } from '../kit/index.ts';
+import { selectedSenderIds } from '../messages/message-form.ts';
+import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
+import { useI18n, useLife } from '../runtime/index.ts';
+import type { CampaignForm } from './campaign-form.ts';
+import type { CampaignApi } from './requests.ts';
+import { errorOf, isFinal, outcomeOf, type TestOutcome, type TestSend } from './test-outcome.ts';
+
+const FOLLOWS_EVERY_MS = 3000;
+
+interface Props {
+  api: CampaignApi;
+  value: CampaignForm;
+  senders: WhatsAppNumber[];
+  disabled: boolean;
+}
+
+/** The real message to one number, followed until it has arrived. */
+export function CampaignTestSend({ api, value, senders, disabled }: Props) {
+  const { say } = useI18n();
+  const [isOpen, setOpen] = useState(false);
+  const [phone, setPhone] = useState('');
+  const [name, setName] = useState('');
+  const [picked, setPicked] = useState('');
+  const [isSending, setSending] = useState(false);
+  const [result, setResult] = useState<TestSend>();
+  const [error, setError] = useState('');
+  const isRunning = useRef(false);
+  /** Whoever repeats the same request doesn't send twice. */
+  const last = useRef({ id: '', text: '' });
+  useFocusBack(isSending);
+
+  const chosen = selectedSenderIds(value);
+  const sender = chosen.includes(picked) ? picked : (chosen[0] ?? '');
+
+  async function send() {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    setSending(true);
+    setError('');
+    const { template_name, template_language, template_params, header_media_url = '' } = value;
+    const body = {
+      ...{ phone, first_name: name, sender_phone_number_id: sender },
+      ...{ template_name, template_language, template_params, header_media_url },
+    };
+    const text = JSON.stringify(body);
+    if (result || last.current.text !== text) last.current = { id: crypto.randomUUID(), text };
+    try {
+      setResult(await api.sendTest({ ...body, request_id: last.current.id }));
+    } catch (failure) {
+      setError(String(Object(failure).message));
+    }
+    isRunning.current = false;
+    setSending(false);
+  }
+
+  async function refresh(isWanted = () => true) {
+    if (!result) return;
+    try {
+      const now = await api.testSend(result.id);
+      if (!isWanted()) return;
+      setResult(now);
+      setError('');
+    } catch (failure) {
+      if (isWanted()) setError(String(Object(failure).message));
+    }
+  }
+  const isFollowed = isOpen && !isSending && !!result?.id && !isFinal(outcomeOf(result));
+  useLife(
+    ({ every, newest }) => {
+      if (!isFollowed) return;
+      const isWanted = newest()();
+      void refresh(isWanted);
+      every(FOLLOWS_EVERY_MS, () => refresh(isWanted));
+    },
+    [isFollowed, result?.id],
+  );
+
+  const isReady = !!phone.trim() && !!sender && !!value.template_name && value.message_source !== 'new';
+  return (
+    <section className="cmp-test">
+      <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        {say('Send a test')}
+      </button>
+      {isOpen && (
+        <div className="msg-group">
+          <p className="ns-faint">
+            {say(
+              'Only the test number receives this message. It is saved as a contact without joining a list. Use your number or an authorized test recipient. Meta messaging charges may apply.',
+            )}
+          </p>
+          <fieldset className="msg-fields" disabled={isSending}>
+            <Field label={say('Test phone including country code')}>
+              <TextInput
+                type="tel"
+                dir="ltr"
+                className="web-ltr"
+                placeholder="+15550123456"
+                value={phone}
+                onChange={setPhone}
+              />
+            </Field>
+            <Field label={say('Personalization name (optional)')}>
+              <TextInput value={name} onChange={setName} />
+            </Field>
+            <Field label={say('Test sender')}>
+              <select value={sender} onChange={({ target }) => setPicked(target.value)}>
+                {!chosen.length && <option value="">{say('Choose a sender first')}</option>}
+                {chosen.map((id) => {
+                  const one = senders.find((number) => number.id === id);
+                  return (
+                    <option key={id} value={id}>
+                      {[one?.phone ?? id, one?.verified_name || one?.account_alias]
+                        .filter(Boolean)
+                        .join(' · ')}
+                    </option>
+                  );
+                })}
+              </select>
+            </Field>
+          </fieldset>
+          <div className="ns-row">
+            <button type="button" disabled={disabled || isSending || !isReady} onClick={send}>
+              {isSending
+                ? say('Sending test…')
+                : result
+                  ? say('Send another test')
+                  : say('Send to test number')}
+            </button>
+          </div>
+          {error && (
+            <p className="failure" role="alert">
+              {error}
+            </p>
+          )}
+          {result && <Result result={result} senders={senders} onRefresh={() => refresh()} />}
+        </div>
+      )}
+    </section>
+  );
+}
+
+const PAYMENT = /payment|billing|131042/i;
+
+function Result({
+  result,
+  senders,
+  onRefresh,
+}: {
+  result: TestSend;
+  senders: WhatsAppNumber[];
+  onRefresh(): Promise<void>;
+}) {
+  const { say, lang } = useI18n();
+  const headlines: Record<TestOutcome, string> = {
+    delivered: say('Test delivered on WhatsApp'),
+    failed: say('Test failed'),
+    accepted: say('Meta accepted the message; awaiting delivery'),
+    queued: say('Test queued'),
+  };
+  const outcome = outcomeOf(result);
+  const why = errorOf(result);
+  const sender = senders.find(({ id }) => id === result.sender_phone_number_id);
+  return (
+    <div role="status" className="cmp-result">
+      <strong>{headlines[outcome]}</strong>
+      {why && (
+        <p className="failure" dir="auto">
+          {lang === 'he' && PAYMENT.test(why)
+            ? 'Meta חסמה את השליחה בגלל בעיית תשלום בחשבון WhatsApp Business. יש לבדוק את אמצעי התשלום של החשבון הבא.'
+            : why}
+        </p>
+      )}
+      <p className="muted">
+        {sender && <Own text={sender.account_alias || sender.verified_name} />}
+        {' · '}
+        <Ltr text={sender?.phone ?? result.sender_phone_number_id} />
+        {' · WABA: '}
+        <Ltr text={result.sender_waba_id} />
+      </p>
+      <p className="ns-faint">{say('The test is saved in campaign history.')}</p>
+      <button type="button" className="ghost" onClick={onRefresh}>
+        {say('Refresh status')}
+      </button>
+    </div>
+  );
+}

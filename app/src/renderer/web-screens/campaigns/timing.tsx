@@ -1,0 +1,147 @@
+import { useMemo, useState } from 'react';
+import { Field, NumberInput, TextInput } from '../kit/index.ts';
+import { CompactSelect } from '../messages/compact-select.tsx';
+import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';
+import { localTimeZone } from '../messages/send-times.ts';
+import type { MessageTemplate } from '../messages/templates.ts';
+import { useI18n } from '../runtime/index.ts';
+import { newStep, type CampaignForm } from './campaign-form.ts';
+import { SequenceStepsEditor } from './sequence.tsx';
+import { zoneName } from './summaries.ts';
+
+interface Props {
+  value: CampaignForm;
+  onChange(form: CampaignForm): void;
+  /** Sending may be spread over time. */
+  allowPacing: boolean;
+  isEditing: boolean;
+  templates: MessageTemplate[];
+  authoring: MessageAuthoringOptions;
+}
+
+/** When the campaign leaves. */
+export function CampaignTimingFields({
+  value,
+  onChange,
+  allowPacing,
+  isEditing,
+  templates,
+  authoring,
+}: Props) {
+  const { say, lang } = useI18n();
+  const [isOpen, setOpen] = useState(!isEditing);
+  const strategy = value.send_strategy || 'immediate';
+  const zone = value.send_window_timezone || localTimeZone();
+  const set = (changes: Partial<CampaignForm>) =>
+    onChange({ ...value, send_window_timezone: zone, ...changes });
+
+  const names: Record<string, string> = {
+    immediate: say('Send now'),
+    scheduled: say('At a specific date and time'),
+    sequence: say('A sequence of sends'),
+    spread: say('Spread over hours'),
+    window: say('Within a time window'),
+  };
+  const isOffered = (one: string) => !['spread', 'window'].includes(one) || allowPacing || one === strategy;
+  const hasStart = ['scheduled', 'window'].includes(strategy) || (strategy === 'spread' && isEditing);
+  const hasEnd = strategy === 'window' || (strategy === 'spread' && isEditing);
+  const zones = useMemo(() => zoneOptions(zone, lang), [zone, lang]);
+
+  function choose(next: string) {
+    const steps = value.sequence_steps?.length ? value.sequence_steps : [newStep()];
+    set({ send_strategy: next, sequence_steps: steps });
+    setOpen(false);
+  }
+  const time = (label: string, key: 'send_window_start_at' | 'send_window_end_at') => (
+    <Field label={label}>
+      <TextInput
+        type="datetime-local"
+        required
+        value={value[key]}
+        onChange={(text) => set({ [key]: text })}
+      />
+    </Field>
+  );
+
+  return (
+    <div role="group" aria-label={say('When to send?')} className="cmp-timing">
+      <div className="ns-row">
+        <span className="ns-grow">
+          <small className="muted">{say('When to send?')}</small>
+          <strong>{names[strategy]}</strong>
+        </span>
+        {!isEditing && (
+          <button type="button" className="ghost" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+            {isOpen ? say('Close') : say('Change')}
+          </button>
+        )}
+      </div>
+      {isOpen && (
+        <div className="web-choice">
+          {Object.keys(names)
+            .filter(isOffered)
+            .map((one) => (
+              <button key={one} type="button" aria-pressed={one === strategy} onClick={() => choose(one)}>
+                {names[one]}
+              </button>
+            ))}
+        </div>
+      )}
+      {strategy !== 'immediate' && (
+        <CompactSelect
+          label={say('Timezone')}
+          value={zone}
+          options={zones}
+          onChange={(next) => set({ send_window_timezone: next })}
+        />
+      )}
+      {(hasStart || hasEnd) && (
+        <div className="web-grid">
+          {hasStart && time(say('Send date and time'), 'send_window_start_at')}
+          {hasEnd && time(say('Send window ends'), 'send_window_end_at')}
+        </div>
+      )}
+      {strategy === 'spread' && !isEditing && (
+        <Field label={say('Hours')}>
+          <NumberInput
+            value={String(value.spread_hours ?? '')}
+            onChange={(text) => set({ spread_hours: text })}
+          />
+        </Field>
+      )}
+      {strategy === 'sequence' && <SequenceStepsEditor {...{ value, onChange, templates, authoring }} />}
+      {['scheduled', 'sequence'].includes(strategy) && (
+        <div className="ns-faint">
+          <p>{say('Recipients are refreshed when each send starts, including later registrations.')}</p>
+          <p>
+            {say('Sending starts at the selected time, subject to send rates and provider availability.')}
+          </p>
+        </div>
+      )}
+    </div>
+  );
+}
+
+const longNames = new Map<string, string>();
+
+/** As people call it. Some 400 names are made only once for each language. */
+function longName(zone: string, lang: string): string {
+  const key = `${lang} ${zone}`;
+  let name = longNames.get(key);
+  if (name === undefined) {
+    try {
+      const parts = new Intl.DateTimeFormat(lang, { timeZone: zone, timeZoneName: 'longGeneric' });
+      name = parts.formatToParts(0).find(({ type }) => type === 'timeZoneName')?.value ?? zone;
+    } catch {
+      name = zone; // one that this computer doesn't know
+    }
+    longNames.set(key, name);
+  }
+  return name;
+}
+
+const zoneOptions = (chosen: string, lang: string) =>
+  [...new Set([chosen, localTimeZone(), 'UTC', ...Intl.supportedValuesOf('timeZone')])].map((zone) => ({
+    value: zone,
+    label: `${longName(zone, lang)} · ${zoneName(zone)}`,
+  }));

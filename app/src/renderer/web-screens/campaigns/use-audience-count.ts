@@ -1,0 +1,41 @@
+import { useState } from 'react';
+import { useLife } from '../runtime/index.ts';
+import { campaignAudienceFilters, type CampaignForm } from './campaign-form.ts';
+import type { CampaignApi } from './requests.ts';
+
+const QUIET_MS = 250;
+
+export interface AudienceCount {
+  count: number;
+  /** Until the count is that of the form as it is. */
+  isLoading: boolean;
+  error: string;
+}
+
+/** How many contacts the campaign would reach now, a moment after each change. */
+export function useAudienceCount(api: CampaignApi, form: CampaignForm): AudienceCount & { recount(): void } {
+  const [turn, setTurn] = useState(0);
+  const key = `${turn} ${JSON.stringify(campaignAudienceFilters(form))}`;
+  const [answer, setAnswer] = useState({ key: '', count: 0, error: '' });
+  const isNobody = form.audience_scope === 'lists' && !form.list_ids.length;
+
+  useLife(
+    ({ later, newest }) => {
+      if (isNobody) return;
+      const isWanted = newest()();
+      later(QUIET_MS, async () => {
+        const found = await api.countAudience(form).then(
+          (count) => ({ key, count, error: '' }),
+          (failure: unknown) => ({ key, count: 0, error: String(Object(failure).message) }),
+        );
+        if (isWanted()) setAnswer(found);
+      });
+    },
+    [key, isNobody],
+  );
+
+  const recount = () => setTurn((before) => before + 1);
+  if (isNobody) return { count: 0, isLoading: false, error: '', recount };
+  const isCurrent = answer.key === key;
+  return { count: answer.count, isLoading: !isCurrent, error: isCurrent ? answer.error : '', recount };
+}

@@ -1,0 +1,30 @@
+import { useState } from 'react';
+import { selectedSenderIds } from '../messages/message-form.ts';
+import type { MessageApi } from '../messages/requests.ts';
+import type { MessageTemplate } from '../messages/templates.ts';
+import { useI18n, useRead } from '../runtime/index.ts';
+import { isWhatsApp, type CampaignForm } from './campaign-form.ts';
+
+const NONE: MessageTemplate[] = [];
+
+/** The approved messages of the first chosen number. */
+export function useSenderTemplates(api: MessageApi, form: CampaignForm) {
+  const { say } = useI18n();
+  const [first = ''] = isWhatsApp(form) ? selectedSenderIds(form) : [];
+  const [isRefreshing, setRefreshing] = useState(false);
+  const read = useRead(`templates ${first}`, async () => (first ? api.officialTemplates(first) : NONE));
+  return {
+    templates: { all: read.data ?? NONE, put: read.put },
+    isLoading: isRefreshing || (!read.data && read.error === undefined),
+    error:
+      read.error === undefined
+        ? ''
+        : say('Could not load WhatsApp templates. Refresh or check the connection.'),
+    /** What is there stays until the answer has come. */
+    async refresh() {
+      setRefreshing(true);
+      await read.reload({ quiet: true });
+      setRefreshing(false);
+    },
+  };
+}

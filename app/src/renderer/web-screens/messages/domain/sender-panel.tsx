@@ -1,0 +1,260 @@
+import { useEffect, useRef, useState } from 'react';
+import { openAddress } from '../../../screens/host/index.ts';
+import { canonicalMailbox, isSameMailbox } from '../../../shared/mailbox.ts';
+import { Field, Loaded, Ltr, TextInput, useFocusBack } from '../../kit/index.ts';
+import { useI18n, useLife, useRead, type Read } from '../../runtime/index.ts';
+import { DomainConnectionGuide } from './connection-guide.tsx';
+import {
+  consentTexts,
+  fieldNames,
+  PROFILE,
+  type DomainSetup,
+  type ProviderStatus,
+  type SenderProfile,
+} from './setup.ts';
+
+const ASKS_GOOGLE_EVERY_MS = 2000;
+const GOOGLE_TAKES_AT_MOST_MS = 5 * 60_000;
+
+interface Props {
+  api: DomainSetup;
+  /** Picked among those that were bought here; each pick is one. */
+  selected: { domain: string } | undefined;
+  bought: string[];
+  /** Campaigns send from it already. */
+  isActive: boolean;
+  /** The senders are to be read again. */
+  onChanged(status: ProviderStatus): void;
+}
+
+/** From the business's details to a domain that campaigns send from. */
+export function DomainSenderSetup(props: Props) {
+  const { api, onChanged } = props;
+  const read = useRead('email provider', async () => {
+    const status = await api.status();
+    onChanged(status);
+    return status;
+  });
+  return <Loaded read={read}>{(status) => <Setup {...props} status={status} read={read} />}</Loaded>;
+}
+
+interface SetupProps extends Props {
+  status: ProviderStatus;
+  read: Read<ProviderStatus>;
+}
+
+type Work = '' | 'complete' | 'google' | 'connect' | 'check' | 'activate';
+
+function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
+  const { say } = useI18n();
+  const [edited, setEdited] = useState<Partial<SenderProfile>>({});
+  const [consents, setConsents] = useState<Record<string, boolean>>({});
+  const [isEditing, setEditing] = useState(false);
+  const [busy, setBusy] = useState<Work>('');
+  const [notice, setNotice] = useState({ isError: false, text: '' });
+  useFocusBack(!!busy);
+  const profile = { ...status.profile, ...edited };
+  const isOpen = isEditing || !status.isAccepted;
+
+  const taken = useRef(selected);
+  useEffect(() => {
+    if (!selected || taken.current === selected) return;
+    taken.current = selected;
+    setEdited((before) => ({ ...before, domain: selected.domain }));
+    setEditing(true);
+  }, [selected]);
+
+  async function work(what: Work, step: () => Promise<string>) {
+    if (busy) return;
+    setBusy(what);
+    setNotice({ isError: false, text: '' });
+    try {
+      setNotice({ isError: false, text: await step() });
+    } catch (failure) {
+      setNotice({ isError: true, text: String(Object(failure).message) });
+    }
+    setBusy('');
+  }
+  const complete = () =>
+    work('complete', async () => {
+      await api.complete(profile, consents);
+      await read.reload({ quiet: true });
+      setEdited({});
+      setEditing(false);
+      return say('Sending profile saved. Verify the domain and enable sending to start.');
+    });
+  const activate = () =>
+    work('activate', async () => {
+      if (!status.isSending) await api.turnOn();
+      await api.useForMarketing();
+      await read.reload({ quiet: true });
+      return say('Domain activated for marketing. Select it when creating a campaign.');
+    });
+  const onDomain = (what: 'connect' | 'check') =>
+    work(what, async () => {
+      await api[what](status.profile.domain);
+      await read.reload({ quiet: true });
+      return '';
+    });
+
+  const names = fieldNames(say);
+  const texts = consentTexts(say);
+  const wanted = status.requiredConsents ?? Object.keys(texts);
+  const isComplete =
+    status.requiredFields.every((key) => !!profile[key as keyof SenderProfile]?.trim()) &&
+    wanted.every((key) => consents[key]);
+
+  return (
+    <section className="msg-editor" aria-label={say('Business domain')}>
+      {isOpen ? (
+        <form
+          className="msg-editor"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void complete();
+          }}
+        >
+          <div className="web-grid">
+            {(['domain', ...PROFILE] as const).map((key) => (
+              <Field key={key} label={names[key]}>
+                <TextInput
+                  dir={['domain', 'website', 'sender_email', 'reply_to'].includes(key) ? 'ltr' : 'auto'}
+                  value={profile[key]}
+                  onChange={(text) => setEdited({ ...edited, [key]: text })}
+                />
+              </Field>
+            ))}
+          </div>
+          <fieldset className="msg-fields">
+            <legend>{say('Responsible sending')}</legend>
+            {wanted.map((key) => (
+              <label key={key} className="msg-check">
+                <input
+                  type="checkbox"
+                  checked={consents[key] === true}
+                  onChange={({ target }) => setConsents({ ...consents, [key]: target.checked })}
+                />
+                <span className="ns-grow">{texts[key] ?? key}</span>
+              </label>
+            ))}
+          </fieldset>
+          <div className="ns-row">
+            {isEditing && status.isAccepted && (
+              <button
+                type="button"
+                onClick={() => {
+                  setEdited({});
+                  setEditing(false);
+                }}
+              >
+                {say('Cancel')}
+              </button>
+            )}
+            <button type="submit" className="primary" disabled={!!busy || !isComplete}>
+              {busy === 'complete' ? say('Saving…') : say('Save sending details')}
+            </button>
+          </div>
+          <GoogleWay
+            api={api}
+            address={profile.sender_email}
+            isDisabled={!!busy || !wanted.every((key) => consents[key])}
+            run={(step) => work('google', step)}
+            onConnected={async (address) => {
+              await api.activateGoogle(profile.sender_name, address);
+              await read.reload({ quiet: true });
+              setEditing(false);
+            }}
+          />
+        </form>
+      ) : (
+        <>
+          {status.mode === 'custom_domain' ? (
+            <DomainConnectionGuide
+              {...{ status, isActive }}
+              isBought={bought.includes(status.profile.domain)}
+              busy={busy}
+              onConnect={() => onDomain('connect')}
+              onCheck={() => onDomain('check')}
+              onActivate={activate}
+            />
+          ) : (
+            <p>
+              {say('This sender uses a Google account.')} <Ltr text={status.gmail} />
+            </p>
+          )}
+          <button type="button" disabled={!!busy} onClick={() => setEditing(true)}>
+            {say('Edit sending details')}
+          </button>
+        </>
+      )}
+      {notice.text && (
+        <p className={notice.isError ? 'failure' : undefined} role={notice.isError ? 'alert' : 'status'}>
+          {notice.text}
+        </p>
+      )}
+    </section>
+  );
+}
+
+interface GoogleProps {
+  api: DomainSetup;
+  address: string;
+  isDisabled: boolean;
+  run(step: () => Promise<string>): Promise<void>;
+  onConnected(address: string): Promise<void>;
+}
+
+/** For a domain whose mail is at Google: the owner signs in there, in the browser, and the app waits for it. */
+function GoogleWay({ api, address, isDisabled, run, onConnected }: GoogleProps) {
+  const { say } = useI18n();
+  const [waitsUntil, setWaitsUntil] = useState(0);
+
+  const begin = () =>
+    run(async () => {
+      if (!canonicalMailbox(address))
+        throw new Error(say('Enter a valid Google account address (Gmail or Google Workspace).'));
+      await openAddress(await api.googlePage(canonicalMailbox(address)));
+      setWaitsUntil(Date.now() + GOOGLE_TAKES_AT_MOST_MS);
+      return '';
+    });
+  useLife(
+    ({ every }) => {
+      if (!waitsUntil) return;
+      every(
+        ASKS_GOOGLE_EVERY_MS,
+        async () => {
+          if (Date.now() > waitsUntil) return setWaitsUntil(0);
+          const { gmail } = await api.status();
+          if (!isSameMailbox(gmail, address)) return;
+          setWaitsUntil(0);
+          await run(async () => {
+            await onConnected(gmail);
+            return say('Your Google account is connected, and sends from now on.');
+          });
+        },
+        { whileHidden: true },
+      );
+    },
+    [waitsUntil, address],
+  );
+  return (
+    <details className="msg-more">
+      <summary>{say('My domain’s email is at Google')}</summary>
+      <p className="ns-faint">
+        {say('Sign in with the sender’s Google account in your browser. No records are needed then.')}
+      </p>
+      {waitsUntil ? (
+        <p className="ns-row" role="status">
+          {say('Waiting for Google…')}
+          <button type="button" onClick={() => setWaitsUntil(0)}>
+            {say('Cancel')}
+          </button>
+        </p>
+      ) : (
+        <button type="button" disabled={isDisabled} onClick={begin}>
+          {say('Sign in with Google')}
+        </button>
+      )}
+    </details>
+  );
+}

@@ -1,0 +1,37 @@
+// How each sender was set up: `shared(openSenders)`. An account has one of its own beside those of its apps.
+interface Domain {
+  domain: string;
+  /** From then on a check finds its records. */
+  readyAt: number;
+  verified_for_sending: boolean;
+}
+
+export const noGmail = { connected: false, email: '', name: '', needs_reconnect: false };
+
+const atStart = () => ({
+  gmail: noGmail,
+  onboarding: undefined as
+    | { delivery_mode: string; profile: unknown; consents: unknown; accepted: boolean; status: string }
+    | undefined,
+  sending_enabled: false,
+  domains: [] as Domain[],
+});
+
+export type Sender = ReturnType<typeof atStart>;
+export type { Domain };
+
+export const ACCOUNT_SENDER = 'account-sender';
+
+export function openSenders() {
+  const senders = new Map<string, Sender>();
+  function senderWith(id: string): Sender {
+    const sender = senders.get(id) ?? atStart();
+    senders.set(id, sender);
+    return sender;
+  }
+  return {
+    senderWith,
+    ofAccount: (owner: string) => senderWith(`${ACCOUNT_SENDER} ${owner}`),
+    all: () => [...senders.values()],
+  };
+}
