@@ -128,8 +128,8 @@ export function openPosts({ hubs, hubOf, itemOf, accountsOf, later, onPublished 
     if (!takes(platform, format, item.kind))
       throw refused(
         'wrong_format',
-        `${platform} doesn’t take this content as a ${format}.`,
-        'הרשת הזאת לא מקבלת את התוכן בפורמט הזה.',
+        `“${item.title}” can’t go out as a ${format} on this network.`,
+        `אי אפשר לפרסם את „${item.title}” בפורמט הזה ברשת הזאת.`,
       );
     return { platform, account_id, format, scheduled_at: timeAt(at) };
   }

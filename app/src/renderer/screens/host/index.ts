@@ -15,4 +15,5 @@ export { drawsPath, type ScreenPaths } from './paths.ts';
 export { partOf } from './part.ts';
 export { repaint } from './repaint.ts';
 export type { GhostHandle, MountedScreen, ScreenWindow } from './screen.ts';
+export { unsavedText } from './unsaved-text.ts';
 export { wordTable } from '../../words/word-table.ts';

@@ -218,6 +218,8 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     businessNames: () => state.businesses.map(({ id, label }) => [id, label]),
     /** For a new item. */
     pickedBusiness: () => (filter.businesses.length === 1 ? filter.businesses[0]! : 'default'),
+    /** False until the settings are read, or known to be unreadable: a time told before may be another zone's. */
+    isZoneKnown: () => !!(state.settings || state.settingsTrouble),
     /** In which posts are planned and told. */
     zone() {
       const wanted = state.settings?.timezone;

@@ -3,6 +3,7 @@ import { serverMs } from '../../shared/platform-time.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
 import type { SocialAccount } from '../kits/social/index.ts';
 import { readComments } from './audience-records.ts';
+import { numberOrNull, readAccount } from './records.ts';
 
 /** One post of an item on one account. */
 export type Slot = ReturnType<typeof readSlot>;
@@ -62,7 +63,6 @@ const readAttempt = (entry: unknown) => {
   const { at, outcome, error } = asRecord(entry);
   return { at: serverMs(asText(at)), outcome: asText(outcome), error: asText(error) };
 };
-const numberOrNull = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null);
 
 export type PostDetails = ReturnType<typeof readPostDetails>;
 export function readPostDetails(answer: unknown) {
@@ -117,11 +117,8 @@ export function readAccounts(answer: unknown) {
     const account = asRecord(entry);
     const status = asText(account.status);
     const read: Account = {
+      ...readAccount(entry),
       id: asText(account.account_id),
-      display_name: asText(account.display_name),
-      username: asText(account.username),
-      platform: asText(account.platform),
-      avatar_url: asText(account.avatar_url),
       isLost: !!status && status !== 'connected',
     };
     return { isPlanned: account.planned === true, read };

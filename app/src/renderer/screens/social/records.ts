@@ -10,7 +10,8 @@ const oneOf = <Known extends string>(known: readonly Known[], value: unknown, us
   known.find((one) => one === value) ?? usual;
 const texts = (value: unknown) => asList(value).map(asText).filter(Boolean);
 /** A number, also 0; null for anything else. */
-const numberOrNull = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null);
+export const numberOrNull = (value: unknown) =>
+  typeof value === 'number' && Number.isFinite(value) ? value : null;
 
 export type Item = ReturnType<typeof readItem>;
 export function readItem(entry: unknown) {
@@ -149,7 +150,7 @@ export const readPreview = (answer: unknown) => {
   };
 };
 
-function readAccount(entry: unknown): SocialAccount {
+export function readAccount(entry: unknown): SocialAccount {
   const account = asRecord(entry);
   return {
     display_name: asText(account.display_name),

@@ -40,9 +40,8 @@ export function calendarView(ctx: ScreenContext, hub: Hub): HubView {
 
   /** Its days are those of a zone, so it waits until that is known, or known to be unreadable. */
   function update() {
-    const { settings, settingsTrouble } = hub.state;
     if (calendar) return calendar.update();
-    if (!settings && !settingsTrouble) return void (node.hasChildNodes() || node.append(loadingNote()));
+    if (!hub.isZoneKnown()) return void (node.hasChildNodes() || node.append(loadingNote()));
     calendar = openCalendar(ctx, hub);
     fill(node, calendar.nodes);
     calendar.update();
@@ -73,7 +72,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     if (posts.state.begunAt > refusal.at) refusal.text = '';
     changed();
   });
-  const box = h('.gantt-box', { dataset: { tip: t('gantt.dragHint') } });
+  const box = h('.gantt-box');
   const line = h('.gantt-trouble');
   const whenTroubled = whenDifferent();
 
@@ -261,6 +260,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     const shown = platform ? slots().filter((slot) => slot.platform === platform) : slots();
     const { suggestions } = posts.state;
     bar.show(window.view, days);
+    if (window.view === 'day') delete box.dataset.tip;
+    else box.dataset.tip = t('gantt.dragHint');
     const { activeElement } = document;
     const hadFocus = activeElement !== grid.node && grid.node.contains(activeElement);
     grid.draw({ view: window.view, days, rows, slots: shown, suggestions, network: platform, state });

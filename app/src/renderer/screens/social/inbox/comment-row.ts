@@ -182,12 +182,16 @@ export function commentRow(
 }
 
 /** Comments that are kept while they stay the same, so that a half-written answer outlasts a reload. */
-export function commentList(holder: HTMLElement, build: (comment: AudienceComment) => HTMLElement[]) {
+export function commentList(
+  holder: HTMLElement,
+  zone: () => string,
+  build: (comment: AudienceComment) => HTMLElement[],
+) {
   let kept = new Map<string, { facts: string; nodes: HTMLElement[] }>();
   return (comments: readonly AudienceComment[]) => {
     const next: typeof kept = new Map();
     for (const comment of comments) {
-      const facts = JSON.stringify(comment);
+      const facts = JSON.stringify([comment, zone()]);
       const known = kept.get(comment.id);
       next.set(comment.id, known?.facts === facts ? known : { facts, nodes: build(comment) });
     }

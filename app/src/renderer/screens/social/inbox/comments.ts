@@ -17,7 +17,7 @@ export function commentsTab(ctx: ScreenContext, hub: Hub): HubView {
     h('thead', h('tr', [...headings.map((heading) => h('th', heading)), h('td')])),
     rows,
   );
-  const show = commentList(rows, (comment) => {
+  const show = commentList(rows, hub.zone, (comment) => {
     const { postTitle: title, postPicture: picture, slot } = comment;
     const post = { title, picture, open: () => hub.openSheet('post', slot) };
     return commentRow(ctx, hub, comment, { post, onChanged: () => {} }).nodes;

@@ -4,6 +4,7 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { backButton } from '../../../controls/back-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { emptyNote, fill, h, loadedView, type ScreenContext } from '../../host/index.ts';
 import { accountPicture, failureText, networkTile } from '../../kits/social/index.ts';
 import type { Conversation, Message } from '../audience-records.ts';
@@ -173,8 +174,14 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
   });
   paintThread();
   paintComposer();
+  const whenOtherZone = whenDifferent(hub.zone());
   return {
     node: view.node,
+    update: () =>
+      whenOtherZone(hub.zone(), () => {
+        view.repaint();
+        if (open) paintMessages();
+      }),
     refresh: () => Promise.all([view.reload(), open && read()]),
   };
 }

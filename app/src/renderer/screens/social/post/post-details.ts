@@ -4,6 +4,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { button } from '../../../shared/element.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, fill, h, openAddress, partOf, readFailure, repaint, type Child } from '../../host/index.ts';
 import { failureText, networkLabel, networkTile } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -29,6 +30,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
   const comments = h('ul.hub-comments');
   const showComments = commentList(
     comments,
+    hub.zone,
     (comment) => commentRow(ctx, hub, comment, { onChanged: load }).nodes,
   );
   const foot = h('.hub-post-acts');
@@ -79,7 +81,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
   function paint() {
     if (ctx.signal.aborted) return;
     const error = trouble && h('p.failure', { role: 'alert' }, trouble);
-    if (!details) {
+    if (!details || !hub.isZoneKnown()) {
       const again = trouble !== t('post.notFound') && busyButton('ghost', t('retry'), load);
       return void fill(body, trouble ? [error, again] : loadingNote());
     }
@@ -182,7 +184,14 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     ];
   }
 
-  void sheet.closed.then(leave);
+  // a link opens it before the hub's zone is known
+  const zoneNow = () => [hub.isZoneKnown(), hub.zone()];
+  const whenOtherZone = whenDifferent(zoneNow());
+  const stopHearing = hub.onChange(() => whenOtherZone(zoneNow(), paint));
+  void sheet.closed.then(() => {
+    stopHearing();
+    leave();
+  });
   void load();
   return sheet;
 }

@@ -6,7 +6,7 @@ import { button } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fromLocalInput, toLocalInput } from '../../../../shared/zoned-time.ts';
-import { fill, h, partOf, readFailure, repaint, type Child } from '../../host/index.ts';
+import { fill, h, partOf, readFailure, repaint, unsavedText, type Child } from '../../host/index.ts';
 import {
   accountPicture,
   failureText,
@@ -44,6 +44,9 @@ import {
 const ACCEPT = 'video/mp4,video/quicktime,video/webm,.m4v,image/jpeg,image/png,image/webp';
 const HOUR = 3_600_000;
 const APPROVED = ['approved', 'scheduled', 'published', 'measured'];
+
+/** A new post that was being written when the screen was left. The next one begins with it. */
+let leftOver: { owner: string; business: string; text: string; files: File[] } | undefined;
 
 const isFormat = (name: string): name is Format => FORMATS.some((one) => one === name);
 
@@ -316,8 +319,12 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     };
   }
 
+  const isWritten = () => !itemId && (!!text.value.trim() || files.length > 0);
+  const holdText = unsavedText(ctx, () => draftTitle({ text: text.value, files }));
+
   function paint() {
     if (ctx.signal.aborted) return;
+    holdText(isWritten());
     const now = chosen();
     const { offered, network, own, account, format } = now;
     const isNew = !itemId;
@@ -529,9 +536,8 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   let isDone = false;
   async function mayClose() {
     if (phase) return false;
-    const isWritten = !itemId && (!!text.value.trim() || files.length > 0);
     return (
-      !isWritten ||
+      !isWritten() ||
       ctx.confirm(t('sched.discardBody'), {
         title: t('sched.discard'),
         ok: t('sched.discardYes'),
@@ -567,17 +573,22 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     onSubmit: send,
   });
   // what is under way when the screen is left ends there, and the owner hears where it waits
+  const leaveScreen = () => {
+    const { owner, business } = ctx;
+    if (isWritten() && !made.item && !phase) leftOver = { owner, business, text: text.value, files };
+    sayWhereItWaits();
+  };
   const sayWhereItWaits = () => {
     const n = made.item ? draftTitle({ text: text.value, files }) : written;
     if (n && !isDone) hub.ctx.toast(t('sched.onBoard', { n }));
   };
-  hub.ctx.signal.addEventListener('abort', sayWhereItWaits);
+  hub.ctx.signal.addEventListener('abort', leaveScreen);
   const stopHearing = hub.onChange(paint);
   void sheet.closed.then(() => {
     stopHearing();
     leave();
     if (hub.ctx.signal.aborted) return;
-    hub.ctx.signal.removeEventListener('abort', sayWhereItWaits);
+    hub.ctx.signal.removeEventListener('abort', leaveScreen);
     sayWhereItWaits();
     if (made.item) void hub.reloadLists();
   });
@@ -585,6 +596,11 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     catalog = answer;
     paint();
   });
+  if (!isFixed && leftOver?.owner === ctx.owner && leftOver.business === ctx.business) {
+    text.value = leftOver.text;
+    ({ files } = leftOver);
+    leftOver = undefined;
+  }
   paint();
   void load();
   return sheet;

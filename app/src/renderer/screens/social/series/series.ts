@@ -29,7 +29,6 @@ const dateText = (key: string) => {
 
 export function seriesSheet(hub: Hub): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
-  const zone = hub.zone();
   let picked: string[] = [];
   let isSending = false;
 
@@ -48,7 +47,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
     type: 'date',
     required: true,
     dir: 'ltr',
-    value: defaultStartDate(zone),
+    value: defaultStartDate(hub.zone()),
     oninput: () => paint(),
   });
   const time = h('input', {
@@ -58,6 +57,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
     value: '17:00',
     oninput: () => paint(),
   });
+  const timeName = h('span');
   const every = h(
     'select',
     { value: '1', onchange: () => paint() },
@@ -83,7 +83,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
     all.hidden = !candidates.length;
     none.hidden = candidates.length > 0;
     whenOther.list(
-      [candidates.map(({ id, title, stage }) => [id, title, stage]), order, dates, time.value],
+      [candidates.map(({ id, title, stage }) => [id, title, stage]), order, dates, time.value, hub.zone()],
       () =>
         repaint(list, () =>
           candidates.map(({ id, title, stage }) => {
@@ -126,6 +126,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
       account.value = own.some(({ id }) => id === chosen) ? chosen : '';
     });
 
+    timeName.textContent = t('series.time', { z: hub.zone() });
     const isTooLong = n > SERIES_MAX;
     preview.textContent = isTooLong
       ? t('series.tooMany', { n: SERIES_MAX })
@@ -138,6 +139,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
 
   /** Its date; and the time too where the clocks skip the one that was chosen. */
   function whenText(date: string) {
+    const zone = hub.zone();
     const wanted = `${date}T${time.value}`;
     const at = fromLocalInput(wanted, zone);
     return at && toLocalInput(at, zone) !== wanted ? postTime(at.getTime(), zone) : dateText(date);
@@ -158,7 +160,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
         start_date: start.value,
         time: time.value,
         every_days: Number(every.value) || 1,
-        timezone: zone,
+        timezone: hub.zone(),
       });
       sheet.close();
       hub.postsChanged(t('series.done', { n: Number(count) || order.length }));
@@ -177,7 +179,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
       '.ns-stack',
       h('fieldset.hub-picker', legend, all, none, list),
       h('.hub-pair', labelled(t('series.platform'), network), labelled(t('series.account'), account)),
-      h('.hub-pair', labelled(t('series.start'), start), labelled(t('series.time', { z: zone }), time)),
+      h('.hub-pair', labelled(t('series.start'), start), h('label.field', timeName, time)),
       labelled(t('series.every'), every),
       preview,
       refused,

@@ -3,7 +3,7 @@ import { whileBusy } from '../../../../controls/busy-button.ts';
 import { failureLine, labelled } from '../../../../controls/fields.ts';
 import type { OpenDialog } from '../../../../controls/open-dialog.ts';
 import { button } from '../../../../shared/element.ts';
-import { h } from '../../../host/index.ts';
+import { h, partOf, unsavedText } from '../../../host/index.ts';
 import { failureText, networkLabel } from '../../../kits/social/index.ts';
 import type { AutoReply } from '../../audience-records.ts';
 import type { Hub } from '../../hub.ts';
@@ -37,6 +37,7 @@ function choices<Choice extends string>(
 }
 
 export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => unknown): OpenDialog {
+  const { ctx, leave } = partOf(hub.ctx);
   const match = choices(
     t('inbox.rule.when'),
     [
@@ -85,7 +86,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
     rule?.platform && !NETWORKS.includes(rule.platform) ? [...NETWORKS, rule.platform] : NETWORKS;
   const network = h(
     'select',
-    { value: rule?.platform ?? '' },
+    { value: rule?.platform ?? '', onchange: paint },
     h('option', { value: '' }, t('inbox.rule.allPlatforms')),
     networks.map((id) => h('option', { value: id }, networkLabel(id))),
   );
@@ -126,7 +127,11 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
     return hasTexts && (how === 'any' || keywords.length > 0) && (on.value() === 'all' || !!item_id);
   }
 
+  const holdText = unsavedText(ctx, () => t('inbox.rule.title'));
+  const stored = JSON.stringify(facts());
+
   function paint() {
+    holdText(JSON.stringify(facts()) !== stored);
     wordsField.hidden = match.value() !== 'keywords';
     const isOne = on.value() === 'one';
     itemField.hidden = !isOne || !items.length;
@@ -149,7 +154,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
     void onSaved();
   }
 
-  const sheet = hub.ctx.sheet({
+  const sheet = ctx.sheet({
     title: t('inbox.rule.title'),
     over: hub.over,
     body: h(
@@ -169,6 +174,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
     actions: [button('', t('reply.cancel'), () => sheet.close()), save],
     onSubmit: () => isWhole() && whileBusy(save, send),
   });
+  void sheet.closed.then(leave);
   paint();
   return sheet;
 }
