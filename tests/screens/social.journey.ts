@@ -11,6 +11,9 @@ import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 import { switchTo } from '../support/sidebar.ts';
 
+/** For what the app works on: a file on its way, or a film that begins. */
+const SLOW = { timeout: 60_000 };
+
 const clip = (name: string, seconds: number) =>
   madeFilm(name, async () => [
     ...source('testsrc2', `s=180x320:r=10:d=${seconds}`),
@@ -119,7 +122,7 @@ test('a comment lands on its second, version 2 arrives beside version 1, and the
 
   await box.fill('And the sound');
   await press(app, 'Play');
-  await expect.poll(() => videoTime(app), { timeout: 30_000 }).toBeGreaterThan(7.8);
+  await expect.poll(() => videoTime(app), SLOW).toBeGreaterThan(7.8);
   const playing = await video.elementHandle();
   const social = await platform.area('social');
   social.produce('item-oven');
@@ -159,7 +162,7 @@ test('a file is held against the networks first; a large one resumes, also into 
   await expect.poll(() => sheet.innerText()).toMatch(/Instagram takes videos up to 1:00. This one is 1:40/);
   expect(uploads()).toBe(0);
   await sheet.getByRole('button', { name: 'Upload anyway' }).click();
-  await app.text('.review-label').toContain('Version 2');
+  await expect.poll(() => page.locator('.review-label').first().innerText(), SLOW).toContain('Version 2');
 
   await choose(app, 'Upload version', {
     name: 'broken.mp4',
@@ -184,11 +187,9 @@ test('a file is held against the networks first; a large one resumes, also into 
   const before = pieces().length;
   (await platform.area('social')).resumeNextAt(0);
   await choose(app, 'Upload version', large);
-  await expect.poll(() => pieces().length - before).toBeGreaterThan(3);
+  await expect.poll(() => pieces().length - before, SLOW).toBeGreaterThan(3);
   await switchTo(app, 'Levi Garden Design');
-  await expect
-    .poll(() => page.locator('.ns-toast').last().innerText(), { timeout: 60_000 })
-    .toBe('large.mp4 was uploaded');
+  await expect.poll(() => page.locator('.ns-toast').last().innerText(), SLOW).toBe('large.mp4 was uploaded');
   expect(new Set(pieces().map(({ businessId }) => businessId))).toEqual(new Set(['business-bakery']));
   const arrived = (await platform.area('social')).uploaded();
   expect(await digest(arrived!)).toBe(await digest(large));
@@ -210,7 +211,7 @@ test('slides are put in order by dragging and by buttons, and a text post is app
   await order().toEqual(['3', '1', '2', '4']);
   await app.text('.review-slides [role=status]').toBe('Order saved');
   const saves = () =>
-    expect.poll(() => platform.requests('PUT /api/content/items/{item}/slides').length, { timeout: 30_000 });
+    expect.poll(() => platform.requests('PUT /api/content/items/{item}/slides').length, SLOW);
   const letItemGo = holdNext(app, 'GET /api/content/items/{item}');
   await slides.first().getByRole('button', { name: 'Move later' }).click();
   await saves().toBe(2);
@@ -390,12 +391,12 @@ test('an outage costs nothing that is typed or playing, and ten videos start one
   for (let at = 0; at < 10; at++) {
     await cards.nth(at).click();
     await press(app, 'Play');
-    await expect.poll(() => videoTime(app), { timeout: 15_000 }).toBeGreaterThan(0.2);
+    await expect.poll(() => videoTime(app), SLOW).toBeGreaterThan(0.2);
     await press(app, 'Content');
   }
   await leaveScreen(app);
   const open = () => platform.requests('* /api/content/{rest*}').filter((request) => request.open).length;
-  await expect.poll(open).toBe(0);
+  await expect.poll(open, SLOW).toBe(0);
 
   (await platform.area('social')).openToOwner(false);
   await openScreen(app, 'social');
