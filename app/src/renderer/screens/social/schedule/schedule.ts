@@ -6,7 +6,7 @@ import { button } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fromLocalInput, toLocalInput } from '../../../../shared/zoned-time.ts';
-import { fill, h, partOf, readFailure, repaint, unsavedText, type Child } from '../../host/index.ts';
+import { fill, h, partOf, readFailure, repaint, type Child } from '../../host/index.ts';
 import {
   accountPicture,
   failureText,
@@ -29,6 +29,7 @@ import { postTime } from '../post-time.ts';
 import { postPreview, type PreviewOf } from '../preview/post-preview.ts';
 import type { ItemDetail } from '../records.ts';
 import { named, t } from '../words.ts';
+import { begunPost, keepPost } from './begun-post.ts';
 import { fixing } from './fixing.ts';
 import { BadFile, makePost, nothingMade } from './new-post.ts';
 import {
@@ -44,9 +45,6 @@ import {
 const ACCEPT = 'video/mp4,video/quicktime,video/webm,.m4v,image/jpeg,image/png,image/webp';
 const HOUR = 3_600_000;
 const APPROVED = ['approved', 'scheduled', 'published', 'measured'];
-
-/** A new post that was being written when the screen was left. The next one begins with it. */
-let leftOver: { owner: string; business: string; text: string; files: File[] } | undefined;
 
 const isFormat = (name: string): name is Format => FORMATS.some((one) => one === name);
 
@@ -70,7 +68,9 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   };
   /** The instant itself: a clock can show one time twice, and an untouched post must not move. */
   let at: number | undefined = slot?.at || request.at || quarterAfter(Date.now() + HOUR);
-  let files: File[] = [];
+  const place = `${ctx.owner}|${ctx.business}`;
+  const begun = isFixed ? undefined : begunPost(place);
+  let files: File[] = [...(begun?.files ?? [])];
   let fileUrl: { file: File; url: string } | undefined;
   let made = nothingMade();
   /** The title of an item that was made here. */
@@ -154,7 +154,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
 
   // What to post.
   const text = h('textarea', {
-    ...{ dir: 'auto', rows: 5, maxLength: CAPTION_MAX, autofocus: !isFixed },
+    ...{ dir: 'auto', rows: 5, maxLength: CAPTION_MAX, autofocus: !isFixed, value: begun?.text ?? '' },
     oninput: paint,
   });
   const textField = labelled(t('sched.compose.text'), text);
@@ -320,11 +320,18 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   }
 
   const isWritten = () => !itemId && (!!text.value.trim() || files.length > 0);
-  const holdText = unsavedText(ctx, () => draftTitle({ text: text.value, files }));
+
+  /** Under a long form: what begins to be told comes into view. */
+  function tell(line: HTMLElement, words: string) {
+    if (line.textContent === words) return;
+    const isNew = !line.textContent;
+    line.textContent = words;
+    if (isNew) line.scrollIntoView({ block: 'nearest' });
+  }
 
   function paint() {
     if (ctx.signal.aborted) return;
-    holdText(isWritten());
+    if (!isFixed) keepPost(place, isWritten() ? { text: text.value, files } : undefined);
     const now = chosen();
     const { offered, network, own, account, format } = now;
     const isNew = !itemId;
@@ -418,10 +425,13 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
 
     const { stage } = item() ?? {};
     notApproved.textContent = !isNew && stage && !APPROVED.includes(stage) ? t('sched.notApproved') : '';
-    if (told.textContent !== progress) told.textContent = progress;
-    if (refused.textContent !== trouble) refused.textContent = trouble;
+    tell(told, progress);
+    tell(refused, trouble);
     const counted = problems() ?? [];
-    whenOther.found([counted, fixes.facts()], () => repaint(found, () => fixes.paint(counted)));
+    whenOther.found([counted, fixes.facts()], () => {
+      repaint(found, () => fixes.paint(counted));
+      if (counted.length) found.scrollIntoView({ block: 'nearest' });
+    });
 
     const isBlocked = counted.some(({ isBlocking }) => isBlocking);
     const isKnown = isNew ? !!text.value.trim() || files.length > 0 : !!now.kind || isAsked;
@@ -573,22 +583,19 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     onSubmit: send,
   });
   // what is under way when the screen is left ends there, and the owner hears where it waits
-  const leaveScreen = () => {
-    const { owner, business } = ctx;
-    if (isWritten() && !made.item && !phase) leftOver = { owner, business, text: text.value, files };
-    sayWhereItWaits();
-  };
   const sayWhereItWaits = () => {
+    if (made.item) keepPost(place);
     const n = made.item ? draftTitle({ text: text.value, files }) : written;
     if (n && !isDone) hub.ctx.toast(t('sched.onBoard', { n }));
   };
-  hub.ctx.signal.addEventListener('abort', leaveScreen);
+  hub.ctx.signal.addEventListener('abort', sayWhereItWaits);
   const stopHearing = hub.onChange(paint);
   void sheet.closed.then(() => {
     stopHearing();
     leave();
     if (hub.ctx.signal.aborted) return;
-    hub.ctx.signal.removeEventListener('abort', leaveScreen);
+    hub.ctx.signal.removeEventListener('abort', sayWhereItWaits);
+    if (!isFixed) keepPost(place);
     sayWhereItWaits();
     if (made.item) void hub.reloadLists();
   });
@@ -596,11 +603,6 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     catalog = answer;
     paint();
   });
-  if (!isFixed && leftOver?.owner === ctx.owner && leftOver.business === ctx.business) {
-    text.value = leftOver.text;
-    ({ files } = leftOver);
-    leftOver = undefined;
-  }
   paint();
   void load();
   return sheet;
