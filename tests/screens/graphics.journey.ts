@@ -24,7 +24,7 @@ async function makeConcepts(app: Journey, goal: string, count = 2) {
   await page.getByLabel('Campaign goal').fill(goal);
   await page.locator(images).getByLabel('Number of images').fill(String(count));
   await press(app, 'Create prompts and edit before generating');
-  await app.text('.gr-alert').toContain(`Generated ${count} final prompts`);
+  await app.text('.graphics > .ck-told').toContain(`Generated ${count} final prompts`);
 }
 
 const picturesIn = async ({ page }: Journey, within = cards) =>
@@ -36,13 +36,13 @@ test('a landing page fills the brief; its concepts become images, one of them co
   await page.getByText('Start from your website').click();
   await page.getByLabel('Landing page URL').fill('olivestreet.example/workshop');
   await page.getByLabel('Landing page URL').press('Enter');
-  await app.text('.gr-alert').toContain('3 website images loaded');
+  await app.text('.graphics > .ck-told').toContain('3 website images loaded');
   expect(await page.getByLabel('Campaign goal').inputValue()).toContain('sourdough workshop');
   expect(await page.locator('.gr-site-picture[aria-pressed=true]').innerText()).toContain('Recommended');
 
   await press(app, 'Generate images now and edit later');
   await expect.poll(() => page.locator(cards).count()).toBeGreaterThan(0);
-  await app.text('.gr-alert').toBe('Images created: 4');
+  await app.text('.graphics > .ck-told').toBe('Images created: 4');
   expect(await picturesIn(app)).toBe(4);
   const [asked] = platform.requests(IMAGE);
   expect(asked?.body).toMatchObject({ language: 'en', suppress_result_email: true });
@@ -52,7 +52,7 @@ test('a landing page fills the brief; its concepts become images, one of them co
   await first.getByText('Correct this image').click();
   await first.getByLabel('What should change?').fill('A larger headline');
   await first.getByRole('button', { name: /Apply/ }).click();
-  await app.text('.gr-alert').toContain('Image generated.');
+  await app.text('.graphics > .ck-told').toContain('Image generated.');
   expect(await first.getByLabel('Choose a version').locator('option').count()).toBe(2);
   expect(platform.requests(IMAGE).at(-1)?.body).toMatchObject({
     prompt: expect.stringContaining(
@@ -65,6 +65,7 @@ test('a landing page fills the brief; its concepts become images, one of them co
 
   await first.getByText('More', { exact: true }).click();
   await first.getByLabel('Adapt to another placement').selectOption('instagram_story');
+  await first.getByRole('button', { name: 'Add', exact: true }).click();
   const story = page.locator(cards, { hasText: 'Instagram Story / Reel' }).last();
   await story.getByRole('button', { name: /Create image/ }).click();
   await story.locator('.gr-enlarge img').waitFor();
@@ -102,8 +103,8 @@ test('credits that run out end the queue; a refusal for content marks only its c
 
   const takeBack = refuse();
   await press(app, 'Create missing images (3) · 3 credits');
-  await app.text('.gr-alert').toContain('Your credits are used up.');
-  expect(await page.locator('.gr-alert').getByRole('button', { name: 'Upgrade' }).count()).toBe(1);
+  await app.text('.graphics > .ck-told').toContain('Your credits are used up.');
+  expect(await page.locator('.graphics > .ck-told').getByRole('button', { name: 'Upgrade' }).count()).toBe(1);
   expect(platform.requests(IMAGE).length).toBeLessThanOrEqual(3);
   takeBack();
 });
@@ -201,7 +202,7 @@ test('a bulk run asks for three at a time; "Stop" lets those finish, and a faile
   await press(app, 'Stop', '.ck-columns:visible');
   takeBack();
   release();
-  await app.text('.gr-alert').toBe('Images created: 2 · Failed: 1 · Stopped');
+  await app.text('.graphics > .ck-told').toBe('Images created: 2 · Failed: 1 · Stopped');
   expect(platform.requests(IMAGE)).toHaveLength(3);
   const failed = bulk.locator('.gr-card').nth(2);
   platform.answer(IMAGE, { body: { url: '/api/uploads/photo.png' }, times: 1 });

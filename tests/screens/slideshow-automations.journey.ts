@@ -5,7 +5,7 @@ import { openScreen, openTab, press } from '../support/screens.ts';
 
 const CREATE = 'POST /api/slideshow-automations';
 const form = '.au-form';
-const message = '.au-message';
+const message = '.automations > .ck-told';
 
 async function inAutomations(app: Journey) {
   await openScreen(app, 'video');

@@ -19,7 +19,7 @@ test('a script is edited by hand and by instruction, then drawn; a slide is rewr
   const app = await inMaker(await sharedApp());
   const { page, platform } = app;
   await press(app, 'Write script');
-  await app.text('.ss-brief .failure').toBe('Write what the slideshow is for.');
+  await app.text('.slideshows > .ck-told').toBe('Write what the slideshow is for.');
   await page.getByLabel('Goal', { exact: true }).fill('Keep bread fresh');
   await press(app, 'Write script');
   await expect.poll(() => page.locator(`${slides} .ss-phone`).count()).toBe(6);
@@ -55,7 +55,7 @@ test('an old slideshow is rated, loaded and made again; a refused rating is take
   const rate = item.getByRole('button', { name: 'This one worked' });
   platform.answer('POST /api/creative-generator/slideshow-history/{id}/rate', { status: 500, times: 1 });
   await rate.click();
-  await app.text('.ss-brief .failure').not.toBe('');
+  await app.text('.slideshows > .ck-told').not.toBe('');
   expect(await rate.getAttribute('aria-pressed')).toBe('false');
   await rate.click();
   await expect.poll(() => rate.getAttribute('aria-pressed')).toBe('true');
@@ -134,7 +134,7 @@ test('own photos become slides in their order; a file that is too large adds non
   writeFileSync(huge, '');
   truncateSync(huge, 13 * 1024 * 1024);
   await add(huge);
-  await app.text('.ss-brief .failure').toContain('too large');
+  await app.text('.slideshows > .ck-told').toContain('too large');
   const held = {
     name: 'held.jpg',
     mimeType: 'image/jpeg',

@@ -1,4 +1,5 @@
 // Images for concepts: one, a correction, or a queue.
+import { joined } from '../../words/figures.ts';
 import { asRecord, asText } from '../host/index.ts';
 import { correctionPrompt, imagePrompt } from './prompts.ts';
 import { workThrough } from './queue.ts';
@@ -117,13 +118,11 @@ export async function generateAll(studio: Studio, concepts: Result[]) {
   );
   status.queue = undefined;
   const failed = queue.done - made;
-  const creditIssue = status.creditIssue;
   if (!made && status.error) return studio.paint();
   const summary = failed
     ? T('cr_gr_images_done_failed', { count: made, failed })
     : T('cr_gr_images_done', { count: made });
-  studio.say(summary);
-  // the queue stopped for want of credits: the way to more of them stays beside what was made
-  status.creditIssue = isHalted ? creditIssue : '';
-  studio.paint();
+  // what ended the queue is told with its ways out, beside what was made
+  if (isHalted) studio.say('', joined(summary, status.error));
+  else studio.say(summary);
 }

@@ -1,5 +1,6 @@
 // What all parts of the studio share: its work, what is under way, the line that tells the owner, and the saved copy.
 import { listeners } from '../../shared/listeners.ts';
+import { formatNumber } from '../../words/figures.ts';
 import { asRecord } from '../host/index.ts';
 import { creditsLeft, detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import { cloudCopy } from './cloud-copy.ts';
@@ -110,7 +111,9 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
 
   const creditSuffix = (answer: unknown) => {
     const count = creditsLeft(answer);
-    return count === undefined ? '' : ` ${W('creativeGen.notice.creditsRemaining', { count })}`;
+    return count === undefined
+      ? ''
+      : ` ${W('creativeGen.notice.creditsRemaining', { count: formatNumber(count) })}`;
   };
 
   function hold(next: Workspace, isResumed: boolean) {

@@ -1,19 +1,37 @@
 // Above the tabs: free images left, what things cost, and the one line that tells how the last step went.
+import { formatNumber } from '../../words/figures.ts';
 import { openAddress } from '../host/index.ts';
-import { button, clamp, fill, h, languageOf } from '../kits/making/index.ts';
+import { button, clamp, fill, h, languageOf, toldLine } from '../kits/making/index.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import type { Studio } from './studio.ts';
 import { COST, DEFAULT_BLOCKS, MAX_BLOCKS, targetOf } from './tables.ts';
 import { T, W } from './words.ts';
 
-export function topOf({ ctx, work, status, onPaint }: Studio): HTMLElement {
+export function topOf({ ctx, work, status, onPaint, say }: Studio) {
   const usage = h('.ns-row.gr-usage');
   const facts = h('ul.gr-facts', { ariaLabel: W('creativeGen.creditStrip.ariaLabel') });
-  const alert = h('.ns-row.gr-alert');
-  const [usageChanged, factsChanged, alertChanged] = [whenDifferent(), whenDifferent(), whenDifferent()];
+  const [usageChanged, factsChanged] = [whenDifferent(), whenDifferent()];
   const upgrade = () =>
     ctx.host.window.hasScreen('upgrade') &&
     button(W('creativeGen.action.upgrade'), () => ctx.host.window.openScreen('upgrade'), { small: true });
+
+  const outcome = toldLine(
+    ctx,
+    () => ({
+      text: status.error || status.notice,
+      isTrouble: !!status.error,
+      reason: status.creditIssue,
+    }),
+    () => say(''),
+    () => [
+      status.creditIssue === 'credits' &&
+        button(W('creativeGen.action.freeCredits'), () => openAddress('/free-credits'), {
+          small: true,
+          icon: 'external',
+        }),
+      status.creditIssue && upgrade(),
+    ],
+  );
 
   function update() {
     const { form } = work;
@@ -30,7 +48,8 @@ export function topOf({ ctx, work, status, onPaint }: Studio): HTMLElement {
       W('creativeGen.creditStrip.image', { cost: COST }),
       languageOf(form.language).shown,
       W('creativeGen.creditStrip.images', { count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS) }),
-      status.credits !== undefined && W('creativeGen.notice.creditsRemaining', { count: status.credits }),
+      status.credits !== undefined &&
+        W('creativeGen.notice.creditsRemaining', { count: formatNumber(status.credits) }),
     ].filter((fact) => fact !== false);
     factsChanged(told, () =>
       fill(
@@ -39,27 +58,12 @@ export function topOf({ ctx, work, status, onPaint }: Studio): HTMLElement {
       ),
     );
 
-    const { notice, error, creditIssue } = status;
-    alertChanged([notice, error, creditIssue], () => {
-      alert.hidden = !(notice || error);
-      fill(
-        alert,
-        h('p', { role: error ? 'alert' : 'status', class: error ? 'ck-error' : '' }, error || notice),
-        creditIssue === 'credits' &&
-          button(W('creativeGen.action.freeCredits'), () => openAddress('/free-credits'), {
-            small: true,
-            icon: 'external',
-          }),
-        creditIssue && upgrade(),
-      );
-    });
+    outcome.update();
   }
   onPaint(update);
   update();
-  return h(
-    '.gr-top',
-    usage,
-    h('.gr-head', h('h2', T('cr_gr_title')), h('p.muted', T('cr_gr_subtitle')), facts),
-    alert,
-  );
+  return [
+    h('.gr-top', usage, h('.gr-head', h('h2', T('cr_gr_title')), h('p.muted', T('cr_gr_subtitle')), facts)),
+    outcome.node,
+  ];
 }

@@ -1,6 +1,6 @@
 // Above the studio: what went wrong, the balance with ways to add to it, and plans that bring more.
 import { badge, fmtDate } from '../host/index.ts';
-import { button, errorNote, h, note } from '../kits/making/index.ts';
+import { button, errorNote, h, note, toldLine } from '../kits/making/index.ts';
 import { livePart } from '../kits/making/live-part.ts';
 import { money } from './rules.ts';
 import type { Studio } from './studio.ts';
@@ -8,10 +8,10 @@ import { W } from './words.ts';
 
 export function topOf(studio: Studio, isConfigured: boolean) {
   const { state, isAdmin, ctx } = studio;
-  const error = livePart(
-    'vd-error',
-    () => state.error,
-    () => state.error && note(state.error, 'error'),
+  const error = toldLine(
+    ctx,
+    () => ({ text: state.error, isTrouble: true }),
+    () => studio.say(''),
   );
 
   const credits = livePart(

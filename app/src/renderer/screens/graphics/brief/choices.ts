@@ -30,7 +30,6 @@ export function choiceGrid<Id extends string>(
 }
 
 export function placementGrid(studio: Studio) {
-  const { form } = studio.work;
   const hint = h('p.ns-faint');
   const grid = choiceGrid(
     W('creativeGen.brief.placement'),
@@ -47,7 +46,6 @@ export function placementGrid(studio: Studio) {
     const text = W(`creativeGen.target.${targetOf(studio.work.form.target).id}.hint`);
     if (hint.textContent !== text) hint.textContent = text;
   }
-  void form;
   return { node: h('.ns-stack', grid.node, hint), update };
 }
 

@@ -1,5 +1,5 @@
 // The brief filled from the owner's landing page, with the pictures that were found there.
-import { button, errorText, field, fill, h, icon, input, rest } from '../../kits/making/index.ts';
+import { button, field, fill, h, icon, input, rest } from '../../kits/making/index.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { analyzeLanding, typeLandingUrl, useAsReference } from '../reference.ts';
 import type { SitePicture } from '../routes.ts';
@@ -9,7 +9,6 @@ import { T, W } from '../words.ts';
 
 export function landingSection(studio: Studio) {
   const { status, work, ctx } = studio;
-  void errorText;
   const address = input({
     type: 'url',
     dir: 'ltr',
@@ -26,7 +25,7 @@ export function landingSection(studio: Studio) {
     h(
       '.ns-stack',
       h('div', h('strong', W('creativeGen.autofill.title')), h('p.ns-faint', W('creativeGen.autofill.hint'))),
-      h('.ns-row.gr-address', field(W('creativeGen.autofill.url'), address), analyze),
+      h('.ns-row.gr-beside', field(W('creativeGen.autofill.url'), address), analyze),
       source,
       pictures,
     ),

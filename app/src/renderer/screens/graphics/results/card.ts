@@ -123,12 +123,19 @@ export function conceptCard(
       label: `${W(`creativeGen.target.${id}.label`)} · ${ratio}`,
     })),
   ]);
-  adapt.onchange = () => {
-    const placement = adapt.value;
-    adapt.value = '';
-    if (placement && !studio.isBusy()) duplicate(studio, concept, placement);
-  };
-  const adaptField = field(T('cr_gr_adapt'), adapt, T('cr_gr_adapt_hint'));
+  // with a button of its own: arrow keys choose as they go through a closed list
+  const addAdapted = button(
+    T('cr_gr_adapt_add'),
+    act(() => duplicate(studio, concept, adapt.value)),
+    { kind: 'plain' },
+  );
+  const updateAdapt = () => rest(studio.isBusy() || !adapt.value, addAdapted);
+  adapt.onchange = updateAdapt;
+  const adaptField = h(
+    'div',
+    h('.ns-row.gr-beside', field(T('cr_gr_adapt'), adapt), addAdapted),
+    h('p.ns-faint', T('cr_gr_adapt_hint')),
+  );
   const more = h(
     'details.gr-fold',
     h('summary', T('cr_gr_more')),
@@ -175,6 +182,7 @@ export function conceptCard(
     });
     rest(isBusy, versions, description, notes, make, copy, reference, remove, adapt);
     updateApply();
+    updateAdapt();
   }
 
   function paintPicture(imageUrl: string, isRunning: boolean) {
@@ -203,4 +211,4 @@ export function conceptCard(
   return { row, update };
 }
 
-export const price = (cost = COST) => h('span.gr-price', `· ${cost}`);
+const price = () => h('span.gr-price', `· ${T('cr_gr_price', { cost: COST })}`);

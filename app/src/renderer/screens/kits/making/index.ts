@@ -39,4 +39,5 @@ export { livePart, type LivePart } from './live-part.ts';
 export { picturesDialog } from './picture-dialog.ts';
 export { qs, type BinaryAnswer, type Stream } from './platform-calls.ts';
 export { isValidSegment, lengthOf, LONGEST_SAMPLE, SHORTEST_SAMPLE, type Segment } from './recordings.ts';
+export { toldLine } from './told-line.ts';
 export { screenWords } from './words.ts';

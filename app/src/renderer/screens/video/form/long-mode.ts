@@ -18,8 +18,6 @@ import { countedBox } from './texts.ts';
 
 export function longMode(studio: Studio) {
   const { state } = studio;
-  const { texts } = state;
-  void texts;
 
   const story = countedBox(
     {

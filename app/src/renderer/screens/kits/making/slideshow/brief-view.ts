@@ -373,7 +373,6 @@ export function briefView(maker: Maker): HTMLElement {
     kind: 'plain',
     title: T('cr_gr_ss_variation_hint'),
   });
-  const error = h('p.failure', { role: 'alert' });
   const waiting = h('p.ns-faint', { role: 'status' }, T('cr_gr_ss_generating_sub'));
   const photos = photoCard(maker);
 
@@ -388,7 +387,6 @@ export function briefView(maker: Maker): HTMLElement {
     for (const one of [straight, enhanced, another]) one.disabled = !isIdle;
     enhanced.hidden = hasPhotos();
     waiting.hidden = !isGenerating;
-    error.textContent = state.error;
   }
   maker.onPaint(update);
   update();
@@ -418,7 +416,6 @@ export function briefView(maker: Maker): HTMLElement {
       () => !hasPhotos(),
     ),
     look,
-    error,
     h('.ns-row', generate, straight, enhanced, another),
     waiting,
   );

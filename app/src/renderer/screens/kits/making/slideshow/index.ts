@@ -2,6 +2,7 @@
 import './slideshow.css';
 import { append } from '../elements.ts';
 import type { MakingContext } from '../context.ts';
+import { toldLine } from '../told-line.ts';
 import { briefView } from './brief-view.ts';
 import { historyView } from './history-view.ts';
 import { openMaker } from './maker.ts';
@@ -14,10 +15,17 @@ export async function mountSlideshows(box: HTMLElement, ctx: MakingContext) {
   const maker = openMaker(ctx);
   const result = resultView(maker);
   box.classList.add('slideshows');
+  const told = toldLine(
+    ctx,
+    () => ({ text: maker.state.error, isTrouble: true }),
+    () => maker.say(''),
+  );
+  maker.onPaint(told.update);
   append(
     box,
     historyView(maker, () => result.scrollIntoView({ block: 'start' })),
     briefView(maker),
+    told.node,
     result,
   );
   void maker.loadHistory();

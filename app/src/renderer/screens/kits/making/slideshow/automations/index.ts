@@ -5,6 +5,7 @@ import { h } from '../../../../host/index.ts';
 import type { MakingContext } from '../../context.ts';
 import { append, button, errorNote } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
+import { toldLine } from '../../told-line.ts';
 import { T, words } from '../words.ts';
 import { formView } from './form-view.ts';
 import { openPlanner, type Planner } from './planner.ts';
@@ -22,12 +23,19 @@ export async function mountAutomations(box: HTMLElement, ctx: MakingContext) {
   }
   box.classList.add('slideshows', 'automations');
   const saved = savedView(planner, toForm);
+  const { state } = planner;
+  const told = toldLine(
+    ctx,
+    () => ({ text: state.message, isTrouble: state.isTrouble }),
+    () => planner.say(''),
+  );
+  planner.onPaint(told.update);
   append(
     box,
     headOf(planner, () => saved.scrollIntoView({ block: 'start' })),
     sourcesView(planner, toForm),
     form,
-    messageOf(planner),
+    told.node,
     saved,
   );
   planner.start();
@@ -66,24 +74,5 @@ function headOf(planner: Planner, toSaved: () => void) {
     },
   );
   planner.onPaint(part.update);
-  return part.node;
-}
-
-/** Stays in sight wherever the owner is in the view. */
-function messageOf({ state, say, onPaint }: Planner) {
-  const part = livePart(
-    'au-message',
-    () => [state.message, state.isTrouble],
-    () =>
-      state.message && [
-        h(
-          'p.ns-grow',
-          { role: state.isTrouble ? 'alert' : 'status', class: state.isTrouble ? 'ck-error' : 'ck-ok' },
-          state.message,
-        ),
-        button('', () => say(''), { icon: 'close', small: true, title: T('w:common.close') }),
-      ],
-  );
-  onPaint(part.update);
   return part.node;
 }

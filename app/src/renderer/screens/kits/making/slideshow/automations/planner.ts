@@ -13,7 +13,6 @@ import { automationRoutes, type AutomationRequest } from './routes.ts';
 import { intervalOf, minutesOf, type Unit } from './schedule.ts';
 
 const POLL_MS = 15_000;
-const MESSAGE_MS = 12_000;
 const HISTORY_PAGES = 4;
 const HISTORY_PAGE = 50;
 
@@ -74,12 +73,8 @@ export function openPlanner(ctx: MakingContext) {
   };
   const paint = () => ctx.alive && painters.tell();
 
-  let stopFading = () => {};
-  /** Trouble stays until the next act; good news goes by itself. */
   function say(message: string, isTrouble = false) {
     Object.assign(state, { message, isTrouble });
-    stopFading();
-    if (message && !isTrouble) stopFading = ctx.later(MESSAGE_MS, () => say(''));
     paint();
   }
   /** The platform's own words where it has some. A change without an answer may have been carried out. */

@@ -1,0 +1,40 @@
+// One line that tells how the last step went. It stays in sight wherever the owner is in the view.
+import { h, type Child } from '../../host/index.ts';
+import { button } from './elements.ts';
+import { livePart, type LivePart } from './live-part.ts';
+import type { MakingContext } from './context.ts';
+import { t } from './words.ts';
+
+const FADES_MS = 12_000;
+
+export interface Told {
+  text: string;
+  isTrouble: boolean;
+  /** Decides, beside the text, which ways out are offered. */
+  reason?: string;
+}
+
+/** Trouble stays until it is dismissed or the next step begins; good news goes by itself. */
+export function toldLine(
+  ctx: MakingContext,
+  told: () => Told,
+  dismiss: () => void,
+  waysOut?: () => Child,
+): LivePart {
+  let stopFading = () => {};
+  return livePart('ck-told', told, () => {
+    const { text, isTrouble } = told();
+    stopFading();
+    if (!text) return null;
+    if (!isTrouble) stopFading = ctx.later(FADES_MS, dismiss);
+    return [
+      h(
+        'p.ns-grow',
+        { role: isTrouble ? 'alert' : 'status', class: isTrouble ? 'ck-error' : '', dir: 'auto' },
+        text,
+      ),
+      waysOut?.(),
+      button('', dismiss, { icon: 'close', small: true, title: t('w:common.close') }),
+    ];
+  });
+}
