@@ -119,6 +119,8 @@ test('others see the waitlist or the locked card; with the platform away a retry
   await openScreen(app, 'graphics');
   await openScreen(app, 'video');
   await app.text('#embed-host').toContain('isn’t part of this account');
+  await press(app, 'Back to the conversation');
+  await expect.poll(() => page.locator('#embed-host').isVisible()).toBe(false);
 
   video.openTo('open');
   await openScreen(app, 'graphics');

@@ -24,6 +24,8 @@ export interface ScreenWindow {
   openPath(path: string): Promise<void>;
   /** A button that leads to a screen which isn't offered is left out. */
   hasScreen(name: ScreenName): boolean;
+  /** The calling screen leaves, and the chat has the window to itself. */
+  backToChat(): void;
   /** Nothing while nobody offers the destination; its button is left out then. */
   wayTo(id: DestinationId): (() => unknown) | undefined;
   /** The id of the agent in the chat, opened if none is. Empty when the owner has no agent. */

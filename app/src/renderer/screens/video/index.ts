@@ -37,11 +37,10 @@ async function build(root: HTMLElement, ctx: MakingContext) {
   }
 
   function locked() {
-    const back = async () => ctx.host.window.selectAgent(await ctx.host.window.ensureChatAgent());
     return h(
       '.empty',
       h('strong', W('videoStudio.locked.title')),
-      button(W('videoStudio.locked.back'), back, { kind: 'primary' }),
+      button(W('videoStudio.locked.back'), ctx.host.window.backToChat, { kind: 'primary' }),
     );
   }
 

@@ -1,5 +1,5 @@
 // For who isn't invited yet.
-import { button, field, fill, h, input, note, refusalOf, type MakingContext } from '../kits/making/index.ts';
+import { button, field, fill, h, input, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import { videoRoutes } from './routes.ts';
 import { W } from './words.ts';
 
@@ -37,7 +37,7 @@ export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
       h('h3', W(isJoined ? 'videoStudio.waitlist.successTitle' : 'videoStudio.waitlist.title')),
       h('p.muted', W(isJoined ? 'videoStudio.waitlist.successBody' : 'videoStudio.waitlist.body')),
       isJoined
-        ? note(W('videoStudio.waitlist.registered'), 'ok')
+        ? h('p.ck-ok', { role: 'status' }, W('videoStudio.waitlist.registered'))
         : [
             h(
               '.vd-pair',

@@ -10,7 +10,6 @@ import {
   isValidSegment,
   lengthOf,
   LONGEST_SAMPLE,
-  note,
   pickFiles,
   SHORTEST_SAMPLE,
 } from '../kits/making/index.ts';
@@ -70,7 +69,8 @@ export function newVoice({ ctx, create }: Studio) {
       if (!isOn) segment = { start: 0, end: duration };
       paintPicker();
     };
-    if (duration < SHORTEST_SAMPLE) return void fill(picker, told, note(problem('sample_duration'), 'error'));
+    if (duration < SHORTEST_SAMPLE)
+      return void fill(picker, told, h('p.ck-error', { role: 'alert' }, problem('sample_duration')));
     if (!isTrimmed)
       return void fill(
         picker,

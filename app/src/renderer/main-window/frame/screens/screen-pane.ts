@@ -178,6 +178,7 @@ async function mount(opening: Opening) {
         openScreen: openEmbed,
         openPath,
         hasScreen: screens.has,
+        backToChat: closeEmbed,
         async buildAnew(argument) {
           if (opening.host !== host) return;
           opening.argument = argument;

@@ -60,7 +60,7 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
     actions: [
       button(W('videoStudio.modal.delete'), remove, { kind: 'danger', icon: 'trash' }),
       button(W('videoStudio.modal.close'), () => opened.close(), { kind: 'plain' }),
-      button(W('videoStudio.modal.reuse'), reuse, { kind: 'primary', icon: 'refresh' }),
+      button(W('videoStudio.modal.reuse'), reuse, { kind: 'plain', icon: 'refresh' }),
     ],
   });
   await opened.closed;
