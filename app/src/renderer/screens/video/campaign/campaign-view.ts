@@ -1,7 +1,7 @@
 // A campaign from one conversation: the agent plans its videos, the owner chooses, and one click makes them.
 import './campaign.css';
 import { errorText } from '../../host/index.ts';
-import { append, button, errorNote, h, livePart, note, select } from '../../kits/making/index.ts';
+import { append, button, errorNote, h, livePart, select, toldLine } from '../../kits/making/index.ts';
 import { since } from '../rules.ts';
 import type { Studio } from '../studio.ts';
 import { T, W } from '../words.ts';
@@ -20,10 +20,10 @@ export function campaignView(studio: Studio): HTMLElement {
   const { state } = campaign;
   const chat = chatView(campaign);
   const review = reviewView(campaign);
-  const error = livePart(
-    '',
-    () => state.work.error,
-    () => state.work.error && note(state.work.error, 'error'),
+  const error = toldLine(
+    studio.ctx,
+    () => ({ text: state.work.error, isTrouble: true }),
+    campaign.dismissError,
   );
   const parts = [headOf(campaign), earlierList(campaign), error, chat, review];
   function update() {
@@ -159,7 +159,7 @@ function reviewView(campaign: Campaign) {
   );
   const log = livePart(
     '',
-    () => state.work.log.slice(0, SHOWN_EVENTS),
+    () => state.work.log.slice(0, SHOWN_EVENTS).map((entry) => [entry, since(entry.createdAt)]),
     () =>
       state.work.log.length > 0 &&
       h(

@@ -245,7 +245,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
 
   async function poll() {
     const { work } = state;
-    if (!isInSight() || !Object.values(work.jobs).some(isWaiting)) return;
+    if (!isInSight()) return;
+    if (!Object.values(work.jobs).some(isWaiting)) return void paint(); // the log says how long ago
     const jobs = await routes.jobs().catch(() => undefined);
     if (!jobs) return;
     const now = new Map(jobs.map((job) => [job.id, job]));
@@ -307,6 +308,11 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     paint();
   }
 
+  function dismissError() {
+    state.work.error = '';
+    paint();
+  }
+
   /** The campaign goes on; a later plan brings new concepts. */
   function backToChat() {
     state.work.concepts = [];
@@ -331,5 +337,6 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     open,
     begin,
     backToChat,
+    dismissError,
   };
 }

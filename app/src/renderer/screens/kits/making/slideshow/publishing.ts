@@ -216,7 +216,8 @@ export function publishing(maker: Maker) {
         button(isWorking ? T('cr_gr_tk_sending') : label, act, {
           kind: 'plain',
           icon: 'send',
-          disabled: isWorking || isUnavailable,
+          // a script has nothing to publish yet
+          disabled: isWorking || isUnavailable || (isLinked && !picturesOf(show.slides).length),
         }),
       ),
       isUnavailable && h('p.ns-faint', T('cr_gr_tk_not_configured')),

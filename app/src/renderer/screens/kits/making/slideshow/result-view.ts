@@ -112,7 +112,7 @@ export function resultView(maker: Maker): HTMLElement {
           ),
           h(
             'p.ns-faint',
-            [show.languageName, `${show.credits} ${T('cr_gr_ss_credits')}`].filter(Boolean).join(' · '),
+            [show.languageName, T('cr_gr_ss_credits', { count: show.credits })].filter(Boolean).join(' · '),
           ),
           show.hasCharacter && h('span.ns-badge', T('cr_gr_sx_character_locked')),
         ),
