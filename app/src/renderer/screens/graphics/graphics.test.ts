@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cloudCopy } from './cloud-copy.ts';
 import { creativeDirection, withDirection } from './prompts.ts';
 import { addVersion, showVersion, type Result } from './records.ts';
+import { openStudio, type Studio } from './studio.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -63,6 +64,37 @@ test('a newer copy elsewhere is replaced only on the owner’s word, and unsaved
   void copy.keepMine();
   await vi.advanceTimersByTimeAsync(0);
   expect(written[1]).toEqual([9, 'c']);
+});
+
+test('a picture that arrives while no visit can read the work reaches the next one that can', async () => {
+  const kept = new Map<string, Studio>();
+  let isAway = false;
+  const context = {
+    alive: true,
+    cached: (key: string) => kept.get(key),
+    async get() {
+      if (isAway) throw new Error('away');
+      return { revision: 1, state: { blocks: [{ id: 'loaf' }] } };
+    },
+    put: async () => ({ revision: 2 }),
+  };
+  async function visit() {
+    const earlier = kept.get('studio');
+    const studio = openStudio(context as unknown as Studio['ctx'], () => {});
+    kept.set('studio', studio);
+    await studio.load(earlier);
+    return studio;
+  }
+  const first = await visit();
+  first.copy.leave();
+  isAway = true;
+  await visit();
+  const delivered = first.deliver('loaf', { imageUrl: '/loaf.png', imagePrompt: '', generatedAt: '' });
+  await visit();
+  isAway = false;
+  const last = await visit();
+  await delivered;
+  expect(last.resultWith('loaf')?.imageUrl).toBe('/loaf.png');
 });
 
 test('the direction joins a prompt only when there is a mood', () => {

@@ -50,8 +50,16 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   const savedPainters = listeners();
   /** The earlier work, as long as it can be resumed. */
   let previous: Workspace | undefined;
+  /** The visit before, until this one has its work. */
+  let earlier: Studio | undefined;
   let begun = () => {};
   const begins = new Promise<void>((resolve) => (begun = resolve));
+  /** Also for earlier visits that ended before they had theirs. */
+  function endWaiting() {
+    begun();
+    earlier?.endWaiting();
+    earlier = undefined;
+  }
 
   const paint = () => ctx.alive && painters.tell();
   const copy = cloudCopy({
@@ -123,7 +131,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   }
 
   /** The studio begins anew, with all that was made in the history. What an earlier visit couldn't save comes first. */
-  async function load(earlierVisit?: Studio) {
+  async function load(earlierVisit = earlier) {
+    earlier = earlierVisit;
     copy.loading();
     paint();
     try {
@@ -143,7 +152,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
           );
         copy.begin(revision, saved ? 'previous' : 'empty');
       }
-      begun();
+      endWaiting();
     } catch {
       copy.failed();
     }
@@ -178,8 +187,9 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     load,
     resume,
     canResume: () => !!previous && copy.isReady,
-    /** Resolves once its work is there. */
+    /** Resolves once its work is there, or that of a later visit. */
     begins,
+    endWaiting,
 
     isBusy: () =>
       !copy.isReady ||
@@ -195,11 +205,14 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
 
     /**
      * A picture that was paid for. It goes to the studio that holds the work by now: the owner may have left and come
-     * back while it was made.
+     * back while it was made, more than once.
      */
     async deliver(id: string, image: Version, clearsNotes = false) {
-      const present = ctx.cached<Studio>('studio') ?? this;
-      if (present !== this) await present.begins;
+      let present: Studio = this;
+      for (let next; (next = ctx.cached<Studio>('studio') ?? present) !== present;) {
+        present = next;
+        await present.begins;
+      }
       const result = present.resultWith(id);
       if (!result) return;
       if (result.status) Object.assign(result, image, { status: 'done' });

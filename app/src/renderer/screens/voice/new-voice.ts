@@ -11,6 +11,7 @@ import {
   lengthOf,
   LONGEST_SAMPLE,
   pickFiles,
+  refusalOf,
   SHORTEST_SAMPLE,
 } from '../kits/making/index.ts';
 import { LARGEST_SAMPLE, recordingName } from './sample.ts';
@@ -19,7 +20,7 @@ import { failureWords, problem, T, W } from './words.ts';
 
 const TYPES = 'audio/mpeg,audio/wav,audio/x-wav,audio/mp4,audio/x-m4a,audio/webm,audio/ogg,audio/flac';
 
-export function newVoice({ ctx, create }: Studio) {
+export function newVoice({ ctx, create, load }: Studio) {
   const { ctx: life, leave } = partOf(ctx.host);
   const beginSample = life.newest();
   let file: File | undefined;
@@ -182,6 +183,7 @@ export function newVoice({ ctx, create }: Studio) {
       opened.close();
     } catch (refused) {
       failure.textContent = failureWords(refused);
+      if (!refusalOf(refused).status) void load(); // it may have been made all the same
       fill(submit, W('voiceStudio.create'));
     }
   }

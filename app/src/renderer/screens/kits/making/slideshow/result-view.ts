@@ -32,6 +32,7 @@ export function resultView(maker: Maker): HTMLElement {
       if (done?.isSaved) void maker.loadHistory();
     } catch (failure) {
       state.error = failureWords(failure);
+      if (!Object(failure).status) void maker.loadHistory(); // it may have been done all the same
     }
     busy = undefined;
     maker.paint();
