@@ -59,7 +59,8 @@ export function library(studio: Studio): HTMLElement {
           h(
             '.ns-row',
             h('h3', W('voiceStudio.voices')),
-            h('span.ns-badge', `${voices.length}/${MAX_VOICES}`),
+            (voices.length > 0 || !(isLoading || failure)) &&
+              h('span.ns-badge', `${voices.length}/${MAX_VOICES}`),
           ),
           h('p.ns-faint', W('voiceStudio.private')),
           !isConfigured && note(W('voiceStudio.unavailableBody'), 'warn'),
