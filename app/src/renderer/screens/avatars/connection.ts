@@ -1,6 +1,6 @@
 // The key of the owner's own provider account. It lives in its field and in the one request, and nowhere else.
 import { h } from '../host/index.ts';
-import { field, input } from '../kits/making/index.ts';
+import { button, field, input } from '../kits/making/index.ts';
 import type { Library } from './library.ts';
 import { A, failureWords } from './words.ts';
 
@@ -8,30 +8,41 @@ const SHORTEST_KEY = 10;
 
 /** Resolves once a key was taken or the owner gave up. Answers whether it was taken. */
 export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
-  let problem = '';
-  while (ctx.alive) {
-    const key = input({ type: 'password', autocomplete: 'off', minLength: SHORTEST_KEY, dir: 'ltr' });
-    const body = h(
+  const key = input({ type: 'password', autocomplete: 'off', minLength: SHORTEST_KEY, dir: 'ltr' });
+  const problem = h('p.failure', { role: 'alert', hidden: true });
+  let isTaken = false;
+  let attempt: Promise<void> | undefined;
+
+  function tell(text: string) {
+    problem.textContent = text;
+    problem.hidden = !text;
+  }
+  async function connect() {
+    tell('');
+    try {
+      if (key.value.length < SHORTEST_KEY) throw new Error('connection_invalid');
+      await routes.connect(key.value);
+      isTaken = true;
+      dialog.close();
+    } catch (failure) {
+      key.value = '';
+      key.focus();
+      tell(failureWords(failure));
+    }
+  }
+  const confirm = button(A('avatarCopy.connect'), () => (attempt = connect()), { kind: 'primary' });
+  const dialog = ctx.host.dialog({
+    title: A('avatarCopy.connection'),
+    body: h(
       '.ns-stack',
       h('p.muted', A('avatarCopy.connectionHelp')),
       field(A('avatarCopy.key'), key),
-      problem && h('p.failure', { role: 'alert' }, problem),
-    );
-    const typed = await ctx.dialog<string | null>(A('avatarCopy.connection'), body, [
-      { label: A('avatarCopy.close'), value: null },
-      { label: A('avatarCopy.connect'), value: () => key.value, kind: 'primary' },
-    ]);
-    if (typed === null) return false;
-    if (typed.length < SHORTEST_KEY) {
-      problem = A('avatarCopy.connection_invalid');
-      continue;
-    }
-    try {
-      await routes.connect(typed);
-      return true;
-    } catch (failure) {
-      problem = failureWords(failure);
-    }
-  }
-  return false;
+      problem,
+    ),
+    actions: [button(A('avatarCopy.close'), () => dialog.close(), { kind: 'plain' }), confirm],
+    onSubmit: () => confirm.click(),
+  });
+  await dialog.closed;
+  await attempt; // closing it takes nothing back
+  return isTaken && ctx.alive;
 }
