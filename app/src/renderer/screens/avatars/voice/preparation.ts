@@ -97,6 +97,8 @@ export function watchPreparation(editor: Editor) {
         });
         if (observed.state === 'ready' && memory.open?.problem?.code === 'voice_not_ready')
           editor.clearProblem();
+        // it said that the voice is being prepared
+        if (observed.state !== 'pending' && memory.open) memory.open.voice.notice = undefined;
       } catch {
         if (life.signal.aborted) return;
         observed.hasFailed = true;
