@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { silence } from '../../practice-platform/media/sample-files.ts';
 import { portrait } from '../../practice-platform/media/portraits.ts';
 import { saveAs } from '../support/chooser.ts';
+import { speak } from '../support/frame.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { openAsVisitor } from '../support/visitor.ts';
 import {
@@ -297,6 +298,11 @@ test(
     await leaveScreen(app);
     await openScreen(app, 'avatars');
     expect(await greeting.inputValue()).toBe('Half a greeting');
+    await speak(app, 'he');
+    await app.text('.av-head').toContain('שינויים שלא נשמרו');
+    expect(await greeting.inputValue()).toBe('Half a greeting');
+    await speak(app, 'en');
+    await app.text('.av-head').toContain('Unsaved changes');
 
     avatars.saveElsewhere('Maya', { knowledge: 'Closed today' });
     await save(app);
@@ -345,12 +351,16 @@ test('what visitors left is found, answered, and saved as a file', long, async (
   await page.locator('.av-work .av-line', { hasText: 'Ended' }).nth(1).getByRole('button').click();
   await page.getByLabel('Search in this conversation').fill('thank');
   await expect.poll(() => page.locator('.av-turns li').count(), wait).toBe(1);
-  const transcript = join(computer.home, 'talk.txt');
-  await press(app, 'Save as text');
-  expect(await saveAs(app, transcript)).toBe('conversation-call-0-3.txt');
-  await expect
-    .poll(() => existsSync(transcript) && readFileSync(transcript, 'utf8'), wait)
-    .toContain('Visitor (');
+  const saved = async (button: string, name: string) => {
+    const path = join(computer.home, name);
+    await press(app, button);
+    expect(await saveAs(app, path)).toBe(name);
+    await expect.poll(() => existsSync(path) && readFileSync(path, 'utf8'), wait).toBeTruthy();
+    return readFileSync(path, 'utf8');
+  };
+  expect(await saved('Save as text', 'conversation-call-0-3.txt')).toContain('Visitor (');
+  const { conversation } = JSON.parse(await saved('Save as JSON', 'conversation-call-0-3.json'));
+  expect(conversation.id).toBe('call-0-3');
 
   await press(app, 'Requests', '.av-work');
   await press(app, 'Mark as handled', '.av-work');
@@ -360,6 +370,7 @@ test('what visitors left is found, answered, and saved as a file', long, async (
 
   await press(app, 'Cases', '.av-work');
   await page.getByLabel('Search cases').fill('call back with a price');
+  expect((await saved('Export (1)', 'avatar-requests-30d.csv')).split('\r\n')).toHaveLength(2);
   await page.locator('.av-case-head').click();
   const note = page.locator('.av-review textarea');
   await note.fill('Called. She orders on Monday.');

@@ -11,6 +11,16 @@ import { prepareLook } from './look.ts';
 
 /** What is pressed, one after the other, to reach the views that no tab leads to. */
 const furtherViews: Partial<Record<ScreenName, string[]>> = {
+  avatars: [
+    '.av-figures button',
+    '.av-work .av-choice button',
+    '.av-case-head',
+    '.av-card h3 + button',
+    ...['behavior', 'experience', 'interactions', 'live', 'activity', 'embed', 'review'].map(
+      (tab) => `[data-tab=${tab}]`,
+    ),
+    '.av-head button',
+  ],
   contracts: [
     '[data-tab=contracts]',
     '[data-tab=draft]',
