@@ -41,14 +41,28 @@ test('a list that offers ever more orders and filters ends, and all it leads to 
   expect([...warnings]).toEqual(['page_view_limit']);
 });
 
+test('a long list is followed to its last page, also when it offers many orders first', () => {
+  const { seen } = walked(({ pathname, searchParams }) => {
+    if (pathname === '/') return ['Home', ['/users']];
+    if (pathname !== '/users') return ['User', []];
+    const page = Number(searchParams.get('page') ?? 1);
+    const orders = Array.from('abcdefghijkl', (column) => `?o=${searchParams.get('o') ?? ''}${column}`);
+    return ['Users', [...orders, `?page=${Math.min(30, page + 1)}`, `/user/${page}`]];
+  });
+  expect(seen).toContain('/user/30');
+  expect(seen.length).toBeLessThan(90);
+});
+
 test('screens and records told apart by their query alone are all seen', () => {
   const modules = Array.from('abcdefghijklmnop', (name) => `/index.php?module=${name}`);
   const { seen, warnings } = walked(({ searchParams }) => {
     const module = searchParams.get('module');
     const records = Array.from({ length: 50 }, (_, at) => `/index.php?module=a&view=one&id=${at}`);
     if (searchParams.has('id')) return ['Record', records];
-    return [module ?? 'Home', module === 'a' ? records : modules];
+    if (searchParams.has('nr')) return [`Invoice ${searchParams.get('nr')}`, []];
+    const invoices = Array.from({ length: 20 }, (_, at) => `/invoice.php?nr=${4000 + at}`);
+    return [module ?? 'Home', module === 'a' ? records : module === 'b' ? invoices : modules];
   });
-  expect(seen).toHaveLength(1 + 16 + 50);
+  expect(seen).toHaveLength(1 + 16 + 50 + 20);
   expect([...warnings]).toEqual([]);
 });

@@ -9,8 +9,10 @@ import { carriesCredential } from '../source-address.ts';
 
 const MOST_ITEMS = 2000;
 
-/** A list offers an order and a filter for each of its orders and filters, without an end. */
+/** A list offers an order and a filter for each of its orders and filters, without an end. So many may lead nowhere new. */
 const MOST_VIEWS = 8;
+/** After that, for each way of viewing that wasn't tried yet: the next page of a list may still hold new records. */
+const MOST_TRIES = 2;
 
 interface LinkedScreen {
   key: string;
@@ -49,16 +51,31 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return [url.origin + url.pathname, normalizeUrl(address).hashRoute, ...recordIds(url)].join(' ');
   };
 
-  /** Whether the query of an address chooses only how a page is shown, or what it is, tells what was seen there so far. */
-  function noteView({ title, headings, tables }: LinkedScreen['meta'], { url }: CrawlItem) {
+  /** Without its numbers, which only count what is shown, unless the address names the page by one. */
+  function lookOf({ title, headings, tables }: LinkedScreen['meta'], address: string): string {
     const columns = tables.flatMap((table) => table.columns.map(({ header }) => header));
-    const names = [title, ...headings.map(({ text }) => text), ...columns];
-    const look = hashString(names.join('\n').replace(/\d+/g, ''));
+    const named = new Set(parseUrl(address)?.searchParams.values());
+    const text = [title, ...headings.map((heading) => heading.text), ...columns].join('\n');
+    return hashString(text.replace(/\d+/g, (number) => (named.has(number) ? number : '')));
+  }
+
+  /** What has been seen at an address whatever its query, and with a query of this one name alone. */
+  const viewsOf = (address: string) => {
+    const [name, ...others] = new Set(parseUrl(address)?.searchParams.keys());
+    const path = pathOf(address);
+    return { path, way: name && !others.length ? `${path} ?${name}` : path };
+  };
+
+  /** Whether the query of an address chooses only how a page is shown, or what it is, tells what was seen there so far. */
+  function noteView(meta: LinkedScreen['meta'], { url }: CrawlItem, leadsOn: boolean) {
+    const look = lookOf(meta, url);
     const views = (crawl.now.views ??= {});
-    const path = pathOf(url);
-    const earlier = (views[path] ??= { look, count: 0 });
-    earlier.count++;
-    if (earlier.look !== look) earlier.look = '';
+    const { path, way } = viewsOf(url);
+    for (const place of new Set([path, way])) {
+      const earlier = (views[place] ??= { look, count: 0 });
+      earlier.count = leadsOn && place === way ? 0 : earlier.count + 1;
+      if (earlier.look !== look) earlier.look = '';
+    }
   }
 
   function queueRoute(url: string, item: CrawlItem, parent: string, via: Via): boolean {
@@ -86,8 +103,11 @@ export function makeQueue(crawl: Crawl, report: Report) {
     queueRoute,
     /** Whether this address has shown the same page so often that one more query tells nothing new. */
     wasSeenEnough({ url }: CrawlItem): boolean {
-      const { look = '', count = 0 } = crawl.now.views?.[pathOf(url)] ?? {};
-      const isEnough = look !== '' && count >= MOST_VIEWS;
+      const { views = {} } = crawl.now;
+      const { path, way } = viewsOf(url);
+      const { look = '', count = 0 } = views[path] ?? {};
+      const tries = views[way]?.count ?? 0;
+      const isEnough = look !== '' && (tries >= MOST_VIEWS || (count >= MOST_VIEWS && tries >= MOST_TRIES));
       if (isEnough) report.warn('page_view_limit');
       return isEnough;
     },
@@ -95,8 +115,15 @@ export function makeQueue(crawl: Crawl, report: Report) {
       const links = meta.interactive.filter(({ kind, high_stakes }) => kind === 'link' && !high_stakes);
       const found = new Set([...meta.nav, ...links].map(({ href }) => href).filter(Boolean));
       for (const link of frameLinks) found.add(link);
-      noteView(meta, item);
-      return [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' })).length;
+      const { visited, queue } = crawl.now;
+      const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
+      const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
+      noteView(
+        meta,
+        item,
+        added.some((url) => !known.has(pathOf(url))),
+      );
+      return added.length;
     },
   };
 }
