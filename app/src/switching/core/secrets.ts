@@ -8,7 +8,7 @@ const SECRET_KEYS = new Set(
   ).split(' '),
 );
 
-const isSecretKey = (key: string) => {
+export const isSecretKey = (key: string) => {
   const name = key.toLowerCase();
   return SECRET_KEYS.has(name) || /(?:token|secret|password|apikey)$/.test(name.replace(/[_-]/g, ''));
 };

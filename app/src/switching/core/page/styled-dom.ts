@@ -1,4 +1,5 @@
 // The skeleton of a document with the styles that make its look.
+import { isSecretKey } from '../secrets.ts';
 import { READOUT } from './shared/deep.ts';
 import { short } from './shared/text.ts';
 
@@ -76,7 +77,9 @@ function stylesOf(style: CSSStyleDeclaration) {
 
 function attributesOf(element: Element) {
   const kept: Record<string, string> = {};
-  const isSecret = element instanceof HTMLInputElement && /^(?:password|hidden)$/.test(element.type);
+  const isSecret =
+    element instanceof HTMLInputElement &&
+    (/^(?:password|hidden)$/.test(element.type) || isSecretKey(element.name || element.id));
   for (const name of ATTRIBUTES) {
     if (element.hasAttribute(name) && !(name === 'value' && isSecret))
       kept[name] = short(element.getAttribute(name), 300);

@@ -1,4 +1,5 @@
 // Forms, groups of fields without a form, and what each field takes.
+import { isSecretKey } from '../../secrets.ts';
 import { deepQ, rootOf, upOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
@@ -185,8 +186,7 @@ function fieldOf(control: HTMLElement): Field[] {
     record['range'] = rangeOf(field, type);
   if (field.list)
     record['options'] = [...field.list.querySelectorAll('option')].slice(0, 40).map(({ value }) => value);
-  const isSecret = /(?:token|secret|password|apikey)$/i.test(String(record['name']).replace(/[-_]/g, ''));
-  if (!isSecret && !/^(?:password|file|radio|checkbox)$/.test(type)) {
+  if (!isSecretKey(String(record['name'])) && !/^(?:password|file|radio|checkbox)$/.test(type)) {
     const sample = short(type === 'contenteditable' ? rendered(control) : field.value, 80);
     if (sample) record['value_sample'] = sample;
   }
