@@ -42,6 +42,7 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
     barFiles: async () => new Response('<!doctype html>', { headers: { 'content-type': 'text/html' } }),
     onInterrupted,
     onChange() {},
+    onArrival() {},
     async prepare(view) {
       const { inspect } = view;
       view.inspect = async () => {

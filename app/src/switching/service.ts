@@ -134,6 +134,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       barFiles: serveFiles(pagesFolder, barHeaders),
       onInterrupted,
       onChange: () => void bar?.paint(),
+      onArrival: () => bar?.forgetError(),
       prepare: (view) => pages.attach(view),
     });
     const pages = makeCrawlerHost(source, { buildFolder, rules: core, permits: core.permits, onInterrupted });

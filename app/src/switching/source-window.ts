@@ -24,6 +24,8 @@ export interface SourceWindowOptions {
   onInterrupted(reason: string): void;
   /** Whatever the bar shows may have changed. */
   onChange(): void;
+  /** Another document has come into the view. */
+  onArrival(): void;
   /** The new page below the bar, before it goes anywhere. */
   prepare(view: ShellView): Promise<void>;
 }
@@ -188,6 +190,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       wasLoading = view.isLoading;
       if (hasEnded) options.onChange();
     });
+    view.on('loading', options.onArrival);
     view.on('document-ready', () => (source.loadFailed = false)); // not told of the browser's own page for a failure
     view.on('failed', ({ reason }) => {
       // what the barrier has refused is no failed load: the page stays
