@@ -61,7 +61,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
     try {
       const status = await inTime(5000, getState()).catch(() => undefined);
       if (source.window !== window) return;
-      const { address, isLoading } = source.view;
+      const { address } = source.view;
       const { pause_reason, last_error } = status ?? {};
       const crawlError = status?.status === 'paused' ? crawlFailure(last_error) : '';
       const state: ControlBarState = {
@@ -71,7 +71,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
         lang: currentLang(),
         theme,
         address: /^https?:/.test(address) ? new URL(address).origin : source.origin,
-        loading: isLoading,
+        loading: source.isLoading,
         pending: isPending,
         needsLogin: pause_reason === 'login' && source.mode === 'scan',
         error: error || (source.loadFailed ? 'sw_load_failed' : crawlError),

@@ -56,6 +56,8 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   let capture: Capture | undefined;
   let summary: CaptureStatus | null = null;
   let pendingUrl = '';
+  /** Of the capture that begins: kept for another try when the platform refuses the first. */
+  let startUrl = '';
   let visual: CaptureVisual = restoreVisual();
   /** Moves with every new capture and every disconnect. */
   let epoch = 0;
@@ -242,34 +244,43 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     return snapshot();
   }
 
+  /** Where the owner has signed in is what is captured. Answers its address. */
+  async function sealSource({ source, pages, engine, core }: Capture, expected?: string): Promise<string> {
+    const current = source.currentUrl();
+    const { origin } = sourceUrl(current);
+    if (origin === new URL(apiBase()).origin) throw new Error('platform_is_not_source');
+    if (expected && origin !== expected) throw new Error('return_to_source_after_login');
+    if (origin !== source.origin) {
+      source.bindSource(current);
+      pages.forgetFrames();
+    }
+    if (!engine.knowsAsPasswordPage(current)) {
+      const target = { tabId: pages.tabId(), allFrames: true };
+      const func = core.page.swIsAuthenticationPage;
+      const frames = await pages.host.scripting.executeScript({ target, func });
+      if (frames.some(({ result }) => result)) throw new Error('finish_source_login');
+    }
+    await source.setScanning(current);
+    return current;
+  }
+
   async function begin() {
     await identify();
     checkIdentity();
     const running = crawl();
     if (running?.status === 'running') return snapshot();
     if (!capture?.source.window) throw new Error('open_source_first');
-    const { source, pages, engine, core } = capture;
+    const { source, engine } = capture;
     source.assertReady();
-    const current = source.currentUrl();
-    const { origin } = sourceUrl(current);
-    if (origin === new URL(apiBase()).origin) throw new Error('platform_is_not_source');
-    if (running && origin !== running.origin) throw new Error('return_to_source_after_login');
-    if (!running && origin !== source.origin) {
-      source.bindSource(current);
-      pages.forgetFrames();
+    // under the seal the crawler knows where it goes on; a pause may have come between two documents
+    if (source.mode === 'login') startUrl = await sealSource(capture, running?.origin);
+    try {
+      if (running) await engine.resume();
+      else await engine.start({ startUrl, settings: { hud: false, ...options.settings } });
+    } catch (failure) {
+      if (!crawl()) void source.view.load(startUrl); // the owner sees their application again, not an empty page
+      throw failure;
     }
-    const isAnew = source.mode === 'login';
-    if (isAnew && !engine.knowsAsPasswordPage(current)) {
-      const target = { tabId: pages.tabId(), allFrames: true };
-      const frames = await pages.host.scripting.executeScript({
-        target,
-        func: core.page.swIsAuthenticationPage,
-      });
-      if (frames.some(({ result }) => result)) throw new Error('finish_source_login');
-    }
-    if (isAnew) await source.setScanning(current);
-    if (running) await engine.resume();
-    else await engine.start({ startUrl: current, settings: { hud: false, ...options.settings } });
     pendingUrl = '';
     return snapshot();
   }

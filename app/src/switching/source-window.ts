@@ -42,6 +42,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   let open: { window: ShellWindow; view: ShellView } | undefined;
   let opening: Promise<ShellWindow> | undefined;
   let isDisposed = false;
+  /** On the way to the first address: the browser calls the empty page before it loaded. */
+  let isArriving = false;
 
   const source = {
     origin: options.origin,
@@ -62,6 +64,10 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     get view(): ShellView {
       if (!open) throw new Error('source_window_closed');
       return open.view;
+    },
+    /** Under the seal the crawler goes where it wants, also from a page that never ends to load. */
+    get isLoading(): boolean {
+      return source.mode === 'login' && open !== undefined && (isArriving || open.view.isLoading);
     },
     onRefused: (listener: (request: RefusedRequest) => void) => void refusedListeners.add(listener),
     currentUrl: () => open?.view.address ?? '',
@@ -97,9 +103,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     },
     seal,
     assertReady() {
-      const { view } = source;
       if (source.loadFailed) throw new Error('source_load_failed');
-      if (view.isLoading) throw new Error('source_loading');
+      if (source.isLoading) throw new Error('source_loading');
     },
     cancelLoading: () => open?.view.stopLoading(),
     /** Time doesn't run for a page that isn't drawn. */
@@ -141,9 +146,9 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     const view = window.addView({ partition: name, barrier: { script: 'capture-barrier.js' } });
     const own = (open = { window, view });
     source.loadFailed = false;
+    isArriving = url !== EMPTY;
     follow(own);
     window.page.guard({ mayNavigate: (address) => address === barAddress, wantsWindow() {} });
-    if (options.show) window.show();
     const barLoaded = window.page.load(barAddress);
 
     async function place() {
@@ -155,10 +160,13 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     window.on('placed', () => void place());
     await barLoaded;
     await place();
+    if (options.show) window.show(); // not before there is something to press
     await view.load(EMPTY);
     await options.prepare(view);
     if (url !== EMPTY)
       void view.load(url).then((outcome) => {
+        if (open !== own) return;
+        isArriving = false;
         if (!outcome.loaded && outcome.reason !== 'ERR_ABORTED') source.loadFailed = true;
         options.onChange();
       });
