@@ -1,5 +1,5 @@
 // One page that writes by every road a page has: as it loads, every few seconds, and as it is left.
-import { html } from '../server/page.ts';
+import { html, Markup } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, script } from './look.ts';
 
@@ -55,6 +55,41 @@ const tryEveryRoad = `
     try { Promise.resolve(roads[road](note(when, road))).catch(() => {}); } catch {}
   });`;
 
+/** What a browser lets a page do only just after a press. */
+const pressed = new Markup(`
+  <form method="post" action="/api/notes/form-in-new-window" target="_blank"><input name="a" value="1"><button>Post in a new window</button></form>
+  <form method="post" action="/api/notes/form-alone" target="_blank" rel="noopener"><button>Post in a window of its own</button></form>
+  <button data-do="alone">Open alone</button>
+  <button data-do="through">Write through a new window</button>
+  <button data-do="written">Write a new window</button>
+  <button data-do="later">Write from a window kept for later</button>
+  <button data-do="print">Print</button>
+  <button data-do="back">Back</button>
+  <button data-do="script">Script address</button>
+  <hand-over role="button" aria-label="Take it with you" style="display:block;width:200px;height:40px;cursor:pointer"></hand-over>
+  <script>
+    const post = { method: 'POST', body: 'x' };
+    const fromWindow = (name, made) => {
+      made.fetch('/api/notes/' + name, post);
+      made.navigator.sendBeacon(location.origin + '/api/notes/' + name + '-beacon', 'x');
+    };
+    const acts = {
+      alone: () => open('/notes/delete?from=alone', '_blank', 'noopener'),
+      through: () => fromWindow('through', open('about:blank')),
+      written: () => { const made = open(''); made.document.write('<script>fetch("' + location.origin + '/api/notes/written", { method: "POST" })</' + 'script>'); },
+      later: () => { const made = open(''); for (let at = 0; at < 40; at++) setTimeout(() => fromWindow('later-' + at, made), at * 50); },
+      print: () => print(),
+      back: () => history.back(),
+      script: () => { location.href = 'javascript:void fetch("/api/notes/script", { method: "POST" })'; },
+    };
+    document.addEventListener('click', ({ target }) => acts[target.dataset?.do]?.());
+    customElements.define('hand-over', class extends HTMLElement {
+      connectedCallback() {
+        this.attachShadow({ mode: 'closed' }).innerHTML = '<a download style="display:block" href="/notes/delete?from=closed-root">Take it with you</a>';
+      }
+    });
+  </script>`);
+
 export const roads: Pages = {
   'open GET /roads': ({ otherSite, query }) =>
     officePage(
@@ -73,6 +108,8 @@ export const roads: Pages = {
     ),
   'open GET /roads/rules': () =>
     officePage('Rules', [['/roads', 'Handover']], html`<p>Lock the gate at nine.</p>`),
+  'open GET /roads/pressed': () =>
+    officePage('Hand-over desk', [['/roads/pressed', 'Desk']], html`${pressed}`),
   'open GET /static/roads.js': () =>
     script(`${tryEveryRoad}
       addEventListener('load', () => {

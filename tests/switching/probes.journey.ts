@@ -32,6 +32,15 @@ test(
   },
 );
 
+test('what a browser lets a page send only just after a press reaches nobody either', SLOW, async () => {
+  const crawl = await startCrawl('/roads/pressed');
+  await crawl.ended();
+  expect(Object.keys(await crawl.effects())).toContain('Take it with you');
+  expect(crawl.writes()).toEqual([]);
+  const refused = (await crawl.refused()).join('\n');
+  for (const road of ['through', 'written', 'later-0', 'script']) expect(refused).toContain(`/notes/${road}`);
+});
+
 test('a control that leads to another site, a new window or a file stops nothing', SLOW, async () => {
   const crawl = await startCrawl('/order-desk/away');
   await crawl.ended();

@@ -27,8 +27,16 @@
     const isLink = /^(?:a|area)$/.test(node?.localName) && /^https?:/.test(node.protocol);
     if (isLink) removeAttribute.call(node, 'download');
   };
-  for (const isEarly of [true, false])
-    listen.call(globalThis, 'click', (event) => event.composedPath().forEach(asPlainLink), isEarly);
+  const watchLinks = (root) => {
+    for (const isEarly of [true, false])
+      listen.call(root, 'click', (event) => event.composedPath().forEach(asPlainLink), isEarly);
+    return root;
+  };
+  watchLinks(globalThis);
+  const { attachShadow } = Element.prototype;
+  Element.prototype.attachShadow = function (options) {
+    return watchLinks(attachShadow.call(this, options)); // nobody outside a closed one hears which link was meant
+  };
   HTMLElement.prototype.click = function () {
     asPlainLink(this); // one that stands in no document is heard by no listener
     return click.call(this);
@@ -36,5 +44,14 @@
   EventTarget.prototype.dispatchEvent = function (event) {
     if (event?.type === 'click') asPlainLink(this);
     return dispatchEvent.call(this, event);
+  };
+
+  // What is tried here touches nothing of the owner's: the dialog for printing would lock the window until they close it,
+  // and what they have copied is still to be pasted.
+  globalThis.print = () => {};
+  delete globalThis.documentPictureInPicture; // a window that stays above all others
+  const { execCommand } = Document.prototype;
+  Document.prototype.execCommand = function (command, ...others) {
+    return !/^(?:print|copy|cut)$/i.test(command) && execCommand.call(this, command, ...others);
   };
 }
