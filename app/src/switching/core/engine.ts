@@ -21,6 +21,7 @@ import { makeScreenCapture } from './screen-capture.ts';
 import { makeDebugState, makeSeal } from './seal.ts';
 import { DEFAULTS, type CrawlSettings } from './settings.ts';
 import { makeSettling } from './settling.ts';
+import { makeTrying } from './trying.ts';
 import { normalizeUrl } from './url-identity.ts';
 
 export interface StartOptions {
@@ -55,9 +56,13 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   );
   const clicks = makeClicks(calls, seal, readout);
   const filling = makeFormFilling(crawl, host, report, calls, network, seal, settling, clicks);
-  const shared = [crawl, report, calls, network, seal, settling, queue, screens, clicks] as const;
-  const probing = makeProbing(...shared, makeOverlayProbing(...shared), filling);
-  const explore = makeExploration(crawl, makeGridHarvest(...shared, pictures), probing);
+  const trying = makeTrying(crawl, report, calls, network, seal, settling, clicks);
+  const tried = [crawl, report, calls, seal, settling, queue, screens, trying] as const;
+  const probing = makeProbing(...tried, makeOverlayProbing(...tried), filling);
+  const harvest = makeGridHarvest(
+    ...([crawl, report, calls, network, seal, settling, queue, screens, clicks, pictures] as const),
+  );
+  const explore = makeExploration(crawl, harvest, probing);
   const advisor = makeAdvisor(crawl, client, report);
   const runLoop = makeLoop(crawl, host, report, seal, settling, queue, walkScreen, advisor, {
     finish,

@@ -1,8 +1,6 @@
 // What lies in the menus and dialogs of a screen: captured, looked through to a fixed depth, and closed again.
-import type { Clicks } from './clicks.ts';
 import { inTurn, type Control } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem, type Via } from './crawl-record.ts';
-import type { NetworkEvidence, Trigger } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import { bringBack, type Pass } from './pass.ts';
 import type { Queue } from './queue.ts';
@@ -11,6 +9,7 @@ import { isDestructiveLabel, SAFETY } from './safety.ts';
 import type { CapturedScreen, ScreenCapture } from './screen-capture.ts';
 import { SUB, type Seal } from './seal.ts';
 import { withoutFragment, type Settling } from './settling.ts';
+import type { Trying } from './trying.ts';
 import { normalizeUrl } from './url-identity.ts';
 
 interface OverlayControl extends Control {
@@ -39,15 +38,12 @@ export function makeOverlayProbing(
   crawl: Crawl,
   report: Report,
   { exec }: PageCalls,
-  network: NetworkEvidence,
   seal: Seal,
   settling: Settling,
   queue: Queue,
   { collectAndUpload, uploadScreenSafe }: ScreenCapture,
-  { click }: Clicks,
+  { look, press }: Trying,
 ) {
-  const fingerprint = (frameId?: number) => exec(page.swFingerprint, [], frameId).catch(() => null);
-
   function capture(item: CrawlItem, parentId: string, state: 'menu' | 'modal', via: Via, hash: string) {
     const norm = normalizeUrl(item.url).normalized;
     const { url, depth } = item;
@@ -79,7 +75,7 @@ export function makeOverlayProbing(
     const { item, frame, frameId } = pass;
     const answer = await exec(page.swDismissOverlay, [{ safety: SAFETY }], frameId).catch(() => null);
     await pause(300);
-    const now = await fingerprint(frameId);
+    const now = await look(frameId);
     const hasLeft = await settling.leftFor(item);
     const hasFrameLeft = frame && now && withoutFragment(now.url) !== withoutFragment(frame.url);
     const isClosed = answer?.dismissed && now && !now.overlay;
@@ -136,25 +132,14 @@ export function makeOverlayProbing(
     effects: Record<string, string>,
   ): Promise<Ending> {
     const { parent, item, frameId } = level;
-    const before = await fingerprint(frameId);
+    const before = await look(frameId);
     if (!before?.overlay) return 'gone'; // the page behind is never pressed
     const found = (await controlsOf(frameId)).find((one) => one.name === name && one.place === place);
-    const trigger: Trigger = { label, kind, swid: Number(found?.swid), in_overlay: true };
-    network.trigger = trigger;
-    if (!found || !(await click(found.swid, { attribute: SUB, frameId }))) {
-      effects[name] = 'missing';
-      return 'looked through';
-    }
-    crawl.count('probes');
-    report.phase('probing', label || 'overlay control');
-    await pause(500);
-    await settling.settle(frameId);
-    effects[name] = 'clicked';
-    await seal.flushRefusedWrites(parent.id);
-    await network.drain(parent.id, trigger);
-
-    const after = await fingerprint(frameId);
-    const elsewhere = settling.takeStray();
+    const trigger = { label, kind, swid: Number(found?.swid), in_overlay: true };
+    const outcome = found && (await press(trigger, frameId, parent.id));
+    effects[name] = outcome ? 'clicked' : 'missing';
+    if (!outcome) return 'looked through';
+    const { after, elsewhere } = outcome;
     if (elsewhere) {
       effects[name] = `navigate:${elsewhere}`;
       return after?.overlay ? 'looked through' : 'gone';

@@ -1,10 +1,8 @@
 // Tries every control of a captured screen once, under the seal, and captures what each one opens. Plain links are never
 // pressed: their addresses wait in the queue already.
-import type { Clicks } from './clicks.ts';
 import { inTurn, mayClick } from './control-rules.ts';
 import { endsScreen, pause, textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
 import type { FormFilling } from './form-filling.ts';
-import type { NetworkEvidence, Trigger } from './network-evidence.ts';
 import type { OverlayProbing } from './overlay-probing.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { InventoryEntry } from './page/record/collect-page.ts';
@@ -14,6 +12,7 @@ import type { Report } from './report.ts';
 import type { CapturedScreen, ScreenCapture, ScreenWish } from './screen-capture.ts';
 import { STAMP, type Seal } from './seal.ts';
 import { withoutFragment, type ContentFrame, type Settling } from './settling.ts';
+import type { Trying } from './trying.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';
 
 /** What the controls of one document did, by their numbers. */
@@ -34,17 +33,14 @@ export function makeProbing(
   crawl: Crawl,
   report: Report,
   { exec }: PageCalls,
-  network: NetworkEvidence,
   seal: Seal,
   settling: Settling,
   queue: Queue,
   { collectAndUpload, uploadScreenSafe }: ScreenCapture,
-  { click }: Clicks,
+  { look, press }: Trying,
   overlays: OverlayProbing,
   { fillScreenForms }: FormFilling,
 ) {
-  const fingerprint = ({ frameId }: Pass) => exec(page.swFingerprint, [], frameId).catch(() => null);
-
   async function probeScreen(screen: CapturedScreen, item: CrawlItem, frame: ContentFrame | null) {
     const pass: ProbePass = { ...beginPass(screen, item, frame), effects: {}, captures: 0 };
     const inventory = recordOf(pass)?.interactive ?? [];
@@ -102,7 +98,7 @@ export function makeProbing(
       }
       const isNumbered = await exec(page.swIsNumbered, [STAMP], pass.frameId).catch(() => false);
       if (!isNumbered && !(await bringBack(pass, settling))) return true; // a click had loaded the page anew
-      const before = await fingerprint(pass);
+      const before = await look(pass.frameId);
       if (!before) {
         if (!crawl.isRunning()) throw new Error('capture_interrupted');
         return false;
@@ -119,22 +115,14 @@ export function makeProbing(
     const { screen, item, frame, effects } = pass;
     const { label, kind, selector, swid, form_selector } = control;
     const formKey = form_selector && JSON.stringify([screen.id, frame?.url ?? '', form_selector]);
-    const trigger: Trigger = { label, kind, selector, swid, formKey };
-    network.trigger = trigger;
-    if (!(await click(swid, { frameId: pass.frameId }))) {
+    const trigger = { label, kind, selector, swid, formKey };
+    const outcome = await press(trigger, pass.frameId, screen.id);
+    if (!outcome) {
       effects[swid] = 'missing';
       return true;
     }
-    crawl.count('probes');
-    report.phase('probing', label || kind);
-    await pause(600);
-    await settling.settle(pass.frameId);
-    await seal.flushRefusedWrites(screen.id);
-    await network.drain(screen.id, trigger);
-
-    const after = await fingerprint(pass);
+    const { after, elsewhere } = outcome;
     const hasChanged = after !== null && after.hash !== before.hash;
-    const elsewhere = settling.takeStray();
     if (elsewhere) {
       effects[swid] = `navigate:${elsewhere}`;
       return !hasChanged || bringBack(pass, settling);

@@ -1,0 +1,42 @@
+// One press of a control, and what came of it: on the page, and in what an earlier press has opened.
+import type { Clicks } from './clicks.ts';
+import { pause, type Crawl } from './crawl-record.ts';
+import type { NetworkEvidence, Trigger } from './network-evidence.ts';
+import { page, type PageCalls } from './page-calls.ts';
+import type { Report } from './report.ts';
+import { STAMP, SUB, type Seal } from './seal.ts';
+import type { Settling } from './settling.ts';
+
+export type Trying = ReturnType<typeof makeTrying>;
+
+export function makeTrying(
+  crawl: Crawl,
+  report: Report,
+  { exec }: PageCalls,
+  network: NetworkEvidence,
+  seal: Seal,
+  settling: Settling,
+  { click }: Clicks,
+) {
+  /** Null when the document can't be read. */
+  const look = (frameId?: number) => exec(page.swFingerprint, [], frameId).catch(() => null);
+
+  return {
+    look,
+    /** What the page wanted to send by it is filed under this screen. Nothing when the press didn't land. */
+    async press(trigger: Trigger & { swid: number }, frameId: number | undefined, screenId: string) {
+      const { swid, label, kind, in_overlay } = trigger;
+      network.trigger = trigger;
+      if (!(await click(swid, { attribute: in_overlay ? SUB : STAMP, frameId }))) return undefined;
+      crawl.count('probes');
+      report.phase('probing', label || (in_overlay ? 'overlay control' : kind));
+      await pause(in_overlay ? 500 : 600);
+      await settling.settle(frameId);
+      await seal.flushRefusedWrites(screenId);
+      await network.drain(screenId, trigger);
+      const after = await look(frameId);
+      /** The other site for which it wanted to leave. */
+      return { after, elsewhere: settling.takeStray() };
+    },
+  };
+}
