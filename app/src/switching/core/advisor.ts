@@ -18,12 +18,14 @@ export function makeAdvisor(crawl: Crawl, client: CaptureClient, report: Report)
 
   async function consultAdvisor() {
     const record = crawl.now;
-    const { settings, stats, queue } = record;
+    const { settings, stats } = record;
     const screens = stats.screens ?? 0;
     const isDue = screens - record.lastAdviceAt >= settings.adviseEveryScreens;
-    if (!settings.advisor || !isDue || !queue.length) return;
+    if (!settings.advisor || !isDue || !record.queue.length) return;
     record.lastAdviceAt = screens;
     const answer = await ask('plan');
+    if (crawl.record !== record) return; // the capture has ended meanwhile
+    const { queue } = record;
     const { available, plan, error } = recordOf(answer);
     if (!available || !plan) {
       const why = textOf(error).slice(0, 60);

@@ -12,6 +12,8 @@ import { normalizeUrl, sameOrigin } from './url-identity.ts';
 const OF_THE_PAGE =
   /^source_(?:http_\d+|blank|still_loading|visual_unstable|redirect_out_of_scope|login|readiness_unavailable|screenshot_unavailable|screen_refused)$/;
 
+const MOST_ADVICE_MS = 3000;
+
 const pauseReasons: Record<string, string> = {
   source_login: 'login',
   source_redirect_out_of_scope: 'login_required',
@@ -128,7 +130,8 @@ export function makeLoop(
     await walk(item, normalized);
     record.inFlight = null;
     await crawl.save();
-    if (crawl.isRunning()) await consultAdvisor().catch(() => {}); // it only ever helps
+    // it only ever helps: one that takes its time orders what is left then, and holds up neither the walk nor a pause
+    if (crawl.isRunning()) await Promise.race([consultAdvisor().catch(() => {}), pause(MOST_ADVICE_MS)]);
     await pause(settings.delayMs);
     return true;
   }
