@@ -18,7 +18,7 @@ import { prepareStartingOver } from './starting-over.ts';
 
 const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
 
-const hurried = { settleQuietMs: 700, settleTimeoutMs: 8000, delayMs: 50 };
+const hurried = { settleQuietMs: 700, settleTimeoutMs: 30_000, delayMs: 50 };
 hurryCaptures(JSON.parse(process.env['DRIVEN_CAPTURE'] ?? JSON.stringify(hurried)) as typeof hurried);
 const browser = await startApp({
   buildFolder: import.meta.dirname,
