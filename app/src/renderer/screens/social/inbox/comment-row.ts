@@ -52,9 +52,7 @@ export function commentRow(
   );
   const replies = comment.replies
     .slice(0, MOST_REPLIES)
-    .map((reply) =>
-      h('p.hub-earlier', { dir: 'auto' }, h('b', reply.name || t('reply.reply')), ' ', reply.text),
-    );
+    .map((reply) => h('p.hub-earlier', h('bdi', h('b', reply.name || t('reply.reply')), ' ', reply.text)));
   const said = h('.hub-comment-text', h('p', { dir: 'auto' }, text), replies);
   const time = h('span.ns-faint', postTime(created, hub.zone()));
   const who = h('b', h('bdi', name));
