@@ -12,6 +12,8 @@ const SAVE = 'PUT /api/creative-generator/workspace';
 const images = '.ck-columns:visible';
 const cards = `${images} .gr-card`;
 const saved = '.gr-saved';
+/** Long roads, also on a busy machine. */
+const long = { timeout: 180_000 };
 
 async function inStudio(app: Journey) {
   await openScreen(app, 'graphics');
@@ -30,56 +32,60 @@ async function makeConcepts(app: Journey, goal: string, count = 2) {
 const picturesIn = async ({ page }: Journey, within = cards) =>
   page.locator(`${within} .gr-enlarge img`).count();
 
-test('a landing page fills the brief; its concepts become images, one of them corrected, set back, adapted and saved', async () => {
-  const app = await inStudio(await sharedApp());
-  const { page, platform, computer } = app;
-  await page.getByText('Start from your website').click();
-  await page.getByLabel('Landing page URL').fill('olivestreet.example/workshop');
-  await page.getByLabel('Landing page URL').press('Enter');
-  await app.text('.graphics > .ck-told').toContain('3 website images loaded');
-  expect(await page.getByLabel('Campaign goal').inputValue()).toContain('sourdough workshop');
-  expect(await page.locator('.gr-site-picture[aria-pressed=true]').innerText()).toContain('Recommended');
+test(
+  'a landing page fills the brief; its concepts become images, one of them corrected, set back, adapted and saved',
+  long,
+  async () => {
+    const app = await inStudio(await sharedApp());
+    const { page, platform, computer } = app;
+    await page.getByText('Start from your website').click();
+    await page.getByLabel('Landing page URL').fill('olivestreet.example/workshop');
+    await page.getByLabel('Landing page URL').press('Enter');
+    await app.text('.graphics > .ck-told').toContain('3 website images loaded');
+    expect(await page.getByLabel('Campaign goal').inputValue()).toContain('sourdough workshop');
+    expect(await page.locator('.gr-site-picture[aria-pressed=true]').innerText()).toContain('Recommended');
 
-  await press(app, 'Generate images now and edit later');
-  await expect.poll(() => page.locator(cards).count()).toBeGreaterThan(0);
-  await app.text('.graphics > .ck-told').toBe('Images created: 4');
-  expect(await picturesIn(app)).toBe(4);
-  const [asked] = platform.requests(IMAGE);
-  expect(asked?.body).toMatchObject({ language: 'en', suppress_result_email: true });
-  expect(String(Object(asked?.body).source_image_data_url)).toMatch(/^data:image\/png/);
+    await press(app, 'Generate images now and edit later');
+    await expect.poll(() => page.locator(cards).count()).toBeGreaterThan(0);
+    await app.text('.graphics > .ck-told').toBe('Images created: 4');
+    expect(await picturesIn(app)).toBe(4);
+    const [asked] = platform.requests(IMAGE);
+    expect(asked?.body).toMatchObject({ language: 'en', suppress_result_email: true });
+    expect(String(Object(asked?.body).source_image_data_url)).toMatch(/^data:image\/png/);
 
-  const first = page.locator(cards).first();
-  await first.getByText('Correct this image').click();
-  await first.getByLabel('What should change?').fill('A larger headline');
-  await first.getByRole('button', { name: /Apply/ }).click();
-  await app.text('.graphics > .ck-told').toContain('Image generated.');
-  expect(await first.getByLabel('Choose a version').locator('option').count()).toBe(2);
-  expect(platform.requests(IMAGE).at(-1)?.body).toMatchObject({
-    prompt: expect.stringContaining(
-      'Apply only these user notes:\nA larger headline\nOriginal image prompt:',
-    ),
-  });
-  const corrected = await first.locator('img').getAttribute('src');
-  await first.getByLabel('Choose a version').selectOption('0');
-  await expect.poll(() => first.locator('img').getAttribute('src')).not.toBe(corrected);
+    const first = page.locator(cards).first();
+    await first.getByText('Correct this image').click();
+    await first.getByLabel('What should change?').fill('A larger headline');
+    await first.getByRole('button', { name: /Apply/ }).click();
+    await app.text('.graphics > .ck-told').toContain('Image generated.');
+    expect(await first.getByLabel('Choose a version').locator('option').count()).toBe(2);
+    expect(platform.requests(IMAGE).at(-1)?.body).toMatchObject({
+      prompt: expect.stringContaining(
+        'Apply only these user notes:\nA larger headline\nOriginal image prompt:',
+      ),
+    });
+    const corrected = await first.locator('img').getAttribute('src');
+    await first.getByLabel('Choose a version').selectOption('0');
+    await expect.poll(() => first.locator('img').getAttribute('src')).not.toBe(corrected);
 
-  await first.getByText('More', { exact: true }).click();
-  await first.getByLabel('Adapt to another placement').selectOption('instagram_story');
-  await first.getByRole('button', { name: 'Add', exact: true }).click();
-  const story = page.locator(cards, { hasText: 'Instagram Story / Reel' }).last();
-  await story.getByRole('button', { name: /Create image/ }).click();
-  await story.locator('.gr-enlarge img').waitFor();
-  const isUpright = () =>
-    story
-      .locator('img')
-      .evaluate((image: HTMLImageElement) => image.naturalHeight > image.naturalWidth * 1.7);
-  await expect.poll(isUpright).toBe(true);
+    await first.getByText('More', { exact: true }).click();
+    await first.getByLabel('Adapt to another placement').selectOption('instagram_story');
+    await first.getByRole('button', { name: 'Add', exact: true }).click();
+    const story = page.locator(cards, { hasText: 'Instagram Story / Reel' }).last();
+    await story.getByRole('button', { name: /Create image/ }).click();
+    await story.locator('.gr-enlarge img').waitFor();
+    const isUpright = () =>
+      story
+        .locator('img')
+        .evaluate((image: HTMLImageElement) => image.naturalHeight > image.naturalWidth * 1.7);
+    await expect.poll(isUpright).toBe(true);
 
-  const place = join(computer.home, 'story.png');
-  await Promise.all([story.getByRole('button', { name: 'Save image' }).click(), saveAs(app, place)]);
-  await app.text('.ns-toast').toBe('Saved: 1');
-  expect(readFileSync(place).subarray(1, 4).toString()).toBe('PNG');
-});
+    const place = join(computer.home, 'story.png');
+    await Promise.all([story.getByRole('button', { name: 'Save image' }).click(), saveAs(app, place)]);
+    await app.text('.ns-toast').toBe('Saved: 1');
+    expect(readFileSync(place).subarray(1, 4).toString()).toBe('PNG');
+  },
+);
 
 test('credits that run out end the queue; a refusal for content marks only its card', async () => {
   const app = await inStudio(await sharedApp());

@@ -6,6 +6,8 @@ import { openScreen, openTab, press } from '../support/screens.ts';
 const CREATE = 'POST /api/slideshow-automations';
 const form = '.au-form';
 const message = '.automations > .ck-told';
+/** Long roads, also on a busy machine. */
+const long = { timeout: 180_000 };
 
 async function inAutomations(app: Journey) {
   await openScreen(app, 'video');
@@ -18,57 +20,61 @@ const saved = ({ page }: Journey, name: string) =>
   page.locator('section[aria-label="Your automations"] > ol > li', { hasText: name });
 const save = ({ page }: Journey) => page.getByRole('button', { name: 'Save automation' });
 
-test('an automation starts from an earlier slideshow, is saved once it is ready, and a run of it is approved and published', async () => {
-  const app = await inAutomations(await sharedApp());
-  const { page, platform } = app;
-  await page.getByPlaceholder('Search earlier slideshows').fill('SOURDOUGH');
-  await expect.poll(() => page.locator('.ss-item', { hasText: 'Why sourdough' }).count()).toBe(7);
-  await press(app, 'Use settings');
-  await app.text(message).toContain('The settings are in the form.');
-  expect(await page.locator(form).getByLabel('Goal', { exact: true }).inputValue()).toBe(
-    'Why sourdough takes 24 hours',
-  );
+test(
+  'an automation starts from an earlier slideshow, is saved once it is ready, and a run of it is approved and published',
+  long,
+  async () => {
+    const app = await inAutomations(await sharedApp());
+    const { page, platform } = app;
+    await page.getByPlaceholder('Search earlier slideshows').fill('SOURDOUGH');
+    await expect.poll(() => page.locator('.ss-item', { hasText: 'Why sourdough' }).count()).toBe(7);
+    await press(app, 'Use settings');
+    await app.text(message).toContain('The settings are in the form.');
+    expect(await page.locator(form).getByLabel('Goal', { exact: true }).inputValue()).toBe(
+      'Why sourdough takes 24 hours',
+    );
 
-  // one value for each choice: every run would be the same
-  expect(await save(app).isDisabled()).toBe(true);
-  await app.text(form).toContain('choose more than one option');
-  await page.locator(form).getByRole('button', { name: 'Storytelling', exact: true }).click();
-  await app.text(form).toContain('Possible combinations: 2');
-  await page.getByLabel('Automation name').fill('Sourdough weekly');
-  await page.locator(form).getByLabel('Every', { exact: true }).fill('7');
-  await page.getByLabel('New note').fill('Mention the workshop');
+    // one value for each choice: every run would be the same
+    expect(await save(app).isDisabled()).toBe(true);
+    await app.text(form).toContain('choose more than one option');
+    await page.locator(form).getByRole('button', { name: 'Storytelling', exact: true }).click();
+    await app.text(form).toContain('Possible combinations: 2');
+    await page.getByLabel('Automation name').fill('Sourdough weekly');
+    await page.locator(form).getByLabel('Every', { exact: true }).fill('7');
+    await page.getByLabel('New note').fill('Mention the workshop');
 
-  const choosing = page.waitForEvent('filechooser');
-  await press(app, 'Add group');
-  await press(app, 'Upload images');
-  await (await choosing).setFiles({ name: 'shop.png', mimeType: 'image/png', buffer: chartPicture() });
-  await page.locator(`${form} .ck-tile img`).waitFor();
+    const choosing = page.waitForEvent('filechooser');
+    await press(app, 'Add group');
+    await press(app, 'Upload images');
+    await (await choosing).setFiles({ name: 'shop.png', mimeType: 'image/png', buffer: chartPicture() });
+    await page.locator(`${form} .ck-tile img`).waitFor();
 
-  await save(app).dblclick();
-  await app.text(message).toContain('Automation saved');
-  expect(platform.requests(CREATE)).toHaveLength(1);
-  expect(platform.requests(CREATE)[0]?.body).toMatchObject({
-    source_mode: 'form_mix',
-    interval_minutes: 10_080,
-    approval_phone: '972501234567',
-    destination_ids: ['social-instagram'],
-    destination_type: 'zernio',
-    note: 'Mention the workshop',
-    configuration: { choices: { content_style: ['x_ways', 'storytelling'], slide_count: [7] } },
-  });
+    await save(app).dblclick();
+    await app.text(message).toContain('Automation saved');
+    expect(platform.requests(CREATE)).toHaveLength(1);
+    expect(platform.requests(CREATE)[0]?.body).toMatchObject({
+      source_mode: 'form_mix',
+      interval_minutes: 10_080,
+      approval_phone: '972501234567',
+      destination_ids: ['social-instagram'],
+      destination_type: 'zernio',
+      note: 'Mention the workshop',
+      configuration: { choices: { content_style: ['x_ways', 'storytelling'], slide_count: [7] } },
+    });
 
-  const own = saved(app, 'Sourdough weekly');
-  await own.getByRole('button', { name: 'Run now' }).click();
-  await expect.poll(() => own.innerText(), { timeout: 40_000 }).toContain('1 waiting for you');
-  await own.getByRole('button', { name: 'Runs (1)' }).click();
-  await expect.poll(() => own.locator('.au-run').innerText()).toContain('Waiting for your approval');
-  expect(platform.finishErrand('consent')).toBe(true);
-  // the open list follows by itself
-  await expect
-    .poll(() => own.locator('.au-run').innerText(), { timeout: 60_000 })
-    .toContain('✓ Olive Street Bakery (instagram)');
-  expect(await own.locator('.au-run').innerText()).toContain('Published');
-});
+    const own = saved(app, 'Sourdough weekly');
+    await own.getByRole('button', { name: 'Run now' }).click();
+    await expect.poll(() => own.innerText(), { timeout: 40_000 }).toContain('1 waiting for you');
+    await own.getByRole('button', { name: 'Runs (1)' }).click();
+    await expect.poll(() => own.locator('.au-run').innerText()).toContain('Waiting for your approval');
+    expect(platform.finishErrand('consent')).toBe(true);
+    // the open list follows by itself
+    await expect
+      .poll(() => own.locator('.au-run').innerText(), { timeout: 60_000 })
+      .toContain('✓ Olive Street Bakery (instagram)');
+    expect(await own.locator('.au-run').innerText()).toContain('Published');
+  },
+);
 
 test('a saved automation is edited, given a note, paused, duplicated and deleted; its 60 runs are paged', async () => {
   const app = await inAutomations(await sharedApp());

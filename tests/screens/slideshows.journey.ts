@@ -6,6 +6,8 @@ import { sharedApp, type Journey } from '../support/journey.ts';
 import { openScreen, openTab, press } from '../support/screens.ts';
 
 const slides = '.ss-slide';
+/** Long roads, also on a busy machine. */
+const long = { timeout: 180_000 };
 const GENERATE = 'POST /api/creative-generator/generate-slideshow';
 
 async function inMaker(app: Journey) {
@@ -15,37 +17,41 @@ async function inMaker(app: Journey) {
   return app;
 }
 
-test('a script is edited by hand and by instruction, then drawn; a slide is rewritten and one inserted', async () => {
-  const app = await inMaker(await sharedApp());
-  const { page, platform } = app;
-  await press(app, 'Write script');
-  await app.text('.slideshows > .ck-told').toBe('Write what the slideshow is for.');
-  await page.getByLabel('Goal', { exact: true }).fill('Keep bread fresh');
-  await press(app, 'Write script');
-  await expect.poll(() => page.locator(`${slides} .ss-phone`).count()).toBe(6);
-  expect(platform.requests(GENERATE)[0]?.body).toMatchObject({ script_only: true, slide_count: null });
+test(
+  'a script is edited by hand and by instruction, then drawn; a slide is rewritten and one inserted',
+  long,
+  async () => {
+    const app = await inMaker(await sharedApp());
+    const { page, platform } = app;
+    await press(app, 'Write script');
+    await app.text('.slideshows > .ck-told').toBe('Write what the slideshow is for.');
+    await page.getByLabel('Goal', { exact: true }).fill('Keep bread fresh');
+    await press(app, 'Write script');
+    await expect.poll(() => page.locator(`${slides} .ss-phone`).count()).toBe(6);
+    expect(platform.requests(GENERATE)[0]?.body).toMatchObject({ script_only: true, slide_count: null });
 
-  const second = page.locator(slides).nth(1);
-  await second.getByRole('button', { name: 'Edit' }).click();
-  await second.getByLabel('Slide text').fill('Not in the fridge. Ever.');
-  await second.getByRole('button', { name: 'Save' }).click();
-  await expect
-    .poll(() => second.locator('.ss-phone p').allInnerTexts())
-    .toEqual(['Not in the fridge.', 'Ever.']);
-  await page.getByLabel('What should change on all slides?').fill('shorter');
-  await press(app, 'Improve all');
-  await expect.poll(() => second.innerText()).toContain('– shorter.');
+    const second = page.locator(slides).nth(1);
+    await second.getByRole('button', { name: 'Edit' }).click();
+    await second.getByLabel('Slide text').fill('Not in the fridge. Ever.');
+    await second.getByRole('button', { name: 'Save' }).click();
+    await expect
+      .poll(() => second.locator('.ss-phone p').allInnerTexts())
+      .toEqual(['Not in the fridge.', 'Ever.']);
+    await page.getByLabel('What should change on all slides?').fill('shorter');
+    await press(app, 'Improve all');
+    await expect.poll(() => second.innerText()).toContain('– shorter.');
 
-  await press(app, 'Approve and create images (6)');
-  await expect.poll(() => page.locator(`${slides} img`).count()).toBe(6);
-  await second.getByLabel('What should change on this slide?').fill('Use a bread box');
-  await second.getByRole('button', { name: 'Update' }).click();
-  await expect.poll(() => second.innerText()).toContain('Use a bread box');
-  await second.getByRole('button', { name: 'Add a slide after' }).click();
-  await press(app, 'Add', 'dialog[open]');
-  await expect.poll(() => page.locator(`${slides} img`).count()).toBe(7);
-  await app.text('.ss-result h3').toBe('7/7 slides ready');
-});
+    await press(app, 'Approve and create images (6)');
+    await expect.poll(() => page.locator(`${slides} img`).count()).toBe(6);
+    await second.getByLabel('What should change on this slide?').fill('Use a bread box');
+    await second.getByRole('button', { name: 'Update' }).click();
+    await expect.poll(() => second.innerText()).toContain('Use a bread box');
+    await second.getByRole('button', { name: 'Add a slide after' }).click();
+    await press(app, 'Add', 'dialog[open]');
+    await expect.poll(() => page.locator(`${slides} img`).count()).toBe(7);
+    await app.text('.ss-result h3').toBe('7/7 slides ready');
+  },
+);
 
 test('an old slideshow is rated, loaded and made again; a refused rating is taken back', async () => {
   const app = await inMaker(await sharedApp());
@@ -77,37 +83,41 @@ test('an old slideshow is rated, loaded and made again; a refused rating is take
   expect(platform.requests(GENERATE)[0]?.body).toMatchObject({ script_only: false, slide_count: 4 });
 });
 
-test('a post is scheduled and published on TikTok; of two Instagram accounts one fails, and each line says so', async () => {
-  const app = await inMaker(await sharedApp());
-  const { page, platform } = app;
-  await page.locator('.ss-history summary').click();
-  await page.locator('.ss-item').first().getByRole('button', { name: 'Load', exact: true }).click();
-  await press(app, 'Connect TikTok');
-  await expect.poll(() => platform.finishErrand('sign-in', 'tiktok')).toBe(true);
-  await page.getByRole('button', { name: 'Publish to TikTok' }).waitFor({ timeout: 15_000 });
-  const mode = page.locator('.ss-boxes select').first();
-  await mode.selectOption('schedule');
-  await press(app, 'Schedule for TikTok');
-  await app.text('.ss-boxes [role=alert]').toBe('Choose a time at least a minute from now.');
-  await page.getByLabel('Date and time').first().fill('2099-03-01T10:00');
-  await press(app, 'Schedule for TikTok');
-  await app.text('.ss-boxes').toContain('Status: scheduled');
-  expect(await page.locator('.ss-boxes').innerText()).toContain('Mar 1, 2099');
-  (await platform.area('slideshows')).publishScheduled();
-  await page.getByRole('button', { name: 'Open post' }).waitFor({ timeout: 60_000 });
+test(
+  'a post is scheduled and published on TikTok; of two Instagram accounts one fails, and each line says so',
+  long,
+  async () => {
+    const app = await inMaker(await sharedApp());
+    const { page, platform } = app;
+    await page.locator('.ss-history summary').click();
+    await page.locator('.ss-item').first().getByRole('button', { name: 'Load', exact: true }).click();
+    await press(app, 'Connect TikTok');
+    await expect.poll(() => platform.finishErrand('sign-in', 'tiktok')).toBe(true);
+    await page.getByRole('button', { name: 'Publish to TikTok' }).waitFor({ timeout: 15_000 });
+    const mode = page.locator('.ss-boxes select').first();
+    await mode.selectOption('schedule');
+    await press(app, 'Schedule for TikTok');
+    await app.text('.ss-boxes [role=alert]').toBe('Choose a time at least a minute from now.');
+    await page.getByLabel('Date and time').first().fill('2099-03-01T10:00');
+    await press(app, 'Schedule for TikTok');
+    await app.text('.ss-boxes').toContain('Status: scheduled');
+    expect(await page.locator('.ss-boxes').innerText()).toContain('Mar 1, 2099');
+    (await platform.area('slideshows')).publishScheduled();
+    await page.getByRole('button', { name: 'Open post' }).waitFor({ timeout: 60_000 });
 
-  // the plan's three accounts are taken
-  await app.qv2.create.call('POST', '/api/connections/zernio/slots/checkout', { quantity: 1 });
-  platform.finishErrand('checkout');
-  await press(app, 'Connect Instagram via Zernio');
-  await expect.poll(() => platform.finishErrand('sign-in', 'instagram', 'Market stall')).toBe(true);
-  const second = page.locator('.ss-chip', { hasText: 'Market stall' });
-  await second.waitFor({ timeout: 15_000 });
-  await second.click();
-  await press(app, 'Publish to Instagram');
-  await app.text('.ss-boxes').toContain('Market stall: Instagram asks this account to sign in again.');
-  expect(await page.locator('.ss-boxes').innerText()).toContain('Olive Street Bakery: published');
-});
+    // the plan's three accounts are taken
+    await app.qv2.create.call('POST', '/api/connections/zernio/slots/checkout', { quantity: 1 });
+    platform.finishErrand('checkout');
+    await press(app, 'Connect Instagram via Zernio');
+    await expect.poll(() => platform.finishErrand('sign-in', 'instagram', 'Market stall')).toBe(true);
+    const second = page.locator('.ss-chip', { hasText: 'Market stall' });
+    await second.waitFor({ timeout: 15_000 });
+    await second.click();
+    await press(app, 'Publish to Instagram');
+    await app.text('.ss-boxes').toContain('Market stall: Instagram asks this account to sign in again.');
+    expect(await page.locator('.ss-boxes').innerText()).toContain('Olive Street Bakery: published');
+  },
+);
 
 test('own photos become slides in their order; a file that is too large adds none', async () => {
   const app = await inMaker(await sharedApp());

@@ -8,6 +8,8 @@ import { answerAllCalls, openScreen, press } from '../support/screens.ts';
 const GENERATE = 'POST /api/video-studio/generate';
 const QUOTE = 'POST /api/video-studio/quote';
 const cards = '.vd-card';
+/** Long roads, also on a busy machine. */
+const long = { timeout: 180_000 };
 
 async function inStudio(app: Journey) {
   await openScreen(app, 'video');
@@ -18,63 +20,71 @@ async function inStudio(app: Journey) {
 /** Its name ends in the price. */
 const create = ({ page }: Journey) => page.locator('.vd-form button.primary');
 
-test('a balance that is too low holds the button until the checkout is paid; the clip plays, can be sought in and is saved', async () => {
-  const app = await sharedApp();
-  const { page, platform, computer } = app;
-  const video = await platform.area('video');
-  video.setBalance(50);
-  await inStudio(app);
-  await page.getByRole('textbox', { name: 'Prompt' }).fill('A loaf is cut, close-up');
-  await app.text('.vd-quote').toContain('Add $0.70 to create this video.');
-  expect(await create(app).isDisabled()).toBe(true);
-  expect(platform.requests('GET /api/video-studio/clips/{name}')).toEqual([]);
+test(
+  'a balance that is too low holds the button until the checkout is paid; the clip plays, can be sought in and is saved',
+  long,
+  async () => {
+    const app = await sharedApp();
+    const { page, platform, computer } = app;
+    const video = await platform.area('video');
+    video.setBalance(50);
+    await inStudio(app);
+    await page.getByRole('textbox', { name: 'Prompt' }).fill('A loaf is cut, close-up');
+    await app.text('.vd-quote').toContain('Add $0.70 to create this video.');
+    expect(await create(app).isDisabled()).toBe(true);
+    expect(platform.requests('GET /api/video-studio/clips/{name}')).toEqual([]);
 
-  await press(app, '$10');
-  await expect.poll(() => platform.finishErrand('checkout')).toBe(true);
-  await expect.poll(() => create(app).isEnabled(), { timeout: 15_000 }).toBe(true);
-  await create(app).dblclick();
-  await expect.poll(() => page.locator(cards).count()).toBe(13);
-  expect(platform.requests(GENERATE)).toHaveLength(1);
-  await app.text('.vd-balance').toContain('$9.30');
+    await press(app, '$10');
+    await expect.poll(() => platform.finishErrand('checkout')).toBe(true);
+    await expect.poll(() => create(app).isEnabled(), { timeout: 15_000 }).toBe(true);
+    await create(app).dblclick();
+    await expect.poll(() => page.locator(cards).count()).toBe(13);
+    expect(platform.requests(GENERATE)).toHaveLength(1);
+    await app.text('.vd-balance').toContain('$9.30');
 
-  const made = page.locator(cards).first();
-  await expect.poll(() => made.locator('video').count(), { timeout: 20_000 }).toBe(1);
-  await made.click();
-  const player = page.locator('dialog[open] video');
-  const seek = () =>
-    player.evaluate(async (clip: HTMLVideoElement) => {
-      if (clip.readyState < 1) await new Promise((loaded) => (clip.onloadedmetadata = loaded));
-      clip.currentTime = 5;
-      await new Promise((sought) => (clip.onseeked = sought));
-      return [Math.round(clip.duration), Math.round(clip.currentTime)];
-    });
-  expect(await seek()).toEqual([10, 5]);
-  const place = join(computer.home, 'loaf.mp4');
-  await Promise.all([
-    page.locator('dialog[open]').getByRole('button', { name: 'Download' }).click(),
-    saveAs(app, place),
-  ]);
-  await app.text('.ns-toast').toBe('Saved: 1');
-  expect(readFileSync(place).subarray(4, 8).toString()).toBe('ftyp');
-});
+    const made = page.locator(cards).first();
+    await expect.poll(() => made.locator('video').count(), { timeout: 20_000 }).toBe(1);
+    await made.click();
+    const player = page.locator('dialog[open] video');
+    const seek = () =>
+      player.evaluate(async (clip: HTMLVideoElement) => {
+        if (clip.readyState < 1) await new Promise((loaded) => (clip.onloadedmetadata = loaded));
+        clip.currentTime = 5;
+        await new Promise((sought) => (clip.onseeked = sought));
+        return [Math.round(clip.duration), Math.round(clip.currentTime)];
+      });
+    expect(await seek()).toEqual([10, 5]);
+    const place = join(computer.home, 'loaf.mp4');
+    await Promise.all([
+      page.locator('dialog[open]').getByRole('button', { name: 'Download' }).click(),
+      saveAs(app, place),
+    ]);
+    await app.text('.ns-toast').toBe('Saved: 1');
+    expect(readFileSync(place).subarray(4, 8).toString()).toBe('ftyp');
+  },
+);
 
-test('TikTok is connected in the browser, and the player notices; a post is followed until it has a link', async () => {
-  const app = await inStudio(await sharedApp());
-  const { page, platform } = app;
-  await page.locator(`${cards}.done`).first().click();
-  const dialog = page.locator('dialog[open]');
-  await dialog.getByRole('button', { name: 'Connect TikTok' }).click();
-  await expect.poll(() => platform.finishErrand('sign-in', 'tiktok')).toBe(true);
-  await expect.poll(() => dialog.innerText(), { timeout: 15_000 }).toContain('Connected as @olivestreet');
-  await dialog.getByLabel('Caption').fill('please fail');
-  await dialog.getByRole('button', { name: 'Publish', exact: true }).click();
-  await expect.poll(() => dialog.getByRole('alert').innerText()).toBe('TikTok didn’t accept this caption.');
-  await dialog.getByLabel('Caption').fill('Fresh today');
-  await dialog.getByRole('button', { name: 'Publish', exact: true }).click();
-  await expect
-    .poll(() => dialog.getByRole('button', { name: 'Open post' }).count(), { timeout: 25_000 })
-    .toBe(1);
-});
+test(
+  'TikTok is connected in the browser, and the player notices; a post is followed until it has a link',
+  long,
+  async () => {
+    const app = await inStudio(await sharedApp());
+    const { page, platform } = app;
+    await page.locator(`${cards}.done`).first().click();
+    const dialog = page.locator('dialog[open]');
+    await dialog.getByRole('button', { name: 'Connect TikTok' }).click();
+    await expect.poll(() => platform.finishErrand('sign-in', 'tiktok')).toBe(true);
+    await expect.poll(() => dialog.innerText(), { timeout: 15_000 }).toContain('Connected as @olivestreet');
+    await dialog.getByLabel('Caption').fill('please fail');
+    await dialog.getByRole('button', { name: 'Publish', exact: true }).click();
+    await expect.poll(() => dialog.getByRole('alert').innerText()).toBe('TikTok didn’t accept this caption.');
+    await dialog.getByLabel('Caption').fill('Fresh today');
+    await dialog.getByRole('button', { name: 'Publish', exact: true }).click();
+    await expect
+      .poll(() => dialog.getByRole('button', { name: 'Open post' }).count(), { timeout: 25_000 })
+      .toBe(1);
+  },
+);
 
 test('a long video that was written clip by clip is used again; an avatar needs its voice', async () => {
   const app = await inStudio(await sharedApp());
