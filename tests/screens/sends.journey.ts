@@ -22,6 +22,7 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   const { page } = app;
   const box = await openAudience(app, '/audiences/settings');
   await openTab(app, 'reports');
+  await box.getByLabel('Email addresses').waitFor(WORKS); // the first question to a platform that has just begun
   await box.getByLabel('Email addresses').fill('dana@practice.example, dana@practice.example;rita@x.example');
   await press(app, 'Save');
   await box.getByText('Recipients saved').waitFor();

@@ -32,7 +32,7 @@ export function passTime(audience: Audience, now = Date.now()) {
   }
 }
 
-function sendTo(audience: Audience, campaign: Campaign, contact: string, at: number) {
+export function sendTo(audience: Audience, campaign: Campaign, contact: string, at: number) {
   const { id: campaign_id, name: title, channel } = campaign;
   const about = { title, channel, campaign_id, message: randomUUID() };
   addEvent(audience, contact, { ...about, kind: 'sent', at, status: 'sent' });
@@ -326,7 +326,7 @@ export function experimentOf(audience: Audience, { ids }: Call) {
   const others = sample.filter((one) => !engaged.includes(one));
   const half = Math.floor(sample.length / 2);
   const isWon = test.state === 'won';
-  const b = isWon ? [...engaged, ...others].slice(0, half) : others.slice(0, half);
+  const b = isWon ? [...engaged, ...others].slice(0, half) : sample.slice(0, half);
   const a = sample.filter((one) => !b.includes(one));
   const engagedOf = (all: SentMessage[]) =>
     test.state === 'tied' ? 0 : all.filter((one) => engaged.includes(one)).length;

@@ -1,5 +1,6 @@
 // What a bakery has sent in the last 90 days, what waits, and what it sends with.
 import { DAY, type Audience } from '../records.ts';
+import { sendTo } from './campaigns.ts';
 import type { Campaign, Channel, Component, Template } from './records.ts';
 
 const HOUR = 3_600_000;
@@ -276,6 +277,10 @@ export function addReadySends(audience: Audience, past: Campaign[], accounts: st
   } satisfies Partial<typeof sends>);
   addRuns(audience, now);
   addPurchases(audience, past, now);
+
+  // a test that still runs has written to its group only
+  const test = sends.campaigns.find(({ experiment }) => experiment?.state === 'running');
+  for (const contact of test?.waiting.splice(160) ?? []) sendTo(audience, test!, contact, now - HOUR);
 }
 
 function addRuns({ runs, contacts }: Audience, now: number) {

@@ -128,7 +128,7 @@ export function AnalyticsExplorer({ view, onView }: Props) {
           <Explanation view={view} />
         </HelpTip>
         <span className="web-end">
-          <ColumnsPicker tableId={tableId} columns={columns} />
+          <ColumnsPicker tableId={tableId} columns={columns} columnsFrom={0} />
           <button
             type="button"
             disabled={isExporting || !isValid || isOld || !shown?.rows.length}

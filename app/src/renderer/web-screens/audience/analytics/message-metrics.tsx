@@ -125,7 +125,7 @@ export function MessageMetrics() {
           <div id={panelId()} role="tabpanel" aria-label={names[breakdown].tab} className="aud-panel">
             <div className="web-toolbar">
               <span className="web-end">
-                <ColumnsPicker tableId={`analytics-${breakdown}`} columns={columns} />
+                <ColumnsPicker tableId={`analytics-${breakdown}`} columns={columns} columnsFrom={0} />
               </span>
             </div>
             <Table

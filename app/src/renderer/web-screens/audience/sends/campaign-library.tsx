@@ -55,6 +55,7 @@ export function CampaignLibrary() {
 
   const folders = useAudienceRead('folders', api.sends.folders);
   const read = useAudienceRead(JSON.stringify(ask), () => api.sends.library(ask));
+  const failed = [read, folders].filter(({ error: failure }) => failure !== undefined);
   const { shown, isOld } = useKept(read);
   const count = shown?.count ?? 0;
   if (!isOld && ask.page > lastPage(count, PAGE)) setAsk({ ...ask, page: lastPage(count, PAGE) });
@@ -267,16 +268,16 @@ export function CampaignLibrary() {
           <ViewToggle value={view} onChange={setView} />
         </span>
       </div>
-      {folders.error !== undefined && (
-        <ErrorLine text={String(Object(folders.error).message)} onRetry={() => folders.reload()} />
-      )}
       {error && !dialog && (
         <p className="failure" role="alert">
           {error}
         </p>
       )}
-      {read.error !== undefined && (
-        <ErrorLine text={String(Object(read.error).message)} onRetry={() => read.reload()} />
+      {failed[0] && (
+        <ErrorLine
+          text={String(Object(failed[0].error).message)}
+          onRetry={() => Promise.all(failed.map(({ reload }) => reload()))}
+        />
       )}
       {!shown ? (
         read.error === undefined && <Placeholder />
