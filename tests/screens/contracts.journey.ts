@@ -181,7 +181,7 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
 test('no way out loses an edited contract unasked, and a lost answer makes nothing twice', async () => {
   const app = await sharedApp();
   const { platform } = app;
-  const { contracts, screen, open } = await openContracts(app);
+  const { contracts, screen, open, unfold } = await openContracts(app);
   const title = screen.getByLabel('Contract title');
   const before = contracts.contracts().length;
   await open('Noga Harel');
@@ -218,6 +218,25 @@ test('no way out loses an edited contract unasked, and a lost answer makes nothi
   await press(app, 'Save draft');
   await app.text('.ct-notice').toContain('Draft saved.');
   expect([contracts.contracts().length - before, platform.requests(create).length]).toEqual([1, 2]);
+
+  // a password makes a revision that the editor must know; of the sending the answer is lost
+  await press(app, 'Back to contracts');
+  await unfold('Manage contract');
+  await unfold('Additional document password');
+  await screen.getByLabel('New password').fill('bread and salt');
+  await press(app, 'Save password');
+  await screen.getByRole('button', { name: 'Remove password' }).waitFor(SLOW);
+  await press(app, 'Edit and send');
+  await screen.getByRole('tab', { name: 'Recipients and delivery' }).click();
+  const send = 'POST /api/contracts/envelopes/{id}/send';
+  platform.answer(send, { lost: true, times: 1 });
+  await press(app, 'Create link to copy');
+  await press(app, 'Create link to copy', 'dialog[open]');
+  const signer = await openAsVisitor(await screen.locator('.ct-share input').inputValue(SLOW));
+  expect(platform.requests(send)).toHaveLength(1);
+  await signer.locator('#password').fill('bread and salt');
+  await signer.locator('#password').press('Enter');
+  await signer.locator('#name').waitFor(SLOW);
 });
 
 test('an agreement is written in Hebrew, with a clause and a pasted table; a script goes nowhere, and nothing is lost', async () => {
@@ -247,6 +266,9 @@ test('an agreement is written in Hebrew, with a clause and a pasted table; a scr
     );
   });
   await app.text('dialog[open]').toContain('Pasted tables are arranged as paragraphs.');
+  await leaveScreen(app);
+  await openScreen(app, 'contracts');
+  await expect.poll(() => area.innerText(SLOW), SLOW).toContain('הסכם חדש');
   await press(app, 'Create document', 'dialog[open]');
   await app.text('dialog[open] .failure').toBe('Add a contract title.');
   await dialog.getByLabel('Contract title').fill('הסכם');

@@ -1,4 +1,5 @@
 // People to send contracts to. Changing one changes no contract.
+import { whileBusy } from '../../../controls/busy-button.ts';
 import { button, field, h, input, livePart } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { errNote, loading, textInput, type View } from '../parts.ts';
@@ -101,12 +102,12 @@ export function contactsView(shell: Shell): View {
       dialog.close();
       await load();
     }
-    const submit = button(C('Save'), save, { kind: 'primary' });
+    const submit = h('button.primary', { type: 'submit' }, C('Save'));
     const dialog = ctx.host.dialog({
       title: C(contact ? 'Contacts' : 'New contact'),
       body: [field(C('Full name'), name), field(C('Email address'), email), why],
       actions: [button(C('Cancel'), () => dialog.close(), { kind: 'plain' }), submit],
-      onSubmit: () => submit.click(),
+      onSubmit: () => whileBusy(submit, save),
     });
   }
 
