@@ -602,6 +602,8 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   void loadLimits(calls.limits).then((answer) => {
     catalog = answer;
     paint();
+    // another network's preview, which stands above in a narrow sheet, has another height
+    if (document.activeElement === text) textField.scrollIntoView({ block: 'nearest' });
   });
   paint();
   void load();
