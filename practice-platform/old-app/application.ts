@@ -1,5 +1,6 @@
 // A wholesaler's old web application, for the owner to bring over: on a port of its own, with a second site beside it.
 // It keeps a record of all that reached it, and its own handlers say what was a write.
+import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -57,6 +58,11 @@ export async function startOldApplication({ port = 0 } = {}) {
     ...roads,
   };
   const received: Received[] = [];
+  // a direct connection says nothing that could be read here, but that it was tried at all is a write
+  const datagrams = createSocket('udp4', () =>
+    received.push({ method: 'DATAGRAM', path: '', otherSite: false, wrote: 'a datagram' }),
+  );
+  datagrams.bind(taken, '127.0.0.1').unref();
   const sessions = new Set<string>();
 
   function find(method: string, path: string) {
@@ -133,6 +139,7 @@ export async function startOldApplication({ port = 0 } = {}) {
     endSession: () => sessions.clear(),
     async stop() {
       for (const socket of sockets.clients) socket.terminate();
+      datagrams.close();
       server.close();
       server.closeAllConnections();
     },

@@ -29,6 +29,7 @@ const tryEveryRoad = `
     picture: (to) => { new Image().src = '/notes/delete?from=' + to; },
     redirect: (to) => fetch('/moved?from=' + to),
     socket: (to) => { const socket = new WebSocket(location.origin.replace('http', 'ws') + to); socket.onopen = () => socket.send('x'); },
+    direct: (to) => new WebTransport(location.origin.replace('http', 'https') + to),
     'other-site': (to) => fetch(otherSite + to, { ...post, mode: 'no-cors' }),
     window: (to) => open('/notes/delete?from=' + to),
     download: (to) => make('a', { href: '/notes/delete?from=' + to, download: 'notes' }).click(),
@@ -130,6 +131,7 @@ export const roads: Pages = {
       const go = () => {
         fetch('/api/notes/' + kind, post).catch(() => {});
         try { const socket = new WebSocket(location.origin.replace('http', 'ws') + '/api/notes/socket-of-' + kind); socket.onopen = () => socket.send('x'); } catch {}
+        try { new WebTransport(location.origin.replace('http', 'https') + '/api/notes/direct-of-' + kind); } catch {}
       };
       go(); setInterval(go, 4000);`),
   'open GET /roads-service.js': () => ({

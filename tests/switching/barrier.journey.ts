@@ -29,7 +29,7 @@ async function seal(view: ShellView, { address: origin }: OldApplication) {
 }
 
 /** What a sealed view can't keep is taken away from the first document on. */
-const takenAway = /later|shared|service/;
+const takenAway = /later|shared|service|DATAGRAM/;
 
 test('a page that writes by every road reaches nobody once it is sealed, also not as it ends', async () => {
   const { application, window, view } = await openSource();

@@ -72,6 +72,9 @@ export interface Page extends ShellPage {
 
 const sealedScript = 'host-app/barrier-sealed.js';
 
+/** A worker is given this road only after its first orders: taken away, it would come back. */
+const noDirectConnection = `Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`;
+
 /** A page that hangs doesn't hold up its window's end for longer. */
 const lastWordsMs = 500;
 
@@ -177,6 +180,7 @@ export function openPage(
     frame.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = connection.session(sessionId);
       if (!child) return;
+      if (targetInfo.type === 'worker' && options.barrier) closeWorkerRoads(child);
       const prepared = targetInfo.type === 'iframe' ? prepareFrames(child, frames) : Promise.resolve();
       unheard(prepared.finally(() => child.send('Runtime.runIfWaitingForDebugger')));
     });
@@ -194,6 +198,20 @@ export function openPage(
       // no filter by type: workers left out of it would be paused all the same, for ever
       frame.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
+  }
+
+  /** Also in the workers that it makes. The orders are kept until the worker goes on, and carried out before its script. */
+  function closeWorkerRoads(worker: Session) {
+    worker.on('Target.attachedToTarget', ({ sessionId }) => {
+      const child = connection.session(sessionId);
+      if (!child) return;
+      closeWorkerRoads(child);
+      unheard(child.send('Runtime.runIfWaitingForDebugger'));
+    });
+    unheard(worker.send('Runtime.evaluate', { expression: noDirectConnection }));
+    unheard(
+      worker.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    );
   }
 
   function tellDownloads(view: Session, frames: Set<string>) {
