@@ -28,6 +28,20 @@ test('a list is read past its first page, with pictures', SLOW, async () => {
   expect(files['view_001']!.type).toBe('image/jpeg');
 });
 
+test('paused while its pages are turned, a list ends with the same rows', SLOW, async () => {
+  const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 }); // it is walked twice
+  const turned = () => {
+    const status = crawl.engine.status();
+    return status.active && status.probes;
+  };
+  await until('a turned page', turned, 120_000);
+  await crawl.engine.pause();
+  await crawl.engine.resume();
+  await crawl.ended();
+  expect((await gridOf(crawl)).deep).toMatchObject({ rows_captured: 40, pages_visited: 2 });
+  expect(crawl.writes()).toEqual([]);
+});
+
 test('one that turns its pages by POST says so; a picture that the platform lost is told', SLOW, async () => {
   const crawl = await startCrawl('/grids/posted', few);
   (await crawl.platform.area('captures')).loseGridPictures();
@@ -77,6 +91,15 @@ test(
     expect(crawl.writes()).toEqual([]);
   },
 );
+
+test('a slow advisor holds up nothing, and a stopped capture has no audit', SLOW, async () => {
+  const crawl = await startCrawl('/', { advisor: true, adviseEveryScreens: 1, probe: false });
+  (await crawl.platform.area('captures')).setAdvisor({ waitMs: 150_000 });
+  await until('a second screen', async () => (await crawl.screens()).length > 1, 140_000);
+  await crawl.engine.stop();
+  const { status, stats } = await crawl.capture();
+  expect([status, stats['audit'] ?? null]).toEqual(['stopped', null]);
+});
 
 test('a form is filled only where the capture asks for it, once, and leaves no trace', SLOW, async () => {
   const crawl = await startCrawl('/forms/new-customer', { fillForms: true });
