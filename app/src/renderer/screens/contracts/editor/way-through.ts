@@ -14,7 +14,7 @@ export function wayThrough({ editor, select }: Editing, selectField: (id: string
   const at = () => all.findIndex(({ id }) => id === editor.selected);
 
   const box = choice([], '', { ariaLabel: C('Select field'), class: 'ns-grow' });
-  box.onchange = () => selectField(box.value);
+  box.onchange = () => selectField(all[box.selectedIndex]!.id);
   function step(sign: string, word: string, by: number) {
     const go = () => {
       const to = all[at() + by];
@@ -37,11 +37,10 @@ export function wayThrough({ editor, select }: Editing, selectField: (id: string
     for (const [index, field] of all.entries()) {
       const option = box.options[index] ?? box.appendChild(h('option'));
       const label = `${index + 1}/${all.length} · ${field.label} · ${pageOf(field)}`;
-      if (option.value !== field.id) option.value = field.id;
       if (option.text !== label) option.text = label;
     }
     box.length = all.length;
-    box.value = editor.selected;
+    box.selectedIndex = now;
     up.disabled = !now;
     down.disabled = now === all.length - 1;
   }
