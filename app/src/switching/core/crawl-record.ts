@@ -78,8 +78,8 @@ export interface CrawlRecord {
   queue: CrawlItem[];
   visited: Record<string, true>;
   templates: Record<string, number>;
-  /** For each address without its query: how often it was seen, and as what; `look` is empty once it showed another page. */
-  views?: Record<string, { look: string; count: number }>;
+  /** How each address has looked under its queries, and how often each way of viewing it led nowhere new. */
+  views?: { looks: Record<string, string[]>; idle: Record<string, number> };
   screenIds: Record<string, string>;
   inFlight: CrawlItem | null;
   runs: RunEntry[];

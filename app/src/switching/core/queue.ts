@@ -9,10 +9,11 @@ import { carriesCredential } from '../source-address.ts';
 
 const MOST_ITEMS = 2000;
 
-/** A list offers an order and a filter for each of its orders and filters, without an end. So many may lead nowhere new. */
-const MOST_VIEWS = 8;
-/** After that, for each way of viewing that wasn't tried yet: the next page of a list may still hold new records. */
-const MOST_TRIES = 2;
+/**
+ * A list offers an order and a filter for each of its orders and filters, without an end. So many views of one kind may
+ * lead nowhere new, for each look that the page has had.
+ */
+const MOST_IDLE_VIEWS = 8;
 
 interface LinkedScreen {
   key: string;
@@ -59,23 +60,20 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return hashString(text.replace(/\d+/g, (number) => (named.has(number) ? number : '')));
   }
 
-  /** What has been seen at an address whatever its query, and with a query of this one name alone. */
+  /** A query of one name is a way of viewing of its own, such as the pages of a list; all others count together. */
   const viewsOf = (address: string) => {
     const [name, ...others] = new Set(parseUrl(address)?.searchParams.keys());
     const path = pathOf(address);
     return { path, way: name && !others.length ? `${path} ?${name}` : path };
   };
 
-  /** Whether the query of an address chooses only how a page is shown, or what it is, tells what was seen there so far. */
   function noteView(meta: LinkedScreen['meta'], { url }: CrawlItem, leadsOn: boolean) {
-    const look = lookOf(meta, url);
-    const views = (crawl.now.views ??= {});
+    const views = (crawl.now.views ??= { looks: {}, idle: {} });
     const { path, way } = viewsOf(url);
-    for (const place of new Set([path, way])) {
-      const earlier = (views[place] ??= { look, count: 0 });
-      earlier.count = leadsOn && place === way ? 0 : earlier.count + 1;
-      if (earlier.look !== look) earlier.look = '';
-    }
+    const look = lookOf(meta, url);
+    const looks = (views.looks[path] ??= []);
+    if (!looks.includes(look)) looks.push(look);
+    if (!leadsOn) views.idle[way] = (views.idle[way] ?? 0) + 1;
   }
 
   function queueRoute(url: string, item: CrawlItem, parent: string, via: Via): boolean {
@@ -101,13 +99,11 @@ export function makeQueue(crawl: Crawl, report: Report) {
     isUnsafeNavigation,
     templateLimitReached,
     queueRoute,
-    /** Whether this address has shown the same page so often that one more query tells nothing new. */
+    /** Whether other queries of this address led nowhere new so often that one more tells nothing. */
     wasSeenEnough({ url }: CrawlItem): boolean {
-      const { views = {} } = crawl.now;
+      const { looks, idle } = crawl.now.views ?? { looks: {}, idle: {} };
       const { path, way } = viewsOf(url);
-      const { look = '', count = 0 } = views[path] ?? {};
-      const tries = views[way]?.count ?? 0;
-      const isEnough = look !== '' && (tries >= MOST_VIEWS || (count >= MOST_VIEWS && tries >= MOST_TRIES));
+      const isEnough = (idle[way] ?? 0) >= MOST_IDLE_VIEWS * (looks[path]?.length ?? 1);
       if (isEnough) report.warn('page_view_limit');
       return isEnough;
     },
