@@ -8,7 +8,12 @@ import { installMissing } from './install.mjs';
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
-  options: { user: { type: 'string' }, password: { type: 'string' }, file: { type: 'string' } },
+  options: {
+    user: { type: 'string' },
+    password: { type: 'string' },
+    file: { type: 'string' },
+    settings: { type: 'string' },
+  },
 });
 process.env.QV_BROWSER = await installMissing();
 await import('./typescript.mjs');

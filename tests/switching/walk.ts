@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
 import { barAddress } from '../../app/src/shared/records/capture.ts';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
@@ -15,28 +16,29 @@ interface Wish {
   password?: string;
   /** Its database: the capture must leave it as it is. */
   file?: string;
+  /** What differs from the owner's settings, as JSON: `{"probe":false}` only follows links. */
+  settings?: string;
 }
 
 /** Each stop is told and then got past, as an owner would. */
 const MOST_STOPS = 20;
 
-export async function walk({ address = '', user = '', password = '', file }: Wish): Promise<boolean> {
+export async function walk({
+  address = '',
+  user = '',
+  password = '',
+  file,
+  settings = '{}',
+}: Wish): Promise<boolean> {
   const old = address ? undefined : await startOldApplication();
-  const app = await startPracticeApp({ env: { DRIVEN_CAPTURE: '{}' } });
+  const app = await startPracticeApp({ env: { DRIVEN_CAPTURE: settings } });
   const stateNow = () =>
     file ? createHash('sha256').update(readFileSync(file)).digest('hex') : String(old?.writes().length ?? 0);
   try {
     await app.mainView();
     await openPanel(app);
     const { bar, source } = await enter(app, old ? `${old.address}/returned` : address);
-    await source.waitForLoadState('load');
-    const secret = source.locator('input[type=password]');
-    if (user && (await secret.count())) {
-      await source.locator('input[type=text], input[type=email]').first().fill(user);
-      await secret.fill(password);
-      await secret.press('Enter');
-      await until('the sign-in', async () => !(await secret.count()), 60_000);
-    }
+    await signIn(source, user, password);
     await pause(3000);
     const before = stateNow();
     const began = Date.now();
@@ -65,6 +67,22 @@ export async function walk({ address = '', user = '', password = '', file }: Wis
     await app.stop();
     await old?.stop();
   }
+}
+
+async function signIn(page: Page, user: string, password: string) {
+  await page.waitForLoadState('load');
+  // typed keys go to the page that has the focus, which the driver can't move
+  await page.evaluate(
+    (given) => {
+      const secret = document.querySelector<HTMLInputElement>('input[type=password]');
+      const name = secret?.form?.querySelector<HTMLInputElement>('input[type=text], input[type=email]');
+      if (!secret || !name || !given.user) return;
+      name.value = given.user;
+      secret.value = given.password;
+      secret.form!.requestSubmit();
+    },
+    { user, password },
+  );
 }
 
 async function startedCaptures({ platform }: Awaited<ReturnType<typeof startPracticeApp>>) {
