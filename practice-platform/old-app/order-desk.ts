@@ -37,7 +37,8 @@ const parts: Record<string, Markup> = {
   dialogs: plain(`<button data-dialog="address">Address</button>
     <dialog id="address"><h2>Delivery address</h2>
       <div role="tablist">
-        <button role="tab" data-panel="street">Street</button><button role="tab" data-panel="gate">Gate</button>
+        <button role="tab" aria-selected="true" data-panel="street">Street</button>
+        <button role="tab" aria-selected="false" data-panel="gate">Gate</button>
       </div>
       <section id="street"><p>Quay 7, Haifa</p></section><section id="gate" hidden><p>Ring at gate B</p></section>
       <button data-shut="address">Close</button></dialog>

@@ -1,9 +1,18 @@
 // Behind the buttons of a captured application: what opens is captured, and whatever they write never leaves.
 import { expect, test } from 'vitest';
+import type { KeptScreen } from '../../practice-platform/captures/area.ts';
 import { until } from '../support/until.ts';
 import { effectsOf, startCrawl } from './crawl.ts';
 
 const SLOW = { timeout: 300_000 };
+
+/** By the controls that led to them. */
+const openedFrom = (screens: KeptScreen[]) =>
+  screens.map(({ meta }) => {
+    const parent = screens.find(({ id }) => id === meta['parent_screen_id']);
+    const label = (via: unknown) => (via as { label: string } | null | undefined)?.label ?? '';
+    return `${String(meta['state'])} ${label(meta['via'])} < ${label(parent?.meta['via'])}`;
+  });
 
 test(
   'save, delete and pay are pressed by every road; nothing arrives, and the owner stays signed in',
@@ -61,6 +70,21 @@ test('a control that leads to another site, a new window or a file stops nothing
 });
 
 test(
+  'tabs of a dialog that lead back to each other each keep the screen they were opened from',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/order-desk/dialogs');
+    await crawl.ended();
+    expect(openedFrom(await crawl.screens())).toEqual([
+      'page  < ',
+      'modal Address < ',
+      'modal Gate < Address',
+      'modal Discount < ',
+    ]);
+  },
+);
+
+test(
   'steps of a wizard are captured two levels deep, and a window that won’t close spoils no other control',
   SLOW,
   async () => {
@@ -73,12 +97,7 @@ test(
       'Credit check': 'modal',
       'After the credit check': 'variant',
     });
-    const openedFrom = screens.map(({ meta }) => {
-      const parent = screens.find(({ id }) => id === meta['parent_screen_id']);
-      const label = (one?: typeof parent) => (one?.meta['via'] as { label: string } | null)?.label;
-      return `${String(meta['state'])} ${label({ meta } as typeof parent) ?? ''} < ${label(parent) ?? ''}`;
-    });
-    expect(openedFrom).toEqual([
+    expect(openedFrom(screens)).toEqual([
       'page  < ',
       'modal Plan a delivery < ',
       'modal Next step < Plan a delivery',

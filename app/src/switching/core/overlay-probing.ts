@@ -25,8 +25,8 @@ interface Level {
   parent: CapturedScreen;
   item: CrawlItem;
   frameId: number | undefined;
-  /** 1 for what a click on the page has opened. */
-  depth: number;
+  /** How the states on the way here looked, this one last: the first is what a click on the page has opened. */
+  way: string[];
 }
 
 /** Why the look through one state of an overlay ended, as far as its outcomes matter. */
@@ -63,7 +63,7 @@ export function makeOverlayProbing(
       const overlay = await capture(item, screen.id, state, { label, kind, selector, effect }, hash);
       report.say('overlay', `נפתח ${state === 'menu' ? 'תפריט' : 'חלון'}: ${label.slice(0, 50)}`);
       queue.enqueueFrom(overlay, item);
-      await probeInsideOverlay({ parent: overlay, item, frameId: pass.frameId, depth: 1 });
+      await probeInsideOverlay({ parent: overlay, item, frameId: pass.frameId, way: [hash] });
     } catch (failure) {
       if (endsScreen(failure)) throw failure;
       crawl.fail(failure, 'overlay capture: ');
@@ -97,7 +97,8 @@ export function makeOverlayProbing(
   }
 
   async function probeInsideOverlay(level: Level): Promise<void> {
-    const { parent, frameId, depth } = level;
+    const { parent, frameId, way } = level;
+    const depth = way.length;
     const { nestedDepth, probesPerOverlay } = crawl.now.settings;
     if (depth > nestedDepth) return;
     const { tried, refused } = inTurn(await controlsOf(frameId), seal.isLive());
@@ -163,21 +164,22 @@ export function makeOverlayProbing(
 
   /** A further step, tab or dialog; false when it isn't a new one. */
   async function captureInside(
-    { parent, item, frameId, depth }: Level,
+    { parent, item, frameId, way }: Level,
     via: Via,
     state: 'menu' | 'modal',
     hash: string,
   ): Promise<boolean> {
+    if (way.includes(hash)) {
+      // captured anew, it would count as opened from itself
+      report.say('nested', `חזר למצב שכבר נקלט: ${via.label}`);
+      return false;
+    }
     try {
       const found = await capture(item, parent.id, state, via, hash);
-      if (found.id === parent.id) {
-        report.say('nested', `חזר למצב שכבר נקלט: ${via.label}`);
-        return false;
-      }
       crawl.count('overlays');
       report.say('overlay', `בתוך החלון נפתח: ${via.label.slice(0, 40)}`);
       queue.enqueueFrom(found, item);
-      await probeInsideOverlay({ parent: found, item, frameId, depth: depth + 1 });
+      await probeInsideOverlay({ parent: found, item, frameId, way: [...way, hash] });
       return true;
     } catch (failure) {
       if (endsScreen(failure)) throw failure;
