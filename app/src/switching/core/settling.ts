@@ -238,6 +238,7 @@ export function makeSettling(
       await execAllFrames(page.swScrollInnerPanes, [{ action: 'restore' }]).catch(() => {});
     }
     await settle();
+    await paintHud(); // a list whose pages are documents has lost it
   }
 
   async function scrollPanes() {
