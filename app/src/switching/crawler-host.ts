@@ -66,6 +66,8 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
   const mainContexts = new Map<string, number>();
   const registrations = new Map<string, ScriptRegistration & { identifier: string }>();
   let attached: { view: ShellView; tabId: string; inspector: Inspector } | undefined;
+  /** Commands under way: the browser never answers those of a page that is gone. */
+  const unanswered = new Map<(failure: Error) => void, Inspector>();
   let canary: (() => void) | undefined;
 
   /** A new page below the bar has a new one. */
@@ -86,6 +88,8 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
     const own = (attached = { view, tabId: tabIds.get(view) ?? tabId(), inspector });
     inspector.on((event, values) => attached === own && hear(own.tabId, event, values as Fields));
     inspector.onEnd(() => {
+      for (const [fail, asked] of unanswered)
+        if (asked === inspector) fail(new Error('source_window_closed'));
       if (attached !== own) return;
       forget();
       if (!source.window || source.view !== own.view) return; // its page was taken away on purpose
@@ -105,15 +109,25 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
 
   async function command(method: string, values: object = {}): Promise<Fields> {
     if (!attached) throw new Error('source_window_closed');
-    const { send } = attached.inspector as unknown as {
-      send(method: string, values: object): Promise<Fields>;
-    };
-    let timer: NodeJS.Timeout | undefined;
-    const late = new Promise<never>((_resolve, reject) => {
+    const { inspector } = attached;
+    const { send } = inspector as unknown as { send(method: string, values: object): Promise<Fields> };
+    return new Promise<Fields>((resolve, reject) => {
       const failure = Object.assign(new Error('source_command_timeout'), { command: method });
-      timer = setTimeout(() => reject(failure), COMMAND_MS);
+      const timer = setTimeout(() => fail(failure), COMMAND_MS);
+      const settle = () => {
+        clearTimeout(timer);
+        unanswered.delete(fail);
+      };
+      function fail(reason: Error) {
+        settle();
+        reject(reason);
+      }
+      unanswered.set(fail, inspector);
+      send(method, values).then((answer) => {
+        settle();
+        resolve(answer);
+      }, fail);
     });
-    return Promise.race([send(method, values), late]).finally(() => clearTimeout(timer));
   }
 
   function hear(tab: string, event: string, values: Fields) {
@@ -124,8 +138,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       };
       if (auxData.isDefault) mainContexts.set(auxData.frameId, id);
     } else if (event === 'Runtime.executionContextsCleared') mainContexts.clear();
-    else if (event === 'Page.frameDetached' && values['reason'] === 'swap')
-      missFrame(); // it lives in a process of its own from now on
+    else if (event === 'Page.frameDetached' && values['reason'] === 'swap') missFrame(); // it lives in a process of its own from now on
     const request = values['request'] as Parameters<typeof observedRequest>[0] | undefined;
     if (event === 'Fetch.requestPaused' && request?.url === source.canary) {
       const { requestId } = values;
