@@ -28,6 +28,27 @@ async function seal(view: ShellView, { address: origin }: OldApplication) {
   });
 }
 
+// which of its frames outlives the others differs from time to time
+test('what stands in a view as it is sealed says nothing more as it goes', async () => {
+  const { openWindow } = await openBareShell();
+  const { window } = openWindow('<body>', { width: 900, height: 700 });
+  window.show();
+  for (const partition of ['one', 'two', 'three', 'four', 'five']) {
+    const application = await startOldApplication();
+    onTestFinished(application.stop);
+    const view = window.addView({ partition, barrier: { script: 'capture-barrier.js' } });
+    view.show({ x: 0, y: 0, width: 900, height: 600 });
+    await view.load(`${application.address}/roads`);
+    await expect
+      .poll(() => application.writes().join(), { timeout: 30_000 })
+      .toContain('load-socket-other-frame');
+    await seal(view, application);
+    await view.load('about:blank');
+    await pause(800);
+    expect(application.writes().join('\n')).not.toMatch(/pagehide|unload|visibilitychange|last/);
+  }
+}, 180_000);
+
 /** What a sealed view can't keep is taken away from the first document on. */
 const takenAway = /later|shared|service|DATAGRAM/;
 

@@ -106,7 +106,8 @@ export function openPage(
   const navigation = makeNavigation(events.emit);
   const bridge = options.bridge && makePageBridge(ground.exchange, options.bridge.origin);
   let shellContext: number | undefined; // of the top document
-  const frameSessions = new Set<Session>();
+  /** Each with the worlds of the documents in it. */
+  const frameSessions = new Map<Session, Set<number>>();
   const firstScripts = [options.bridge?.script ?? 'host-app/print-guard.js'];
   if (options.barrier) firstScripts.push('host-app/barrier-start.js');
 
@@ -186,7 +187,13 @@ export function openPage(
     });
     const addScript = (source: string, worldName?: string) =>
       frame.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName });
-    frameSessions.add(frame);
+    const worlds = new Set<number>();
+    frame.on('Runtime.executionContextCreated', ({ context }) => worlds.add(context.id));
+    frame.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
+      worlds.delete(executionContextId),
+    );
+    frame.on('Runtime.executionContextsCleared', () => worlds.clear());
+    frameSessions.set(frame, worlds);
     frame.on('Inspector.detached', () => frameSessions.delete(frame));
     await Promise.all([
       frame.send('Runtime.enable'), // before the first address, else the bindings are missing there
@@ -300,7 +307,13 @@ export function openPage(
       firstScripts.push(sealedScript);
       const source = ground.readScript(sealedScript);
       const add = (frame: Session) => frame.send('Page.addScriptToEvaluateOnNewDocument', { source });
-      await Promise.all([...frameSessions].map(add));
+      await Promise.all([...frameSessions.keys()].map(add));
+      // what stands there already hears of its end no more either; a document that goes just now has nothing to hear
+      const tell = ([frame, worlds]: [Session, Set<number>]) =>
+        [...worlds].map((world) =>
+          frame.look(`dispatchEvent(new Event('view-sealed'))`, world).catch(() => {}),
+        );
+      await Promise.all([...frameSessions].flatMap(tell));
     },
     inspect: async () => inspect(connection, (await added).targetId),
     fetch: async (address, fetchOptions) => fetchWithCookies(await session, address, fetchOptions),
