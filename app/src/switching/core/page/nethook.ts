@@ -157,7 +157,7 @@ export function installNetHook() {
     this.addEventListener('readystatechange', () =>
       quietly(() => this.readyState >= 2 && /text\/event-stream/i.test(typeOf()) && end(id)),
     );
-    this.addEventListener('loadend', () => {
+    const ended = () => {
       end(id);
       quietly(() => {
         const note = notes.get(this);
@@ -180,7 +180,8 @@ export function installNetHook() {
           ms: Math.round(performance.now() - (note?.started ?? 0)),
         });
       });
-    });
+    };
+    this.addEventListener('loadend', ended, { once: true }); // it may be sent again
     try {
       return send.call(this, body);
     } catch (failure) {

@@ -2,7 +2,6 @@
 // changes nothing but the numbers on the controls.
 import { deepQ, deepWalk } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
-import { rendered } from '../shared/text.ts';
 import { collectAssets } from './assets.ts';
 import { cssPath, cuts, rectOf, referencedText, type Rect, type Safety } from './common.ts';
 import {
@@ -134,7 +133,7 @@ const isUnlabelled = (canvas: Element) =>
   visible(canvas) &&
   !canvas.getAttribute('aria-label')?.trim() &&
   !referencedText(canvas, 'aria-labelledby') &&
-  !rendered(canvas).trim();
+  !canvas.textContent?.trim(); // what stands in it is never drawn
 
 function depthOf(element: Element | null, depth = 0): number {
   if (!element || depth >= 61) return depth;

@@ -1,5 +1,5 @@
 // Disclosures, trees, progress, labels with their values, and lists of like things.
-import { deepClosest, deepContains, deepQ } from '../shared/deep.ts';
+import { deepClosest, deepContains, deepQ, upOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
 import { capped, cssPath, cuts, inactive, labelOf, rectOf, referenced } from './common.ts';
@@ -24,7 +24,7 @@ function treeOf(tree: HTMLElement) {
   const nodes = [...all];
   const owners = new Map<Element, Element>();
   const above = (item: Element) =>
-    owners.get(item) ?? deepClosest(item.parentElement ?? null, '[role=treeitem]') ?? undefined;
+    owners.get(item) ?? deepClosest(upOf(item), '[role=treeitem]') ?? undefined;
   const wouldCircle = (item: Element, owned: Element) => {
     let at: Element | undefined = item;
     for (let steps = 0; at && steps < MOST_ITEMS; steps++, at = above(at)) if (at === owned) return true;
@@ -145,14 +145,10 @@ export function collections(all: HTMLElement[]) {
   return entries;
 }
 
-const signatureOf = (element: Element) =>
-  [
-    element.tagName,
-    ...[...element.classList]
-      .filter((name) => !/\d{3}/.test(name))
-      .sort()
-      .slice(0, 4),
-  ].join('.') + (element.classList.length ? '' : '.');
+function signatureOf({ tagName, classList }: Element): string {
+  const stable = [...classList].filter((name) => !/\d{3}/.test(name)).sort();
+  return `${tagName}.${stable.slice(0, 4).join('.')}`;
+}
 
 function repeatedIn(place: HTMLElement) {
   const children = [...place.children].filter(visible);

@@ -3,7 +3,7 @@ import { isSecretKey } from '../../secrets.ts';
 import { deepQ, rootOf, upOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
-import { cssPath, hostPrefix, inactive, rectOf, referenced, referencedText } from './common.ts';
+import { cssPath, hostPrefix, inactive, labelOf, rectOf, referenced, referencedText } from './common.ts';
 
 const FIELDS =
   'input:not([type=hidden]), select, textarea, [contenteditable="true"], [contenteditable="plaintext-only"], ' +
@@ -94,9 +94,7 @@ function groupOf(control: Element): Element {
 const submitLabels = (place: Element) =>
   deepQ('button, input[type=submit], input[type=button], [role=button]', place)
     .filter(visible)
-    .map((one) =>
-      short(one.getAttribute('aria-label') || rendered(one) || (one as HTMLInputElement).value, 100),
-    )
+    .map(labelOf)
     .filter(Boolean)
     .slice(0, 8);
 
