@@ -11,7 +11,7 @@ const MOST_ITEMS = 2000;
 
 /**
  * A list offers an order and a filter for each of its orders and filters, without an end. So many views of one kind may
- * lead nowhere new, for each look that the page has had.
+ * look like an earlier one and lead nowhere new.
  */
 const MOST_IDLE_VIEWS = 8;
 
@@ -73,7 +73,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     const look = lookOf(meta, url);
     const looks = (views.looks[path] ??= []);
     if (!looks.includes(look)) looks.push(look);
-    if (!leadsOn) views.idle[way] = (views.idle[way] ?? 0) + 1;
+    else if (!leadsOn) views.idle[way] = (views.idle[way] ?? 0) + 1;
   }
 
   function queueRoute(url: string, item: CrawlItem, parent: string, via: Via): boolean {
@@ -101,9 +101,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     queueRoute,
     /** Whether other queries of this address led nowhere new so often that one more tells nothing. */
     wasSeenEnough({ url }: CrawlItem): boolean {
-      const { looks, idle } = crawl.now.views ?? { looks: {}, idle: {} };
-      const { path, way } = viewsOf(url);
-      const isEnough = (idle[way] ?? 0) >= MOST_IDLE_VIEWS * (looks[path]?.length ?? 1);
+      const isEnough = (crawl.now.views?.idle[viewsOf(url).way] ?? 0) >= MOST_IDLE_VIEWS;
       if (isEnough) report.warn('page_view_limit');
       return isEnough;
     },

@@ -1,7 +1,7 @@
 // Another parent for an agent: a line follows the pointer from its card to the one that it will report to.
 import { h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
-import { joinLayers, leaveLayers } from '../chrome/layers.ts';
+import { isLayerOpen, joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { currentView, shownView } from '../chrome/views.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { S } from '../live-model/store.ts';
@@ -228,7 +228,8 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
   const boss = S.byId.get(parentId);
   toast(boss ? t('lk_done', { name, boss: sayName(boss) }) : t('lk_freed', { name }));
   await agsReload();
-  if (shownView() === 'team' && S.byId.has(agentId)) {
+  const isBusyElsewhere = isLayerOpen('menu') || LK.on;
+  if (shownView() === 'team' && S.byId.has(agentId) && !isBusyElsewhere) {
     currentView()?.reveal(agentId);
     flashWall(agentId);
     if (document.activeElement === document.body) currentView()?.focusCard(agentId); // the card was put elsewhere

@@ -42,6 +42,12 @@ export function cmBuild() {
   joinLayers('menu', { isOpen: () => CM.open, close: () => cmClose(true), leave });
 }
 
+/** A card that is still gliding into sight would close the menu again. */
+function holdStill() {
+  const { main } = wall();
+  main.scrollTo({ left: main.scrollLeft, top: main.scrollTop, behavior: 'instant' });
+}
+
 const scrolledTo = () => `${wall().main.scrollLeft} ${wall().main.scrollTop}`;
 
 /** Without an agent it is the menu of the empty place. */
@@ -66,6 +72,7 @@ export function cmOpen(agentId: string, x: number, y: number) {
   fill(menu, items);
   menu.ariaLabel = agent ? sayName(agent) : t('cm_title');
   menu.hidden = false;
+  holdStill();
   Object.assign(CM, { open: true, scrolledTo: scrolledTo() });
   const room = { width: innerWidth, height: innerHeight, rtl: RTL };
   const place = menuAtPointer({ width: menu.offsetWidth, height: menu.offsetHeight }, { x, y }, room);
