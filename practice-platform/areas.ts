@@ -156,6 +156,10 @@ export const areas = {
     ],
     load: () => import('./pages/area.ts'),
   },
+  phone: {
+    paths: ['/api/voice-calls', '/api/voice-flows/numbers'],
+    load: () => import('./phone/area.ts'),
+  },
   releases: {
     paths: ['/api/desktop/releases', '/downloads/desktop'],
     load: () => import('./releases/area.ts'),

@@ -1,0 +1,248 @@
+// What the platform tells of phone numbers and of the call balance. Amounts are whole US cents, unless a name says dollars.
+import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+
+/** Nothing where the platform names no amount: then there is no price, which isn't a price of 0. */
+const centsOf = (value: unknown) => (asText(value) === '' ? undefined : asNumber(value));
+
+export interface CallRate {
+  rate_cents_per_minute?: number;
+  /** Charged once for each outgoing call. */
+  per_call_cents?: number;
+  /** "reference" when an upper rate stands in for the exact one. */
+  route_source: string;
+}
+
+/** A type of number in a country, with why it can't be bought. */
+export interface NumberOffer {
+  country: string;
+  type: string;
+  purchasable: boolean;
+  monthly_cents?: number;
+  reason: string;
+  /** Only in a quote. */
+  incoming_calls?: CallRate;
+}
+
+export interface OutgoingRates {
+  lowest?: CallRate;
+  highest?: CallRate;
+}
+
+/** The prices of one country. */
+export interface NumberQuote {
+  numbers: NumberOffer[];
+  outgoing_calls: OutgoingRates;
+}
+
+export interface AvailableNumber {
+  phone_number: string;
+  locality: string;
+  region: string;
+}
+
+/** A number of the account. */
+export interface PhoneNumberRecord {
+  id: string;
+  phone_number: string;
+  country: string;
+  type: string;
+  monthly_cents: number;
+  status: string;
+  renews_at: string;
+  /** Of an unpaid number: it is released then. */
+  release_at: string;
+  released_at: string;
+  /** Why it wasn't bought. */
+  reason: string;
+}
+
+function readRate(value: unknown): CallRate | undefined {
+  if (!value) return undefined;
+  const { rate_cents_per_minute, per_call_cents, route_source } = asRecord(value);
+  return {
+    rate_cents_per_minute: centsOf(rate_cents_per_minute),
+    per_call_cents: centsOf(per_call_cents),
+    route_source: asText(route_source),
+  };
+}
+
+export function readOffer(value: unknown): NumberOffer {
+  const { country, type, purchasable, monthly_cents, reason, incoming_calls } = asRecord(value);
+  return {
+    country: asText(country),
+    type: asText(type),
+    purchasable: purchasable === true,
+    monthly_cents: centsOf(monthly_cents),
+    reason: asText(reason),
+    incoming_calls: readRate(incoming_calls),
+  };
+}
+
+export function readQuote(value: unknown): NumberQuote {
+  const { numbers, outgoing_calls } = asRecord(value);
+  const { lowest, highest } = asRecord(outgoing_calls);
+  return {
+    numbers: asList(numbers).map(readOffer),
+    outgoing_calls: { lowest: readRate(lowest), highest: readRate(highest) },
+  };
+}
+
+export function readAvailable(value: unknown): AvailableNumber {
+  const { phone_number, locality, region } = asRecord(value);
+  return { phone_number: asText(phone_number), locality: asText(locality), region: asText(region) };
+}
+
+export function readNumber(value: unknown): PhoneNumberRecord {
+  const record = asRecord(value);
+  const text = (key: string) => asText(record[key]);
+  return {
+    id: text('id'),
+    phone_number: text('phone_number'),
+    country: text('country'),
+    type: text('type'),
+    monthly_cents: asNumber(record.monthly_cents),
+    status: text('status'),
+    renews_at: text('renews_at'),
+    release_at: text('release_at'),
+    released_at: text('released_at'),
+    reason: text('reason'),
+  };
+}
+
+export interface SavedCard {
+  brand: string;
+  last4: string;
+  exp_month: number;
+  exp_year: number;
+}
+
+/** Why the saved card wasn't charged, or a top-up that was left out. */
+export interface TopUpAttempt {
+  created_at: string;
+  status: string;
+  reason: string;
+  amount_cents: number;
+}
+
+export interface AutoTopUp {
+  enabled: boolean;
+  /** False while the platform has turned it off for everyone. */
+  available: boolean;
+  card?: SavedCard;
+  /** 0 while nothing is saved. */
+  threshold_cents: number;
+  threshold_usd: number;
+  amount_cents: number;
+  amount_usd: number;
+  daily_cap: number;
+  last_failure?: { at: string; reason: string };
+  limits: Record<string, unknown>;
+}
+
+export interface CallWallet {
+  balance_cents: number;
+  lifetime_purchased_cents: number;
+  lifetime_spent_cents: number;
+  /** Phone calls are open for the account; otherwise balance can't be added. */
+  enabled: boolean;
+  /** Its calls cost nothing; its numbers do. */
+  charge_exempt: boolean;
+  packs_usd: number[];
+  billing_increment_seconds?: number;
+  auto_recharge: AutoTopUp;
+}
+
+function readCard(value: unknown): SavedCard | undefined {
+  if (!value) return undefined;
+  const { brand, last4, exp_month, exp_year } = asRecord(value);
+  return {
+    brand: asText(brand),
+    last4: asText(last4),
+    exp_month: asNumber(exp_month),
+    exp_year: asNumber(exp_year),
+  };
+}
+
+function readAutoTopUp(value: unknown): AutoTopUp {
+  const record = asRecord(value);
+  const { at, reason } = asRecord(record.last_failure);
+  const number = (key: string) => asNumber(record[key]);
+  return {
+    enabled: record.enabled === true,
+    available: record.available !== false,
+    card: readCard(record.card),
+    threshold_cents: number('threshold_cents'),
+    threshold_usd: number('threshold_usd'),
+    amount_cents: number('amount_cents'),
+    amount_usd: number('amount_usd'),
+    daily_cap: number('daily_cap') || 3,
+    last_failure: record.last_failure ? { at: asText(at), reason: asText(reason) } : undefined,
+    limits: asRecord(record.limits),
+  };
+}
+
+export function readWallet(value: unknown): CallWallet {
+  const record = asRecord(value);
+  const number = (key: string) => asNumber(record[key]);
+  return {
+    balance_cents: number('balance_cents'),
+    lifetime_purchased_cents: number('lifetime_purchased_cents'),
+    lifetime_spent_cents: number('lifetime_spent_cents'),
+    enabled: record.enabled === true,
+    charge_exempt: record.charge_exempt === true,
+    packs_usd: asList(record.packs_usd).map(asNumber),
+    billing_increment_seconds: number('billing_increment_seconds') || undefined,
+    auto_recharge: readAutoTopUp(record.auto_recharge),
+  };
+}
+
+/** One movement of the balance: what is added is positive. */
+export interface WalletEntry {
+  created_at: string;
+  entry_type: string;
+  amount_cents: number;
+  balance_after_cents: number;
+  card_brand: string;
+  card_last4: string;
+  reference: string;
+  call_id: string;
+  /** What was charged of a held amount. */
+  used_cents: number;
+}
+
+export interface WalletHistory {
+  entries: WalletEntry[];
+  attempts: TopUpAttempt[];
+}
+
+function readEntry(value: unknown): WalletEntry {
+  const record = asRecord(value);
+  const text = (key: string) => asText(record[key]);
+  return {
+    created_at: text('created_at'),
+    entry_type: text('entry_type'),
+    amount_cents: asNumber(record.amount_cents),
+    balance_after_cents: asNumber(record.balance_after_cents),
+    card_brand: text('card_brand'),
+    card_last4: text('card_last4'),
+    reference: text('reference'),
+    call_id: text('call_id'),
+    used_cents: asNumber(record.used_cents),
+  };
+}
+
+export function readHistory(value: unknown): WalletHistory {
+  const { entries, auto_recharge_attempts } = asRecord(value);
+  return {
+    entries: asList(entries).map(readEntry),
+    attempts: asList(auto_recharge_attempts).map((one) => {
+      const { created_at, status, reason, amount_cents } = asRecord(one);
+      return {
+        created_at: asText(created_at),
+        status: asText(status),
+        reason: asText(reason),
+        amount_cents: asNumber(amount_cents),
+      };
+    }),
+  };
+}
