@@ -221,6 +221,7 @@ export const areas = {
     load: () => import('./video/area.ts'),
   },
   voice: { paths: ['/api/voice-studio'], load: () => import('./voice/area.ts') },
+  'voice-agents': { paths: ['/api/voice-flows'], load: () => import('./voice-agents/area.ts') },
   'voice-talk': {
     paths: ['/api/voice', '/v1/realtime', '/api/agents/{agent}/chat'],
     load: () => import('./voice-talk/area.ts'),

@@ -15,6 +15,7 @@ import {
   timeNow,
 } from '../server/routes.ts';
 import { listAttempts } from './activity.ts';
+import { audiencesOf } from './audiences.ts';
 import { consentHistory, listPermissions } from './consent.ts';
 import { contactRow, matching } from './contact-queries.ts';
 import {
@@ -35,10 +36,9 @@ import { eventConnectionRoutes } from './events/event-connections.ts';
 import { marketingDataRoutes } from './marketing-data.ts';
 import { journeyRoutes } from './journeys/routes.ts';
 import { sentMedia } from './media.ts';
-import { readyAudience } from './ready-data.ts';
-import { emptyAudience, type Audience, type Message } from './records.ts';
+import type { Audience, Message } from './records.ts';
 import { activityReport } from './reports.ts';
-import { composed, passTime } from './sends/campaigns.ts';
+import { composed } from './sends/campaigns.ts';
 import { sendsRoutes } from './sends/routes.ts';
 import { templatesOf } from './sends/templates.ts';
 import {
@@ -57,16 +57,9 @@ export function open(ground: Ground) {
   const { accounts, shared } = ground;
   const { accountOf } = accounts;
   const numbers = shared(openWhatsAppNumbers);
-  const audiences = new Map<string, Audience>();
+  const audiences = audiencesOf(ground);
+  const audienceFor = audiences.of;
   let dropsNext = false;
-
-  function audienceFor(owner: string) {
-    const own = numbers.numbersOf(owner);
-    const audience = audiences.get(owner) ?? (owner === FIRST_OWNER ? readyAudience(own) : emptyAudience());
-    audiences.set(owner, audience);
-    passTime(audience);
-    return audience;
-  }
 
   const read =
     (answer: (audience: Audience, call: Call) => unknown) =>
@@ -116,7 +109,7 @@ export function open(ground: Ground) {
       ...{ read, write },
       notify: (call, text) => sends.outbox.send(accountOf(call).email, text),
     }),
-    ...eventConnectionRoutes({ read, write, audiences: () => audiences.values() }),
+    ...eventConnectionRoutes({ read, write, audiences: audiences.all }),
     [`GET ${BASE}/dashboard`]: async (call) => {
       const owner = accountOf(call).id;
       const audience = audienceFor(owner);

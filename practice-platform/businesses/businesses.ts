@@ -249,6 +249,8 @@ export function openBusinesses({ accountOf }: Accounts) {
   });
 
   const add = (business: Business) => void businesses.push(business);
+  /** For what happens without a call, such as a customer's. */
+  const withId = (id: string) => businesses.find((one) => one.id === id);
 
   const hire = (call: Call, { name, role }: Pick<Agent, 'name' | 'role'>) =>
     void openBusiness(call).agents.push({
@@ -259,7 +261,18 @@ export function openBusinesses({ accountOf }: Accounts) {
       script: fewSentences,
     });
 
-  return { routes, add, hire, ownBusinesses, openBusiness, agentsOf, agentOf, agentRecord, superiorOf };
+  return {
+    routes,
+    add,
+    withId,
+    hire,
+    ownBusinesses,
+    openBusiness,
+    agentsOf,
+    agentOf,
+    agentRecord,
+    superiorOf,
+  };
 }
 
 function ensureMarketing({ agents }: Business) {

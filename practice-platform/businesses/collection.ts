@@ -21,6 +21,8 @@ interface Kind<Entry> {
   listed: string;
   /** What the first two agents of a business begin with. A business with fewer begins empty. */
   atStart(first: Staff, second: Staff, business: Business): Entry[];
+  /** What has come from elsewhere since the last call. */
+  arrived?(business: Business): Entry[];
   /** Completes what was sent for a new entry. */
   fresh?(sent: Entry): Entry;
 }
@@ -32,10 +34,15 @@ export interface Staff {
 
 /** Below a route with an `{agent}` only that agent's entries count; `{id}` names one entry. */
 export function collection<Entry extends { id: string }>(businesses: Businesses, kind: Kind<Entry>) {
-  const entriesOf = perBusiness(businesses, (business) => {
+  const keptOf = perBusiness(businesses, (business) => {
     const [first, second] = business.agents.map(staff);
     return first && second ? kind.atStart(first, second, business) : [];
   });
+  function entriesOf(call: Call) {
+    const entries = keptOf(call);
+    if (kind.arrived) entries.push(...kind.arrived(businesses.openBusiness(call)));
+    return entries;
+  }
 
   function all(call: Call) {
     const agent = call.ids.agent === undefined ? undefined : businesses.agentOf(call);

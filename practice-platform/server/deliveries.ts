@@ -30,7 +30,7 @@ const ANSWER_WITHIN_MS = 5000;
 export const signatureOf = (secret: string, body: string | Buffer) =>
   `sha256=${createHmac('sha256', secret).update(body).digest('hex')}`;
 
-export function openDeliveries() {
+export function openDeliveries(mostAttempts = MAX_ATTEMPTS) {
   const ended = new AbortController();
   let firstRetryMs = 2000;
 
@@ -63,7 +63,7 @@ export function openDeliveries() {
         const { cause, message } = failure as Error;
         Object.assign(delivery, { status: 'failed', last_error: Object(cause).message || message });
       }
-      if (delivery.attempts === MAX_ATTEMPTS) break;
+      if (delivery.attempts === mostAttempts) break;
       await pause(firstRetryMs * delivery.attempts, undefined, { ref: false });
     }
     delivery.status = 'dead';
@@ -84,7 +84,7 @@ export function openDeliveries() {
         status: 'pending',
         response_status: 0,
         attempts: 0,
-        max_attempts: MAX_ATTEMPTS,
+        max_attempts: mostAttempts,
         last_error: '',
       };
       void keepTrying(delivery, receiver, message ?? JSON.stringify({ ...event, data }), isWanted);

@@ -1,0 +1,42 @@
+// Tasks that agents get from elsewhere, such as after a phone call: `shared(handedTasks)`. They are done within seconds.
+import { randomUUID } from 'node:crypto';
+import type { Agent, Business } from '../businesses/businesses.ts';
+import type { ScheduledTask } from './school-tasks.ts';
+
+const BEGINS_MS = 2000;
+const ENDS_MS = 8000;
+
+export function handedTasks() {
+  const tasks: { business: string; task: ScheduledTask; at: number; isListed: boolean }[] = [];
+
+  function goOn() {
+    for (const { task, at } of tasks) {
+      const age = Date.now() - at;
+      if (task.status !== 'active' || age < BEGINS_MS) continue;
+      if (age < ENDS_MS) task.last_status = 'running';
+      else Object.assign(task, { status: 'completed', last_status: 'completed' });
+    }
+  }
+
+  return {
+    /** Answers its id. */
+    hand(business: string, agent: Agent, { title, instructions }: { title: string; instructions: string }) {
+      const id = `task-${randomUUID()}`;
+      const staff = { agent_id: agent.id, agent_name: agent.name };
+      const task = { id, ...staff, title, instructions, status: 'active', last_status: 'queued' };
+      tasks.push({ business, task, at: Date.now(), isListed: false });
+      return id;
+    },
+    /** For the list of a business, each once. */
+    arrivedFor({ id }: Business): ScheduledTask[] {
+      goOn();
+      const arrived = tasks.filter(({ business, isListed }) => business === id && !isListed);
+      for (const one of arrived) one.isListed = true;
+      return arrived.map(({ task }) => task);
+    },
+    stateOf(id: string) {
+      goOn();
+      return tasks.find(({ task }) => task.id === id)?.task;
+    },
+  };
+}

@@ -1,0 +1,76 @@
+// Voice agents: the flows they follow, what they may do, and what came of their calls.
+import type { Ground } from '../ground.ts';
+import type { Area } from '../server/area.ts';
+import { html, onPress } from '../server/page.ts';
+import type { Routes } from '../server/routes.ts';
+import { agentRoutes, change } from './agents.ts';
+import { authorRoutes } from './author.ts';
+import { capabilityRoutes } from './capabilities.ts';
+import { connectionRoutes } from './connections.ts';
+import { BASE, found, openDoors } from './doors.ts';
+import { insightRoutes } from './insights.ts';
+import { leadWebhooksOf } from './lead-webhooks.ts';
+import { leadRoutes } from './leads.ts';
+import { simulatorRoutes } from './simulator.ts';
+
+const FIRST_OWNER = 'owner-dana';
+const ORDERS = 'voice-orders';
+
+export function open(ground: Ground) {
+  const doors = openDoors(ground);
+  const { state, workOf } = doors;
+
+  const controls = {
+    switchAccess: (on: boolean) => void (state.enabled = on),
+    /** The owner has verified a number that test calls go to. */
+    setPhone: (isVerified: boolean) => void (state.hasPhone = isVerified),
+    /** The next change is made, and its answer never arrives. */
+    loseNextAnswer: () => void (state.losesNext = true),
+    /** Somebody else saves another greeting. */
+    changeElsewhere(profile = ORDERS) {
+      const own = found(workOf(FIRST_OWNER).profiles, profile);
+      change(own, { draft: { ...own.draft, greeting: `${own.draft.greeting} Good to hear you!` } });
+    },
+    /** How long a lead waits for its second delivery; the third takes twice as long, and so on. */
+    retryAfter: leadWebhooksOf(ground).retryAfter,
+  };
+
+  const routes: Routes = {
+    [`GET ${BASE}/access`]: (call) => {
+      ground.accounts.accountOf(call);
+      return { body: { enabled: state.enabled } };
+    },
+    ...agentRoutes(doors, ground.businesses),
+    ...authorRoutes(doors),
+    ...simulatorRoutes(ground, doors),
+    ...leadRoutes(doors),
+    ...insightRoutes(doors),
+    ...connectionRoutes(ground, doors),
+    ...capabilityRoutes(ground, doors),
+    'POST /control/voice-agents/access': onPress(() => controls.switchAccess(!state.enabled)),
+    'POST /control/voice-agents/phone': onPress(() => controls.setPhone(!state.hasPhone)),
+    'POST /control/voice-agents/lose': onPress(controls.loseNextAnswer),
+    'POST /control/voice-agents/change': onPress(({ profile }) => controls.changeElsewhere(profile)),
+  };
+
+  const section = () => html`
+    <h2>Voice agents</h2>
+    <form method="post">
+      <select name="profile">
+        ${workOf(FIRST_OWNER).profiles.map(
+          ({ id, draft }) => html`<option value="${id}">${draft.name}</option>`,
+        )}
+      </select>
+      <button formaction="/control/voice-agents/change">Change it elsewhere</button>
+    </form>
+    <form method="post">
+      <button formaction="/control/voice-agents/access">Switch them ${state.enabled ? 'off' : 'on'}</button>
+      <button formaction="/control/voice-agents/phone">
+        ${state.hasPhone ? 'Forget the owner’s phone' : 'Verify the owner’s phone'}
+      </button>
+      <button formaction="/control/voice-agents/lose">Lose the next answer</button>
+    </form>
+  `;
+
+  return { routes, controls, section, end: leadWebhooksOf(ground).end } satisfies Area;
+}

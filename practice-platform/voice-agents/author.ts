@@ -1,0 +1,120 @@
+// The chat that builds flows, by script: it hears what a message is about and proposes one sound change to the draft.
+import { asText, type Routes } from '../server/routes.ts';
+import { BASE, expectVersion, refuse, type Doors } from './doors.ts';
+import type { Field, FlowDocument, Step } from './records.ts';
+
+interface Change {
+  /** What the message speaks of. */
+  about: RegExp;
+  reply: [english: string, hebrew: string];
+  /** Undefined where it is so already. */
+  apply(document: FlowDocument, isHebrew: boolean, message: string): FlowDocument | undefined;
+}
+
+export function authorRoutes({ write, ofProfile }: Doors): Routes {
+  return {
+    [`POST ${BASE}/profiles/{profile}/author`]: write(
+      ofProfile(({ draft, version }, _, { body }) => {
+        expectVersion(version, body.version);
+        const message = asText(body.message).trim();
+        if (!message) throw refuse(422, 'message_required');
+        const isHebrew = /[א-ת]/.test(message);
+        for (const { about, reply, apply } of changes) {
+          const document = about.test(message) && apply(structuredClone(draft), isHebrew, message);
+          if (document) return { reply: reply[isHebrew ? 1 : 0], document, base_version: version };
+        }
+        throw refuse(422, 'nothing_to_change');
+      }),
+    ),
+  };
+}
+
+const slug = (at: number) => `${Date.now()}_${at}`;
+
+/** Asked for in the first step, and read back wherever details are confirmed. */
+function withField(document: FlowDocument, field: Field): FlowDocument | undefined {
+  if (document.fields.some(({ key, kind }) => key === field.key || (kind !== 'text' && kind === field.kind)))
+    return undefined;
+  const asks = ({ id, kind }: Step) => id === document.start || kind === 'confirm';
+  return {
+    ...document,
+    fields: [...document.fields, field],
+    nodes: document.nodes.map((step) =>
+      asks(step) ? { ...step, required: [...step.required, field.key] } : step,
+    ),
+  };
+}
+
+const changes: Change[] = [
+  {
+    about: /e-?mail|אימייל|מייל/i,
+    reply: [
+      'I’ll ask for an email address, and read it back before saving.',
+      'אבקש כתובת אימייל ואקריא אותה לפני השמירה.',
+    ],
+    apply: (document, isHebrew) =>
+      withField(document, {
+        ...{ key: 'email', label: isHebrew ? 'כתובת אימייל' : 'Email address' },
+        ...{ kind: 'email', choices: [] },
+      }),
+  },
+  {
+    about: /delivery|address|משלוח|כתובת/i,
+    reply: ['I’ll ask where to deliver.', 'אשאל לאן לשלוח.'],
+    apply: (document, isHebrew) =>
+      withField(document, {
+        ...{ key: 'address', label: isHebrew ? 'כתובת למשלוח' : 'Delivery address' },
+        ...{ kind: 'text', choices: [] },
+      }),
+  },
+  {
+    about: /price|cost|question about|מחיר|שאלה על/i,
+    reply: [
+      'I’ve added a question about prices. Please check the answer before you save.',
+      'הוספתי שאלה על מחירים. כדאי לבדוק את התשובה לפני השמירה.',
+    ],
+    apply(document, isHebrew) {
+      const title = isHebrew ? 'מחירים' : 'Prices';
+      if (document.topics.some((topic) => topic.title === title)) return undefined;
+      const answer = isHebrew
+        ? 'המחיר תלוי בהזמנה. נשלח אותו בכתב לפני שמתחילים.'
+        : 'The price depends on your order. You’ll get it in writing before we start.';
+      return { ...document, topics: [...document.topics, { id: `topic_${slug(1)}`, title, answer }] };
+    },
+  },
+  {
+    about: /call ?back|לחזור|שיחה חוזרת/i,
+    reply: [
+      'The agent now saves a callback request in the place of a lead.',
+      'מעכשיו תישמר בקשה לשיחה חוזרת במקום ליד.',
+    ],
+    apply: (document) =>
+      document.nodes.some(({ action }) => action === 'save_lead')
+        ? {
+            ...document,
+            nodes: document.nodes.map((step) =>
+              step.action === 'save_lead' ? { ...step, action: 'request_callback' } : step,
+            ),
+          }
+        : undefined,
+  },
+  {
+    about: /./,
+    reply: [
+      'I’ve written that into the step it belongs to. Everything else stays as it is.',
+      'הוספתי את זה לשלב המתאים. כל השאר נשאר כמו שהיה.',
+    ],
+    apply(document, _, message) {
+      const named = document.nodes.find(({ title }) => title && message.includes(title));
+      const id = named?.id ?? document.start;
+      // what leads in to a recommendation is meant for this chat
+      const words = message.slice(message.lastIndexOf(': ') + 1).trim();
+      return {
+        ...document,
+        nodes: document.nodes.map((step) =>
+          step.id === id ? { ...step, instructions: `${step.instructions}\n${words}`.trim() } : step,
+        ),
+      };
+    },
+  },
+];

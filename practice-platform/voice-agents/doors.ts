@@ -1,0 +1,47 @@
+// What the routes of voice agents have in common: whose work it is, and whether what is changed is still the same.
+import type { Ground } from '../ground.ts';
+import { lostAnswer, Refusal, type Call, type Reply } from '../server/routes.ts';
+import type { Profile, VoiceWork } from './records.ts';
+import { openVoiceStore } from './store.ts';
+
+export const BASE = '/api/voice-flows';
+
+export type Doors = ReturnType<typeof openDoors>;
+type Answer = (work: VoiceWork, call: Call) => unknown;
+
+export const refuse = (status: number, code: string) => new Refusal(status, { code });
+
+export function openDoors({ accounts: { accountOf }, shared }: Ground) {
+  const { workOf } = shared(openVoiceStore);
+  const state = { enabled: true, hasPhone: true, losesNext: false };
+
+  const read =
+    (answer: Answer) =>
+    async (call: Call): Promise<Reply> => {
+      const { id } = accountOf(call);
+      if (!state.enabled) throw refuse(403, 'voice_agents_disabled');
+      return { body: await answer(workOf(id), call) };
+    };
+  const write = (change: Answer) => async (call: Call) => {
+    const answer = await read(change)(call);
+    if (!state.losesNext) return answer;
+    state.losesNext = false;
+    return lostAnswer;
+  };
+  /** For the routes of one agent. */
+  const ofProfile = (answer: (profile: Profile, work: VoiceWork, call: Call) => unknown) =>
+    ((work, call) => answer(found(work.profiles, call.ids.profile), work, call)) satisfies Answer;
+
+  return { state, read, write, ofProfile, workOf };
+}
+
+export function found<Row extends { id: string }>(rows: Row[], id: unknown): Row {
+  const row = rows.find((one) => one.id === id);
+  if (!row) throw refuse(404, 'not_found');
+  return row;
+}
+
+/** Somebody else may have changed it meanwhile. */
+export function expectVersion(current: number, sent: unknown) {
+  if (sent !== current) throw refuse(409, 'version_conflict');
+}

@@ -1,0 +1,306 @@
+// What follows a confirmed call: the caller becomes a contact, joins lists and a journey, and agents get tasks.
+import { randomUUID } from 'node:crypto';
+import { audiencesOf } from '../audience/audiences.ts';
+import { addToList, joinContact } from '../audience/contact-store.ts';
+import { startRun } from '../audience/journeys/routes.ts';
+import { addEvent, type Audience, type Contact } from '../audience/records.ts';
+import type { Ground } from '../ground.ts';
+import { sharedStore } from '../shared-store.ts';
+import { handedTasks } from '../tasks/handed-tasks.ts';
+import { found } from './doors.ts';
+import {
+  defaultIntegrations,
+  timeOf,
+  type Integrations,
+  type Lead,
+  type RouteCondition,
+  type VoiceWork,
+} from './records.ts';
+import { openVoiceStore } from './store.ts';
+
+type Facts = Lead['facts'];
+
+interface Result {
+  skipped?: boolean;
+  reason?: string;
+  execution_status?: string;
+  contact_id?: string;
+  task_id?: string;
+  campaign_id?: string;
+  conversion_id?: string;
+}
+
+export interface HandoffEvent {
+  id: string;
+  lead: Lead;
+  status: 'queued' | 'retry' | 'failed' | 'completed' | 'paused';
+  created_at: string;
+  /** By step. Those that are missing are still to be done. */
+  results: Record<string, Result>;
+  error?: string;
+}
+
+interface Connected {
+  /** Once connections have been published. */
+  source?: { status: 'active' | 'paused'; revision: number };
+  /** Newest first. */
+  events: HandoffEvent[];
+}
+
+export const followThroughOf = sharedStore(openFollowThrough);
+
+export const settingsIn = ({ integrations }: { integrations?: Partial<Integrations> }): Integrations => ({
+  ...defaultIntegrations,
+  ...integrations,
+});
+
+const holds = (when: RouteCondition[], facts: Facts) =>
+  when.every(
+    ({ field, equals }) => (facts[field] ?? '').trim().toLowerCase() === equals.trim().toLowerCase(),
+  );
+
+const detailsOf = ({ fields }: NonNullable<Integrations['contact']>, facts: Facts) => ({
+  full_name: facts[fields.full_name ?? ''] ?? '',
+  email: facts[fields.email ?? ''] ?? '',
+  phone: facts[fields.phone ?? ''] ?? '',
+});
+
+const contactsLike = (audience: Audience, { email, phone }: { email: string; phone: string }) =>
+  [...audience.contacts.values()].filter(
+    (one) => (email && one.email === email) || (phone && one.phone === phone),
+  );
+
+function openFollowThrough(ground: Ground) {
+  const { workOf } = ground.shared(openVoiceStore);
+  const audiences = audiencesOf(ground);
+  const tasks = ground.shared(handedTasks);
+  const all = new Map<string, Connected>();
+
+  function of(profile: string): Connected {
+    const isReady = profile === 'voice-orders';
+    const connected = all.get(profile) ?? (isReady ? readyHandoffs(workOf('owner-dana')) : { events: [] });
+    all.set(profile, connected);
+    return connected;
+  }
+
+  /** Does what isn't done yet. */
+  function carryOut(event: HandoffEvent) {
+    const { lead, results } = event;
+    const { run, facts } = lead;
+    const settings = settingsIn(run.document);
+    const audience = audiences.of(run.owner);
+    try {
+      for (const [name, act] of stepsOf(settings, facts, audience, event)) results[name] ??= act();
+      Object.assign(event, { status: 'completed', error: undefined });
+    } catch (failure) {
+      Object.assign(event, { status: 'failed', error: (failure as Error).message });
+    }
+  }
+
+  function stepsOf(settings: Integrations, facts: Facts, audience: Audience, event: HandoffEvent) {
+    const { contact: wanted, segments, workflow_id, only_new_members, handoffs, record_lead } = settings;
+    const { run } = event.lead;
+    let isNew = false;
+    const join = (list: string, contact: Contact) => {
+      const own = audience.lists.find(({ id }) => id === list);
+      if (!own) throw new Error('list_unavailable');
+      isNew ||= !own.members.has(contact.id);
+      addToList(audience, own, contact);
+    };
+    const contactOf = () => audience.contacts.get(event.results.contact?.contact_id ?? '')!;
+
+    const steps: [name: string, act: () => Result][] = [];
+    if (wanted) {
+      steps.push([
+        'contact',
+        () => {
+          const details = detailsOf(wanted, facts);
+          if (contactsLike(audience, details).length > 1) throw new Error('contact_identity_conflict');
+          const contact = joinContact(audience, details, 'agent');
+          contact.tags = [...new Set([...contact.tags, ...wanted.tags])];
+          for (const [key, field] of Object.entries(wanted.custom_fields))
+            if (facts[field]) contact.fields[key] = facts[field];
+          for (const list of wanted.list_ids) join(list, contact);
+          return { contact_id: contact.id };
+        },
+      ]);
+      segments.forEach(({ list_id, when }, at) =>
+        steps.push([
+          `segment_${at + 1}`,
+          () => {
+            if (!holds(when, facts)) return { skipped: true, reason: 'condition' };
+            join(list_id, contactOf());
+            return { contact_id: contactOf().id };
+          },
+        ]),
+      );
+      if (workflow_id)
+        steps.push([
+          'journey',
+          () => {
+            const journey = audience.workflows.find(({ id }) => id === workflow_id);
+            if (!journey) throw new Error('journey_unavailable');
+            if (contactOf().status !== 'active') return { skipped: true, reason: 'contact_suppressed' };
+            if (only_new_members && !isNew) return { skipped: true, reason: 'already_member' };
+            startRun(audience, journey, contactOf().id);
+            return { campaign_id: audience.journeyRuns.at(-1)!.id, execution_status: 'queued' };
+          },
+        ]);
+      if (record_lead)
+        steps.push([
+          'lead',
+          () => {
+            const reference = event.lead.id;
+            addEvent(audience, contactOf().id, {
+              ...{ kind: 'conversions', at: Date.now(), title: run.document.name, reference },
+              namespace: 'voice',
+            });
+            return { conversion_id: `conversion-${reference}` };
+          },
+        ]);
+    }
+    handoffs.forEach(({ agent_id, instructions, when }, at) =>
+      steps.push([
+        `agent_${at + 1}`,
+        () => {
+          if (!holds(when, facts)) return { skipped: true, reason: 'condition' };
+          const agent = ground.businesses.withId(run.business_id)?.agents.find(({ id }) => id === agent_id);
+          if (!agent) throw new Error('agent_unavailable');
+          const told = Object.entries(facts).map(
+            ([key, value]) => `${run.document.fields.find((one) => one.key === key)?.label ?? key}: ${value}`,
+          );
+          const id = tasks.hand(run.business_id, agent, {
+            title: `${run.document.name}: ${facts.name ?? facts.request ?? ''}`,
+            instructions: [instructions, ...told].join('\n'),
+          });
+          return { task_id: id, execution_status: 'queued' };
+        },
+      ]),
+    );
+    return steps;
+  }
+
+  /** The state that the engines have reached since. */
+  function outcomeOf({ task_id, campaign_id }: Result, { lead }: HandoffEvent) {
+    if (campaign_id) {
+      const run = audiences.of(lead.run.owner).journeyRuns.find(({ id }) => id === campaign_id);
+      return run
+        ? { available: true, kind: 'journey', states: { [run.status]: 1 }, entry_delivery: { sent: 1 } }
+        : { available: false };
+    }
+    const task = task_id && tasks.stateOf(task_id);
+    if (!task) return task_id ? { available: false } : undefined;
+    const { title, agent_id, status, last_status } = task;
+    return {
+      ...{ available: true, kind: 'agent_task', name: title, agent_id, state: status },
+      ...{ run_state: last_status, last_status },
+    };
+  }
+
+  return {
+    /** A call has saved something. */
+    begin(owner: string, leadId: string) {
+      const lead = found(workOf(owner).leads, leadId);
+      const { source, events } = of(lead.run.profile_id);
+      if (!source || !settingsIn(lead.run.document).enabled) return;
+      const event: HandoffEvent = {
+        ...{ id: `handoff-${randomUUID().slice(0, 8)}`, lead, created_at: timeOf(), results: {} },
+        status: source.status === 'active' ? 'queued' : 'paused',
+      };
+      events.unshift(event);
+      if (source.status === 'active') carryOut(event);
+    },
+    /** What callers' details lead to from now on was published. */
+    publish(profile: string, isOn: boolean) {
+      const connected = of(profile);
+      if (connected.source || isOn)
+        connected.source = {
+          status: connected.source?.status ?? 'active',
+          revision: (connected.source?.revision ?? 0) + 1,
+        };
+    },
+    of,
+    /** What had to wait is done once they go on. */
+    turn(profile: string, status: 'active' | 'paused') {
+      const { source, events } = of(profile);
+      if (!source) return;
+      Object.assign(source, { status, revision: source.revision + 1 });
+      if (status === 'active') events.filter((one) => one.status === 'paused').forEach(carryOut);
+    },
+    retry: carryOut,
+    activityOf(profile: string) {
+      const { source, events } = of(profile);
+      return {
+        checked_at: timeOf(),
+        source,
+        events: events.map((event) => {
+          const { lead: _, ...told } = event;
+          const outcomes = Object.entries(event.results).flatMap(([name, result]) => {
+            const outcome = outcomeOf(result, event);
+            return outcome ? [[name, outcome]] : [];
+          });
+          return { ...told, outcomes: Object.fromEntries(outcomes) as object };
+        }),
+      };
+    },
+    /** What these details would lead to. Nothing is done. */
+    preview(owner: string, settings: Integrations, facts: Facts) {
+      const { contact, segments, workflow_id, handoffs, record_lead } = settings;
+      const steps: object[] = [];
+      if (contact) {
+        const details = detailsOf(contact, facts);
+        const isKnown = contactsLike(audiences.of(owner), details).length > 0;
+        const custom = Object.entries(contact.custom_fields).map(([key, field]) => [key, facts[field] ?? '']);
+        const mapped = Object.entries(details).filter(([key]) => key in contact.fields);
+        steps.push({
+          ...{ id: 'contact', action: 'audience.contact.upsert', matches: true, list_ids: contact.list_ids },
+          identity: { operation: isKnown ? 'update' : 'create' },
+          mapped_fields: {
+            ...Object.fromEntries(mapped),
+            ...(custom.length && { fields: Object.fromEntries(custom) as object }),
+          },
+        });
+        segments.forEach(({ list_id, when }, at) =>
+          steps.push({
+            ...{ id: `segment_${at + 1}`, action: 'audience.contact.upsert', target: list_id },
+            matches: holds(when, facts),
+          }),
+        );
+        if (workflow_id)
+          steps.push({
+            ...{ id: 'journey', action: 'audience.workflow.enqueue', target: workflow_id },
+            matches: true,
+          });
+        if (record_lead) steps.push({ id: 'lead', action: 'audience.conversion.record', matches: true });
+      }
+      handoffs.forEach(({ agent_id, when }, at) =>
+        steps.push({
+          ...{ id: `agent_${at + 1}`, action: 'agent.task.enqueue', target: agent_id },
+          matches: holds(when, facts),
+        }),
+      );
+      return { steps };
+    },
+  };
+}
+
+/** After the latest calls of the order line. The second one has stopped half way. */
+function readyHandoffs({ leads }: VoiceWork): Connected {
+  const latest = leads.filter(({ run }) => run.mode === 'phone' && run.document.integrations).slice(0, 5);
+  const events = latest.map((lead, at): HandoffEvent => {
+    const contact = { contact_id: `contact-${at * 9 + 1}` };
+    const task = { task_id: `task-order-${at + 1}`, execution_status: 'queued' };
+    const isHalf = at === 1;
+    return {
+      ...{
+        id: `handoff-${at + 1}`,
+        lead,
+        status: isHalf ? 'failed' : 'completed',
+        created_at: lead.created_at,
+      },
+      results: { _identity: contact, contact, ...(!isHalf && { agent_1: task }) },
+      error: isHalf ? 'agent_unavailable' : undefined,
+    };
+  });
+  return { source: { status: 'active', revision: 2 }, events };
+}

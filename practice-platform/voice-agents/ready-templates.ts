@@ -1,0 +1,163 @@
+// What the library offers ready to use: one for each need, in English and in Hebrew.
+import { flow, type FlowTexts } from './flows.ts';
+import type { Template } from './records.ts';
+
+type Texts = Omit<FlowTexts, 'language'> & { about: string };
+
+const library: [category: string, action: FlowTexts['action'], english: Texts, hebrew: Texts][] = [
+  [
+    'general',
+    'request_callback',
+    {
+      name: 'Front desk',
+      about: 'Answers common questions and takes a message for the team.',
+      purpose: 'Find out why people call, answer simple questions and take a message.',
+      greeting: 'Hello! I’m the business’s AI assistant. How can I help?',
+      instructions: 'Find out what the call is about, then take a name and a number to call back.',
+      fields: ['request:Reason for the call', 'name:Name', 'phone:Phone number:phone'],
+      topics: [['Opening hours', 'We’re open Sunday to Thursday, from 9 to 5.']],
+      success: 'Your message is saved. Somebody from the team will get back to you.',
+    },
+    {
+      name: 'קבלה',
+      about: 'עונה על שאלות נפוצות ומקבלת הודעה לצוות.',
+      purpose: 'להבין למה מתקשרים, לענות על שאלות פשוטות ולקבל הודעה.',
+      greeting: 'שלום! כאן העוזרת הדיגיטלית של העסק. במה אפשר לעזור?',
+      instructions: 'לברר במה מדובר, ואז לבקש שם ומספר לחזרה.',
+      fields: ['request:סיבת הפנייה', 'name:שם', 'phone:מספר טלפון:phone'],
+      topics: [['שעות פתיחה', 'אנחנו פתוחים בימים ראשון עד חמישי, מ־9 עד 17.']],
+      success: 'ההודעה נשמרה. מישהו מהצוות יחזור אליך.',
+    },
+  ],
+  [
+    'sales',
+    'save_lead',
+    {
+      name: 'Sales inquiry',
+      about: 'Learns what a new customer needs, by when and for how much.',
+      purpose: 'Understand what a new customer needs and pass it to sales.',
+      greeting: 'Hello! I’m the AI assistant of the sales team. What are you looking for?',
+      instructions: 'Ask what they need, when they need it and what they plan to spend.',
+      fields: [
+        'request:Request',
+        'timing:Timing:choice:this week|this month|later',
+        'budget:Budget:number',
+        'name:Name',
+        'phone:Phone number:phone',
+      ],
+      topics: [['Price list', 'Prices depend on the order. You’ll get a written quote, free of charge.']],
+      success: 'I’ve saved your details. You’ll get a quote soon.',
+    },
+    {
+      name: 'פניית מכירה',
+      about: 'מבררת מה לקוח חדש צריך, עד מתי ובאיזה תקציב.',
+      purpose: 'להבין מה לקוח חדש צריך ולהעביר לצוות המכירות.',
+      greeting: 'שלום! כאן העוזרת הדיגיטלית של צוות המכירות. מה מחפשים?',
+      instructions: 'לשאול מה צריך, עד מתי ומה התקציב.',
+      fields: [
+        'request:הצורך',
+        'timing:מועד:choice:השבוע|החודש|אחר כך',
+        'budget:תקציב:number',
+        'name:שם',
+        'phone:מספר טלפון:phone',
+      ],
+      topics: [['מחירון', 'המחיר תלוי בהזמנה. תישלח הצעת מחיר בכתב, ללא עלות.']],
+      success: 'הפרטים נשמרו. הצעת מחיר תישלח בקרוב.',
+    },
+  ],
+  [
+    'service',
+    'request_callback',
+    {
+      name: 'Customer service',
+      about: 'Writes down a problem with an order, so that the team can solve it.',
+      purpose: 'Write down what went wrong and promise a call back.',
+      greeting: 'Hello, this is the AI assistant for customer service. What happened?',
+      instructions: 'Listen first, then ask for the order number and how to reach the customer.',
+      fields: ['request:Problem', 'order:Order number:number', 'name:Name', 'phone:Phone number:phone'],
+      topics: [['Refunds and returns', 'You can return anything within 14 days.']],
+      success: 'It’s written down. The team will call you back.',
+    },
+    {
+      name: 'שירות לקוחות',
+      about: 'רושמת בעיה בהזמנה, כדי שהצוות יפתור אותה.',
+      purpose: 'לרשום מה השתבש ולהבטיח שיחה חוזרת.',
+      greeting: 'שלום, כאן העוזרת הדיגיטלית של שירות הלקוחות. מה קרה?',
+      instructions: 'קודם להקשיב, ואז לבקש מספר הזמנה ודרך ליצור קשר.',
+      fields: ['request:הבעיה', 'order:מספר הזמנה:number', 'name:שם', 'phone:מספר טלפון:phone'],
+      topics: [['החזרות וזיכויים', 'אפשר להחזיר כל מוצר בתוך 14 יום.']],
+      success: 'רשמתי. הצוות יחזור אליך.',
+    },
+  ],
+  [
+    'appointments',
+    'request_callback',
+    {
+      name: 'Clinic appointments',
+      about: 'Takes requests for appointments. The team confirms the time.',
+      purpose: 'Take requests for appointments, without promising a time.',
+      greeting: 'Hello, I’m the clinic’s AI assistant. Which treatment is it about?',
+      instructions: 'Ask for the treatment and the best day. Never promise a time.',
+      fields: [
+        'treatment:Treatment:choice:check-up|cleaning|pain',
+        'day:Preferred day',
+        'name:Name',
+        'phone:Phone number:phone',
+      ],
+      topics: [['Parking', 'There’s free parking behind the building.']],
+      success: 'Your request is saved. We’ll call to confirm the time.',
+    },
+    {
+      name: 'תורים למרפאה',
+      about: 'מקבלת בקשות לתורים. הצוות מאשר את השעה.',
+      purpose: 'לקבל בקשות לתורים, בלי להבטיח שעה.',
+      greeting: 'שלום, כאן העוזרת הדיגיטלית של המרפאה. לאיזה טיפול?',
+      instructions: 'לשאול על הטיפול ועל היום הנוח. לא להבטיח שעה.',
+      fields: [
+        'treatment:טיפול:choice:בדיקה|ניקוי|כאב',
+        'day:יום מועדף',
+        'name:שם',
+        'phone:מספר טלפון:phone',
+      ],
+      topics: [['חניה', 'יש חניה חינם מאחורי הבניין.']],
+      success: 'הבקשה נשמרה. נתקשר כדי לאשר את השעה.',
+    },
+  ],
+  [
+    'events',
+    'save_lead',
+    {
+      name: 'Event registration',
+      about: 'Signs guests up for an event and answers what they ask about it.',
+      purpose: 'Sign guests up and answer questions about the event.',
+      greeting: 'Hello! I’m the AI assistant for our events. Would you like to sign up?',
+      instructions: 'Ask for the name, the number of guests and an email address for the tickets.',
+      fields: ['name:Name', 'guests:Number of guests:number', 'email:Email address:email'],
+      topics: [['Place and time', 'Doors open at 7 in the evening. The address is on your ticket.']],
+      success: 'You’re on the list. The tickets are on their way to your inbox.',
+    },
+    {
+      name: 'הרשמה לאירוע',
+      about: 'רושמת אורחים לאירוע ועונה על שאלות.',
+      purpose: 'לרשום אורחים ולענות על שאלות על האירוע.',
+      greeting: 'שלום! כאן העוזרת הדיגיטלית של האירועים שלנו. להירשם?',
+      instructions: 'לבקש שם, מספר אורחים וכתובת אימייל לכרטיסים.',
+      fields: ['name:שם', 'guests:מספר אורחים:number', 'email:כתובת אימייל:email'],
+      topics: [['מקום ושעה', 'הדלתות נפתחות בשבע בערב. הכתובת מופיעה על הכרטיס.']],
+      success: 'נרשמת. הכרטיסים בדרך אליך לאימייל.',
+    },
+  ],
+];
+
+export const readyTemplates: Template[] = library.flatMap(([category, action, english, hebrew]) =>
+  Object.entries({ en: english, he: hebrew }).map(([language, { about, ...texts }]) => ({
+    id: `ready-${category}-${language}`,
+    version: 1,
+    source: 'builtin',
+    status: 'active',
+    category,
+    name: texts.name,
+    description: about,
+    document: flow({ ...texts, language, action }),
+  })),
+);
