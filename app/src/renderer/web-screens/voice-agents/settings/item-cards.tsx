@@ -1,0 +1,67 @@
+import { useLayoutEffect, useRef, type ReactNode } from 'react';
+import { useI18n } from '../../runtime/index.ts';
+
+interface Props<Item> {
+  items: Item[];
+  /** Stays the same while the item is edited: its place will do where it has no id. */
+  idOf(item: Item, at: number): string | number;
+  /** For screen readers. */
+  nameOf(item: Item, at: number): string;
+  addLabel: string;
+  /** "Remove" where nothing else is given. */
+  removeLabel?: string;
+  isFull?: boolean;
+  onAdd(): void;
+  onRemove(item: Item, at: number): void;
+  /** The fields of one. */
+  children(item: Item, at: number): ReactNode;
+}
+
+/** A short list whose items are edited in place. A new one is typed in at once, and removing one leads to "Add". */
+export function ItemCards<Item>(props: Props<Item>) {
+  const { items, idOf, nameOf, addLabel, removeLabel, isFull, onAdd, onRemove, children } = props;
+  const { say } = useI18n();
+  const list = useRef<HTMLUListElement>(null);
+  const add = useRef<HTMLButtonElement>(null);
+  const pressed = useRef<'add' | 'remove'>(undefined);
+  useLayoutEffect(() => {
+    const last = list.current?.querySelector<HTMLElement>('li:last-child :is(input, select, textarea)');
+    if (pressed.current === 'add') last?.focus();
+    if (pressed.current === 'add' && last instanceof HTMLInputElement) last.select();
+    if (pressed.current === 'remove') add.current?.focus();
+    pressed.current = undefined;
+  }, [items.length]);
+
+  return (
+    <>
+      <ul ref={list} className="voice-items">
+        {items.map((item, at) => (
+          <li key={idOf(item, at)} className="ns-card" aria-label={nameOf(item, at)}>
+            {children(item, at)}
+            <button
+              type="button"
+              className="ghost tiny-btn"
+              onClick={() => {
+                pressed.current = 'remove';
+                onRemove(item, at);
+              }}
+            >
+              {removeLabel ?? say('Remove')}
+            </button>
+          </li>
+        ))}
+      </ul>
+      <button
+        ref={add}
+        type="button"
+        disabled={isFull}
+        onClick={() => {
+          pressed.current = 'add';
+          onAdd();
+        }}
+      >
+        {addLabel}
+      </button>
+    </>
+  );
+}
