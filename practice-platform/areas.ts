@@ -44,6 +44,10 @@ export const areas = {
     ],
     load: () => import('./brain/area.ts'),
   },
+  calling: {
+    paths: ['/api/voice-campaigns', '/practice/call-lists'],
+    load: () => import('./calling/area.ts'),
+  },
   captures: { paths: ['/api/switching', '/switching'], load: () => import('./captures/area.ts') },
   composer: {
     paths: [

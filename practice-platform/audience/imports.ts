@@ -1,6 +1,6 @@
 // Contacts out of a spreadsheet or a pasted text. Rows without an address are skipped, and who is known already is joined.
-import { strFromU8, unzipSync } from 'fflate';
 import Papa from 'papaparse';
+import { readWorkbook } from '../documents/read-workbook.ts';
 import { Refusal } from '../server/routes.ts';
 
 export interface ImportedRow {
@@ -47,42 +47,8 @@ export async function readFile(file: File): Promise<string[][]> {
   const bytes = new Uint8Array(await file.arrayBuffer());
   if (/\.(csv|tsv|txt)$/i.test(file.name)) return readText(new TextDecoder().decode(bytes));
   try {
-    return readSheet(unzipSync(bytes));
+    return readWorkbook(bytes);
   } catch {
     throw new Refusal(400, 'This file could not be read. Save it as Excel or CSV and try again.');
   }
-}
-
-const decoded = (text: string) =>
-  text
-    .replace(/<[^>]*>/g, '')
-    .replace(/&#(x?)([\da-f]+);/gi, (_, hex, code) => String.fromCodePoint(parseInt(code, hex ? 16 : 10)))
-    .replaceAll('&lt;', '<')
-    .replaceAll('&gt;', '>')
-    .replaceAll('&quot;', '"')
-    .replaceAll('&apos;', "'")
-    .replaceAll('&amp;', '&');
-
-/** The first sheet of a workbook. */
-function readSheet(entries: Record<string, Uint8Array>): string[][] {
-  const part = (name: string) => (entries[name] ? strFromU8(entries[name]) : '');
-  const shared = [...part('xl/sharedStrings.xml').matchAll(/<si>(.*?)<\/si>/gs)].map(([, text]) =>
-    decoded(text!),
-  );
-  const sheet = Object.keys(entries)
-    .filter((name) => /^xl\/worksheets\/[^/]+\.xml$/.test(name))
-    .sort()[0];
-  if (!sheet) throw new Error('no sheet');
-  return [...part(sheet).matchAll(/<row\b[^>]*>(.*?)<\/row>/gs)].map(([, row]) => {
-    const cells: string[] = [];
-    for (const [, attributes = '', content = ''] of row!.matchAll(/<c\b([^>]*?)(?:\/>|>(.*?)<\/c>)/gs)) {
-      const column = /\br="([A-Z]+)/.exec(attributes)?.[1];
-      const at = column
-        ? [...column].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
-        : cells.length;
-      const value = decoded(content);
-      cells[at] = /\bt="s"/.test(attributes) ? (shared[Number(value)] ?? '') : value;
-    }
-    return Array.from(cells, (cell) => cell ?? '');
-  });
 }
