@@ -65,6 +65,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     button: 'btn-phone',
     chatWith: ['support', 'sales'],
     paths: { home: '/voice-agents', routes: ['/voice-agents'] },
+    load: () => import('../web-screens/voice-agents/index.ts'),
   },
   brain: {
     title: 'brain_title',

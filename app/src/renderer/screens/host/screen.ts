@@ -48,6 +48,8 @@ export interface ScreenWindow {
   planLabel(plan: string): string;
   /** Once the platform has taken the owner's new name. */
   renameOwner(name: string): void;
+  /** After the calling screen has made a business. */
+  rereadBusinesses(): Promise<void>;
   /** Leads to the sign-in, for a session that the owner has just ended. */
   signInAgain(): void;
 }

@@ -3,6 +3,7 @@ import type { ScreenWindow } from '../../../screens/host/screen.ts';
 import { cancelSignIn, checkSignIn, signInWords, whenConnected } from '../../chat/cards/index.ts';
 import { attachComposerGhost, boxDraft, editBox } from '../../chat/composer/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
+import { rereadBusinesses } from '../../ground/businesses/index.ts';
 import { destinations } from '../../ground/layout/index.ts';
 import { previewPane } from '../../ground/preview/index.ts';
 import { renameOwner, signInAgain } from '../../ground/sign-in/index.ts';
@@ -25,6 +26,7 @@ export function screenWindow(pane: OfPane): ScreenWindow {
     planLabel,
     renameOwner,
     showPlan,
+    rereadBusinesses,
     signInAgain,
     signIns: { whenConnected, checkSignIn, cancelSignIn, signInWords },
   };

@@ -1,0 +1,101 @@
+import { useState } from 'react';
+import { Field, Icon, Own, TextInput } from '../kit/index.ts';
+import { useI18n } from '../runtime/index.ts';
+import type { VoiceAgentProfile } from './records.ts';
+import type { BusinessRow } from './request.ts';
+
+interface Props {
+  busy: boolean;
+  businesses: BusinessRow[];
+  business: string;
+  businessName: string;
+  profiles: VoiceAgentProfile[];
+  profile: VoiceAgentProfile | undefined;
+  onBusiness(id: string): unknown;
+  onProfile(profile: VoiceAgentProfile): unknown;
+  /** Whether it was made. */
+  onNewBusiness(name: string): Promise<boolean>;
+  onNewAgent(): void;
+}
+
+/** Which agent of which business is open. */
+export function AgentSwitcher(props: Props) {
+  const { busy, businesses, business, businessName, profiles, profile } = props;
+  const { say } = useI18n();
+  const [name, setName] = useState<string>();
+  const isKnown = businesses.some(({ id }) => id === business);
+
+  async function create() {
+    if (name?.trim() && (await props.onNewBusiness(name.trim()))) setName(undefined);
+  }
+  return (
+    <details className="voice-switcher">
+      <summary>
+        <Own text={businessName} /> / <Own text={profile?.name || say('New agent')} />
+      </summary>
+      <div className="ns-row">
+        <Field label={say('Business')}>
+          <select
+            value={business}
+            disabled={busy}
+            onChange={({ target }) => void props.onBusiness(target.value)}
+          >
+            {!isKnown && <option value={business}>{say('My business')}</option>}
+            {businesses.map((one) => (
+              <option key={one.id} value={one.id}>
+                {one.name || say('My business')}
+              </option>
+            ))}
+          </select>
+        </Field>
+        <button
+          type="button"
+          className="ghost"
+          aria-expanded={name !== undefined}
+          onClick={() => setName(name === undefined ? '' : undefined)}
+        >
+          <Icon name="plus" /> {say('New business')}
+        </button>
+        <Field label={say('Voice agent')}>
+          <select
+            value={profile?.id ?? ''}
+            disabled={busy || !profiles.length}
+            onChange={({ target }) => {
+              const next = profiles.find(({ id }) => id === target.value);
+              if (next) void props.onProfile(next);
+            }}
+          >
+            {!profile && <option value="">{say('New agent')}</option>}
+            {profiles.map((one) => (
+              <option key={one.id} value={one.id}>
+                {one.name}
+              </option>
+            ))}
+          </select>
+        </Field>
+        <button type="button" className="ghost" disabled={busy} onClick={props.onNewAgent}>
+          <Icon name="plus" /> {say('New agent')}
+        </button>
+      </div>
+      {name !== undefined && (
+        <form
+          className="ns-row"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void create();
+          }}
+        >
+          <Field label={say('Business name')}>
+            <TextInput autoFocus value={name} placeholder={say('New business name')} onChange={setName} />
+          </Field>
+          <button type="submit" className="primary" disabled={busy || !name.trim()}>
+            {say('Create')}
+          </button>
+          <button type="button" className="ghost" onClick={() => setName(undefined)}>
+            {say('Close')}
+          </button>
+        </form>
+      )}
+    </details>
+  );
+}

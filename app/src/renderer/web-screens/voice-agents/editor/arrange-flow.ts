@@ -1,0 +1,27 @@
+import type { VoiceFlowDocument } from '../records.ts';
+
+const COLUMN = 320;
+const ROW = 190;
+const EDGE = 50;
+
+/** Each step below the one that first leads to it. All ends share the row under the deepest step, with what nothing reaches. */
+export function arrangeFlow(document: VoiceFlowDocument): VoiceFlowDocument {
+  const steps = new Map(document.nodes.map((step) => [step.id, step]));
+  const depths = new Map([[document.start, 0]]);
+  // what is added while it is walked through is walked through as well
+  for (const [id, depth] of depths)
+    for (const { target } of steps.get(id)?.exits ?? [])
+      if (steps.has(target) && !depths.has(target)) depths.set(target, depth + 1);
+
+  const last = Math.max(...depths.values()) + 1;
+  const placed = new Map<number, number>();
+  return {
+    ...document,
+    nodes: document.nodes.map((step) => {
+      const row = step.kind === 'end' ? last : (depths.get(step.id) ?? last);
+      const column = placed.get(row) ?? 0;
+      placed.set(row, column + 1);
+      return { ...step, x: EDGE + column * COLUMN, y: EDGE + row * ROW };
+    }),
+  };
+}

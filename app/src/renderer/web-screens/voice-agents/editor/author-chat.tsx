@@ -1,0 +1,124 @@
+import { useEffect, useRef, useState } from 'react';
+import { formatCount, Own } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import type { FlowTask } from '../panels.ts';
+import { flowText, type VoiceAgentProfile, type VoiceFlowDocument } from '../records.ts';
+import { FlowChangeList } from './flow-change-list.tsx';
+import { flows, type AuthorAnswer, type ChatMessage } from './routes.ts';
+
+/** How much of the chat goes along with a new message. */
+const HISTORY = 16;
+
+interface Proposal extends AuthorAnswer {
+  /** The flow as it was when this was asked for. */
+  base: VoiceFlowDocument;
+}
+
+/** The chat that proposes changes, for as long as the editor is open. */
+export function useAuthorChat() {
+  const [messages, setMessages] = useState<ChatMessage[]>([]);
+  const [input, setInput] = useState('');
+  const [proposal, setProposal] = useState<Proposal>();
+  return { messages, setMessages, input, setInput, proposal, setProposal };
+}
+
+interface Props {
+  chat: ReturnType<typeof useAuthorChat>;
+  profile: VoiceAgentProfile;
+  doc: VoiceFlowDocument;
+  dirty: boolean;
+  busy: boolean;
+  task: FlowTask;
+  /** Makes a proposed flow the one that is edited. */
+  onPreview(document: VoiceFlowDocument): void;
+}
+
+export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }: Props) {
+  const { say, lang } = useI18n();
+  const { messages, setMessages, input, setInput, proposal, setProposal } = chat;
+  const end = useRef<HTMLDivElement>(null);
+  const message = input.trim();
+  const isStale =
+    !!proposal && (proposal.base_version !== profile.version || flowText(doc) !== flowText(proposal.base));
+
+  useEffect(() => {
+    if (messages.length) end.current?.scrollIntoView({ block: 'nearest' });
+  }, [messages.length]);
+
+  function send() {
+    if (!message || dirty) return;
+    void task(async () => {
+      const answer = await flows.author(profile, message, messages.slice(-HISTORY));
+      setMessages([
+        ...messages,
+        { role: 'user', content: message },
+        { role: 'assistant', content: answer.reply },
+      ]);
+      setProposal({ ...answer, base: doc });
+      setInput('');
+    });
+  }
+  return (
+    <div className="voice-form">
+      <p className="muted">
+        {say(
+          'Describe your business, the goal and what must happen. Review the proposal here before saving.',
+        )}
+      </p>
+      {messages.length > 0 && (
+        <ol className="voice-bubbles">
+          {messages.map(({ role, content }, at) => (
+            <li key={at} className={`is-${role}`} dir="auto">
+              {content}
+            </li>
+          ))}
+        </ol>
+      )}
+      {proposal && (
+        <section className="ns-card voice-proposal">
+          <strong>
+            <Own text={proposal.document.name} />
+            {' · '}
+            {say('{0} steps', [formatCount(proposal.document.nodes.length, lang)])}
+          </strong>
+          <FlowChangeList before={proposal.base} after={proposal.document} />
+          {isStale && (
+            <p className="voice-warning" role="status">
+              {say('The draft changed since this proposal. Request a new proposal to preserve your edits.')}
+            </p>
+          )}
+          <div className="ns-row">
+            <button
+              type="button"
+              disabled={isStale}
+              onClick={() => {
+                onPreview(proposal.document);
+                setProposal(undefined);
+              }}
+            >
+              {say('Preview proposal in graph')}
+            </button>
+            <button type="button" className="ghost" onClick={() => setProposal(undefined)}>
+              {say('Discard proposal')}
+            </button>
+          </div>
+        </section>
+      )}
+      <div ref={end} />
+      {dirty && <p className="ns-faint">{say('Save graph edits before continuing in chat.')}</p>}
+      <textarea
+        dir="auto"
+        rows={4}
+        aria-label={say('Agent instructions')}
+        placeholder={say(
+          'For example: a clinic receptionist who identifies the treatment and saves a callback request…',
+        )}
+        value={input}
+        onChange={({ target }) => setInput(target.value)}
+      />
+      <button type="button" className="primary" disabled={busy || dirty || !message} onClick={send}>
+        {busy ? say('Preparing…') : say('Send')}
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,150 @@
+import './flow-canvas.css';
+import { createContext, useContext, useEffect, useEffectEvent, useMemo, useRef } from 'react';
+import { GraphCanvas, GraphCard, useGraphView, ZoomBar, type GraphSelection } from '../../kit/graph/index.ts';
+import { Own } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import type { VoiceFlowDocument } from '../records.ts';
+import { changeStep, connectSteps } from './step-edits.ts';
+import { isTopic, toCanvasEdges, toCanvasNodes, type StepCardData } from './to-canvas.ts';
+
+interface FlowCanvasProps {
+  document: VoiceFlowDocument;
+  /** It can be looked at and pressed, and nothing changes. */
+  disabled?: boolean;
+  /** The step that is chosen. */
+  selected: string;
+  /** The step that a conversation is in. */
+  active?: string;
+  /** Keeps the active step in the middle. */
+  followActive?: boolean;
+  /** What is said of a canvas that can't be changed. */
+  readOnlyHint?: string;
+  onSelect(stepId: string): void;
+  onChange?(document: VoiceFlowDocument): void;
+  onTopicSelect?(): void;
+}
+
+const Opens = createContext<(id: string) => void>(() => {});
+
+/** The steps of a call, what leads from one to the next, and the questions that are answered at any of them. */
+export function FlowCanvas(props: FlowCanvasProps) {
+  const { document, disabled = false, selected, active, followActive = false, readOnlyHint } = props;
+  const { say } = useI18n();
+  const box = useRef<HTMLDivElement>(null);
+  const nodes = useMemo(
+    () => toCanvasNodes(document, selected, active, say),
+    [document, selected, active, say],
+  );
+  const edges = useMemo(() => toCanvasEdges(document, active, say), [document, active, say]);
+
+  const open = (id: string) => (isTopic(id) ? props.onTopicSelect?.() : props.onSelect(id));
+  const latestOpen = useRef(open);
+  useEffect(() => void (latestOpen.current = open));
+  const openLatest = useMemo(() => (id: string) => latestOpen.current(id), []);
+
+  /** A connection leads to the step that it begins at: its condition stands there. */
+  function select({ node, edge }: GraphSelection) {
+    const id = node ?? edges.find((one) => one.id === edge)?.source;
+    if (id) open(id);
+  }
+  return (
+    <div className="voice-canvas" ref={box} dir="ltr">
+      <Opens value={openLatest}>
+        <GraphCanvas
+          label={say('Steps of the conversation')}
+          nodes={nodes}
+          edges={edges}
+          card={StepNode}
+          readOnly={disabled}
+          zoom={ZOOM}
+          onSelect={select}
+          onMoved={(id, { x, y }) => props.onChange?.(changeStep(document, id, { x, y }))}
+          onConnected={(source, target) =>
+            props.onChange?.(connectSteps(document, source, target, say('When the step is complete')))
+          }
+        >
+          <ZoomBar>
+            <span className="voice-canvas-hint">
+              {disabled
+                ? (readOnlyHint ?? say('The flow revision saved with this call'))
+                : say('Connect the dots to link steps. Select a step to edit.')}
+            </span>
+          </ZoomBar>
+          <FollowActive document={document} active={followActive ? active : undefined} box={box} />
+        </GraphCanvas>
+      </Opens>
+    </div>
+  );
+}
+
+const ZOOM: [number, number] = [0.3, 1.5];
+
+interface FollowProps {
+  document: VoiceFlowDocument;
+  active: string | undefined;
+  box: { current: HTMLElement | null };
+}
+
+/** Moves the view with the active step, and lets all be seen again when the room for it has changed. */
+function FollowActive({ document, active, box }: FollowProps) {
+  const view = useGraphView();
+  const follow = useEffectEvent(() => {
+    const step = document.nodes.find(({ id }) => id === active);
+    if (step) view.centerOn({ x: step.x + 110, y: step.y + 65 }, { zoom: 0.9, ms: 450 });
+    return !!step;
+  });
+
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => void follow());
+    return () => cancelAnimationFrame(frame);
+  }, [active]);
+
+  const things = document.nodes.length + document.topics.length;
+  useEffect(() => {
+    let frame = 0;
+    let size = '';
+    const watch = new ResizeObserver(([entry]) => {
+      const { width = 0, height = 0 } = entry?.contentRect ?? {};
+      const now = `${width} ${height}`;
+      // the first is only how it stands
+      const hasChanged = size && now !== size;
+      size = now;
+      if (!hasChanged || !width) return;
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => void (follow() || view.fit(0.15)));
+    });
+    if (box.current) watch.observe(box.current);
+    return () => {
+      cancelAnimationFrame(frame);
+      watch.disconnect();
+    };
+  }, [view, box, things]);
+  return null;
+}
+
+function StepNode({ id, data, isSelected }: { id: string; data: StepCardData; isSelected: boolean }) {
+  const open = useContext(Opens);
+  const { kind, kindLabel, title, details, isActive } = data;
+  return (
+    <GraphCard
+      id={id}
+      name={title || kindLabel}
+      isSelected={isSelected}
+      flow="down"
+      hasEntry={kind !== 'global'}
+      hasExit={kind !== 'end'}
+      onOpen={() => open(id)}
+      className={`voice-step is-${kind} ${isActive ? 'is-active' : ''}`}
+    >
+      <span className="voice-step-kind">{kindLabel}</span>
+      <strong>
+        <Own text={title} />
+      </strong>
+      {details && (
+        <span className="muted">
+          <Own text={details} />
+        </span>
+      )}
+    </GraphCard>
+  );
+}

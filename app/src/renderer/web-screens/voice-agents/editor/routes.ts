@@ -1,0 +1,103 @@
+// All that the editor's frame asks of the platform. The tabs have routes of their own.
+import { route } from '../../../../shared/platform-path.ts';
+import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { readFlow, readProfile, type VoiceAgentProfile, type VoiceFlowDocument } from '../records.ts';
+import { voiceFlowsRequest as ask } from '../request.ts';
+import { readSimulation } from '../simulation.ts';
+
+export interface FlowIssue {
+  code: string;
+  /** The step concerned. Empty for the settings. */
+  node: string;
+  /** The keys of the field concerned. */
+  path: string[];
+}
+
+export interface FlowValidationReport {
+  valid: boolean;
+  issues: FlowIssue[];
+}
+
+export interface RevisionRow {
+  id: string;
+  created_at: string;
+}
+
+export interface VoiceFlowRevision extends RevisionRow {
+  document: VoiceFlowDocument;
+}
+
+export interface ChatMessage {
+  role: 'user' | 'assistant';
+  content: string;
+}
+
+export interface AuthorAnswer {
+  reply: string;
+  document: VoiceFlowDocument;
+  /** The agent's version that it was made from. */
+  base_version: number;
+}
+
+const readRevision = (value: unknown): RevisionRow => ({
+  id: asText(asRecord(value).id),
+  created_at: asText(asRecord(value).created_at),
+});
+
+type Agent = Pick<VoiceAgentProfile, 'id' | 'version'>;
+const post = { method: 'POST' } as const;
+const put = { method: 'PUT' } as const;
+
+export const flows = {
+  async validate(document: VoiceFlowDocument): Promise<FlowValidationReport> {
+    const report = asRecord(await ask(route`/validate`, { ...post, body: { document } }));
+    return {
+      valid: report.valid === true,
+      issues: asList(report.issues).map((value) => {
+        const issue = asRecord(value);
+        return {
+          code: asText(issue.code),
+          node: asText(issue.node),
+          path: asList(issue.path).map(asText),
+        };
+      }),
+    };
+  },
+  save: async ({ id, version }: Agent, document: VoiceFlowDocument, enabled: boolean) =>
+    readProfile(await ask(route`/profiles/${id}`, { ...put, body: { version, document, enabled } })),
+  publish: async ({ id, version }: Agent) =>
+    readProfile(await ask(route`/profiles/${id}/publish`, { ...post, body: { version } })),
+
+  revisions: async ({ id }: Agent) =>
+    asList(asRecord(await ask(route`/profiles/${id}/revisions`)).revisions).map(readRevision),
+  async revision({ id }: Agent, revision: string): Promise<VoiceFlowRevision> {
+    const answer = await ask(route`/profiles/${id}/revisions/${revision}`);
+    return { ...readRevision(answer), document: readFlow(asRecord(answer).document) };
+  },
+  restore: async ({ id, version }: Agent, revision: string) =>
+    readProfile(
+      await ask(route`/profiles/${id}/revisions/${revision}/restore`, { ...post, body: { version } }),
+    ),
+
+  async author({ id, version }: Agent, message: string, history: ChatMessage[]): Promise<AuthorAnswer> {
+    const body = { version, message, history };
+    const answer = asRecord(await ask(route`/profiles/${id}/author`, { ...post, body }));
+    return {
+      reply: asText(answer.reply),
+      document: readFlow(answer.document),
+      base_version: asNumber(answer.base_version),
+    };
+  },
+  simulate: async ({ id, version }: Agent) =>
+    readSimulation(await ask(route`/profiles/${id}/simulate`, { ...post, body: { version } })),
+
+  activity: async ({ id }: Agent) => asRecord(await ask(route`/profiles/${id}/history`)),
+  run: (id: string) => ask(route`/runs/${id}`),
+  setRequestStatus: async ({ id }: Agent, request: { id: string; work_version?: number }, status: string) =>
+    asRecord(
+      await ask(route`/profiles/${id}/requests/${request.id}`, {
+        ...put,
+        body: { version: request.work_version ?? 0, status },
+      }),
+    ),
+};

@@ -1,0 +1,8 @@
+import { webScreen } from '../host/index.ts';
+import { VoiceFlowsPage } from './page.tsx';
+import './voice-agents.css';
+
+export const { mount, words } = webScreen({
+  page: VoiceFlowsPage,
+  hebrew: () => import('./words/he.json'),
+});

@@ -1,0 +1,257 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useSearchParams } from 'react-router';
+import { route } from '../../../shared/platform-path.ts';
+import { asRecord } from '../../screens/host/index.ts';
+import { deferredFeature, ErrorLine, Icon, Placeholder, useConfirmDialog } from '../kit/index.ts';
+import { useI18n, useRead, useScreen } from '../runtime/index.ts';
+import { AgentSwitcher } from './agent-switcher.tsx';
+import { readCheckoutReturn, RETURN_KEYS } from './checkout-return.ts';
+import type { FlowEditorHandle } from './editor/flow-editor.tsx';
+import { phoneErrorText } from './errors.ts';
+import {
+  CampaignsWorkspace,
+  LiveCallsWorkspace,
+  PhoneNumbersWorkspace,
+  type CheckoutReturn,
+} from './panels.ts';
+import { readProfile, readProfiles, sentLanguage, type VoiceAgentProfile } from './records.ts';
+import { businesses, voiceFlowsRequest } from './request.ts';
+
+const FlowEditor = deferredFeature(() => import('./editor/flow-editor.tsx'));
+const TemplateLibrary = deferredFeature(() => import('./templates/template-library.tsx'));
+
+/** The voice agents of one business: the open one in its editor, and the dialogs around them. */
+export function VoiceFlowsPage() {
+  const { say, lang } = useI18n();
+  const { business: here, window: around } = useScreen();
+  const confirmDialog = useConfirmDialog();
+  const [business, setBusiness] = useState(here);
+  const [open, setOpen] = useState<{ business: string; profile?: VoiceAgentProfile }>();
+  const [isLibraryOpen, setLibraryOpen] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const isWorking = useRef(false);
+  const editor = useRef<FlowEditorHandle>(null);
+
+  const access = useRead('access', async () => ({
+    isOn: asRecord(await voiceFlowsRequest(route`/access`)).enabled === true,
+    businesses: await businesses.list(),
+  }));
+  // an editor that is open stays, whatever a later check says
+  const [isOn, setOn] = useState(false);
+  if (access.data?.isOn && !isOn) setOn(true);
+
+  const profiles = useRead(isOn ? `profiles ${business}` : '', async () =>
+    isOn ? readProfiles(await voiceFlowsRequest(route`/profiles?business_id=${business}`)) : [],
+  );
+  const list = isOn ? profiles.data : undefined;
+  // the open agent stays when the list is read again: it may hold edits
+  if (list && open?.business !== business) setOpen({ business, profile: list[0] });
+  const shown = open?.business === business ? open.profile : undefined;
+  const profile = list?.find(({ id }) => id === shown?.id) ?? shown;
+
+  const all = access.data?.businesses ?? [];
+  const businessName = all.find(({ id }) => id === business)?.name || say('My business');
+
+  const mayLeave = async () =>
+    !editor.current?.isDirty() ||
+    confirmDialog({
+      title: say('You have unsaved edits. Leave and discard them?'),
+      confirmLabel: say('Discard'),
+      cancelLabel: say('Keep editing'),
+      danger: true,
+      dedupeKey: 'voice-agents-leave',
+    });
+
+  /** What creates something leaves once, also on a double click. */
+  async function work(action: () => Promise<void>) {
+    if (isWorking.current) return;
+    isWorking.current = true;
+    try {
+      if (!(await mayLeave())) return;
+      setBusy(true);
+      await action();
+    } catch (failure) {
+      setError(phoneErrorText(failure, say));
+    } finally {
+      isWorking.current = false;
+      setBusy(false);
+    }
+  }
+  const createAgent = (template_id: string, template_version: number) =>
+    work(async () => {
+      setError('');
+      const body = { business_id: business, language: sentLanguage(lang), template_id, template_version };
+      const made = readProfile(await voiceFlowsRequest(route`/profiles`, { method: 'POST', body }));
+      profiles.put([made, ...(profiles.data ?? [])]);
+      setOpen({ business, profile: made });
+      setLibraryOpen(false);
+    });
+  async function createBusiness(name: string) {
+    let isMade = false;
+    await work(async () => {
+      const made = await businesses.create(name);
+      if (access.data) access.put({ ...access.data, businesses: [...all, made] });
+      setBusiness(made.id);
+      isMade = true;
+      void around.rereadBusinesses();
+    });
+    return isMade;
+  }
+  const takeSaved = (saved: VoiceAgentProfile) =>
+    profiles.put((profiles.data ?? []).map((one) => (one.id === saved.id ? saved : one)));
+
+  // --- the dialogs over the page ---
+  const [liveCall, setLiveCall] = useState<string>();
+  const [areCampaignsOpen, setCampaignsOpen] = useState(false);
+  const [numbers, setNumbers] = useState<{ tab: CheckoutReturn['tab']; back?: CheckoutReturn }>();
+  const [numbersVersion, setNumbersVersion] = useState(0);
+  const getNumber = PhoneNumbersWorkspace && (() => setNumbers({ tab: 'numbers' }));
+
+  const [query, setQuery] = useSearchParams();
+  const followQuery = useEffectEvent(() => {
+    const back = readCheckoutReturn(query);
+    if (back) setNumbers({ tab: back.tab, back });
+    else if (query.get('numbers')) setNumbers({ tab: 'numbers' });
+    const rest = new URLSearchParams(query);
+    for (const key of [...RETURN_KEYS, 'numbers']) rest.delete(key);
+    if (rest.size !== query.size) setQuery(rest, { replace: true });
+  });
+  useEffect(() => {
+    if (isOn) followQuery();
+  }, [isOn, query]);
+
+  const header = (
+    <header className="voice-head">
+      <div>
+        <h1>{say('Voice agents')}</h1>
+        <p className="muted">{say('Service and sales conversations')}</p>
+      </div>
+      {isOn && (
+        <div className="ns-row">
+          {getNumber && (
+            <button type="button" className="ghost" onClick={getNumber}>
+              {say('Numbers and balance')}
+            </button>
+          )}
+          {CampaignsWorkspace && (
+            <button type="button" className="ghost" onClick={() => setCampaignsOpen(true)}>
+              {say('Campaigns')}
+            </button>
+          )}
+          {LiveCallsWorkspace && (
+            <button type="button" className="ghost" onClick={() => setLiveCall('')}>
+              {say('Live calls')}
+            </button>
+          )}
+          <button type="button" disabled={busy} onClick={() => setLibraryOpen(true)}>
+            {say('Templates')}
+          </button>
+        </div>
+      )}
+    </header>
+  );
+
+  if (!isOn)
+    return (
+      <div className="ns-page wide voice-page">
+        {header}
+        {access.error !== undefined ? (
+          <ErrorLine text={phoneErrorText(access.error, say)} onRetry={() => access.reload()} />
+        ) : access.data ? (
+          <p className="empty" role="alert">
+            {say('This feature is unavailable for this account.')}
+          </p>
+        ) : (
+          <Placeholder label={say('Loading…')} />
+        )}
+      </div>
+    );
+
+  const openLibrary = () => setLibraryOpen(true);
+  return (
+    <div className="ns-page wide voice-page">
+      {header}
+      <AgentSwitcher
+        busy={busy || !list}
+        businesses={all}
+        business={business}
+        businessName={businessName}
+        profiles={list ?? []}
+        profile={profile}
+        onBusiness={async (id) => (await mayLeave()) && setBusiness(id)}
+        onProfile={async (next) => (await mayLeave()) && setOpen({ business, profile: next })}
+        onNewBusiness={createBusiness}
+        onNewAgent={openLibrary}
+      />
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      {isLibraryOpen && (
+        <TemplateLibrary
+          busy={busy}
+          businessName={businessName}
+          onCreate={createAgent}
+          onClose={() => setLibraryOpen(false)}
+        />
+      )}
+      {/* hidden, not gone: it may hold edits */}
+      <div hidden={isLibraryOpen}>
+        {profile ? (
+          <FlowEditor
+            key={profile.id}
+            ref={editor}
+            initial={profile}
+            onSaved={takeSaved}
+            onLiveCall={LiveCallsWorkspace && setLiveCall}
+            onGetNumber={getNumber}
+          />
+        ) : profiles.error !== undefined ? (
+          <ErrorLine text={phoneErrorText(profiles.error, say)} onRetry={() => profiles.reload()} />
+        ) : !list || busy ? (
+          <Placeholder label={say('Loading…')} />
+        ) : (
+          <div className="empty voice-first">
+            <Icon name="phone" size={24} />
+            <h2>{say('Natural conversation. A defined process.')}</h2>
+            <p>
+              {say(
+                'Create a voice agent for your business, describe its goal and test the conversation from greeting to outcome.',
+              )}
+            </p>
+            <button type="button" className="primary" onClick={openLibrary}>
+              {say('Create your first agent')}
+            </button>
+          </div>
+        )}
+      </div>
+      {LiveCallsWorkspace && liveCall !== undefined && (
+        <LiveCallsWorkspace
+          key={business}
+          business={business}
+          initialCall={liveCall}
+          onClose={() => setLiveCall(undefined)}
+        />
+      )}
+      {CampaignsWorkspace && getNumber && areCampaignsOpen && (
+        <CampaignsWorkspace
+          numbersVersion={numbersVersion}
+          onGetNumber={getNumber}
+          onClose={() => setCampaignsOpen(false)}
+        />
+      )}
+      {PhoneNumbersWorkspace && numbers && (
+        <PhoneNumbersWorkspace
+          initialTab={numbers.tab}
+          stripeReturn={numbers.back}
+          onClose={() => {
+            setNumbers(undefined);
+            setNumbersVersion((version) => version + 1);
+          }}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,75 @@
+// The way to the platform that everything on this screen takes.
+import { route, type Route } from '../../../shared/platform-path.ts';
+import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { platformFetch } from '../runtime/index.ts';
+
+export interface RequestOptions {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** Goes as JSON. */
+  body?: object;
+  headers?: Record<string, string>;
+  signal?: AbortSignal;
+}
+
+/** Why a request failed. `phoneErrorText` makes a sentence of it. */
+export class PhoneError extends Error {
+  /** 0 when no answer came: it may have worked all the same. */
+  readonly status: number;
+  /** As the platform sent it: a text, a record with a `code`, or a list. */
+  readonly detail: unknown;
+
+  constructor(code: string, status = 0, detail?: unknown) {
+    super(code);
+    this.status = status;
+    this.detail = detail;
+  }
+}
+
+/** Answers the JSON of a good answer, and a record without anything where there is none. */
+export async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promise<unknown> {
+  const { method, body, headers, signal } = options;
+  const answer = await platformFetch(path, {
+    method,
+    signal,
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: body && JSON.stringify(body),
+  }).catch((failure: unknown) => {
+    throw signal?.aborted ? failure : new PhoneError('network');
+  });
+  const data: unknown = await answer.json().catch(() => ({}));
+  if (answer.ok) return data;
+  const { detail } = asRecord(data);
+  const code = asText(detail) || asText(asRecord(detail).code) || `http_${answer.status}`;
+  throw new PhoneError(code, answer.status, detail);
+}
+
+const under = (family: string) => (path: Route | '', options?: RequestOptions) =>
+  phoneApiRequest(`${family}${path}` as Route, options);
+
+/** ``voiceFlowsRequest(route`/profiles/${id}`)`` */
+export const voiceFlowsRequest = under('/api/voice-flows');
+export const voiceCampaignsRequest = under('/api/voice-campaigns');
+export const voiceCallsRequest = under('/api/voice-calls');
+
+export interface BusinessRow {
+  id: string;
+  name: string;
+}
+
+const readBusiness = (value: unknown): BusinessRow => ({
+  id: asText(asRecord(value).id),
+  name: asText(asRecord(value).name),
+});
+
+async function businessesRequest(body?: object) {
+  try {
+    return await phoneApiRequest(route`/api/agents/businesses`, { method: body ? 'POST' : 'GET', body });
+  } catch {
+    throw new PhoneError('business_unavailable');
+  }
+}
+
+export const businesses = {
+  list: async () => asList(asRecord(await businessesRequest()).businesses).map(readBusiness),
+  create: async (name: string) => readBusiness(await businessesRequest({ name })),
+};
