@@ -5,19 +5,23 @@ import { html, onPress } from '../server/page.ts';
 import type { Routes } from '../server/routes.ts';
 import { agentRoutes, change } from './agents.ts';
 import { authorRoutes } from './author.ts';
+import type { Caller } from './callers.ts';
+import { callsOf } from './calls.ts';
 import { capabilityRoutes } from './capabilities.ts';
 import { connectionRoutes } from './connections.ts';
-import { BASE, found, openDoors } from './doors.ts';
+import { BASE, found, openDoors, refuse } from './doors.ts';
 import { insightRoutes } from './insights.ts';
 import { leadWebhooksOf } from './lead-webhooks.ts';
 import { leadRoutes } from './leads.ts';
 import { simulatorRoutes } from './simulator.ts';
+import { phoneRoutes } from './test-calls.ts';
 
 const FIRST_OWNER = 'owner-dana';
 const ORDERS = 'voice-orders';
 
 export function open(ground: Ground) {
   const doors = openDoors(ground);
+  const calls = callsOf(ground);
   const { state, workOf } = doors;
 
   const controls = {
@@ -31,6 +35,15 @@ export function open(ground: Ground) {
       const own = found(workOf(FIRST_OWNER).profiles, profile);
       change(own, { draft: { ...own.draft, greeting: `${own.draft.greeting} Good to hear you!` } });
     },
+    /** On the agent's line. Resolves when the call is over. */
+    customerCalls(profile = ORDERS, caller: Partial<Caller> = {}) {
+      const { profiles, lines, owner } = workOf(FIRST_OWNER);
+      const to = [...lines].find(([, id]) => id === profile)?.[0];
+      if (!to) throw refuse(409, 'no_line');
+      const from = caller.phone ?? '+972525550178';
+      return calls.begin({ owner, profile: found(profiles, profile), direction: 'inbound', from, to, caller })
+        .done;
+    },
     /** How long a lead waits for its second delivery; the third takes twice as long, and so on. */
     retryAfter: leadWebhooksOf(ground).retryAfter,
   };
@@ -43,6 +56,7 @@ export function open(ground: Ground) {
     ...agentRoutes(doors, ground.businesses),
     ...authorRoutes(doors),
     ...simulatorRoutes(ground, doors),
+    ...phoneRoutes(ground, doors),
     ...leadRoutes(doors),
     ...insightRoutes(doors),
     ...connectionRoutes(ground, doors),
@@ -51,6 +65,7 @@ export function open(ground: Ground) {
     'POST /control/voice-agents/phone': onPress(() => controls.setPhone(!state.hasPhone)),
     'POST /control/voice-agents/lose': onPress(controls.loseNextAnswer),
     'POST /control/voice-agents/change': onPress(({ profile }) => controls.changeElsewhere(profile)),
+    'POST /control/voice-agents/call': onPress(({ profile }) => void controls.customerCalls(profile)),
   };
 
   const section = () => html`
@@ -61,6 +76,7 @@ export function open(ground: Ground) {
           ({ id, draft }) => html`<option value="${id}">${draft.name}</option>`,
         )}
       </select>
+      <button formaction="/control/voice-agents/call">A customer calls</button>
       <button formaction="/control/voice-agents/change">Change it elsewhere</button>
     </form>
     <form method="post">
@@ -72,5 +88,5 @@ export function open(ground: Ground) {
     </form>
   `;
 
-  return { routes, controls, section, end: leadWebhooksOf(ground).end } satisfies Area;
+  return { routes, controls, section, end: calls.end } satisfies Area;
 }
