@@ -8,7 +8,7 @@ interface Change {
   about: RegExp;
   reply: [english: string, hebrew: string];
   /** Undefined where it is so already. */
-  apply(document: FlowDocument, isHebrew: boolean, message: string): FlowDocument | undefined;
+  apply(document: FlowDocument, isHebrew: boolean): FlowDocument | undefined;
 }
 
 export function authorRoutes({ write, ofProfile }: Doors): Routes {
@@ -20,10 +20,16 @@ export function authorRoutes({ write, ofProfile }: Doors): Routes {
         if (!message) throw refuse(422, 'message_required');
         const isHebrew = /[א-ת]/.test(message);
         for (const { about, reply, apply } of changes) {
-          const document = about.test(message) && apply(structuredClone(draft), isHebrew, message);
+          const document = about.test(message) && apply(structuredClone(draft), isHebrew);
           if (document) return { reply: reply[isHebrew ? 1 : 0], document, base_version: version };
         }
-        throw refuse(422, 'nothing_to_change');
+        return {
+          reply: isHebrew
+            ? 'הוספתי את זה לשלב המתאים. כל השאר נשאר כמו שהיה.'
+            : 'I’ve written that into the step it belongs to. Everything else stays as it is.',
+          document: withInstructions(draft, message),
+          base_version: version,
+        };
       }),
     ),
   };
@@ -41,6 +47,20 @@ function withField(document: FlowDocument, field: Field): FlowDocument | undefin
     fields: [...document.fields, field],
     nodes: document.nodes.map((step) =>
       asks(step) ? { ...step, required: [...step.required, field.key] } : step,
+    ),
+  };
+}
+
+/** Into the step that the message names, else the first. */
+function withInstructions(document: FlowDocument, message: string): FlowDocument {
+  const named = document.nodes.find(({ title }) => title && message.includes(title));
+  const id = named?.id ?? document.start;
+  // what leads in to a recommendation is meant for this chat
+  const words = message.slice(message.indexOf(': ') + 1).trim();
+  return {
+    ...document,
+    nodes: document.nodes.map((step) =>
+      step.id === id ? { ...step, instructions: `${step.instructions}\n${words}`.trim() } : step,
     ),
   };
 }
@@ -97,24 +117,5 @@ const changes: Change[] = [
             ),
           }
         : undefined,
-  },
-  {
-    about: /./,
-    reply: [
-      'I’ve written that into the step it belongs to. Everything else stays as it is.',
-      'הוספתי את זה לשלב המתאים. כל השאר נשאר כמו שהיה.',
-    ],
-    apply(document, _, message) {
-      const named = document.nodes.find(({ title }) => title && message.includes(title));
-      const id = named?.id ?? document.start;
-      // what leads in to a recommendation is meant for this chat
-      const words = message.slice(message.lastIndexOf(': ') + 1).trim();
-      return {
-        ...document,
-        nodes: document.nodes.map((step) =>
-          step.id === id ? { ...step, instructions: `${step.instructions}\n${words}`.trim() } : step,
-        ),
-      };
-    },
   },
 ];

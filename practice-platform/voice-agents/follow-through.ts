@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { audiencesOf } from '../audience/audiences.ts';
 import { addToList, joinContact } from '../audience/contact-store.ts';
+import { walk } from '../audience/journeys/engine.ts';
 import { startRun } from '../audience/journeys/routes.ts';
 import { addEvent, type Audience, type Contact } from '../audience/records.ts';
 import type { Ground } from '../ground.ts';
@@ -183,7 +184,9 @@ function openFollowThrough(ground: Ground) {
   /** The state that the engines have reached since. */
   function outcomeOf({ task_id, campaign_id }: Result, { lead }: HandoffEvent) {
     if (campaign_id) {
-      const run = audiences.of(lead.run.owner).journeyRuns.find(({ id }) => id === campaign_id);
+      const audience = audiences.of(lead.run.owner);
+      walk(audience);
+      const run = audience.journeyRuns.find(({ id }) => id === campaign_id);
       return run
         ? { available: true, kind: 'journey', states: { [run.status]: 1 }, entry_delivery: { sent: 1 } }
         : { available: false };
