@@ -31,7 +31,7 @@ const configOf = (changes: Partial<Config>): Config => ({
   purpose: 'informational',
   language: 'en',
   agent: {
-    ...{ kind: 'dynamic', profile_id: '', business_name: 'Levi Bakery', agent_name: 'Noa', goal: '' },
+    ...{ kind: 'dynamic', profile_id: '', business_name: 'Olive Street Bakery', agent_name: 'Noa', goal: '' },
     ...{ knowledge: 'We bake every day but Saturday. Orders are ready from 7:00.', style: 'Warm, brief' },
     ...{
       talking_points: ['Pickup from 7:00', 'Delivery over $40 is free'],
@@ -117,7 +117,7 @@ const rehearsal = (): Rehearsal => ({
   duration_seconds: 42,
   voice_moved: { why: 'http_402', to: 'Daniel' },
   transcript: [
-    { role: 'agent', text: 'Hi, this is Noa from Levi Bakery. Do you have a minute?' },
+    { role: 'agent', text: 'Hi, this is Noa from Olive Street Bakery. Do you have a minute?' },
     { role: 'owner', text: 'Yes. What’s new for the holidays?' },
     { role: 'agent', text: 'Honey cakes from Monday. Shall I keep one for you?' },
     { role: 'owner', text: 'Please do.' },
@@ -136,7 +136,7 @@ export function readyCalling(owner: string): Calling {
           name: 'Spring menu A/B test',
           agent: goal('Tell customers about the spring menu and offer a tasting'),
           variants: [
-            opening('a', 50, 'Hi {first_name}, it’s Levi Bakery. Our spring menu is here.'),
+            opening('a', 50, 'Hi {first_name}, it’s Olive Street Bakery. Our spring menu is here.'),
             opening('b', 50, 'Hi {first_name}, we baked something new and thought of you.'),
           ],
           budget_usd: 120,
@@ -161,7 +161,7 @@ export function readyCalling(owner: string): Calling {
           timezone: 'Asia/Jerusalem',
           agent: {
             ...goal('להציע ללקוחות קבועים להזמין עוגות דבש לחג', 'נועה'),
-            business_name: 'מאפיית לוי',
+            business_name: 'מאפיית רחוב הזית',
           },
         },
         { waiting: 40, rehearsals: [rehearsal()] },

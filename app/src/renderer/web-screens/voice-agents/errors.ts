@@ -50,6 +50,9 @@ const sentences = (say: Say): Record<string, string> => ({
   no_line: say('Choose a phone line first.'),
   no_balance: say('Your call balance is too low. Add balance, then try again.'),
 
+  // calling campaigns
+  invalid_status: say('This campaign’s status has changed. Refresh to see where it stands.'),
+
   // connections and capabilities
   invalid_address: say('This address can’t be used. It must begin with https://.'),
   invalid_fields: say('Some of the chosen details no longer exist. Choose them again.'),

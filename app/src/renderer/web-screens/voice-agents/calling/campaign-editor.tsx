@@ -1,0 +1,232 @@
+import { useId, useImperativeHandle, useRef, useState, type FormEvent, type Ref } from 'react';
+import { formatCount, NumberInput, readNumber, useFocusBack, useUnsavedWork } from '../../kit/index.ts';
+import { useI18n, useLife } from '../../runtime/index.ts';
+import { AgentSection } from './agent-section.tsx';
+import { OpeningSection, OutcomesSection, PaceSection, TimingSection } from './call-sections.tsx';
+import { defaultCampaignConfig, faultOf, type FormFault } from './campaign-form.ts';
+import { campaignsApi } from './campaigns-api.ts';
+import { workspaceErrorText } from './errors.ts';
+import { Choice, CurrentFault, FormSection, Setting, TextSetting, type SectionProps } from './form-parts.tsx';
+import { formatPercent, formatUsd } from './labels.ts';
+import type { CostEstimate, VoiceCampaign, VoiceCampaignConfig, VoiceCampaignOptions } from './records.ts';
+
+/** Whether another view may take the place of the form. Asks the owner when something in it has changed. */
+export interface FormGuard {
+  mayLeave(): Promise<boolean>;
+}
+
+interface Props {
+  ref: Ref<FormGuard>;
+  options: VoiceCampaignOptions;
+  /** Nothing for a new campaign. */
+  initial?: VoiceCampaign;
+  onSaved(campaign: VoiceCampaign): void;
+  onCancel(): void;
+  onGetNumber?(): void;
+}
+
+/** All settings of a campaign. Nothing is stored until it is saved. */
+export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, onGetNumber }: Props) {
+  const speech = useI18n();
+  const { say, lang } = speech;
+  const [first] = useState(() => initial?.config ?? defaultCampaignConfig(speech, options));
+  const [config, setConfig] = useState(first);
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const [fault, setFault] = useState<FormFault>();
+  const form = useRef<HTMLFormElement>(null);
+  useFocusBack(isSaving, form);
+
+  const isChanged = JSON.stringify(config) !== JSON.stringify(first);
+  const mayLeave = useUnsavedWork(isChanged ? config.name.trim() || say('New campaign') : '');
+  useImperativeHandle(ref, () => ({ mayLeave }), [mayLeave]);
+
+  const set = (change: Partial<VoiceCampaignConfig>) => {
+    setConfig((before) => ({ ...before, ...change }));
+    setFault(undefined);
+  };
+  const section: SectionProps = { config, set, options, say };
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    if (isSaving) return;
+    const found = faultOf(config, options.safety.applies, say);
+    setFault(found);
+    if (found) {
+      const setting = form.current?.querySelector(`[data-setting="${found.path}"]`);
+      setting?.querySelector<HTMLElement>('input, textarea, select')?.focus();
+      return;
+    }
+    setSaving(true);
+    setError('');
+    try {
+      onSaved(await (initial ? campaignsApi.save(initial, config) : campaignsApi.create(config)));
+    } catch (failure) {
+      setError(workspaceErrorText(failure, speech));
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  return (
+    <form ref={form} className="vc-form" noValidate onSubmit={save}>
+      <header className="vc-head">
+        <h2>{initial ? say('Edit campaign') : say('New campaign')}</h2>
+        <button type="button" disabled={isSaving} onClick={onCancel}>
+          {say('Cancel')}
+        </button>
+        <button type="submit" className="primary" disabled={isSaving}>
+          {isSaving ? say('Saving…') : say('Save')}
+        </button>
+      </header>
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      <CurrentFault value={fault}>
+        <BasicsSection {...section} />
+        <AgentSection {...section} />
+        <OutcomesSection {...section} />
+        <OpeningSection {...section} />
+        <TimingSection {...section} lang={lang} onGetNumber={onGetNumber} />
+        <PaceSection {...section} />
+      </CurrentFault>
+      <EstimateSection config={config} />
+    </form>
+  );
+}
+
+/** Each by its own name, whatever the screen speaks. */
+const LANGUAGES = {
+  he: 'עברית',
+  en: 'English',
+  ar: 'العربية',
+  ru: 'Русский',
+  fr: 'Français',
+  es: 'Español',
+};
+
+function BasicsSection({ config, set, options: { safety }, say }: SectionProps) {
+  const radios = useId();
+  const isMarketing = config.purpose === 'marketing';
+  return (
+    <FormSection title={say('Basics')}>
+      <div className="web-grid">
+        <TextSetting
+          autoFocus
+          path="name"
+          label={say('Campaign name')}
+          limit={120}
+          value={config.name}
+          onChange={(name) => set({ name })}
+        />
+        <Setting path="language" label={say('Call language')}>
+          <select value={config.language} onChange={({ target }) => set({ language: target.value })}>
+            {Object.entries(LANGUAGES).map(([code, name]) => (
+              <option key={code} value={code} lang={code}>
+                {name}
+              </option>
+            ))}
+          </select>
+        </Setting>
+      </div>
+      <fieldset className="vc-group">
+        <legend>{say('Call type')}</legend>
+        <Choice
+          name={radios}
+          checked={!isMarketing}
+          onChoose={() => set({ purpose: 'informational' })}
+          label={say('Service and information')}
+          line={say('Reminders, confirmations, surveys, follow-ups')}
+        />
+        <Choice
+          name={radios}
+          checked={isMarketing}
+          onChoose={() => set({ purpose: 'marketing' })}
+          label={say('Marketing and sales')}
+          line={say(
+            'Only contacts with recorded consent are called. Each call opens with an advertising notice and an opt-out offer.',
+          )}
+        />
+      </fieldset>
+      {safety.applies && isMarketing && !safety.marketing_to_israeli_numbers && (
+        <p className="vc-warning" role="status">
+          {say(
+            'Marketing calls to Israeli numbers must offer removal by pressing a key, and these calls cannot yet. Israeli numbers can be called for service only.',
+          )}
+        </p>
+      )}
+    </FormSection>
+  );
+}
+
+const ESTIMATE_WAITS_MS = 600;
+const USUAL_LIST = '500';
+
+function EstimateSection({ config }: { config: VoiceCampaignConfig }) {
+  const { say, lang } = useI18n();
+  const [size, setSize] = useState(USUAL_LIST);
+  const [estimate, setEstimate] = useState<CostEstimate>();
+  const contacts = Math.max(1, Math.round(readNumber(size) || 1));
+
+  useLife(
+    ({ later, newest }) => {
+      const isWanted = newest()();
+      const { caller_numbers: numbers, agent } = config;
+      later(ESTIMATE_WAITS_MS, async () => {
+        const isReady = numbers.length && agent.business_name && agent.goal;
+        const answer = isReady
+          ? await campaignsApi.estimate(config, contacts).catch(() => undefined)
+          : undefined;
+        if (isWanted()) setEstimate(answer);
+      });
+    },
+    [config, contacts],
+  );
+
+  return (
+    <FormSection title={say('Cost estimate')}>
+      <label className="web-inline vc-size">
+        {say('For a list of')}
+        <NumberInput whole value={size} onChange={setSize} />
+        {say('contacts')}
+      </label>
+      {estimate ? (
+        <>
+          <dl className="vc-estimate">
+            <div>
+              <dt>{say('Expected cost')}</dt>
+              <dd>{formatUsd(estimate.expected_cost_usd)}</dd>
+            </div>
+            <div>
+              <dt>{say('Answered calls')}</dt>
+              <dd>{formatCount(estimate.expected_answered, lang)}</dd>
+            </div>
+            <div>
+              <dt>{say('Cost per answered call')}</dt>
+              <dd>{formatUsd(estimate.cost_per_answered_usd)}</dd>
+            </div>
+            <div>
+              <dt>{say('Time to finish')}</dt>
+              <dd>{say('{0} calling hours', [estimate.hours_to_finish])}</dd>
+            </div>
+          </dl>
+          <p className="ns-faint">
+            {estimate.isReferencePrice
+              ? say('Assumes {0} answered and {1} minutes per call. Engine cost from a reference price.', [
+                  formatPercent(estimate.answer_rate),
+                  estimate.minutes_per_answered,
+                ])
+              : say(
+                  'Assumes {0} answered and {1} minutes per call. Engine cost measured on this platform’s calls.',
+                  [formatPercent(estimate.answer_rate), estimate.minutes_per_answered],
+                )}
+          </p>
+        </>
+      ) : (
+        <p className="ns-faint">{say('Fill business name, goal and a caller number to see an estimate.')}</p>
+      )}
+    </FormSection>
+  );
+}

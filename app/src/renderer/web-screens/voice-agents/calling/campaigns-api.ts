@@ -1,0 +1,72 @@
+// All that the campaigns ask of the platform. They belong to the account, whichever business is open.
+import { route, type Route } from '../../../../shared/platform-path.ts';
+import { platformFetch } from '../../runtime/index.ts';
+import { voiceCampaignsRequest as request } from '../request.ts';
+import type { ChosenList } from './contact-file.ts';
+import {
+  readAttestation,
+  readCampaign,
+  readCampaigns,
+  readContacts,
+  readDoNotCall,
+  readEstimate,
+  readOptions,
+  readPreview,
+  readRehearsals,
+  readResult,
+  readStats,
+  type VoiceCampaign,
+  type VoiceCampaignConfig,
+} from './records.ts';
+
+interface ListUpload extends ChosenList {
+  default_country: string;
+  /** Only where the calling safety rules apply. */
+  consent_source?: string;
+}
+
+interface ContactFilter {
+  status?: string;
+  q?: string;
+  limit: number;
+}
+
+export const campaignsApi = {
+  list: async () => readCampaigns(await request(route``)),
+  options: async () => readOptions(await request(route`/options`)),
+  campaign: async (id: string) => readCampaign(await request(route`/${id}`)),
+  create: async (config: VoiceCampaignConfig) =>
+    readCampaign(await request(route``, { method: 'POST', body: { config } })),
+  save: async ({ id, version }: VoiceCampaign, config: VoiceCampaignConfig) =>
+    readCampaign(await request(route`/${id}`, { method: 'PUT', body: { version, config } })),
+  estimate: async (config: VoiceCampaignConfig, contacts: number) =>
+    readEstimate(await request(route`/estimate?contacts=${contacts}`, { method: 'POST', body: { config } })),
+
+  previewList: async (id: string, list: ListUpload) =>
+    readPreview(await request(route`/${id}/contacts`, { method: 'POST', body: { ...list, preview: true } })),
+  addList: async (id: string, list: ListUpload) =>
+    readResult(await request(route`/${id}/contacts`, { method: 'POST', body: { ...list, preview: false } })),
+  contacts: async (id: string, { status, q, limit }: ContactFilter) =>
+    readContacts(await request(route`/${id}/contacts?status=${status}&q=${q}&limit=${limit}`)),
+  attestation: async (id: string) => readAttestation(await request(route`/${id}/attestation`)),
+  attest: (id: string, body: object) => request(route`/${id}/attestation`, { method: 'POST', body }),
+  setStatus: (id: string, status: 'running' | 'paused' | 'stopped') =>
+    request(route`/${id}/status`, { method: 'POST', body: { status } }),
+
+  stats: async (path: string, options: { signal: AbortSignal }) => {
+    const askedAt = Date.now();
+    return { ...readStats(await request(path as Route, options)), askedAt };
+  },
+  rehearsals: async (id: string) => readRehearsals(await request(route`/${id}/rehearsals`)),
+  rehearse: (id: string) => request(route`/${id}/rehearsal`, { method: 'POST' }),
+  /** The file as the platform made it. */
+  async results(id: string): Promise<Blob> {
+    const answer = await platformFetch(route`/api/voice-campaigns/${id}/export`);
+    if (!answer.ok) throw new Error(`http_${answer.status}`);
+    return answer.blob();
+  },
+
+  doNotCall: async () => readDoNotCall(await request(route`/dnc`)),
+  forbid: (phone: string) => request(route`/dnc`, { method: 'POST', body: { phone } }),
+  allow: (phone: string) => request(route`/dnc/${phone}`, { method: 'DELETE' }),
+};

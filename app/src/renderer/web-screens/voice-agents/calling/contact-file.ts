@@ -1,0 +1,36 @@
+// A contact list out of a file, as it goes to the platform: a workbook byte for byte, anything else as text.
+
+export interface ChosenList {
+  xlsx_base64?: string;
+  csv?: string;
+}
+
+const LARGEST_FILE = 7 * 1024 * 1024;
+/** Of three bytes each, so that the pieces join to one text. */
+const BYTES_AT_ONCE = 3 * 10_922;
+
+export const isTooLarge = ({ size }: Blob) => size > LARGEST_FILE;
+
+export async function readContactFile(file: File): Promise<ChosenList> {
+  if (/\.xlsx$/i.test(file.name)) return { xlsx_base64: await base64Of(file) };
+  return { csv: textOf(await file.arrayBuffer()) };
+}
+
+/** In small steps, between which the window stays quick. */
+async function base64Of(file: Blob): Promise<string> {
+  const pieces: string[] = [];
+  for (let at = 0; at < file.size; at += BYTES_AT_ONCE) {
+    const bytes = new Uint8Array(await file.slice(at, at + BYTES_AT_ONCE).arrayBuffer());
+    pieces.push(btoa(String.fromCharCode(...bytes)));
+  }
+  return pieces.join('');
+}
+
+/** Spreadsheets still save Hebrew in its old code page. */
+function textOf(bytes: ArrayBuffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1255').decode(bytes);
+  }
+}

@@ -1,0 +1,101 @@
+import { useRef, useState } from 'react';
+import { Ltr, Own, Placeholder, RefreshButton, Table } from '../../kit/index.ts';
+import { useI18n, useLife } from '../../runtime/index.ts';
+import { campaignsApi } from './campaigns-api.ts';
+import { workspaceErrorText } from './errors.ts';
+import { CONTACT_STATE_LABELS, contactStateLabel, outcomeLabel } from './labels.ts';
+import type { CampaignContact, CampaignOutcome } from './records.ts';
+
+const READ_AFTER_MS = 250;
+const MOST_CONTACTS = 100;
+
+/** The people of one campaign who match a filter. A read that fails leaves those that are shown. */
+export function useContacts(id: string) {
+  const speech = useI18n();
+  const [filter, setFilter] = useState({ status: '', q: '' });
+  const [rows, setRows] = useState<CampaignContact[]>();
+  const [error, setError] = useState('');
+  const read = useRef(async () => {});
+
+  useLife(
+    ({ later, newest, onLeave }) => {
+      const begin = newest();
+      read.current = async () => {
+        const isWanted = begin();
+        try {
+          const found = await campaignsApi.contacts(id, { ...filter, limit: MOST_CONTACTS });
+          if (!isWanted()) return;
+          setRows(found);
+          setError('');
+        } catch (failure) {
+          if (isWanted()) setError(workspaceErrorText(failure, speech));
+        }
+      };
+      later(READ_AFTER_MS, () => read.current());
+      onLeave(() => void (read.current = async () => {}));
+    },
+    [id, filter],
+  );
+  return { rows, error, filter, setFilter, reload: () => read.current() };
+}
+
+interface Props {
+  contacts: ReturnType<typeof useContacts>;
+  /** The campaign's own. */
+  outcomes: CampaignOutcome[];
+}
+
+export function ContactsPanel({ contacts: { rows, error, filter, setFilter, reload }, outcomes }: Props) {
+  const { say } = useI18n();
+  return (
+    <section className="vc-part" aria-label={say('Contacts')}>
+      <h3>{say('Contacts')}</h3>
+      <div className="web-toolbar">
+        <select
+          aria-label={say('Filter by state')}
+          value={filter.status}
+          onChange={({ target }) => setFilter({ ...filter, status: target.value })}
+        >
+          <option value="">{say('All states')}</option>
+          {Object.keys(CONTACT_STATE_LABELS).map((state) => (
+            <option key={state} value={state}>
+              {contactStateLabel(state, say)}
+            </option>
+          ))}
+        </select>
+        <input
+          type="search"
+          className="web-search"
+          dir="auto"
+          aria-label={say('Search')}
+          placeholder={say('Name or phone')}
+          value={filter.q}
+          onChange={({ target }) => setFilter({ ...filter, q: target.value })}
+        />
+        <RefreshButton onClick={reload} />
+      </div>
+      {rows ? (
+        <Table
+          dense
+          label={say('Contacts')}
+          rows={rows}
+          empty={say('No contacts to show. Add a list to start.')}
+          columns={[
+            { id: 'name', label: say('Name'), cell: ({ name }) => <Own text={name} /> },
+            { id: 'phone', label: say('Phone'), cell: ({ phone }) => <Ltr text={phone} /> },
+            { id: 'state', label: say('State'), cell: ({ status }) => contactStateLabel(status, say) },
+            { id: 'attempts', label: say('Attempts'), num: true, cell: ({ attempts }) => attempts },
+            {
+              id: 'outcome',
+              label: say('Outcome'),
+              cell: ({ outcome }) => outcome && outcomeLabel(outcome, outcomes, say),
+            },
+            { id: 'summary', label: say('Summary'), cell: ({ summary }) => <Own text={summary} /> },
+          ]}
+        />
+      ) : (
+        !error && <Placeholder />
+      )}
+    </section>
+  );
+}

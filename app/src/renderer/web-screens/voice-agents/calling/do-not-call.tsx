@@ -1,0 +1,119 @@
+import { useState } from 'react';
+import { isolate } from '../../../words/isolated.ts';
+import { formatDateOrDash, Icon, Loaded, Ltr, Table, TextInput, useConfirmDialog } from '../../kit/index.ts';
+import { useI18n, useRead } from '../../runtime/index.ts';
+import { campaignsApi } from './campaigns-api.ts';
+import { workspaceErrorText } from './errors.ts';
+import type { DoNotCallEntry } from './records.ts';
+
+/** Numbers that no campaign calls. */
+export function DoNotCallPanel() {
+  const speech = useI18n();
+  const { say, lang } = speech;
+  const confirm = useConfirmDialog();
+  const list = useRead('do not call', campaignsApi.doNotCall);
+  const [phone, setPhone] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+
+  async function change(work: () => Promise<unknown>) {
+    setBusy(true);
+    try {
+      await work();
+    } catch (failure) {
+      setError(workspaceErrorText(failure, speech));
+    } finally {
+      setBusy(false);
+    }
+  }
+  const add = () =>
+    change(async () => {
+      setError('');
+      await campaignsApi.forbid(phone.trim());
+      setPhone('');
+      await list.reload({ quiet: true });
+    });
+
+  async function remove({ phone: number }: DoNotCallEntry) {
+    const isSure = await confirm({
+      title: say('Allow calls to {0} again?', [isolate(number)]),
+      confirmLabel: say('Allow calls'),
+    });
+    if (!isSure) return;
+    await change(() => campaignsApi.allow(number));
+    await list.reload({ quiet: true });
+  }
+
+  return (
+    <section className="vc-panel">
+      <h2>{say('Do-not-call list')}</h2>
+      <p className="muted">
+        {say(
+          'Numbers here are never called by any campaign. Anyone who asks on a call not to be called is added automatically.',
+        )}
+      </p>
+      <form
+        className="vc-row"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (phone.trim() && !isBusy) void add();
+        }}
+      >
+        <TextInput
+          type="tel"
+          dir="ltr"
+          className="web-ltr vc-phone"
+          required
+          placeholder="+972…"
+          aria-label={say('Phone number')}
+          value={phone}
+          onChange={setPhone}
+        />
+        <button type="submit" disabled={isBusy}>
+          {say('Add')}
+        </button>
+      </form>
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      <Loaded read={list} errorText={(failure) => workspaceErrorText(failure, speech)}>
+        {(entries) => (
+          <Table
+            label={say('Do-not-call list')}
+            rows={entries}
+            rowKey={(entry) => entry.phone}
+            empty={say('The list is empty.')}
+            columns={[
+              { id: 'phone', label: say('Phone'), cell: (entry) => <Ltr text={entry.phone} /> },
+              {
+                id: 'source',
+                label: say('Source'),
+                cell: ({ source }) => (source === 'owner' ? say('Added by hand') : say('Asked on a call')),
+              },
+              { id: 'added', label: say('Added'), cell: (entry) => formatDateOrDash(entry.created_at, lang) },
+              {
+                id: 'remove',
+                label: say('Remove from the list'),
+                act: true,
+                cell: (entry) => (
+                  <button
+                    type="button"
+                    className="ghost tiny-btn"
+                    aria-label={say('Remove from the list')}
+                    data-tip={say('Remove from the list')}
+                    disabled={isBusy}
+                    onClick={() => remove(entry)}
+                  >
+                    <Icon name="close" size={14} />
+                  </button>
+                ),
+              },
+            ]}
+          />
+        )}
+      </Loaded>
+    </section>
+  );
+}

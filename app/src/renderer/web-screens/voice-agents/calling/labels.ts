@@ -1,0 +1,91 @@
+// The words for what the platform names by a code, and the figures of a campaign.
+import type { Speech } from '../../runtime/index.ts';
+import type { Bilingual, CampaignOutcome } from './records.ts';
+
+export type Say = Speech['say'];
+type Labels = Record<string, (say: Say) => string>;
+
+export const labelOf = (labels: Labels, code: string, say: Say) =>
+  Object.hasOwn(labels, code) ? labels[code]!(say) : code;
+
+const CAMPAIGN_STATUS_LABELS: Labels = {
+  draft: (say) => say('Draft'),
+  running: (say) => say('Running'),
+  paused: (say) => say('Paused'),
+  stopped: (say) => say('Stopped'),
+  completed: (say) => say('Completed'),
+};
+
+const STATUS_REASON_TEXTS: Labels = {
+  budget_reached: (say) => say('Budget reached'),
+  all_contacts_done: (say) => say('Every contact was handled'),
+  no_balance: (say) => say('Not enough call balance'),
+  disabled: (say) => say('Phone calls are switched off'),
+  no_agent_number: (say) => say('The caller number is not a platform line'),
+  realtime_unavailable: (say) => say('The voice engine is not configured'),
+  realtime_key_missing: (say) => say('The voice engine has no active key'),
+  voice_out_of_credit: (say) => say('The voice provider is out of credit'),
+};
+
+/** In the order of the filter. */
+export const CONTACT_STATE_LABELS: Labels = {
+  pending: (say) => say('Waiting'),
+  dialing: (say) => say('Dialing'),
+  in_call: (say) => say('In a call'),
+  done: (say) => say('Done'),
+  dnc: (say) => say('Do not call'),
+  skipped: (say) => say('Skipped'),
+  failed: (say) => say('Failed'),
+};
+
+/** Those that every campaign has beside its own. */
+const OUTCOME_LABELS: Labels = {
+  no_answer: (say) => say('No answer'),
+  busy: (say) => say('Busy'),
+  voicemail: (say) => say('Voicemail'),
+  failed: (say) => say('Dial failed'),
+  canceled: (say) => say('Canceled'),
+  talked_no_outcome: (say) => say('Talked, no outcome'),
+  opted_out: (say) => say('Opted out'),
+  no_consent: (say) => say('No recorded consent'),
+  lead_saved: (say) => say('Request saved'),
+  dial_error: (say) => say('Dialing error'),
+  lost_call: (say) => say('Call lost'),
+  ...STATUS_REASON_TEXTS,
+};
+
+/** By the path of the setting in the campaign's settings. */
+export const CAMPAIGN_FIELD_LABELS: Labels = {
+  name: (say) => say('Campaign name'),
+  'agent.business_name': (say) => say('Business name'),
+  'agent.goal': (say) => say('Call goal'),
+  'agent.profile_id': (say) => say('Flow'),
+  'agent.callback_number': (say) => say('Call-back number'),
+  caller_numbers: (say) => say('Caller numbers'),
+  windows: (say) => say('Calling hours'),
+  variants: (say) => say('Opening versions'),
+  outcomes: (say) => say('Outcomes'),
+};
+
+export const campaignStatusLabel = (status: string, say: Say) => labelOf(CAMPAIGN_STATUS_LABELS, status, say);
+
+export const contactStateLabel = (state: string, say: Say) => labelOf(CONTACT_STATE_LABELS, state, say);
+
+export const outcomeLabel = (id: string, outcomes: CampaignOutcome[], say: Say) =>
+  outcomes.find((one) => one.id === id)?.label || labelOf(OUTCOME_LABELS, id, say);
+
+/** The platform's own sentence comes first. What the owner did needs no reason. */
+export function statusReasonText(
+  reason: string,
+  message: Bilingual | undefined,
+  { say, lang }: Pick<Speech, 'say' | 'lang'>,
+): string {
+  if (message) return lang === 'he' ? message.he || message.en : message.en || message.he;
+  return reason === 'owner' ? '' : labelOf(STATUS_REASON_TEXTS, reason, say);
+}
+
+/** Of dollars. For cents see `formatUsdCents`. */
+export const formatUsd = (dollars: number | undefined) =>
+  dollars === undefined ? '—' : `$${dollars.toFixed(dollars < 100 ? 2 : 0)}`;
+
+export const formatPercent = (fraction: number) => `${Math.round(fraction * 100)}%`;

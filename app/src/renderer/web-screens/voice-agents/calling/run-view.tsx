@@ -1,0 +1,217 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { isolate } from '../../../words/isolated.ts';
+import { ToneBadge, useConfirmDialog, useFocusBack, type Tone } from '../../kit/index.ts';
+import { useI18n, useLivePoll, useRead, useScreen } from '../../runtime/index.ts';
+import { asRecord, asText } from '../../../screens/host/index.ts';
+import { campaignsApi } from './campaigns-api.ts';
+import { ConsentStartPanel } from './consent-start.tsx';
+import { ContactImportPanel } from './contact-import.tsx';
+import { ContactsPanel, useContacts } from './contacts-panel.tsx';
+import { workspaceErrorText } from './errors.ts';
+import { campaignStatusLabel, statusReasonText } from './labels.ts';
+import { LiveFigures } from './live-figures.tsx';
+import type { CampaignState, VoiceCampaign, VoiceCampaignSafety } from './records.ts';
+import { isFinalStatus, RehearsalCallsPanel } from './rehearsals.tsx';
+
+interface Props {
+  campaign: VoiceCampaign;
+  /** Nothing until the platform has said which rules apply. */
+  safety: VoiceCampaignSafety | undefined;
+  onEdit(): void;
+  /** The campaign is another one than before. */
+  onChanged(): Promise<void>;
+}
+
+export const statusTones: Record<string, Tone> = {
+  running: 'green',
+  paused: 'amber',
+  stopped: 'red',
+  completed: 'blue',
+};
+
+const POLLS_A_CONTACT_READ = 4;
+
+/** One campaign as it runs, with all that its status allows. */
+export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) {
+  const speech = useI18n();
+  const { say } = speech;
+  const { saveFile, toast } = useScreen();
+  const confirm = useConfirmDialog();
+  const { id, config } = campaign;
+  const poll = useLivePoll(`/${id}/stats`, campaignsApi.stats);
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const [open, setOpen] = useState<'' | 'list' | 'consent'>('');
+  const [calledNumber, setCalledNumber] = useState('');
+  const contacts = useContacts(id);
+  const rehearsals = useRead(`rehearsals ${id}`, () => campaignsApi.rehearsals(id));
+  useFocusBack(isBusy);
+
+  // a poll that was on its way when the owner changed the status doesn't know of it
+  const [changed, setChanged] = useState<{ state: CampaignState; at: number }>();
+  const live = poll.data && poll.data.askedAt >= (changed?.at ?? 0) ? poll.data.campaign : changed?.state;
+  const { status, status_reason, status_message } = live ?? campaign;
+  const reason = status === 'running' ? '' : statusReasonText(status_reason, status_message, speech);
+
+  const polls = useRef(0);
+  const followPoll = useEffectEvent(() => {
+    if (status === 'running' && ++polls.current % POLLS_A_CONTACT_READ === 0) void contacts.reload();
+    const isRehearsing = calledNumber || rehearsals.data?.some((call) => !isFinalStatus(call.status));
+    if (isRehearsing) void rehearsals.reload({ quiet: true });
+  });
+  useEffect(() => {
+    if (poll.at) followPoll();
+  }, [poll.at]);
+
+  const shownStatus = useRef(status);
+  const followStatus = useEffectEvent(() => {
+    if (shownStatus.current === status) return;
+    shownStatus.current = status;
+    void contacts.reload();
+    if (campaign.status !== status) void onChanged();
+  });
+  useEffect(() => followStatus(), [status]);
+
+  async function run(work: () => Promise<unknown>) {
+    setBusy(true);
+    setError('');
+    try {
+      await work();
+    } catch (failure) {
+      setError(workspaceErrorText(failure, speech));
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  async function changeStatus(next: 'running' | 'paused' | 'stopped') {
+    await campaignsApi.setStatus(id, next);
+    setChanged({
+      state: { status: next, status_reason: 'owner', status_message: undefined },
+      at: Date.now(),
+    });
+    await onChanged();
+  }
+  function start() {
+    setError('');
+    if (safety?.applies) setOpen('consent');
+    else void run(() => changeStatus('running'));
+  }
+  async function stop() {
+    const isSure = await confirm({
+      title: say('Stop the campaign for good?'),
+      message: say('It cannot be restarted.'),
+      confirmLabel: say('Stop'),
+      danger: true,
+    });
+    if (isSure) await run(() => changeStatus('stopped'));
+  }
+  const rehearse = () =>
+    run(async () => {
+      setCalledNumber('');
+      setCalledNumber(asText(asRecord(await campaignsApi.rehearse(id)).to));
+      await rehearsals.reload({ quiet: true });
+    });
+  async function saveResults() {
+    try {
+      const file = await campaignsApi.results(id);
+      // what follows a slash would be taken for the whole name
+      const name = campaign.name.replace(/[/\\]/g, '-') || 'campaign';
+      const { saved } = await saveFile(`${name}.csv`, file);
+      if (saved) toast(say('Results saved'), 'ok');
+    } catch {
+      setError(say('Export failed.'));
+    }
+  }
+
+  const is = (...statuses: string[]) => statuses.includes(status);
+  return (
+    <div className="vc-panel">
+      <header className="vc-title">
+        <h2 dir="auto">{campaign.name}</h2>
+        <ToneBadge tone={statusTones[status]}>
+          {campaignStatusLabel(status, say)}
+          {reason && ` · ${reason}`}
+        </ToneBadge>
+      </header>
+      <div className="ns-row vc-actions">
+        {is('draft', 'paused', 'completed') && (
+          <button
+            type="button"
+            className="primary"
+            disabled={isBusy || !safety || open === 'consent'}
+            onClick={start}
+          >
+            {is('draft') ? say('Start') : say('Resume')}
+          </button>
+        )}
+        {is('running') && (
+          <button type="button" disabled={isBusy} onClick={() => run(() => changeStatus('paused'))}>
+            {say('Pause')}
+          </button>
+        )}
+        {is('running', 'paused') && (
+          <button type="button" disabled={isBusy} onClick={stop}>
+            {say('Stop')}
+          </button>
+        )}
+        {!is('stopped') && (
+          <button type="button" disabled={isBusy} onClick={rehearse}>
+            {say('Rehearsal call to me')}
+          </button>
+        )}
+        {!is('running', 'stopped') && (
+          <button type="button" onClick={onEdit}>
+            {say('Edit')}
+          </button>
+        )}
+        {!is('stopped') && (
+          <button type="button" disabled={!safety} onClick={() => setOpen('list')}>
+            {say('Add a list')}
+          </button>
+        )}
+        <button type="button" onClick={saveResults}>
+          {say('Export results')}
+        </button>
+      </div>
+      {(error || contacts.error) && (
+        <p className="failure" role="alert">
+          {error || contacts.error}
+        </p>
+      )}
+      {calledNumber && <p role="status">{say('Calling you now on {0}', [isolate(calledNumber)])}</p>}
+      {poll.error !== null && (
+        <p className="muted" role="status">
+          {say('Updates are delayed. Showing the last snapshot.')}
+        </p>
+      )}
+      {safety && open === 'consent' && (
+        <ConsentStartPanel
+          campaign={campaign}
+          safety={safety}
+          onCancel={() => setOpen('')}
+          onAddList={() => setOpen('list')}
+          onConfirmed={async () => {
+            await changeStatus('running');
+            setOpen('');
+          }}
+        />
+      )}
+      {safety && open === 'list' && (
+        <ContactImportPanel
+          campaign={campaign}
+          safety={safety}
+          onClose={() => setOpen('')}
+          onAdded={() => {
+            setOpen('');
+            void contacts.reload();
+            void onChanged();
+          }}
+        />
+      )}
+      {poll.data && <LiveFigures stats={poll.data} config={config} status={status} />}
+      <RehearsalCallsPanel calls={rehearsals.data ?? []} />
+      <ContactsPanel contacts={contacts} outcomes={config.outcomes} />
+    </div>
+  );
+}

@@ -1,0 +1,31 @@
+// How the counts of a campaign are gathered for its bars.
+import type { CampaignOutcome } from './records.ts';
+
+const PROGRESS_GROUPS = {
+  done: ['done'],
+  active: ['dialing', 'in_call'],
+  pending: ['pending'],
+  closed: ['dnc', 'skipped', 'failed'],
+};
+type ProgressGroup = keyof typeof PROGRESS_GROUPS;
+
+export const progressGroups = (byStatus: Record<string, number>) =>
+  Object.entries(PROGRESS_GROUPS).map(([id, states]) => ({
+    id: id as ProgressGroup,
+    count: states.reduce((sum, state) => sum + (byStatus[state] ?? 0), 0),
+  }));
+
+/** A bar of one contact beside one of a thousand can still be seen. */
+const SHORTEST = 2;
+
+/** From the largest count down, each with the length of its bar in percent. */
+export function outcomeBars(byOutcome: Record<string, number>, outcomes: CampaignOutcome[]) {
+  const sorted = Object.entries(byOutcome).sort(([, one], [, other]) => other - one);
+  const most = sorted[0]?.[1] || 1;
+  return sorted.map(([id, count]) => ({
+    id,
+    count,
+    length: Math.max(SHORTEST, (count / most) * 100),
+    isSuccess: id === 'lead_saved' || outcomes.some((one) => one.id === id && one.success),
+  }));
+}

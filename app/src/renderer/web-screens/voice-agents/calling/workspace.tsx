@@ -1,0 +1,221 @@
+import './calling.css';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { Dialog, ErrorLine, formatCount, Icon, Own, Placeholder, ToneBadge } from '../../kit/index.ts';
+import { useI18n, useRead } from '../../runtime/index.ts';
+import type { CampaignsProps } from '../panel-props.ts';
+import { VoiceCampaignEditor, type FormGuard } from './campaign-editor.tsx';
+import { campaignsApi } from './campaigns-api.ts';
+import { DoNotCallPanel } from './do-not-call.tsx';
+import { workspaceErrorText } from './errors.ts';
+import { campaignStatusLabel, statusReasonText } from './labels.ts';
+import type { VoiceCampaign, VoiceCampaignOptions } from './records.ts';
+import { CampaignRunView, statusTones } from './run-view.tsx';
+
+type View = 'dashboard' | 'editor' | 'dnc';
+
+/** Calling campaigns: the list of them beside one of them, its form, or the do-not-call list. */
+export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClose }: CampaignsProps) {
+  const speech = useI18n();
+  const { say } = speech;
+  const [view, setView] = useState<View>('dashboard');
+  const [selected, setSelected] = useState('');
+  const [editing, setEditing] = useState<VoiceCampaign>();
+  /** A new one, as its save answered it, until it is read. */
+  const [saved, setSaved] = useState<VoiceCampaign>();
+  const guard = useRef<FormGuard>(null);
+
+  const list = useRead('campaigns', campaignsApi.list);
+  const options = useRead('options', campaignsApi.options);
+  const campaign = useRead(selected, async () => (selected ? campaignsApi.campaign(selected) : undefined));
+  const shown = campaign.data ?? (saved?.id === selected ? saved : undefined);
+  if (!selected && list.data?.[0]) setSelected(list.data[0].id);
+
+  const knownNumbers = useRef(numbersVersion);
+  const readNumbers = useEffectEvent(() => {
+    if (knownNumbers.current === numbersVersion) return;
+    knownNumbers.current = numbersVersion;
+    void options.reload({ quiet: true });
+  });
+  useEffect(() => readNumbers(), [numbersVersion]);
+
+  /** A form that was changed is asked about before it makes room. */
+  async function leaveForm() {
+    return view !== 'editor' || !guard.current || guard.current.mayLeave();
+  }
+  async function show(next: View, act?: () => void) {
+    if (!(await leaveForm())) return;
+    act?.();
+    setView(next);
+  }
+  const openNew = () => {
+    if (view !== 'editor' || editing) void show('editor', () => setEditing(undefined));
+  };
+  const close = async () => (await leaveForm()) && onClose();
+
+  async function changed() {
+    await Promise.all([list.reload({ quiet: true }), campaign.reload({ quiet: true })]);
+  }
+  function keepSaved(one: VoiceCampaign) {
+    if (one.id === selected) campaign.put(one);
+    setSaved(one);
+    setSelected(one.id);
+    setView('dashboard');
+    void list.reload({ quiet: true });
+  }
+
+  // what had the focus may have gone with the view before
+  const main = useRef<HTMLDivElement>(null);
+  const place = `${view} ${view === 'editor' ? editing?.id : selected}`;
+  useEffect(() => {
+    if (document.activeElement === document.body) main.current?.focus();
+  }, [place]);
+
+  const failed = [list, options, ...(shown ? [] : [campaign])].find(({ error }) => error !== undefined);
+  return (
+    <Dialog title={say('Voice campaigns')} className="vc-dialog" onClose={close}>
+      <div className="vc-side">
+        <button type="button" disabled={!options.data} onClick={openNew}>
+          <Icon name="plus" size={14} />
+          {say('New campaign')}
+        </button>
+        {list.data ? (
+          <CampaignList
+            campaigns={list.data}
+            selected={view === 'dashboard' ? selected : ''}
+            onSelect={(id) => show('dashboard', () => setSelected(id))}
+          />
+        ) : (
+          list.error === undefined && <Placeholder />
+        )}
+        <button
+          type="button"
+          className="ghost"
+          aria-pressed={view === 'dnc'}
+          onClick={() => view !== 'dnc' && show('dnc')}
+        >
+          {say('Do-not-call list')}
+        </button>
+        {options.data && (
+          <p className="ns-faint">
+            {capacityLine(options.data, speech)}
+            <CallingLimitsNote options={options.data} />
+          </p>
+        )}
+      </div>
+      {/* another element for each thing shown, so that it begins at its top */}
+      <div ref={main} className="vc-main" tabIndex={-1} key={place}>
+        {failed && (
+          <ErrorLine
+            text={workspaceErrorText(failed.error, speech)}
+            onRetry={() => failed.reload({ quiet: true })}
+          />
+        )}
+        {view === 'editor' && options.data && (
+          <VoiceCampaignEditor
+            ref={guard}
+            options={options.data}
+            initial={editing}
+            onSaved={keepSaved}
+            onCancel={() => setView('dashboard')}
+            onGetNumber={onGetNumber}
+          />
+        )}
+        {view === 'dnc' && <DoNotCallPanel />}
+        {view === 'dashboard' && shown && (
+          <CampaignRunView
+            campaign={shown}
+            safety={options.data?.safety}
+            onEdit={() => show('editor', () => setEditing(shown))}
+            onChanged={changed}
+          />
+        )}
+        {view === 'dashboard' && selected && !shown && campaign.error === undefined && <Placeholder />}
+        {view === 'dashboard' && list.data?.length === 0 && !selected && (
+          <div className="vc-welcome">
+            <h2>{say('Hundreds of calls, each one personal.')}</h2>
+            <p className="muted">
+              {say(
+                'Upload a contact list, set a goal and outcomes, and the voice agent dials, talks and records an outcome for every contact. The dashboard shows answers, successes and cost live.',
+              )}
+            </p>
+            <button type="button" className="primary" disabled={!options.data} onClick={openNew}>
+              {say('Create your first campaign')}
+            </button>
+          </div>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+interface ListProps {
+  campaigns: VoiceCampaign[];
+  selected: string;
+  onSelect(id: string): void;
+}
+
+function CampaignList({ campaigns, selected, onSelect }: ListProps) {
+  const speech = useI18n();
+  const { say, lang } = speech;
+  if (!campaigns.length) return <p className="empty">{say('No campaigns yet.')}</p>;
+  return (
+    <ul className="vc-list" aria-label={say('Voice campaigns')}>
+      {campaigns.map(({ id, name, status, status_message, counters }) => (
+        <li key={id}>
+          <button type="button" aria-pressed={id === selected} onClick={() => onSelect(id)}>
+            <strong>
+              <Own text={name} />
+            </strong>
+            <ToneBadge tone={statusTones[status]}>{campaignStatusLabel(status, say)}</ToneBadge>
+            <span className="ns-faint">
+              {say('{0} contacts · {1} answered', [
+                formatCount(counters.contacts, lang),
+                formatCount(counters.answered, lang),
+              ])}
+            </span>
+            {status_message && (
+              <span className="ns-faint">{statusReasonText('', status_message, speech)}</span>
+            )}
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function capacityLine(
+  { capacity, model, calls_enabled }: VoiceCampaignOptions,
+  { say }: Pick<ReturnType<typeof useI18n>, 'say'>,
+): string {
+  const calls = capacity.lines === 1 ? say('1 parallel call') : say('{0} parallel calls', [capacity.lines]);
+  const dials =
+    capacity.calls_per_second === 1
+      ? say('1 dial per second')
+      : say('{0} dials per second', [capacity.calls_per_second]);
+  const line = say('Capacity: {0}, {1}. Engine: {2}.', [calls, dials, model || say('not set')]);
+  return calls_enabled ? line : `${line} ${say('Phone calls are switched off.')}`;
+}
+
+/** How far the calling safety rules let the owner go. */
+function CallingLimitsNote({ options: { safety } }: { options: VoiceCampaignOptions }) {
+  const { say, lang } = useI18n();
+  if (!safety.applies) return null;
+  const { start, end } = safety.recipient_hours;
+  const dials = formatCount(safety.dials_per_day, lang);
+  return (
+    <span className="vc-limits">
+      {safety.new_account
+        ? say('New account: up to {0} people per campaign and {1} calls a day.', [
+            formatCount(safety.max_contacts_per_campaign, lang),
+            dials,
+          ])
+        : say('Up to {0} calls a day.', [dials])}{' '}
+      {start &&
+        end &&
+        say(
+          'Calls go out only between {0} and {1} in each person’s own time, and never on Friday from 14:00 or on Saturday to Israeli numbers.',
+          [start, end],
+        )}
+    </span>
+  );
+}
