@@ -139,7 +139,7 @@ function select({ leads }: VoiceWork, query: URLSearchParams) {
     unplanned: (lead) => isOpen(lead) && !lead.due_at,
     open: isOpen,
   };
-  const search = given('search').trim().toLowerCase();
+  const search = given('query').trim().toLowerCase();
   const within = leads.filter(
     ({ run, facts }) =>
       run.business_id === given('business_id') &&

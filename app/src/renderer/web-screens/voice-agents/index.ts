@@ -1,5 +1,6 @@
 import { webScreen } from '../host/index.ts';
 import { VoiceFlowsPage } from './page.tsx';
+import './panels.css';
 import './voice-agents.css';
 
 export const { mount, words } = webScreen({

@@ -154,7 +154,7 @@ export function VoiceFlowsPage() {
 
   if (!isOn)
     return (
-      <div className="ns-page wide voice-page">
+      <div className="ns-page wide voice-screen">
         {header}
         {access.error !== undefined ? (
           <ErrorLine text={phoneErrorText(access.error, say)} onRetry={() => access.reload()} />
@@ -170,7 +170,7 @@ export function VoiceFlowsPage() {
 
   const openLibrary = () => setLibraryOpen(true);
   return (
-    <div className="ns-page wide voice-page">
+    <div className="ns-page wide voice-screen">
       {header}
       <AgentSwitcher
         busy={busy || !list}

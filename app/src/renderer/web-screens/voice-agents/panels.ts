@@ -28,27 +28,27 @@ const absent = <Props extends object>(): Panel<Props> => undefined;
 
 // --- tabs of the editor ---
 
-export const FlowSettingsPanel = absent<FlowSettingsProps>();
+export const FlowSettingsPanel = panel<FlowSettingsProps>(() => import('./settings/flow-settings.tsx'));
 
 export const BusinessConnectionsPanel = absent<BusinessConnectionsProps>();
 
 export const CapabilitiesPanel = absent<CapabilitiesProps>();
 
-export const LeadsWorkspace = absent<LeadsWorkspaceProps>();
+export const LeadsWorkspace = panel<LeadsWorkspaceProps>(() => import('./leads/leads-workspace.tsx'));
 
-export const ActivityView = absent<ActivityViewProps>();
+export const ActivityView = panel<ActivityViewProps>(() => import('./activity/activity-view.tsx'));
 
-export const PhoneLinesPanel = absent<PhoneLinesProps>();
+export const PhoneLinesPanel = panel<PhoneLinesProps>(() => import('./trying/phone-lines.tsx'));
 
 // --- in the editor's side panel ---
 
-export const Simulator = absent<SimulatorProps>();
+export const Simulator = panel<SimulatorProps>(() => import('./trying/simulator.tsx'));
 
 // --- dialogs of the editor ---
 
-export const TestCallDialog = absent<TestCallProps>();
+export const TestCallDialog = panel<TestCallProps>(() => import('./trying/test-call-dialog.tsx'));
 
-export const SaveTemplateDialog = absent<SaveTemplateProps>();
+export const SaveTemplateDialog = panel<SaveTemplateProps>(() => import('./trying/save-template-dialog.tsx'));
 
 // --- dialogs of the page ---
 

@@ -1,0 +1,208 @@
+import { useMemo, useState } from 'react';
+import { searchable } from '../../../words/searchable.ts';
+import { formatCount, formatPlatformTime, Own, StatTile } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { ConversationReview } from './conversation-review.tsx';
+import type { ActivityViewProps } from '../panel-props.ts';
+import { readActivity, readRun, type FlowActivity, type FlowRequest, type Source } from './records.ts';
+import { REQUEST_STATUSES, statusWords } from './statuses.ts';
+
+/** What an agent's conversations led to: figures, the requests that they saved, and the conversations themselves. */
+export default function ActivityView(props: ActivityViewProps) {
+  const { onInspect, onStatus, onClose, backLabel } = props;
+  const { say } = useI18n();
+  const data = useMemo(() => readActivity(props.data), [props.data]);
+  const run = useMemo(() => (props.run ? readRun(props.run) : undefined), [props.run]);
+  const [source, setSource] = useState<Source>('phone');
+  if (run)
+    return (
+      <ConversationReview run={run} backLabel={backLabel ?? say('Back to activity')} onClose={onClose} />
+    );
+
+  const figures = data.metrics[source];
+  return (
+    <div className="voice-page">
+      <header className="voice-heading">
+        <div>
+          <p className="ns-faint">{say('From conversation to outcome')}</p>
+          <h2>{say('Every conversation. A clear outcome.')}</h2>
+          <p className="muted">
+            {say(
+              'Metrics cover up to this agent’s 100 most recent conversations. An ended call does not prove a request was saved.',
+            )}
+          </p>
+        </div>
+        <SourceChoice value={source} onChange={setSource} />
+      </header>
+      <div className="voice-figures">
+        <StatTile label={say('Conversations')} value={figures.conversations} />
+        <StatTile label={say('With a saved request')} value={figures.saved} />
+        <StatTile label={say('Ended without request')} value={figures.ended_without_request} />
+        <StatTile label={say('Flow unfinished')} value={figures.unfinished} />
+      </div>
+      <Requests
+        requests={data.requests.filter(({ simulated }) => simulated === (source === 'simulation'))}
+        onInspect={onInspect}
+        onStatus={onStatus}
+      />
+      <Conversations runs={data.runs.filter(({ mode }) => mode === source)} onInspect={onInspect} />
+    </div>
+  );
+}
+
+function SourceChoice({ value, onChange }: { value: Source; onChange(source: Source): void }) {
+  const { say } = useI18n();
+  const names: [Source, string][] = [
+    ['phone', say('Phone calls')],
+    ['simulation', say('Simulations')],
+  ];
+  return (
+    <div className="segmented" role="group" aria-label={say('Source')}>
+      {names.map(([source, name]) => (
+        <button key={source} type="button" aria-pressed={source === value} onClick={() => onChange(source)}>
+          {name}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+interface RequestsProps extends Pick<ActivityViewProps, 'onInspect' | 'onStatus'> {
+  requests: FlowRequest[];
+}
+
+function Requests({ requests, onInspect, onStatus }: RequestsProps) {
+  const { say, lang } = useI18n();
+  const [typed, setTyped] = useState('');
+  const [status, setStatus] = useState('');
+  const words = statusWords(say);
+  const wanted = searchable(typed.trim());
+  const shown = requests.filter(
+    (request) =>
+      (!status || request.status === status) &&
+      searchable(Object.values(request.facts).join(' ')).includes(wanted),
+  );
+  const options = REQUEST_STATUSES.map((one) => (
+    <option key={one} value={one}>
+      {words[one]}
+    </option>
+  ));
+  return (
+    <section>
+      <header className="voice-heading">
+        <h3>{say('Request inbox')}</h3>
+        <div className="web-toolbar">
+          <input
+            type="search"
+            dir="auto"
+            className="web-search"
+            aria-label={say('Search requests')}
+            placeholder={say('Search name or detail…')}
+            value={typed}
+            onChange={({ target }) => setTyped(target.value)}
+          />
+          <select
+            aria-label={say('Filter by status')}
+            value={status}
+            onChange={({ target }) => setStatus(target.value)}
+          >
+            <option value="">{say('All statuses')}</option>
+            {options}
+          </select>
+        </div>
+      </header>
+      {shown.length ? (
+        <ul className="web-rows voice-requests">
+          {shown.map((request) => (
+            <li key={request.id}>
+              <div className="set-text">
+                <RequestTitle request={request} />
+                <p className="panel-row-line">{formatPlatformTime(request.created_at, lang)}</p>
+                {request.facts.request && (
+                  <p>
+                    <Own text={request.facts.request} />
+                  </p>
+                )}
+                <details>
+                  <summary>{say('All details')}</summary>
+                  <ul>
+                    {Object.entries(request.facts).map(([key, fact]) => (
+                      <li key={key}>
+                        <Own text={fact} />
+                      </li>
+                    ))}
+                  </ul>
+                </details>
+              </div>
+              <div className="ns-row">
+                <select
+                  aria-label={say('Request status')}
+                  value={request.status}
+                  onChange={({ target }) => onStatus?.(request, target.value)}
+                >
+                  {options}
+                </select>
+                <button type="button" onClick={() => onInspect?.(request.run_id)}>
+                  {say('View conversation')}
+                </button>
+              </div>
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <div className="empty">
+          <strong>{say('No requests in this view')}</strong>
+          <p>{say('Requests appear here after a confirmed save in a conversation.')}</p>
+        </div>
+      )}
+    </section>
+  );
+}
+
+function RequestTitle({ request: { facts, kind } }: { request: FlowRequest }) {
+  const { say } = useI18n();
+  return (
+    <h4>
+      {facts.name ? (
+        <Own text={facts.name} />
+      ) : kind === 'request_callback' ? (
+        say('Callback request')
+      ) : (
+        say('New request')
+      )}
+    </h4>
+  );
+}
+
+function Conversations({
+  runs,
+  onInspect,
+}: { runs: FlowActivity['runs'] } & Pick<ActivityViewProps, 'onInspect'>) {
+  const { say, lang } = useI18n();
+  const outcomes: Record<string, string> = {
+    saved: say('Request saved'),
+    ended_without_request: say('Ended without request'),
+  };
+  return (
+    <section>
+      <h3>{say('Conversation log')}</h3>
+      {runs.length ? (
+        <ul className="web-rows" aria-label={say('Conversation log')}>
+          {runs.map((run) => (
+            <li key={run.id}>
+              <button type="button" className="web-row" onClick={() => onInspect?.(run.id)}>
+                <span className="set-text">
+                  <span className="web-row-title">{formatPlatformTime(run.created_at, lang)}</span>
+                  <span className="panel-row-line">{say('{0} turns', [formatCount(run.turns, lang)])}</span>
+                </span>
+                <span className="muted">{outcomes[run.outcome] ?? say('Flow unfinished')}</span>
+              </button>
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className="empty">{say('No conversations yet.')}</p>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,109 @@
+import { formatPlatformTime, Icon, Own, ToneBadge } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import type { FlowRun, TurnAnswer } from './records.ts';
+
+interface Props {
+  run: FlowRun;
+  backLabel: string;
+  onClose(): void;
+}
+
+/** One conversation, turn by turn: what was said, where the agent was, and what each detail rests on. */
+export function ConversationReview({ run, backLabel, onClose }: Props) {
+  const { say, lang } = useI18n();
+  const { document, history, events } = run;
+  const titleOf = (id: string) => document.nodes?.find((step) => step.id === id)?.title || id;
+  const labelOf = (key: string) => document.fields?.find((field) => field.key === key)?.label || key;
+  return (
+    <div className="voice-page voice-review">
+      <button type="button" className="ghost back-button" data-autofocus onClick={onClose}>
+        <Icon name="chevron" />
+        {backLabel}
+      </button>
+      <header>
+        <p className="ns-faint">{say('Conversation review')}</p>
+        <h2>
+          <Own text={document.name} />
+        </h2>
+        <p className="muted">
+          {formatPlatformTime(run.created_at, lang)}
+          {' · '}
+          {run.mode === 'simulation' ? say('Simulation') : say('Phone')}
+        </p>
+      </header>
+      <ol className="voice-turns">
+        <li>
+          <h3>{say('Opening')}</h3>
+          <p className="voice-said">
+            <Own text={history[0]?.content ?? ''} />
+          </p>
+        </li>
+        {events.map(({ version, result }) => (
+          <li key={version}>
+            <h3>
+              {say('Turn {0}', [version])} · <Own text={titleOf(result.state.node)} />
+            </h3>
+            {result.rejection && (
+              <ToneBadge tone="amber">
+                {result.rejection === 'model_timeout'
+                  ? say('Model timed out · fallback delivered')
+                  : say('Decision not validated · no action')}
+              </ToneBadge>
+            )}
+            <p className="voice-said own">
+              <Own text={history[2 * version - 1]?.content ?? ''} />
+            </p>
+            <p className="voice-said">
+              <Own text={result.speech} />
+            </p>
+            <Path turn={result} titleOf={titleOf} />
+            {result.receipt && (
+              <p className="ns-faint">
+                {result.receipt.simulated ? say('Test request saved') : say('Business request saved')}
+                {' · '}
+                <span className="web-ltr literal">{result.receipt.id}</span>
+              </p>
+            )}
+            <Sources turn={result} labelOf={labelOf} />
+          </li>
+        ))}
+      </ol>
+    </div>
+  );
+}
+
+/** The steps that the conversation went through, in the direction in which they are read. */
+function Path({ turn: { trace }, titleOf }: { turn: TurnAnswer; titleOf(id: string): string }) {
+  const { isRTL } = useI18n();
+  if (!trace) return null;
+  return (
+    <p className="ns-faint">
+      {[trace.from, ...trace.path].map((id, at) => (
+        <span key={at}>
+          {at > 0 && (isRTL ? ' ← ' : ' → ')}
+          <Own text={titleOf(id)} />
+        </span>
+      ))}
+    </p>
+  );
+}
+
+function Sources({ turn, labelOf }: { turn: TurnAnswer; labelOf(key: string): string }) {
+  const { say } = useI18n();
+  const { facts, evidence } = turn.state;
+  return (
+    <details>
+      <summary>{say('Details and their source')}</summary>
+      <dl className="voice-sources">
+        {Object.entries(facts).map(([key, fact]) => (
+          <div key={key}>
+            <dt>
+              <Own text={labelOf(key)} />: <Own text={fact} />
+            </dt>
+            <dd>{evidence[key] ? <q dir="auto">{evidence[key]}</q> : '—'}</dd>
+          </div>
+        ))}
+      </dl>
+    </details>
+  );
+}

@@ -1,0 +1,171 @@
+import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import type { VoiceFlowDocument } from '../records.ts';
+import { readRunState, type RunState } from '../simulation.ts';
+
+/** Where a conversation took place. */
+export type Source = 'phone' | 'simulation';
+
+/** What a caller has confirmed, by the key of the field. */
+export type Facts = Record<string, string>;
+
+export interface SourceFigures {
+  conversations: number;
+  saved: number;
+  ended_without_request: number;
+  unfinished: number;
+}
+
+/** A request that a conversation has saved, with the status that the owner gives it. */
+export interface FlowRequest {
+  id: string;
+  run_id: string;
+  kind: string;
+  facts: Facts;
+  status: string;
+  simulated: boolean;
+  created_at: string;
+  work_version: number;
+}
+
+export interface RunRow {
+  id: string;
+  mode: string;
+  created_at: string;
+  turns: number;
+  outcome: string;
+}
+
+/** What came of an agent's 100 latest conversations. */
+export interface FlowActivity {
+  metrics: Record<Source, SourceFigures>;
+  requests: FlowRequest[];
+  runs: RunRow[];
+}
+
+export interface Said {
+  role: 'user' | 'assistant';
+  content: string;
+}
+
+export interface Receipt {
+  id: string;
+  simulated: boolean;
+}
+
+export interface TurnState extends RunState {
+  facts: Facts;
+  /** For each fact, the caller's own words. */
+  evidence: Facts;
+}
+
+export interface TurnAnswer {
+  /** Of the run, after this turn. */
+  version: number;
+  state: TurnState;
+  speech: string;
+  receipt?: Receipt;
+  trace?: { from: string; path: string[] };
+  /** Why the model's decision didn't count. */
+  rejection?: string;
+}
+
+/** One conversation with the flow engine, by phone or in writing. */
+export interface FlowRun {
+  id: string;
+  version: number;
+  mode: string;
+  created_at: string;
+  /** Just as it came: it's compared with the one being edited. */
+  document: VoiceFlowDocument;
+  state: TurnState;
+  /** The agent's opening, then a message of the caller's and the answer for each turn. */
+  history: Said[];
+  events: { version: number; result: TurnAnswer }[];
+}
+
+export const readFacts = (value: unknown): Facts =>
+  Object.fromEntries(Object.entries(asRecord(value)).map(([key, fact]) => [key, factText(fact)]));
+
+const factText = (fact: unknown) =>
+  Array.isArray(fact) ? fact.map(asText).join(', ') : typeof fact === 'boolean' ? String(fact) : asText(fact);
+
+export function readRequest(value: unknown): FlowRequest {
+  const request = asRecord(value);
+  return {
+    id: asText(request.id),
+    run_id: asText(request.run_id),
+    kind: asText(request.kind),
+    facts: readFacts(request.facts),
+    status: asText(request.status) || 'new',
+    simulated: request.simulated === true,
+    created_at: asText(request.created_at),
+    work_version: asNumber(request.work_version),
+  };
+}
+
+function readFigures(value: unknown): SourceFigures {
+  const figures = asRecord(value);
+  return {
+    conversations: asNumber(figures.conversations),
+    saved: asNumber(figures.saved),
+    ended_without_request: asNumber(figures.ended_without_request),
+    unfinished: asNumber(figures.unfinished),
+  };
+}
+
+export function readActivity(answer: unknown): FlowActivity {
+  const { metrics, requests, runs } = asRecord(answer);
+  const { phone, simulation } = asRecord(metrics);
+  return {
+    metrics: { phone: readFigures(phone), simulation: readFigures(simulation) },
+    requests: asList(requests).map(readRequest),
+    runs: asList(runs).map((value) => {
+      const run = asRecord(value);
+      return {
+        id: asText(run.id),
+        mode: asText(run.mode),
+        created_at: asText(run.created_at),
+        turns: asNumber(run.turns),
+        outcome: asText(run.outcome),
+      };
+    }),
+  };
+}
+
+function readState(value: unknown): TurnState {
+  const { facts, evidence } = asRecord(value);
+  return { ...readRunState(value), facts: readFacts(facts), evidence: readFacts(evidence) };
+}
+
+export function readTurn(value: unknown): TurnAnswer {
+  const turn = asRecord(value);
+  const [receipt, trace] = [asRecord(turn.receipt), asRecord(turn.trace)];
+  return {
+    version: asNumber(turn.version),
+    state: readState(turn.state),
+    speech: asText(turn.speech),
+    receipt: turn.receipt ? { id: asText(receipt.id), simulated: receipt.simulated === true } : undefined,
+    trace: turn.trace ? { from: asText(trace.from), path: asList(trace.path).map(asText) } : undefined,
+    rejection: turn.rejected === true ? asText(turn.rejection) || 'rejected' : undefined,
+  };
+}
+
+export function readRun(answer: unknown): FlowRun {
+  const run = asRecord(answer);
+  return {
+    id: asText(run.id),
+    version: asNumber(run.version),
+    mode: asText(run.mode),
+    created_at: asText(run.created_at),
+    document: run.document as VoiceFlowDocument,
+    state: readState(run.state),
+    history: asList(run.history).map((value) => {
+      const { role, content } = asRecord(value);
+      return { role: role === 'user' ? 'user' : 'assistant', content: asText(content) };
+    }),
+    events: asList(run.events).map((value) => {
+      const event = asRecord(value);
+      return { version: asNumber(event.version), result: readTurn(event.result) };
+    }),
+  };
+}

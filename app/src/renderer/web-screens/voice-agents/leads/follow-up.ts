@@ -1,0 +1,53 @@
+// What the owner notes of a lead. A due time is an instant on the platform, and the computer's wall clock in the form.
+import { serverDate } from '../../../shared/platform-time.ts';
+import {
+  dayKey,
+  fromLocalInput,
+  localTimeZone,
+  partsInZone,
+  toLocalInput,
+} from '../../../../shared/zoned-time.ts';
+import type { AssessmentResult, FollowUp, VoiceLead } from './records.ts';
+
+export const editorTimeZone = localTimeZone;
+
+/** The value of a date-and-time field. Empty for no time. */
+export function localDateTimeValue(time: string, zone = localTimeZone()): string {
+  const date = serverDate(time);
+  return Number.isNaN(date.getTime()) ? '' : toLocalInput(date, zone);
+}
+
+/** Fails for a time that the clock never shows, such as one in the hour that it skips in spring. */
+export function localValueToInstant(value: string, zone = localTimeZone()): string {
+  if (!value) return '';
+  const instant = fromLocalInput(value, zone);
+  if (!instant || toLocalInput(instant, zone) !== value) throw new Error('invalid_local_time');
+  return instant.toISOString();
+}
+
+export function daysAheadAtNine(days: number, zone = localTimeZone(), from = new Date()): string {
+  const { y, m, d } = partsInZone(from, zone);
+  const day = new Date(Date.UTC(y, m - 1, d + days));
+  return `${dayKey({ y: day.getUTCFullYear(), m: day.getUTCMonth() + 1, d: day.getUTCDate() })}T09:00`;
+}
+
+/** A time that the owner hasn't touched keeps its seconds, and which of two equal hours it was. */
+export const dueAtForSave = (value: string, stored: string, zone = localTimeZone()): string =>
+  value === localDateTimeValue(stored, zone) ? stored : localValueToInstant(value, zone);
+
+export const followUpForm = ({ status, notes, next_step, due_at }: VoiceLead): FollowUp => ({
+  status,
+  notes,
+  next_step,
+  due_at: localDateTimeValue(due_at),
+});
+
+/** How far one assessment has moved from the one before it. */
+export function assessmentDelta(newer?: AssessmentResult, older?: AssessmentResult) {
+  if (!newer || !older) return undefined;
+  return {
+    score: newer.score === undefined || older.score === undefined ? undefined : newer.score - older.score,
+    coverage: newer.coverage - older.coverage,
+    sameRubric: JSON.stringify(newer.rubric) === JSON.stringify(older.rubric),
+  };
+}

@@ -1,0 +1,288 @@
+import { useEffect, useState, type FormEvent } from 'react';
+import {
+  Field,
+  formatCount,
+  formatPlatformTime,
+  Icon,
+  Own,
+  TextInput,
+  useConfirmDialog,
+} from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { LEAD_STAGES, statusWord, statusWords } from '../activity/statuses.ts';
+import type { VoiceAgentProfile } from '../records.ts';
+import { daysAheadAtNine, dueAtForSave, editorTimeZone, followUpForm } from './follow-up.ts';
+import { leadTitle } from './lead-title.ts';
+import { LeadFit } from './lead-fit.tsx';
+import type { FollowUp, VoiceLead } from './records.ts';
+import { leadsApi } from './requests.ts';
+
+interface Props {
+  lead: VoiceLead;
+  setLead(lead: VoiceLead): void;
+  profile: VoiceAgentProfile;
+  busy: boolean;
+  /** Runs one action at a time and says why it failed. */
+  action(act: () => Promise<unknown>): Promise<void>;
+  /** The flow has edits that aren't saved. */
+  dirty: boolean;
+  onBack(): void;
+  onInspect(runId: string): unknown;
+  /** The follow-up has edits that aren't saved. */
+  onDirty(isDirty: boolean): void;
+}
+
+/** What a caller has confirmed, what the business does about it, and how well it fits. */
+export function LeadDetail(props: Props) {
+  const { lead, setLead, profile, busy, action, dirty, onBack, onInspect, onDirty } = props;
+  const { say } = useI18n();
+  const confirm = useConfirmDialog();
+  const [form, setForm] = useState(() => followUpForm(lead));
+  const [notice, setNotice] = useState('');
+  /** The next step that a recommendation has taken the place of. */
+  const [replaced, setReplaced] = useState<string>();
+  const title = leadTitle(lead.facts);
+  const isChanged = !areSame(form, followUpForm(lead));
+  useEffect(() => onDirty(isChanged), [isChanged]);
+
+  function change(changes: Partial<FollowUp>) {
+    setForm({ ...form, ...changes });
+    setNotice('');
+    setReplaced(undefined);
+  }
+  /** What the platform has now; what was typed meanwhile stays. */
+  function take(fresh: VoiceLead, sent: FollowUp) {
+    setLead(fresh);
+    setForm((now) => (areSame(now, sent) ? followUpForm(fresh) : now));
+  }
+
+  const save = () =>
+    action(async () => {
+      const due_at = dueAtForSave(form.due_at, lead.due_at);
+      take(await leadsApi.save(lead, { ...form, due_at }), form);
+      setReplaced(undefined);
+      setNotice(say('Follow-up saved.'));
+    });
+  const assess = () =>
+    action(async () => {
+      await leadsApi.assess(lead, profile);
+      take(await leadsApi.lead(lead.id), followUpForm(lead));
+    });
+  function recommend(next_step: string) {
+    const before = form.next_step;
+    change({ next_step });
+    setReplaced(before);
+    setNotice(say('Recommendation copied to the follow-up draft above. Review and save when ready.'));
+  }
+  async function leave() {
+    const mayLeave =
+      !isChanged ||
+      (await confirm({
+        title: say('Discard unsaved follow-up edits?'),
+        confirmLabel: say('Discard'),
+        cancelLabel: say('Keep editing'),
+        danger: true,
+        dedupeKey: 'follow-up',
+      }));
+    if (!mayLeave) return;
+    onDirty(false);
+    onBack();
+  }
+
+  return (
+    <div className="voice-page">
+      <div className="voice-heading">
+        <button type="button" className="ghost back-button" autoFocus disabled={busy} onClick={leave}>
+          <Icon name="chevron" />
+          {say('Back to workspace')}
+        </button>
+        <button type="button" disabled={busy} onClick={() => onInspect(lead.run_id)}>
+          {say('Source conversation')}
+        </button>
+      </div>
+      <header>
+        <p className="ns-faint">{lead.simulated ? say('Simulated lead') : say('Confirmed caller enquiry')}</p>
+        <h2>{title ? <Own text={title} /> : say('Lead details')}</h2>
+      </header>
+      <dl className="voice-facts">
+        {Object.entries(lead.facts).map(([key, fact]) => (
+          <div key={key}>
+            <dt>
+              <Own text={lead.field_labels[key] || key} />
+            </dt>
+            <dd dir="auto">{fact}</dd>
+          </div>
+        ))}
+      </dl>
+      <FollowUpForm
+        form={form}
+        isChanged={isChanged}
+        busy={busy}
+        notice={notice}
+        onChange={change}
+        onSave={save}
+        onUndo={replaced === undefined ? undefined : () => change({ next_step: replaced })}
+      />
+      <LeadFit
+        lead={lead}
+        profile={profile}
+        busy={busy}
+        dirty={dirty}
+        hasNextStep={!!form.next_step}
+        onAssess={assess}
+        onRecommend={recommend}
+      />
+      <History changes={lead.changes} />
+    </div>
+  );
+}
+
+const areSame = (one: FollowUp, other: FollowUp) => JSON.stringify(one) === JSON.stringify(other);
+
+interface FormProps {
+  form: FollowUp;
+  isChanged: boolean;
+  busy: boolean;
+  notice: string;
+  onChange(changes: Partial<FollowUp>): void;
+  onSave(): unknown;
+  /** Takes a recommendation back. */
+  onUndo?(): void;
+}
+
+function FollowUpForm({ form, isChanged, busy, notice, onChange, onSave, onUndo }: FormProps) {
+  const { say } = useI18n();
+  const [isHalfTyped, setHalfTyped] = useState(false);
+  const words = statusWords(say);
+
+  function submit(event: FormEvent<HTMLFormElement>) {
+    event.preventDefault();
+    // a time that is typed half-way reads as none, and would be cleared
+    const half = [...event.currentTarget.elements].find(
+      (field) => field instanceof HTMLInputElement && field.validity.badInput,
+    );
+    setHalfTyped(!!half);
+    if (half) (half as HTMLInputElement).focus();
+    else if (!busy && isChanged) onSave();
+  }
+
+  return (
+    <form className="ns-card voice-follow-up" noValidate onSubmit={submit}>
+      <div className="voice-heading">
+        <h3>{say('What happens next?')}</h3>
+        {isChanged && <span className="ns-badge warn">{say('Unsaved changes')}</span>}
+      </div>
+      <div className="web-grid">
+        <Field label={say('Stage')}>
+          <select value={form.status} onChange={({ target }) => onChange({ status: target.value })}>
+            {LEAD_STAGES.map((stage) => (
+              <option key={stage} value={stage}>
+                {words[stage]}
+              </option>
+            ))}
+          </select>
+        </Field>
+        <Field
+          label={
+            <>
+              {say('Follow-up due')} · <bdi>{editorTimeZone().replaceAll('_', ' ')}</bdi>
+            </>
+          }
+        >
+          <TextInput
+            type="datetime-local"
+            value={form.due_at}
+            onChange={(due_at) => {
+              setHalfTyped(false);
+              onChange({ due_at });
+            }}
+          />
+        </Field>
+      </div>
+      <div className="ns-row">
+        <button type="button" className="web-chip" onClick={() => onChange({ due_at: daysAheadAtNine(1) })}>
+          {say('Tomorrow at 09:00')}
+        </button>
+        <button type="button" className="web-chip" onClick={() => onChange({ due_at: daysAheadAtNine(7) })}>
+          {say('In one week')}
+        </button>
+        {form.due_at && (
+          <button type="button" className="web-chip" onClick={() => onChange({ due_at: '' })}>
+            {say('Clear date')}
+          </button>
+        )}
+      </div>
+      <p className="ns-faint">
+        {say('This is a work-queue deadline; it does not schedule a call or message to the customer.')}
+      </p>
+      <Field label={say('Next step')}>
+        <textarea
+          dir="auto"
+          rows={2}
+          maxLength={2000}
+          placeholder={say('What would move this enquiry forward?')}
+          value={form.next_step}
+          onChange={({ target }) => onChange({ next_step: target.value })}
+        />
+      </Field>
+      <Field label={say('Business notes')}>
+        <textarea
+          dir="auto"
+          rows={3}
+          maxLength={8000}
+          value={form.notes}
+          onChange={({ target }) => onChange({ notes: target.value })}
+        />
+      </Field>
+      {isHalfTyped && (
+        <p className="failure" role="alert">
+          {say('Enter a complete date or time.')}
+        </p>
+      )}
+      <div className="ns-row">
+        <button type="submit" className="primary" disabled={busy || !isChanged}>
+          {say('Save follow-up')}
+        </button>
+        {notice && <span role="status">{notice}</span>}
+        {onUndo && (
+          <button type="button" className="ghost" onClick={onUndo}>
+            {say('Undo replacement')}
+          </button>
+        )}
+      </div>
+    </form>
+  );
+}
+
+function History({ changes }: Pick<VoiceLead, 'changes'>) {
+  const { say, lang } = useI18n();
+  return (
+    <details>
+      <summary>
+        {say('Follow-up history')} · {formatCount(changes.length, lang)}
+      </summary>
+      <ol className="web-rows voice-history">
+        {changes.map(({ version, created_at, change }) => (
+          <li key={version}>
+            <div className="set-text">
+              <p className="panel-row-line">
+                {formatPlatformTime(created_at, lang)} · {say('Version {0}', [version])}
+              </p>
+              <p>
+                <strong>{statusWord(say, change.status)}</strong>
+                {' · '}
+                {change.next_step ? <Own text={change.next_step} /> : say('No next step')}
+              </p>
+              {change.due_at && (
+                <p>
+                  {say('Due:')} {formatPlatformTime(change.due_at, lang)}
+                </p>
+              )}
+              {change.notes && <p dir="auto">{change.notes}</p>}
+            </div>
+          </li>
+        ))}
+      </ol>
+    </details>
+  );
+}

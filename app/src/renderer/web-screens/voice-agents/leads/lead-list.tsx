@@ -1,0 +1,180 @@
+import {
+  FilterChip,
+  formatCount,
+  formatDateOrDash,
+  formatPlatformTime,
+  Own,
+  Pager,
+  SearchForm,
+  ToneBadge,
+} from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { LEAD_STAGES, statusWord, statusWords } from '../activity/statuses.ts';
+import { leadTitle } from './lead-title.ts';
+import type { LeadList as Leads, Queue, VoiceLead } from './records.ts';
+import { LEADS_ON_A_PAGE, type LeadFilters } from './requests.ts';
+
+interface Props {
+  list: Leads;
+  filters: LeadFilters;
+  /** The zone in which a lead is due "today". */
+  tz: string;
+  busy: boolean;
+  isLoading: boolean;
+  isWholeBusiness: boolean;
+  /** From the first page on, unless it names another. */
+  onNarrow(change: Partial<LeadFilters>): void;
+  onSearch(query: string): void;
+  onExport(): unknown;
+  onOpen(id: string): unknown;
+}
+
+/** The leads by what is to be done next, and by how far they are. */
+export function LeadList(props: Props) {
+  const { list, filters, tz, busy, isLoading, isWholeBusiness, onNarrow, onSearch, onExport, onOpen } = props;
+  const { say, lang } = useI18n();
+  const stages = statusWords(say);
+  const queues: [Queue, string][] = [
+    ['all', say('All leads')],
+    ['overdue', say('Overdue')],
+    ['today', say('Due today')],
+    ['unplanned', say('Unscheduled')],
+    ['open', say('Open leads')],
+  ];
+  const page = Math.floor(filters.offset / LEADS_ON_A_PAGE);
+  const chooseQueue = (queue: Queue) =>
+    onNarrow({ queue, status: '', ...((queue === 'overdue' || queue === 'today') && { sort: 'due' }) });
+  const turnTo = (next: number) =>
+    onNarrow({
+      offset:
+        next > page ? (list.next_offset ?? filters.offset) : Math.max(0, filters.offset - LEADS_ON_A_PAGE),
+    });
+
+  return (
+    <>
+      <fieldset className="voice-calm" disabled={busy}>
+        <div className="voice-queues" role="group" aria-label={say('Follow-up queues')}>
+          {queues.map(([queue, name]) => (
+            <button
+              key={queue}
+              type="button"
+              aria-pressed={queue === filters.queue}
+              onClick={() => chooseQueue(queue)}
+            >
+              <strong>
+                {list.summary[queue] === undefined ? '—' : formatCount(list.summary[queue], lang)}
+              </strong>
+              <span>{name}</span>
+            </button>
+          ))}
+        </div>
+        <p className="ns-faint">
+          {say('Dates in')} <bdi>{tz.replaceAll('_', ' ')}</bdi>
+          {' · '}
+          {say(
+            'Due today includes earlier deadlines today. Scheduling does not send messages automatically.',
+          )}
+        </p>
+        <div className="ns-row" role="group" aria-label={say('Lead pipeline')}>
+          {LEAD_STAGES.map((stage) => (
+            <FilterChip
+              key={stage}
+              label={stages[stage]}
+              count={list.stages[stage] ?? 0}
+              active={stage === filters.status}
+              onClick={() => onNarrow({ status: stage === filters.status ? '' : stage })}
+            />
+          ))}
+        </div>
+      </fieldset>
+      <div className="web-toolbar">
+        <SearchForm
+          label={say('Search leads')}
+          placeholder={say('Name, phone or conversation detail…')}
+          onSearch={onSearch}
+        />
+        <fieldset className="voice-calm ns-row web-end" disabled={busy}>
+          <select
+            aria-label={say('Lead ordering')}
+            value={filters.sort}
+            onChange={({ target }) => onNarrow({ sort: target.value as LeadFilters['sort'] })}
+          >
+            <option value="newest">{say('Newest first')}</option>
+            <option value="oldest">{say('Oldest first')}</option>
+            <option value="due">{say('Earliest deadline')}</option>
+          </select>
+          <button type="button" disabled={!list.total} onClick={onExport}>
+            {say('Export')}
+          </button>
+        </fieldset>
+      </div>
+      <section className="voice-leads" aria-busy={isLoading}>
+        <div className="ns-row muted">
+          <span role="status">
+            {isLoading ? say('Loading…') : say('{0} matching leads', [formatCount(list.total, lang)])}
+            {filters.status && ` · ${statusWord(say, filters.status)}`}
+          </span>
+          {filters.status && (
+            <button type="button" className="ghost tiny-btn" onClick={() => onNarrow({ status: '' })}>
+              {say('All stages')}
+            </button>
+          )}
+        </div>
+        {list.leads.length ? (
+          <ul className="web-rows" aria-label={say('Leads')}>
+            {list.leads.map((lead) => (
+              <li key={lead.id}>
+                <button type="button" className="web-row" onClick={() => onOpen(lead.id)}>
+                  <LeadRow lead={lead} withAgent={isWholeBusiness} />
+                </button>
+              </li>
+            ))}
+          </ul>
+        ) : (
+          !isLoading && (
+            <div className="empty">
+              <strong>{say('Nothing in this view')}</strong>
+              <p>
+                {say('Leads are saved after caller confirmation. Adjust filters or inspect simulations.')}
+              </p>
+            </div>
+          )
+        )}
+        <Pager page={page} setPage={turnTo} count={list.total} size={LEADS_ON_A_PAGE} disabled={busy} />
+      </section>
+    </>
+  );
+}
+
+function LeadRow({ lead, withAgent }: { lead: VoiceLead; withAgent: boolean }) {
+  const { say, lang } = useI18n();
+  const { facts, next_step, status, profile_name, due_at, created_at } = lead;
+  return (
+    <>
+      <span className="set-text">
+        <span className="web-row-title">
+          <Own text={leadTitle(facts) || say('New enquiry')} />
+        </span>
+        <span className="panel-row-line">
+          <Own text={facts.request || Object.values(facts).slice(0, 2).join(' · ')} />
+        </span>
+        {next_step && <Own text={next_step} />}
+      </span>
+      <span className="voice-lead-end">
+        <ToneBadge tone={tones[status]}>{statusWord(say, status)}</ToneBadge>
+        {withAgent && <Own text={profile_name} />}
+        <span>
+          {due_at
+            ? `${say('Due')} · ${formatPlatformTime(due_at, lang)}`
+            : formatDateOrDash(created_at, lang)}
+        </span>
+      </span>
+    </>
+  );
+}
+
+const tones: Record<string, 'green' | 'blue' | 'amber'> = {
+  won: 'green',
+  qualified: 'blue',
+  in_progress: 'amber',
+};

@@ -1,0 +1,240 @@
+import { useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { ConversationReview } from '../activity/conversation-review.tsx';
+import type { FlowRun, Source } from '../activity/records.ts';
+import { ErrorLine, Placeholder, RefreshButton, useFocusBack } from '../../kit/index.ts';
+import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
+import { phoneErrorText } from '../errors.ts';
+import type { LeadsWorkspaceProps } from '../panel-props.ts';
+import type { ImprovementAdvice, LeadMetrics } from './insight-records.ts';
+import { editorTimeZone } from './follow-up.ts';
+import { LeadDetail } from './lead-detail.tsx';
+import { LeadInsights } from './lead-insights.tsx';
+import { LeadList } from './lead-list.tsx';
+import type { LeadList as Leads, VoiceLead } from './records.ts';
+import { leadsApi, type LeadFilters } from './requests.ts';
+
+type Mode = 'leads' | 'insights';
+interface Answer {
+  list?: Leads;
+  metrics?: LeadMetrics;
+}
+
+/** What the calls have brought in: leads to follow up, and what to learn from all of them. */
+export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: LeadsWorkspaceProps) {
+  const { say } = useI18n();
+  const { saveFile } = useScreen();
+  const [mode, setMode] = useState<Mode>('leads');
+  const [isWholeBusiness, setWholeBusiness] = useState(false);
+  const [filters, setFilters] = useState<LeadFilters>({
+    mode: 'phone',
+    query: '',
+    status: '',
+    queue: 'all',
+    sort: 'newest',
+    offset: 0,
+  });
+  const [period, setPeriod] = useState({ start: '', end: '' });
+  const [lead, setLead] = useState<VoiceLead>();
+  const [run, setRun] = useState<FlowRun>();
+  const [advised, setAdvised] = useState<{ key: string; advice: ImprovementAdvice }>();
+  const [told, setTold] = useState({ error: '', notice: '' });
+  const [isRunning, setRunning] = useState(false);
+  const runs = useRef(false);
+  const openers = useRef<{ lead?: HTMLElement; run?: HTMLElement }>({});
+
+  const whose = { business_id: profile.business_id, pid: isWholeBusiness ? '' : profile.id };
+  const tz = editorTimeZone();
+  const key = JSON.stringify(mode === 'leads' ? [whose, filters, tz] : [whose, filters.mode, period]);
+  const read = useRead<Answer>(key, async () =>
+    mode === 'leads'
+      ? { list: await leadsApi.list(whose, filters, tz) }
+      : { metrics: await leadsApi.metrics(whose, filters.mode, period) },
+  );
+  const isLoading = !read.data && read.error === undefined;
+  const busy = isLoading || isRunning;
+  useFocusBack(busy);
+  // the list before stays, out of reach, until the next one is there
+  const kept = useRef<{ mode: Mode; answer: Answer }>(undefined);
+  if (read.data) kept.current = { mode, answer: read.data };
+  else if (read.error !== undefined) kept.current = undefined;
+  const shown = kept.current?.mode === mode ? kept.current.answer : undefined;
+
+  /** One at a time, for the lists, the open lead and the insights alike. */
+  async function action(act: () => Promise<unknown>) {
+    if (busy || runs.current) return;
+    runs.current = true;
+    setRunning(true);
+    setTold({ error: '', notice: '' });
+    try {
+      await act();
+    } catch (failure) {
+      setTold({ error: phoneErrorText(failure, say), notice: '' });
+    }
+    runs.current = false;
+    setRunning(false);
+  }
+
+  function narrow(change: Partial<LeadFilters>) {
+    setTold({ error: '', notice: '' });
+    setFilters((now) => ({ ...now, offset: 0, ...change }));
+  }
+  const refresh = () => {
+    setAdvised(undefined);
+    return action(() => read.reload({ quiet: true }));
+  };
+  const pressed = () => document.activeElement as HTMLElement;
+
+  function openLead(id: string) {
+    openers.current.lead = pressed();
+    return action(async () => setLead(await leadsApi.lead(id)));
+  }
+  function closeLead() {
+    flushSync(() => setLead(undefined));
+    openers.current.lead?.focus();
+    void refresh();
+  }
+  function inspectRun(id: string) {
+    openers.current.run = pressed();
+    return action(async () => setRun(await leadsApi.run(id)));
+  }
+  function closeRun() {
+    flushSync(() => setRun(undefined));
+    openers.current.run?.focus();
+  }
+  const exportLeads = () =>
+    action(async () => {
+      const { filename, csv, rows } = await leadsApi.exported(whose, filters, tz);
+      const { saved } = await saveFile(filename, csv);
+      if (saved) setTold({ error: '', notice: say('Exported {0} matching leads.', [rows]) });
+    });
+  const analyze = () =>
+    action(async () => setAdvised({ key, advice: await leadsApi.advice(profile, filters.mode, period) }));
+
+  const sources: [Source, string][] = [
+    ['phone', say('Phone calls')],
+    ['simulation', say('Simulations')],
+  ];
+  return (
+    <div className="voice-page">
+      {told.error && (
+        <p className="failure voice-told" role="alert">
+          {told.error}
+        </p>
+      )}
+      {told.notice && (
+        <p className="voice-told" role="status">
+          {told.notice}
+        </p>
+      )}
+      {run && (
+        <ConversationReview
+          run={run}
+          backLabel={lead ? say('Back to lead') : say('Back to insights')}
+          onClose={closeRun}
+        />
+      )}
+      {lead && (
+        <div hidden={!!run}>
+          <LeadDetail
+            key={lead.id}
+            lead={lead}
+            setLead={setLead}
+            profile={profile}
+            busy={busy}
+            action={action}
+            dirty={dirty}
+            onBack={closeLead}
+            onInspect={inspectRun}
+            onDirty={onDirty}
+          />
+        </div>
+      )}
+      <div className="voice-page" hidden={!!run || !!lead}>
+        <header className="voice-heading">
+          <div>
+            <p className="ns-faint">{say('From call to opportunity')}</p>
+            <h2>{say('Every call. Its next step.')}</h2>
+          </div>
+          <fieldset className="voice-calm" disabled={busy}>
+            <div className="segmented" role="group" aria-label={say('View')}>
+              {(
+                [
+                  ['leads', say('Lead workspace')],
+                  ['insights', say('Business insights')],
+                ] as const
+              ).map(([one, name]) => (
+                <button key={one} type="button" aria-pressed={one === mode} onClick={() => setMode(one)}>
+                  {name}
+                </button>
+              ))}
+            </div>
+          </fieldset>
+        </header>
+        <fieldset className="voice-calm web-toolbar" disabled={busy}>
+          <label className="web-inline">
+            {say('Source')}
+            <select value={filters.mode} onChange={({ target }) => narrow({ mode: target.value as Source })}>
+              {sources.map(([source, name]) => (
+                <option key={source} value={source}>
+                  {name}
+                </option>
+              ))}
+            </select>
+          </label>
+          <label className="web-inline">
+            {say('Scope')}
+            <select
+              value={isWholeBusiness ? 'business' : 'agent'}
+              onChange={({ target }) => {
+                setWholeBusiness(target.value === 'business');
+                narrow({});
+              }}
+            >
+              <option value="agent">{say('This agent')}</option>
+              <option value="business">{say('All business agents')}</option>
+            </select>
+          </label>
+          <RefreshButton onClick={refresh} />
+        </fieldset>
+        {read.error !== undefined && (
+          <ErrorLine
+            text={phoneErrorText(read.error, say)}
+            onRetry={() => read.reload({ quiet: !!read.data })}
+          />
+        )}
+        {isLoading && !shown && <Placeholder />}
+        {shown?.list && (
+          <LeadList
+            list={shown.list}
+            filters={filters}
+            tz={tz}
+            busy={busy}
+            isLoading={isLoading}
+            isWholeBusiness={isWholeBusiness}
+            onNarrow={narrow}
+            onSearch={(query) => (query === filters.query && !filters.offset ? refresh() : narrow({ query }))}
+            onExport={exportLeads}
+            onOpen={openLead}
+          />
+        )}
+        {shown?.metrics && (
+          <LeadInsights
+            profile={profile}
+            dirty={dirty}
+            wholeBusiness={isWholeBusiness}
+            metrics={shown.metrics}
+            advice={advised?.key === key ? advised.advice : undefined}
+            {...period}
+            busy={busy}
+            onStart={(start) => setPeriod({ ...period, start })}
+            onEnd={(end) => setPeriod({ ...period, end })}
+            onAnalyze={analyze}
+            onRefine={onRefine}
+            inspectRun={inspectRun}
+          />
+        )}
+      </div>
+    </div>
+  );
+}

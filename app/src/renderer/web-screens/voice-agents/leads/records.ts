@@ -1,0 +1,165 @@
+import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { readFacts, type Facts } from '../activity/records.ts';
+
+/** What the business has decided about a lead. */
+export interface FollowUp {
+  status: string;
+  next_step: string;
+  /** An instant, or empty. */
+  due_at: string;
+  notes: string;
+}
+
+export interface LeadRating {
+  criterion_id: string;
+  rating: string;
+  reason: string;
+  /** Keys of the facts that it rests on. */
+  evidence_fields: string[];
+}
+
+export interface AssessmentResult {
+  /** Nothing where too little is known. */
+  score?: number;
+  /** How many of the criteria could be judged, in percent. */
+  coverage: number;
+  summary: string;
+  /** As it came: two are the same when their texts are. */
+  rubric: { criteria?: { id: string; title: string }[] };
+  ratings: LeadRating[];
+  missing_information: string[];
+  next_step: string;
+}
+
+export interface LeadAssessment {
+  id: string;
+  created_at: string;
+  /** Whose criteria were used: a revision, or "draft:" and the version of the saved draft. */
+  revision_id: string;
+  result: AssessmentResult;
+}
+
+export interface VoiceLead extends FollowUp {
+  id: string;
+  profile_id: string;
+  profile_name: string;
+  run_id: string;
+  simulated: boolean;
+  facts: Facts;
+  field_labels: Facts;
+  work_version: number;
+  /** The newest first. */
+  assessments: LeadAssessment[];
+  changes: { version: number; created_at: string; change: FollowUp }[];
+  created_at: string;
+}
+
+export type Queue = 'all' | 'overdue' | 'today' | 'unplanned' | 'open';
+
+export interface LeadList {
+  leads: VoiceLead[];
+  total: number;
+  /** Nothing on the last page. */
+  next_offset?: number;
+  summary: Record<Queue, number | undefined>;
+  stages: Record<string, number>;
+}
+
+export interface LeadsFile {
+  csv: string;
+  filename: string;
+  rows: number;
+}
+
+const numberOrNone = (value: unknown) => (typeof value === 'number' ? value : undefined);
+
+const readFollowUp = (value: unknown): FollowUp => {
+  const work = asRecord(value);
+  return {
+    status: asText(work.status) || 'new',
+    next_step: asText(work.next_step),
+    due_at: asText(work.due_at),
+    notes: asText(work.notes),
+  };
+};
+
+function readAssessment(value: unknown): LeadAssessment {
+  const { id, created_at, revision_id, result } = asRecord(value);
+  const found = asRecord(result);
+  return {
+    id: asText(id),
+    created_at: asText(created_at),
+    revision_id: asText(revision_id),
+    result: {
+      score: numberOrNone(found.score),
+      coverage: asNumber(found.coverage),
+      summary: asText(found.summary),
+      rubric: asRecord(found.rubric),
+      ratings: asList(found.ratings).map((one) => {
+        const rating = asRecord(one);
+        return {
+          criterion_id: asText(rating.criterion_id),
+          rating: asText(rating.rating),
+          reason: asText(rating.reason),
+          evidence_fields: asList(rating.evidence_fields).map(asText),
+        };
+      }),
+      missing_information: asList(found.missing_information).map(asText),
+      next_step: asText(found.next_step),
+    },
+  };
+}
+
+export function readLead(answer: unknown): VoiceLead {
+  const lead = asRecord(answer);
+  return {
+    id: asText(lead.id),
+    profile_id: asText(lead.profile_id),
+    profile_name: asText(lead.profile_name),
+    run_id: asText(lead.run_id),
+    simulated: lead.simulated === true,
+    facts: readFacts(lead.facts),
+    field_labels: readFacts(lead.field_labels),
+    ...readFollowUp(lead),
+    work_version: asNumber(lead.work_version),
+    assessments: asList(lead.assessments).map(readAssessment),
+    changes: asList(lead.changes).map((value) => {
+      const change = asRecord(value);
+      return {
+        version: asNumber(change.version),
+        created_at: asText(change.created_at),
+        change: readFollowUp(change.change),
+      };
+    }),
+    created_at: asText(lead.created_at),
+  };
+}
+
+export function readLeadList(answer: unknown): LeadList {
+  const { leads, total, next_offset, summary, stages } = asRecord(answer);
+  const counts = asRecord(summary);
+  const count = (queue: Queue) => numberOrNone(counts[`${queue}_count`]);
+  return {
+    leads: asList(leads).map(readLead),
+    total: asNumber(total),
+    next_offset: numberOrNone(next_offset),
+    summary: {
+      all: count('all'),
+      overdue: count('overdue'),
+      today: count('today'),
+      unplanned: count('unplanned'),
+      open: count('open'),
+    },
+    stages: Object.fromEntries(
+      asList(stages).map((value) => {
+        const stage = asRecord(value);
+        return [asText(stage.status), asNumber(stage.leads)];
+      }),
+    ),
+  };
+}
+
+export function readLeadsFile(answer: unknown): LeadsFile {
+  const { csv, filename, rows } = asRecord(answer);
+  return { csv: asText(csv), filename: asText(filename) || 'leads.csv', rows: asNumber(rows) };
+}

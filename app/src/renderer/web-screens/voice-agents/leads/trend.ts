@@ -1,0 +1,21 @@
+import type { Day } from './insight-records.ts';
+
+export const TREND = { width: 800, height: 140 };
+/** Between the highest value and the upper edge. */
+const HEADROOM = 12;
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+/** Both lines of the chart on one scale, which ends with the busiest day. */
+export function trendLines(daily: Day[]): { runs: Point[]; leads: Point[] } {
+  const most = Math.max(1, ...daily.map(({ conversations }) => conversations));
+  const line = (valueOf: (day: Day) => number) =>
+    daily.map((day, at) => ({
+      x: daily.length === 1 ? TREND.width / 2 : (at * TREND.width) / (daily.length - 1),
+      y: TREND.height - (valueOf(day) / most) * (TREND.height - HEADROOM),
+    }));
+  return { runs: line((day) => day.conversations), leads: line((day) => day.with_lead) };
+}

@@ -1,0 +1,83 @@
+// All that trying an agent out, its lines and its copies in the library ask of the platform.
+import { route } from '../../../../shared/platform-path.ts';
+import { asRecord, asText, listIn } from '../../../screens/host/index.ts';
+import { readTurn } from '../activity/records.ts';
+import type { VoiceAgentProfile, VoiceFlowDocument } from '../records.ts';
+import { voiceFlowsRequest } from '../request.ts';
+import { readPhoneOptions } from './phone-options.ts';
+
+export interface PhoneLine {
+  phone_number: string;
+  status: string;
+}
+
+export interface SavedTemplate {
+  id: string;
+  version: unknown;
+  name: string;
+  description: string;
+  category: string;
+}
+
+interface TemplateForm {
+  name: string;
+  description: string;
+  category: string;
+  document: VoiceFlowDocument;
+}
+
+function readTemplate(value: unknown): SavedTemplate {
+  const template = asRecord(value);
+  return {
+    id: asText(template.id),
+    version: template.version,
+    name: asText(template.name),
+    description: asText(template.description),
+    category: asText(template.category),
+  };
+}
+
+export const tryingApi = {
+  phoneOptions: async () => readPhoneOptions(await voiceFlowsRequest(route`/phone-options`)),
+  /** The engine is named only where there's a choice. Answers the call's id. */
+  callMe: async ({ id, version }: VoiceAgentProfile, caller_number: string, conversation_engine?: string) => {
+    const call = await voiceFlowsRequest(route`/profiles/${id}/call-me`, {
+      method: 'POST',
+      body: { version, caller_number, conversation_engine },
+    });
+    return asText(asRecord(call).call_id);
+  },
+  lines: async ({ id }: VoiceAgentProfile) =>
+    listIn(await voiceFlowsRequest(route`/profiles/${id}/lines`), 'lines').map((value): PhoneLine => {
+      const { phone_number, status } = asRecord(value);
+      return { phone_number: asText(phone_number), status: asText(status) };
+    }),
+  connectLine: ({ id }: VoiceAgentProfile, number: string) =>
+    voiceFlowsRequest(route`/profiles/${id}/lines`, { method: 'POST', body: { number } }),
+  /** Repeated with the same request id, a turn counts once. */
+  turn: async (runId: string, version: number, request_id: string, message: string) =>
+    readTurn(
+      await voiceFlowsRequest(route`/runs/${runId}/turn`, {
+        method: 'POST',
+        body: { version, request_id, message },
+      }),
+    ),
+  /** The owner's own. */
+  savedTemplates: async (language: string) =>
+    listIn(await voiceFlowsRequest(route`/templates?language=${language}`), 'templates')
+      .filter((value) => asRecord(value).source === 'saved')
+      .map(readTemplate),
+  /** In place of `target`, or as a new one under the request id that it is. */
+  saveTemplate: async (form: TemplateForm, target: SavedTemplate | string) =>
+    readTemplate(
+      typeof target === 'string'
+        ? await voiceFlowsRequest(route`/templates`, {
+            method: 'POST',
+            body: { ...form, request_id: target },
+          })
+        : await voiceFlowsRequest(route`/templates/${target.id}`, {
+            method: 'PUT',
+            body: { ...form, version: target.version },
+          }),
+    ),
+};

@@ -1,0 +1,116 @@
+import { useRef, useState } from 'react';
+import { Dialog, Field, TextInput } from '../../kit/index.ts';
+import { useI18n, useRead } from '../../runtime/index.ts';
+import { templateCategories } from '../categories.ts';
+import { phoneErrorText } from '../errors.ts';
+import type { SaveTemplateProps } from '../panel-props.ts';
+import { sentLanguage } from '../records.ts';
+import { tryingApi, type SavedTemplate } from './requests.ts';
+
+/** A copy of the flow for the owner's other agents, as a new template or in place of one. */
+export default function SaveTemplateDialog({ doc, task, busy, onClose, onSaved }: SaveTemplateProps) {
+  const { say, lang } = useI18n();
+  const saved = useRead(lang, () => tryingApi.savedTemplates(sentLanguage(lang)));
+  const fresh = { name: doc.name, description: '', category: 'general' };
+  const [form, setForm] = useState(fresh);
+  const [over, setOver] = useState<SavedTemplate>();
+  const [error, setError] = useState('');
+  /** Whoever repeats the same save makes no second template. */
+  const last = useRef({ id: '', text: '' });
+  const set = (change: Partial<typeof form>) => setForm({ ...form, ...change });
+
+  function choose(id: string) {
+    const template = saved.data?.find((one) => one.id === id);
+    setOver(template);
+    setForm({
+      name: template?.name || fresh.name,
+      description: template?.description ?? '',
+      category: template?.category || fresh.category,
+    });
+  }
+  const save = () =>
+    task(async () => {
+      setError('');
+      const body = {
+        name: form.name.trim(),
+        description: form.description.trim(),
+        category: form.category,
+        document: doc,
+      };
+      const text = JSON.stringify([over?.id, body]);
+      if (last.current.text !== text) last.current = { id: crypto.randomUUID(), text };
+      try {
+        onSaved(await tryingApi.saveTemplate(body, over ?? last.current.id));
+      } catch (failure) {
+        setError(phoneErrorText(failure, say));
+      }
+    });
+
+  return (
+    <Dialog
+      title={say('Save to my library')}
+      busy={busy}
+      onClose={onClose}
+      error={error || (saved.error === undefined ? '' : phoneErrorText(saved.error, say))}
+      onSubmit={() => form.name.trim() && save()}
+      actions={
+        <>
+          <button type="button" disabled={busy} onClick={onClose}>
+            {say('Cancel')}
+          </button>
+          <button type="submit" className="primary" disabled={busy || !form.name.trim()}>
+            {busy ? say('Saving…') : over ? say('Update template') : say('Save template')}
+          </button>
+        </>
+      }
+    >
+      <div className="ns-stack">
+        <p className="muted">
+          {say(
+            'Save a copy of the process currently in the editor, including business knowledge. The original agent and its calls stay unchanged.',
+          )}
+        </p>
+        {!!saved.data?.length && (
+          <Field label={say('Save destination')}>
+            <select value={over?.id ?? ''} onChange={({ target }) => choose(target.value)}>
+              <option value="">{say('New template')}</option>
+              {saved.data.map(({ id, name }) => (
+                <option key={id} value={id}>
+                  {name}
+                </option>
+              ))}
+            </select>
+          </Field>
+        )}
+        <Field label={say('Template name')}>
+          <TextInput data-autofocus maxLength={120} value={form.name} onChange={(name) => set({ name })} />
+        </Field>
+        <Field label={say('What is it for?')}>
+          <textarea
+            dir="auto"
+            rows={2}
+            maxLength={600}
+            value={form.description}
+            onChange={({ target }) => set({ description: target.value })}
+          />
+        </Field>
+        <Field label={say('Category')}>
+          <select value={form.category} onChange={({ target }) => set({ category: target.value })}>
+            {templateCategories(say).map(({ id, label }) => (
+              <option key={id} value={id}>
+                {label}
+              </option>
+            ))}
+          </select>
+        </Field>
+        <p className="ns-faint">
+          {say(
+            'Private to your account. Phone assignments, connections and destination lists are not copied. Every new agent starts as a draft.',
+          )}
+          {over &&
+            ` ${say('The library copy will be replaced with this process. Existing agents created from it will not change.')}`}
+        </p>
+      </div>
+    </Dialog>
+  );
+}

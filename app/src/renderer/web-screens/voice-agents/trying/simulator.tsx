@@ -1,0 +1,110 @@
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { isComposing } from '../../../shared/keys.ts';
+import { Own } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { readFacts } from '../activity/records.ts';
+import type { SimulatorProps } from '../panel-props.ts';
+import type { RunMessage } from '../simulation.ts';
+import { pendingTurn } from './pending-turn.ts';
+import { tryingApi } from './requests.ts';
+
+/** The flow in writing. What it saves is only a test. */
+export default function Simulator(props: SimulatorProps) {
+  const { doc, dirty, busy, task, run, setRun, onStart } = props;
+  const { say } = useI18n();
+  const [typed, setTyped] = useState('');
+  const end = useRef<HTMLDivElement>(null);
+  const transcript = run?.transcript ?? [];
+  useEffect(() => void end.current?.scrollIntoView({ block: 'nearest' }), [transcript.length]);
+
+  function send() {
+    const message = typed.trim();
+    if (!message || !run) return;
+    void task(async () => {
+      const pending = pendingTurn(run.id, message);
+      const { version, state, speech, receipt } = await tryingApi.turn(
+        run.id,
+        run.version,
+        pending.requestId,
+        message,
+      );
+      pending.answered();
+      const said: RunMessage[] = [
+        { role: 'user', content: message },
+        { role: 'assistant', content: speech, receipt },
+      ];
+      setRun({ ...run, version, state, transcript: [...transcript, ...said] });
+      setTyped('');
+    });
+  }
+
+  const isOpen = run?.mode === 'simulation' && run.state.status === 'active';
+  const labelOf = (key: string) => doc.fields.find((field) => field.key === key)?.label || key;
+  return (
+    <div className="voice-simulator">
+      <p className="ns-faint">
+        {say(
+          'The same flow engine as phone calls. Text simulation does not test recognition or audio quality.',
+        )}
+      </p>
+      {run && (
+        <>
+          <h3>
+            {run.state.status === 'completed'
+              ? say('Test conversation · Completed')
+              : say('Test conversation · In progress')}
+          </h3>
+          <div className="voice-log" role="log" aria-label={say('Test conversation')} tabIndex={0}>
+            {transcript.map(({ role, content, receipt }, at) => (
+              <div key={at} className={role === 'user' ? 'voice-said own' : 'voice-said'}>
+                <p dir="auto">{content}</p>
+                {!!receipt && <small className="muted">{say('Simulation request saved')}</small>}
+              </div>
+            ))}
+            <div ref={end} />
+          </div>
+          <details>
+            <summary>{say('Collected details')}</summary>
+            <ul className="voice-points">
+              {Object.entries(readFacts(run.state.facts)).map(([key, fact]) => (
+                <li key={key}>
+                  <Own text={labelOf(key)} />: <Own text={fact} />
+                </li>
+              ))}
+            </ul>
+          </details>
+        </>
+      )}
+      {isOpen ? (
+        <form
+          className="voice-write"
+          onSubmit={(event) => {
+            event.preventDefault();
+            send();
+          }}
+        >
+          <textarea
+            dir="auto"
+            rows={2}
+            aria-label={say('Test caller message')}
+            placeholder={say('Write as a customer calling the business…')}
+            value={typed}
+            onChange={({ target }) => setTyped(target.value)}
+            onKeyDown={(event: KeyboardEvent<HTMLTextAreaElement>) => {
+              if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
+              event.preventDefault();
+              send();
+            }}
+          />
+          <button type="submit" className="primary" disabled={busy || !typed.trim()}>
+            {busy ? say('Agent is responding…') : say('Send')}
+          </button>
+        </form>
+      ) : (
+        <button type="button" className="primary" disabled={busy || dirty} onClick={() => onStart()}>
+          {run ? say('New test conversation') : say('Start test')}
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,182 @@
+import { useRef, useState } from 'react';
+import { Dialog, Field, Icon, Ltr, Own, useFocusBack } from '../../kit/index.ts';
+import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
+import { phoneErrorText } from '../errors.ts';
+import type { TestCallProps } from '../panel-props.ts';
+import { firstEngine, testCallBlocker, type Blocker, type PhoneOptions } from './phone-options.ts';
+import { tryingApi } from './requests.ts';
+
+/** The published agent calls the owner's own phone. */
+export default function TestCallDialog(props: TestCallProps) {
+  const { profile, dirty, onClose, onReview, onStarted } = props;
+  const { say } = useI18n();
+  const { data: options, error: unread } = useRead('options', tryingApi.phoneOptions);
+  const [picked, setPicked] = useState<{ line?: string; engine?: string }>({});
+  const [isCalling, setCalling] = useState(false);
+  const [error, setError] = useState('');
+  const isRunning = useRef(false);
+  useFocusBack(isCalling);
+
+  const line = picked.line ?? options?.numbers[0] ?? '';
+  const engine = picked.engine ?? (options && firstEngine(options)) ?? '';
+  const blocker = testCallBlocker(profile, dirty, options, line);
+
+  async function call() {
+    if (isRunning.current || blocker || !options) return;
+    isRunning.current = true;
+    setCalling(true);
+    setError('');
+    try {
+      const offersEngines = options.conversation_engines.length > 1;
+      onStarted(await tryingApi.callMe(profile, line, offersEngines ? engine : undefined));
+    } catch (failure) {
+      // it may be ringing already, and calls cost money
+      setError(
+        `${phoneErrorText(failure, say)} ${say('If dialing has started, check live calls before trying again.')}`,
+      );
+    }
+    isRunning.current = false;
+    setCalling(false);
+  }
+
+  return (
+    <Dialog
+      title={say('Call me for a test')}
+      busy={isCalling}
+      onClose={onClose}
+      error={unread === undefined ? error : phoneErrorText(unread, say)}
+      actions={
+        <button
+          type="button"
+          className="primary"
+          disabled={isCalling || !options || !!blocker}
+          onClick={call}
+        >
+          <Icon name="phone" />
+          {isCalling ? say('Requesting call…') : say('Call me now')}
+        </button>
+      }
+    >
+      <div className="ns-stack">
+        <p>
+          <strong>
+            <Own text={profile.name} />
+          </strong>
+        </p>
+        <p className="muted">
+          {say('Talk to the agent on your phone and watch its flow advance here during the call.')}
+        </p>
+        {options && (
+          <CallSettings
+            options={options}
+            line={line}
+            engine={engine}
+            disabled={isCalling}
+            onChange={(change) => setPicked({ ...picked, ...change })}
+          />
+        )}
+        {!options && unread === undefined && <p role="status">{say('Checking call settings…')}</p>}
+        <p className="ns-faint">
+          {say(
+            'This uses the published revision and its active permissions. Confirmed actions may change real data.',
+          )}
+        </p>
+        {blocker && (
+          <div className="voice-warning" role="note">
+            <p>{blockerTexts(say)[blocker]}</p>
+            {(dirty || !profile.published_id) && (
+              <button type="button" onClick={onReview}>
+                {say('Review & publish')}
+              </button>
+            )}
+            {options && !options.owner_phone && <a href="/agents">{say('Open Agents')}</a>}
+          </div>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+const blockerTexts = (say: Speech['say']): Record<Blocker, string> => ({
+  unsaved: say('Save your edits and review the revision before calling.'),
+  paused: say('This agent is paused. Enable and save it first.'),
+  unpublished: say('Publish the first revision to test the flow by phone.'),
+  phone_off: say('Phone calls are currently disabled for this account.'),
+  no_owner_phone: say('Verify your number in an agent’s phone settings on the Agents page.'),
+  no_line: say('Your business has no phone number to call from yet. Get one under Numbers and balance.'),
+});
+
+interface SettingsProps {
+  options: PhoneOptions;
+  line: string;
+  engine: string;
+  disabled: boolean;
+  onChange(change: { line?: string; engine?: string }): void;
+}
+
+function CallSettings({ options, line, engine, disabled, onChange }: SettingsProps) {
+  const { say } = useI18n();
+  const engines: Record<string, string> = {
+    eleven_agents: say('ElevenLabs Agents'),
+    realtime: say('Realtime voice'),
+  };
+  return (
+    <>
+      <p>
+        {say('Your verified phone')} <Ltr text={options.owner_phone || '—'} />
+      </p>
+      <Field label={say('The agent’s outgoing line')}>
+        <select
+          className="web-ltr"
+          value={line}
+          disabled={disabled}
+          onChange={({ target }) => onChange({ line: target.value })}
+        >
+          {options.numbers.map((number) => (
+            <option key={number} value={number}>
+              {number}
+            </option>
+          ))}
+        </select>
+      </Field>
+      {options.conversation_engines.length > 1 && (
+        <>
+          <Field label={say('Engine for this test call')}>
+            <select
+              aria-label={say('Test conversation engine')}
+              value={engine}
+              disabled={disabled}
+              onChange={({ target }) => onChange({ engine: target.value })}
+            >
+              {options.conversation_engines.map((one) => (
+                <option key={one} value={one}>
+                  {engines[one] ?? 'Zevovozo'}
+                </option>
+              ))}
+            </select>
+          </Field>
+          <p className="ns-faint">{say('For this call only. The platform default stays unchanged.')}</p>
+        </>
+      )}
+      <Price options={options} />
+    </>
+  );
+}
+
+function Price({ options }: { options: PhoneOptions }) {
+  const { say, lang } = useI18n();
+  const { charge_exempt, price_cents_per_minute, billing_increment_seconds, max_call_minutes } = options;
+  const price = (price_cents_per_minute / 100).toLocaleString(lang, { style: 'currency', currency: 'USD' });
+  return (
+    <p>
+      {charge_exempt
+        ? say('Operator account: no wallet charge. Provider costs are still recorded.')
+        : say('Price per minute: {price} · Billed per started {seconds} seconds', {
+            price,
+            seconds: billing_increment_seconds,
+          })}
+      {' · '}
+      {say('Up to {0} minutes', [max_call_minutes])}
+    </p>
+  );
+}
