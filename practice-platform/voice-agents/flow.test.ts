@@ -58,7 +58,7 @@ test('a call collects what is required, answers a question on the way, and saves
 test('a no asks again, and nothing is saved; a refused decision changes nothing', () => {
   const until = ['Two loaves of rye please', 'Lena Fischer', '+972525550134'];
   const wrong = talk(orders(), ...until, 'No, that’s wrong');
-  expect(wrong.state).toMatchObject({ node: 'welcome', facts: {} });
+  expect(wrong.state).toMatchObject({ node: 'confirm', facts: {} });
   const late = talk(orders(), ...until, '#timeout', 'yes');
   expect(late.turns[3]).toMatchObject({ rejected: true, rejection: 'model_timeout' });
   expect([wrong.saved.length, late.saved.length]).toEqual([0, 1]);

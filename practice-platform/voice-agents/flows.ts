@@ -29,7 +29,7 @@ const phrases = {
     },
     titles: ['Welcome', 'Confirm the details', 'Save the request', 'Goodbye'],
     read: 'Read the details back, one by one.',
-    exits: ['All details are known', 'Caller says goodbye', 'Caller confirms', 'Something is wrong', 'Saved'],
+    exits: ['All details are known', 'Caller says goodbye', 'Caller confirms', 'Saved'],
   },
   he: {
     goodbye: 'תודה שהתקשרת. יום נעים!',
@@ -43,7 +43,7 @@ const phrases = {
     },
     titles: ['פתיחה', 'אישור הפרטים', 'שמירת הפנייה', 'סיום'],
     read: 'להקריא את הפרטים אחד אחד.',
-    exits: ['כל הפרטים ידועים', 'הפונה אומר להתראות', 'הפרטים אושרו', 'יש טעות', 'נשמר'],
+    exits: ['כל הפרטים ידועים', 'הפונה אומר להתראות', 'הפרטים אושרו', 'נשמר'],
   },
 };
 
@@ -71,14 +71,14 @@ export function flow(texts: FlowTexts): FlowDocument {
   const { goodbye, fallback, confirmation, session, titles, read, exits } = phrasesIn(language);
   const fields = texts.fields.map(field);
   const required = fields.map(({ key }) => key);
-  const [known = '', farewell = '', right = '', wrong = '', saved = ''] = exits;
+  const [known = '', farewell = '', right = '', saved = ''] = exits;
   return {
     ...{ name, purpose, language, greeting, goodbye, fallback, confirmation_question: confirmation },
     session_phrases: { ...session },
     knowledge: texts.knowledge ?? '',
     start: 'welcome',
     nodes: [
-      step('welcome', 'conversation', titles[0]!, [0, 0], {
+      step('welcome', 'conversation', titles[0]!, [1, 0], {
         ...{ instructions: texts.instructions, required },
         exits: [
           { target: 'confirm', when: known },
@@ -87,16 +87,13 @@ export function flow(texts: FlowTexts): FlowDocument {
       }),
       step('confirm', 'confirm', titles[1]!, [0, 1], {
         ...{ instructions: read, required },
-        exits: [
-          { target: 'save', when: right },
-          { target: 'welcome', when: wrong, requires_details: false },
-        ],
+        exits: [{ target: 'save', when: right }],
       }),
       step('save', 'action', titles[2]!, [0, 2], {
         ...{ required, action, success_speech: texts.success },
         exits: [{ target: 'end', when: saved }],
       }),
-      step('end', 'end', titles[3]!, [0, 3], {}),
+      step('end', 'end', titles[3]!, [1, 3], {}),
     ],
     fields,
     topics: (texts.topics ?? []).map(([title, answer], at) => ({ id: `topic_${at + 1}`, title, answer })),

@@ -61,23 +61,19 @@ function orderLines(): FlowDocument[] {
           { target: 'end', when: 'Caller says goodbye', requires_details: false },
         ],
       },
-      step('cake', 'conversation', 'Birthday cake', [1, 1], {
+      step('cake', 'conversation', 'Birthday cake', [2, 1], {
         instructions: 'Ask for how many guests the cake should be.',
         required: ['guests'],
         exits: [{ target: 'pickup', when: 'The number of guests is known' }],
       }),
-      step('pickup', 'conversation', 'Pickup', [0, 1], {
+      step('pickup', 'conversation', 'Pickup', [0, 2], {
         instructions: 'Ask when they’ll come, and for a name and a phone number.',
         required: ['day', 'name', 'phone'],
         exits: [{ target: 'confirm', when: 'All details are known' }],
       }),
-      {
-        ...confirm,
-        y: 430,
-        exits: confirm.exits.map((exit, at) => (at ? { ...exit, target: 'pickup' } : exit)),
-      },
-      { ...save, y: 620 },
-      { ...end, y: 810 },
+      { ...confirm, y: 620 },
+      { ...save, y: 810 },
+      { ...end, y: 1000 },
     ],
     fields: [...first.fields, field('guests:Number of guests:number')],
     voice: { ...first.voice!, style: 'warm' },
@@ -195,26 +191,32 @@ function cateringDesk(): FlowDocument {
       }),
     ];
   });
+  const middle = { x: 50 + 8 * 320 };
   const nodes: Step[] = [
-    { ...welcome, required: ['request'], exits: [{ target: 'menu', when: 'The kind of event is known' }] },
-    step('menu', 'conversation', 'Choose a menu', [0, 1], {
+    {
+      ...welcome,
+      ...middle,
+      required: ['request'],
+      exits: [{ target: 'menu', when: 'The kind of event is known' }],
+    },
+    step('menu', 'conversation', 'Choose a menu', [8, 1], {
       instructions: 'Suggest two menus that fit the event.',
       exits: MENUS.map((menu, at) => ({ target: `menu_${at + 1}`, when: `The caller chooses ${menu}` })),
     }),
     ...menus,
     {
-      ...confirm,
+      ...{ ...confirm, ...middle },
       y: 1000,
       required: contact,
-      exits: [confirm.exits[0]!, { ...confirm.exits[1]!, target: 'retry' }],
+      exits: [...confirm.exits, { target: 'retry', when: 'Something is wrong' }],
     },
-    step('retry', 'conversation', 'Correct the details', [1, 5], {
+    step('retry', 'conversation', 'Correct the details', [9, 5], {
       instructions: 'Ask again for what was wrong.',
       required: contact,
       exits: [{ target: 'confirm', when: 'All details are known' }],
     }),
-    { ...save, y: 1190, required: contact },
-    { ...end, y: 1380 },
+    { ...save, ...middle, y: 1190, required: contact },
+    { ...end, ...middle, y: 1380 },
   ];
   const knowledge = MENUS.flatMap((menu, at) =>
     SIZES.map(
