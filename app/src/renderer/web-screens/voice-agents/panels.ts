@@ -30,9 +30,11 @@ const absent = <Props extends object>(): Panel<Props> => undefined;
 
 export const FlowSettingsPanel = panel<FlowSettingsProps>(() => import('./settings/flow-settings.tsx'));
 
-export const BusinessConnectionsPanel = absent<BusinessConnectionsProps>();
+export const BusinessConnectionsPanel = panel<BusinessConnectionsProps>(
+  () => import('./connections/connections.tsx'),
+);
 
-export const CapabilitiesPanel = absent<CapabilitiesProps>();
+export const CapabilitiesPanel = panel<CapabilitiesProps>(() => import('./capabilities/capabilities.tsx'));
 
 export const LeadsWorkspace = panel<LeadsWorkspaceProps>(() => import('./leads/leads-workspace.tsx'));
 

@@ -1,7 +1,7 @@
 import { useCallback, useRef, useState } from 'react';
 import { useI18n } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
-import type { FlowTask } from '../panels.ts';
+import type { FlowTask } from '../panel-props.ts';
 
 /** One action at a time for the whole editor, with what it last had to say. */
 export function useFlowTask() {

@@ -1,0 +1,120 @@
+import { Field, TextInput } from '../../kit/index.ts';
+import { useI18n, useRead } from '../../runtime/index.ts';
+import { phoneErrorText } from '../errors.ts';
+import { TickList } from '../tick-list.tsx';
+import { LinkField } from '../trying/link-field.tsx';
+import {
+  bindingOf,
+  emptyServiceBinding,
+  noSchema,
+  type CapabilityVerifier,
+  type Named,
+  type ServiceBinding,
+} from './records.ts';
+import type { Capabilities } from './requests.ts';
+
+interface BindingEditorProps {
+  api: Capabilities;
+  apps: Named[];
+  binding: ServiceBinding | null | undefined;
+  onChange(binding: ServiceBinding): void;
+  /** Of a source: what the agent may read. */
+  fields?: { chosen: string[]; onChange(fields: string[]): void };
+  /** Of a verifier: where it finds the caller and the address. */
+  verifier?: { value: CapabilityVerifier; onChange(changes: Partial<CapabilityVerifier>): void };
+  /** Every caller may hear it, so no field says whose it is. */
+  forEveryone?: boolean;
+}
+
+/** A table of one of the account's apps, and how much of it. */
+export function ServiceBindingEditor({
+  api,
+  apps,
+  binding,
+  onChange,
+  fields,
+  verifier,
+  forEveryone = false,
+}: BindingEditorProps) {
+  const { say } = useI18n();
+  const now = { ...emptyServiceBinding, ...binding };
+  const { app_id, entity, subject_field, filters } = now;
+  const schema = useRead(JSON.stringify([app_id, entity]), async () =>
+    app_id ? api.schema(app_id, entity) : noSchema,
+  );
+  const { data = noSchema, error } = schema;
+  const names = data.fields.map((name) => ({ id: name, name }));
+  const set = (changes: Partial<ServiceBinding>) => onChange({ ...now, ...changes });
+  const choice = (label: string, value: string, options: Named[], choose: (id: string) => void) => (
+    <LinkField label={label} value={value} options={options} placeholder={say('Select…')} onChange={choose} />
+  );
+
+  return (
+    <>
+      {error !== undefined && (
+        <p className="failure" role="alert">
+          {phoneErrorText(error, say)}
+        </p>
+      )}
+      <div className="web-grid">
+        {choice(say('Application'), app_id, apps, (id) => onChange(bindingOf(id, forEveryone)))}
+        {choice(say('Entity'), entity, data.entities, (id) => set({ entity: id }))}
+        {!forEveryone &&
+          choice(say('Customer identity field'), subject_field, names, (id) => set({ subject_field: id }))}
+        {verifier && (
+          <>
+            {choice(say('Initial lookup field'), verifier.value.lookup_field, names, (lookup_field) =>
+              verifier.onChange({ lookup_field }),
+            )}
+            {choice(say('Registered email field'), verifier.value.email_field, names, (email_field) =>
+              verifier.onChange({ email_field }),
+            )}
+          </>
+        )}
+      </div>
+      {fields && data.fields.length > 0 && (
+        <TickList
+          legend={
+            forEveryone
+              ? say('Fields available to every caller')
+              : say('Fields available to the verified customer')
+          }
+          options={names}
+          chosen={fields.chosen}
+          onChange={fields.onChange}
+        />
+      )}
+      <details>
+        <summary>{say('Additional fixed scope (such as business or branch)')}</summary>
+        {Object.entries(filters).map(([name, value]) => (
+          <div key={name} className="ns-row">
+            <Field label={<bdi>{name}</bdi>} className="ns-grow">
+              <TextInput value={value} onChange={(text) => set({ filters: { ...filters, [name]: text } })} />
+            </Field>
+            <button
+              type="button"
+              className="ghost"
+              onClick={() =>
+                set({ filters: Object.fromEntries(Object.entries(filters).filter(([one]) => one !== name)) })
+              }
+            >
+              {say('Remove')}
+            </button>
+          </div>
+        ))}
+        <select
+          aria-label={say('Add fixed filter')}
+          value=""
+          onChange={({ target }) => set({ filters: { ...filters, [target.value]: '' } })}
+        >
+          <option value="">{say('Add filter field…')}</option>
+          {data.fields
+            .filter((name) => name !== subject_field && !Object.hasOwn(filters, name))
+            .map((name) => (
+              <option key={name}>{name}</option>
+            ))}
+        </select>
+      </details>
+    </>
+  );
+}

@@ -1,0 +1,159 @@
+import '../panels.css';
+import './capabilities.css';
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { Loaded, Switch, useFocusBack } from '../../kit/index.ts';
+import { useI18n, useRead } from '../../runtime/index.ts';
+import type { CapabilitiesProps } from '../panel-props.ts';
+import { useFlowTask } from '../editor/flow-task.ts';
+import { phoneErrorText } from '../errors.ts';
+import { AdvancedSettings } from './advanced.tsx';
+import { CapabilityAssistant } from './assistant.tsx';
+import { ActionReceipts } from './receipts.tsx';
+import type { CapabilityServiceState, ServiceCatalog, VoiceCapabilityConfiguration } from './records.ts';
+import { capabilitiesOf, type Capabilities } from './requests.ts';
+
+/** What the agent may read and do for the business while it speaks. Saved apart from the flow, and at once in force. */
+export default function CapabilitiesPanel({ profile, ...editor }: CapabilitiesProps) {
+  const { say } = useI18n();
+  const api = useMemo(() => capabilitiesOf(profile.id), [profile.id]);
+  const read = useRead(profile.id, () => Promise.all([api.state(), api.catalog()]));
+  return (
+    <div className="voice-page">
+      <header>
+        <h2>{say('What can your agent do for your business?')}</h2>
+        <p className="muted">
+          {say(
+            'Sales, appointments, leads or service — describe your goal in your own words. You decide which information and actions to allow for this agent and business.',
+          )}
+        </p>
+      </header>
+      <Loaded
+        read={read}
+        loadingLabel={say('Loading settings…')}
+        errorText={(failure) => phoneErrorText(failure, say)}
+      >
+        {([state, catalog]) => <CapabilityForm api={api} fresh={state} catalog={catalog} {...editor} />}
+      </Loaded>
+    </div>
+  );
+}
+
+interface FormProps extends Omit<CapabilitiesProps, 'profile'> {
+  api: Capabilities;
+  /** As it was last read. */
+  fresh: CapabilityServiceState;
+  catalog: ServiceCatalog;
+}
+
+function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: FormProps) {
+  const { say } = useI18n();
+  const [state, setState] = useState(fresh);
+  const [working, setWorking] = useState(fresh.configuration);
+  /** By endpoint. They are only ever sent. */
+  const [tokens, setTokens] = useState<Record<string, string>>({});
+  const [isPreparing, setPreparing] = useState(false);
+  const { task, busy, error, notice, setNotice } = useFlowTask();
+  useFocusBack(busy);
+
+  const isEdited = JSON.stringify(working) !== JSON.stringify(state.configuration);
+  const isDirty = isEdited || Object.values(tokens).some(Boolean);
+
+  function show(next: CapabilityServiceState) {
+    setState(next);
+    setWorking(next.configuration);
+  }
+  /** Unsaved edits keep the version that they began with: saving them must not undo what was changed elsewhere. */
+  function refresh(next: CapabilityServiceState) {
+    if (!isDirty) show(next);
+    else setState({ ...next, version: state.version, configuration: state.configuration });
+  }
+  const hear = useEffectEvent(refresh);
+  useEffect(() => hear(fresh), [fresh]);
+
+  const tell = useEffectEvent(onDirty);
+  useEffect(() => tell(isDirty || isPreparing), [isDirty, isPreparing]);
+
+  const save = () =>
+    task(async () => {
+      const saved = await api.save(state, working, tokens);
+      show(saved);
+      setTokens({});
+      setNotice(
+        saved.configuration.enabled
+          ? say('Capabilities saved and enabled. Previous verification and action approvals are invalidated.')
+          : say('Draft saved for testing. These capabilities are disabled in live calls.'),
+      );
+      await api.state().then(show, () => {});
+    });
+
+  function saveLabel() {
+    if (busy) return say('Saving…');
+    return working.enabled ? say('Save & enable') : say('Save draft for testing');
+  }
+
+  return (
+    <>
+      {(error || notice) && (
+        <div className="voice-told">
+          {error ? (
+            <p className="failure" role="alert">
+              {error}
+            </p>
+          ) : (
+            <p role="status">{notice}</p>
+          )}
+        </div>
+      )}
+      <fieldset className="voice-calm voice-page" disabled={busy}>
+        <CapabilityAssistant
+          api={api}
+          apps={catalog.apps}
+          configuration={working}
+          version={state.version}
+          canTest={!isDirty && !isPreparing && !busy}
+          onApply={setWorking}
+          onTest={onTest}
+          onDesign={onDesign}
+          onWorking={setPreparing}
+        />
+        <section>
+          <Switch
+            label={say('Enable capabilities in live calls')}
+            checked={working.enabled}
+            onChange={(enabled) => setWorking({ ...working, enabled })}
+          />
+          <button type="button" className="primary" disabled={!isDirty || isPreparing} onClick={save}>
+            {saveLabel()}
+          </button>
+          <p className="ns-faint">
+            {say(
+              'Permission changes apply immediately. Disabling prevents new operations; requests already sent still require status reconciliation.',
+            )}
+          </p>
+          {state.disabled && <p>{say('Capabilities are currently disabled platform-wide.')}</p>}
+        </section>
+        <AdvancedSettings
+          api={api}
+          catalog={catalog}
+          configuration={working}
+          onChange={(changes: Partial<VoiceCapabilityConfiguration>) =>
+            setWorking({ ...working, ...changes })
+          }
+          configuredTokens={state.configured_tokens}
+          tokens={tokens}
+          onTokens={setTokens}
+        />
+        <ActionReceipts
+          receipts={state.actions}
+          actions={working.actions}
+          onCheck={({ id }) =>
+            task(async () => {
+              await api.checkAction(id);
+              refresh(await api.state());
+            })
+          }
+        />
+      </fieldset>
+    </>
+  );
+}

@@ -1,0 +1,45 @@
+import { useId, useState } from 'react';
+import { Field, ParsedInput } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { moneyText, parseMoneyMinor } from './money.ts';
+
+interface MoneyLimitProps {
+  label: string;
+  currency: string;
+  /** In hundredths. */
+  amount: number;
+  onChange(amount: number): void;
+}
+
+/** Typed in the currency's units. A text that is no amount changes nothing, and goes with the focus. */
+export function MoneyLimitInput({ label, currency, amount, onChange }: MoneyLimitProps) {
+  const { say } = useI18n();
+  const [isWrong, setWrong] = useState(false);
+  const noteId = useId();
+  return (
+    <div onBlur={() => setWrong(false)}>
+      <Field label={`${label} (${currency})`}>
+        <ParsedInput
+          dir="ltr"
+          className="web-ltr"
+          inputMode="decimal"
+          autoComplete="off"
+          aria-invalid={isWrong || undefined}
+          aria-describedby={isWrong ? noteId : undefined}
+          value={amount}
+          format={moneyText}
+          parse={parseMoneyMinor}
+          onInput={({ currentTarget }) => setWrong(parseMoneyMinor(currentTarget.value) === undefined)}
+          onChange={onChange}
+        />
+      </Field>
+      {isWrong && (
+        <p id={noteId} className="failure" role="alert">
+          {say(
+            'Enter a positive amount with up to two decimals. The previous value is kept until corrected.',
+          )}
+        </p>
+      )}
+    </div>
+  );
+}

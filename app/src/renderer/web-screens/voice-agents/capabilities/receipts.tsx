@@ -1,0 +1,63 @@
+import { Ltr, Own } from '../../kit/index.ts';
+import { useI18n, type Speech } from '../../runtime/index.ts';
+import { PanelSection } from '../panel-section.tsx';
+import { moneyText } from './money.ts';
+import type { ActionReceipt, CapabilityAction } from './records.ts';
+
+interface ReceiptsProps {
+  receipts: ActionReceipt[];
+  actions: CapabilityAction[];
+  onCheck(receipt: ActionReceipt): void;
+}
+
+/** What the agent has done at the business's providers. An outcome that nobody knows is asked for, never assumed. */
+export function ActionReceipts({ receipts, actions, onCheck }: ReceiptsProps) {
+  const { say } = useI18n();
+  return (
+    <PanelSection title={say('Action receipts')}>
+      {!receipts.length && <p className="muted">{say('No actions yet.')}</p>}
+      <ul className="voice-events">
+        {receipts.map((receipt) => {
+          const { id, resource, status, simulated, currency, amount_minor } = receipt;
+          const isOpen = !simulated && (status === 'pending' || status === 'unknown');
+          return (
+            <li key={id} className="ns-row">
+              <div className="ns-grow">
+                <strong>
+                  {currency ? (
+                    <Ltr text={`${moneyText(amount_minor)} ${currency}`} />
+                  ) : (
+                    <Own text={actions.find((action) => action.id === resource)?.name || resource} />
+                  )}
+                </strong>
+                <p>
+                  {simulated
+                    ? say('{0} · Simulation', [receiptStatus(say, status)])
+                    : receiptStatus(say, status)}
+                </p>
+                <p className="ns-faint">
+                  <Ltr text={receipt.receipt.receipt_id || id} />
+                </p>
+              </div>
+              {isOpen && (
+                <button type="button" onClick={() => onCheck(receipt)}>
+                  {say('Check provider status')}
+                </button>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+    </PanelSection>
+  );
+}
+
+function receiptStatus(say: Speech['say'], status: string) {
+  const labels: Record<string, string> = {
+    pending: say('Pending provider'),
+    unknown: say('Status review needed'),
+    completed: say('Completed'),
+    declined: say('Declined'),
+  };
+  return (Object.hasOwn(labels, status) && labels[status]) || status;
+}

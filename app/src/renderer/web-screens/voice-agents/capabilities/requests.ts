@@ -1,0 +1,68 @@
+// All that the tab "Capabilities & permissions" asks of the platform.
+import { route } from '../../../../shared/platform-path.ts';
+import { asRecord } from '../../../screens/host/index.ts';
+import { voiceFlowsRequest } from '../request.ts';
+import {
+  readCheck,
+  readProposal,
+  readSchema,
+  readServiceCatalog,
+  readServiceState,
+  type CapabilityServiceState,
+  type VoiceCapabilityConfiguration,
+} from './records.ts';
+
+export interface ChatMessage {
+  role: 'user' | 'assistant';
+  content: string;
+}
+
+/** Of one voice agent. */
+export const capabilitiesOf = (id: string) => ({
+  state: async () => readServiceState(await voiceFlowsRequest(route`/profiles/${id}/service`)),
+  catalog: async () => readServiceCatalog(await voiceFlowsRequest(route`/profiles/${id}/service/catalog`)),
+  schema: async (app: string, entity: string) =>
+    readSchema(
+      await voiceFlowsRequest(route`/profiles/${id}/service/entities?app_id=${app}&entity=${entity}`),
+    ),
+  /** `tokens` are the access tokens typed since the last save, by endpoint. What the answer lacks stays as it was. */
+  async save(
+    held: CapabilityServiceState,
+    configuration: VoiceCapabilityConfiguration,
+    tokens: Record<string, string>,
+  ) {
+    const { version } = held;
+    const answer = await voiceFlowsRequest(route`/profiles/${id}/service`, {
+      method: 'PUT',
+      body: { version, configuration, tokens },
+    });
+    return readServiceState({ ...held, ...asRecord(answer) });
+  },
+  /** Asks the provider what became of an action. */
+  checkAction: (receipt: string) =>
+    voiceFlowsRequest(route`/profiles/${id}/service/actions/${receipt}/status`, { method: 'POST' }),
+  propose: async (
+    version: unknown,
+    asked: {
+      message: string;
+      app_ids: string[];
+      history: ChatMessage[];
+      configuration: VoiceCapabilityConfiguration;
+    },
+  ) =>
+    readProposal(
+      await voiceFlowsRequest(route`/profiles/${id}/service/propose`, {
+        method: 'POST',
+        body: { version, ...asked },
+      }),
+    ),
+  check: async (configuration: VoiceCapabilityConfiguration) =>
+    readCheck(
+      await voiceFlowsRequest(route`/profiles/${id}/service/check`, {
+        method: 'POST',
+        body: { configuration },
+      }),
+    ),
+});
+
+export type Capabilities = ReturnType<typeof capabilitiesOf>;

@@ -1,0 +1,87 @@
+import '../panels.css';
+import './connections.css';
+import { useEffect, useMemo, useState } from 'react';
+import { TabList } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import type { BusinessConnectionsProps } from '../panel-props.ts';
+import { DryRun, type DryRunFacts } from './dry-run.tsx';
+import { FollowThrough } from './follow-through.tsx';
+import { Introduction } from './introduction.tsx';
+import { Knowledge, noSource } from './knowledge.tsx';
+import type { ConnectionsCatalog, FollowThroughActivity, PreviewStep } from './records.ts';
+import { connectionsOf } from './requests.ts';
+import { Settings } from './settings.tsx';
+import { LeadWebhook } from './webhook.tsx';
+
+type Place = 'connections' | 'dry-run' | 'follow-through' | 'webhook';
+
+/** What the agent may know before a call, and what its business does after one. */
+export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) {
+  const { profile, doc, task } = tab;
+  const { say } = useI18n();
+  const api = useMemo(() => connectionsOf(profile.id), [profile.id]);
+  const [place, setPlace] = useState<Place>('connections');
+  const [catalog, setCatalog] = useState<ConnectionsCatalog>();
+  const [activity, setActivity] = useState<FollowThroughActivity>();
+  const [source, setSource] = useState(noSource);
+  const [facts, setFacts] = useState<DryRunFacts>({});
+  const [preview, setPreview] = useState<{ of: typeof doc; steps: PreviewStep[] }>();
+  // any change of the flow, also by "Undo", makes it untrue
+  if (preview && preview.of !== doc) setPreview(undefined);
+
+  const load = () =>
+    task(async () => {
+      const [resources, events] = await Promise.all([api.catalog(), api.activity()]);
+      setCatalog(resources);
+      setActivity(events);
+    });
+  useEffect(() => {
+    if (!catalog) void load();
+  }, [api]);
+
+  return (
+    <div className="voice-page">
+      {place === 'connections' && <Introduction />}
+      <TabList<Place>
+        label={say('Connections')}
+        current={place}
+        onChange={setPlace}
+        items={[
+          { id: 'connections', label: say('Connections') },
+          { id: 'dry-run', label: say('Dry run') },
+          { id: 'follow-through', label: say('Follow-through') },
+          { id: 'webhook', label: say('Webhook') },
+        ]}
+      />
+      {place === 'webhook' ? (
+        <LeadWebhook api={api} {...tab} />
+      ) : !catalog ? (
+        <div className="load-note" role="status">
+          {say('Loading your business resources…')}
+          <button type="button" onClick={load}>
+            {say('Reload')}
+          </button>
+        </div>
+      ) : place === 'connections' ? (
+        <>
+          <Knowledge api={api} notebooks={catalog.notebooks} source={source} onSource={setSource} {...tab} />
+          <Settings catalog={catalog} {...tab} />
+        </>
+      ) : place === 'dry-run' ? (
+        <DryRun
+          fields={doc.fields}
+          catalog={catalog}
+          facts={facts}
+          onFacts={(next) => {
+            setFacts(next);
+            setPreview(undefined);
+          }}
+          steps={preview?.steps}
+          onPreview={() => task(async () => setPreview({ of: doc, steps: await api.preview(doc, facts) }))}
+        />
+      ) : (
+        <FollowThrough api={api} activity={activity} onActivity={setActivity} onReload={load} task={task} />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,181 @@
+import { route } from '../../../../shared/platform-path.ts';
+import { Link } from 'react-router';
+import { formatPlatformTime, Ltr, Own, RefreshButton } from '../../kit/index.ts';
+import { formatCount, formatMessageTime } from '../../kit/times.ts';
+import { useI18n } from '../../runtime/index.ts';
+import type { BusinessConnectionsProps } from '../panel-props.ts';
+import { phoneErrorText } from '../errors.ts';
+import { PanelSection } from '../panel-section.tsx';
+import {
+  executionState,
+  handoffStatus,
+  openingDelivery,
+  receiptLabel,
+  resultKind,
+  skipReason,
+} from './labels.ts';
+import type { FollowThroughActivity, HandoffEvent, HandoffOutcome, HandoffResult } from './records.ts';
+import type { Connections } from './requests.ts';
+
+interface FollowThroughProps {
+  api: Connections;
+  activity: FollowThroughActivity | undefined;
+  onActivity(activity: FollowThroughActivity): void;
+  onReload(): void;
+  task: BusinessConnectionsProps['task'];
+}
+
+/** What became of the calls of a published agent. */
+export function FollowThrough({ api, activity, onActivity, onReload, task }: FollowThroughProps) {
+  const { say, lang } = useI18n();
+  const { checked_at, source, events = [] } = activity ?? {};
+  const isPaused = source?.status === 'paused';
+  const change = (write: () => Promise<unknown>) =>
+    task(async () => {
+      await write();
+      onActivity(await api.activity());
+    });
+
+  return (
+    <PanelSection
+      title={say('What happened after the call')}
+      text={say('Updates from your journeys and assigned agents.')}
+      tools={<RefreshButton onClick={onReload} />}
+    >
+      {checked_at && (
+        <p className="ns-faint">{say('Last checked: {0}', [formatMessageTime(checked_at, lang)])}</p>
+      )}
+      {source ? (
+        <div className="ns-row">
+          <span>{handoffStatus(say, source.status)}</span>
+          <button
+            type="button"
+            onClick={() => change(() => api.setStatus(source.revision, isPaused ? 'active' : 'paused'))}
+          >
+            {isPaused ? say('Resume follow-through') : say('Pause follow-through')}
+          </button>
+        </div>
+      ) : (
+        <p>{say('Connections have not been published yet.')}</p>
+      )}
+      <p className="ns-faint">
+        {say('Pausing stops further handoffs. Work already handed off continues in its own engine.')}
+      </p>
+      <ul className="voice-events">
+        {events.map((event) => (
+          <li key={event.id}>
+            <Event event={event} onRetry={() => change(() => api.retryHandoff(event.id))} />
+          </li>
+        ))}
+      </ul>
+      {activity && !events.length && (
+        <p className="empty">{say('No handoffs from real calls yet. Start with a dry run.')}</p>
+      )}
+    </PanelSection>
+  );
+}
+
+function Event({ event, onRetry }: { event: HandoffEvent; onRetry(): void }) {
+  const { say, lang } = useI18n();
+  const canRetry = event.status === 'failed' || event.status === 'retry';
+  return (
+    <>
+      <p className="panel-row-title">
+        {handoffStatus(say, event.status)} <time>{formatPlatformTime(event.created_at, lang)}</time>
+      </p>
+      {event.results
+        .filter(({ key }) => !key.startsWith('_'))
+        .map((result) => (
+          <div key={result.key}>
+            <p>
+              {resultKind(say, result.key)} — {resultText(say, result)}
+            </p>
+            {result.outcome && <Outcome outcome={result.outcome} />}
+          </div>
+        ))}
+      {event.error && (
+        <p className="failure">
+          {event.error === 'contact_identity_conflict'
+            ? phoneErrorText(new Error(event.error), say)
+            : say(
+                'Follow-through stopped. Check that selected resources and permissions are still available.',
+              )}
+        </p>
+      )}
+      <details>
+        <summary>{say('Handoff receipts')}</summary>
+        <dl>
+          <Receipt label={say('Handoff reference')} id={event.id} />
+          {event.results.flatMap(({ key, receipts }) =>
+            receipts.map(([kind, id]) => (
+              <Receipt key={`${key} ${kind}`} label={receiptLabel(say, kind)} id={id} />
+            )),
+          )}
+        </dl>
+      </details>
+      {canRetry && (
+        <button type="button" onClick={onRetry}>
+          {say('Retry the unfinished step')}
+        </button>
+      )}
+    </>
+  );
+}
+
+const Receipt = ({ label, id }: { label: string; id: string }) => (
+  <div>
+    <dt>{label}</dt>
+    <dd>
+      <Ltr text={id} />
+    </dd>
+  </div>
+);
+
+function resultText(say: ReturnType<typeof useI18n>['say'], { skipped, reason, isQueued }: HandoffResult) {
+  if (skipped) return skipReason(say, reason);
+  return isQueued ? say('Handed off to execution queue') : say('Saved');
+}
+
+/** How far the journey or the agent has come since. */
+function Outcome({ outcome }: { outcome: HandoffOutcome }) {
+  const { say, lang } = useI18n();
+  if (!outcome.available)
+    return (
+      <p className="ns-faint">
+        {say('The execution state is unavailable. The original handoff receipt is retained.')}
+      </p>
+    );
+  const { run_state, last_status } = outcome;
+  const state = (name: string) => executionState(say, name);
+  if (outcome.isTask)
+    return (
+      <div className="voice-outcome">
+        <p>
+          <Own text={outcome.name} />
+        </p>
+        <p>{say('Task state: {0}', [state(outcome.state)])}</p>
+        {run_state && <p>{say('Latest run: {0}', [state(run_state)])}</p>}
+        {last_status && last_status !== run_state && (
+          <p>{say('Latest task update: {0}', [state(last_status)])}</p>
+        )}
+        <Link to={route`/agents?tab=team&agent=${outcome.agent_id}`}>{say('Open agent to continue')}</Link>
+      </div>
+    );
+  const counted = (label: string, count: number) => (
+    <p key={label}>
+      {label} · {formatCount(count, lang)}
+    </p>
+  );
+  return (
+    <div className="voice-outcome">
+      <p>{say('Journey state')}</p>
+      {outcome.states.map(([name, count]) => counted(state(name), count))}
+      {outcome.entry_delivery.length > 0 && (
+        <>
+          <p>{say('Opening message')}</p>
+          {outcome.entry_delivery.map(([status, count]) => counted(openingDelivery(say, status), count))}
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,96 @@
+// What follows a call once the caller has confirmed their details. It is part of the flow's document: saved with it, and
+// published with it.
+import type { VoiceFlowDocument, VoiceFlowField } from '../records.ts';
+import type { RouteCondition } from '../trying/link-field.tsx';
+
+export interface ListRoutingRule {
+  list_id: string;
+  when: RouteCondition[];
+}
+
+export interface AgentHandoff {
+  agent_id: string;
+  instructions: string;
+  /** Empty: every request. */
+  when: RouteCondition[];
+}
+
+export interface IntegrationContact {
+  list_ids: string[];
+  /** From "phone", "email" and "full_name" to the flow's field. */
+  fields: Record<string, string>;
+  custom_fields: Record<string, string>;
+  tags: string[];
+}
+
+export interface VoiceFlowIntegrations {
+  enabled: boolean;
+  contact: IntegrationContact | null;
+  segments: ListRoutingRule[];
+  workflow_id: string;
+  only_new_members: boolean;
+  handoffs: AgentHandoff[];
+  record_lead: boolean;
+}
+
+export const MOST_RULES = 5;
+export const MOST_HANDOFFS = 5;
+export const MOST_KNOWLEDGE = 16_000;
+
+export const defaultIntegrations: VoiceFlowIntegrations = {
+  enabled: false,
+  contact: null,
+  segments: [],
+  workflow_id: '',
+  only_new_members: true,
+  handoffs: [],
+  record_lead: false,
+};
+
+type Stored = Pick<VoiceFlowDocument, 'integrations'>;
+
+/** Complete, with what is stored in its stored order: two documents are compared as text. */
+export const changedIntegrations = (
+  { integrations }: Stored,
+  changes: Partial<VoiceFlowIntegrations>,
+): Record<string, unknown> => ({ ...integrations, ...defaultIntegrations, ...integrations, ...changes });
+
+const emptyContact: IntegrationContact = { list_ids: [], fields: {}, custom_fields: {}, tags: [] };
+
+/** What counts: the document's own over what is usual. */
+export function integrationsOf(document: Stored): VoiceFlowIntegrations {
+  const stored = changedIntegrations(document, {}) as unknown as VoiceFlowIntegrations;
+  return { ...stored, contact: stored.contact && { ...emptyContact, ...stored.contact } };
+}
+
+const usualFields = { phone: 'phone', email: 'email', full_name: 'name' };
+
+/** "Save to contacts" begins with the fields that a flow usually has. */
+export const newContact = (fields: readonly VoiceFlowField[]): IntegrationContact => ({
+  ...emptyContact,
+  fields: Object.fromEntries(
+    Object.entries(usualFields).filter(([, key]) => fields.some((field) => field.key === key)),
+  ),
+});
+
+/** Without a contact nothing can join a list or a journey. */
+export const withoutContact: Partial<VoiceFlowIntegrations> = {
+  contact: null,
+  segments: [],
+  workflow_id: '',
+  record_lead: false,
+};
+
+/** An empty field takes the attribute out of the mapping. */
+export function mapped(mapping: Record<string, string>, attribute: string, field: string) {
+  const { [attribute]: _, ...others } = mapping;
+  return field ? { ...mapping, [attribute]: field } : others;
+}
+
+const BETWEEN = '\n\n';
+
+export const fitsKnowledge = (knowledge: string, excerpt: string) =>
+  !!excerpt.trim() && knowledge.length + excerpt.length + BETWEEN.length <= MOST_KNOWLEDGE;
+
+export const withExcerpt = (knowledge: string, excerpt: string) =>
+  [knowledge, excerpt].filter(Boolean).join(BETWEEN);

@@ -1,0 +1,158 @@
+import { useEffect, useState, type FormEvent } from 'react';
+import { Field, Ltr, Switch, TextInput } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { TickList } from '../tick-list.tsx';
+import type { BusinessConnectionsProps } from '../panel-props.ts';
+import { PanelSection } from '../panel-section.tsx';
+import { webhookDelivery } from './labels.ts';
+import type { LeadWebhookConfiguration, LeadWebhookState } from './records.ts';
+import type { Connections } from './requests.ts';
+
+interface LeadWebhookProps extends Pick<BusinessConnectionsProps, 'doc' | 'task'> {
+  api: Connections;
+}
+
+/** Confirmed leads for another system of the owner's, signed. Saved apart from the flow, and at once in use. */
+export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
+  const { say } = useI18n();
+  const [state, setState] = useState<LeadWebhookState>();
+  const [form, setForm] = useState<LeadWebhookConfiguration & { rotates: boolean }>();
+  /** Told once, and held nowhere else. */
+  const [secret, setSecret] = useState('');
+
+  const edit = ({ configuration }: LeadWebhookState) => setForm({ ...configuration, rotates: false });
+  useEffect(() => {
+    if (form) return;
+    void task(async () => {
+      const now = await api.webhook();
+      setState(now);
+      edit(now);
+    });
+  }, [api]);
+
+  if (!state || !form)
+    return (
+      <p className="load-note" role="status">
+        {say('Loading…')}
+      </p>
+    );
+
+  const set = (changes: Partial<typeof form>) => setForm({ ...form, ...changes });
+  const save = () =>
+    task(async () => {
+      setSecret(await api.saveWebhook(form, form.rotates));
+      const now = await api.webhook();
+      setState(now);
+      edit(now);
+    });
+  /** What is being edited stays. */
+  const readDeliveries = async () => setState(await api.webhook());
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    void save();
+  }
+
+  return (
+    <>
+      <PanelSection
+        title={say('Send leads to another system')}
+        text={say(
+          'A signed webhook follows a confirmed lead from a real call. Explicitly select the fields to share. Simulations never send.',
+        )}
+      >
+        {state.disabled && (
+          <p className="failure" role="alert">
+            {say('Webhook delivery is disabled at platform level.')}
+          </p>
+        )}
+        <form noValidate className="voice-part" onSubmit={submit}>
+          <Field label={say('HTTPS destination')}>
+            <TextInput
+              type="url"
+              dir="ltr"
+              className="web-ltr"
+              placeholder="https://crm.example.com/voice-leads"
+              value={form.url}
+              onChange={(url) => set({ url })}
+            />
+          </Field>
+          <Switch
+            label={say('Enable delivery to this destination')}
+            checked={form.enabled}
+            onChange={(enabled) => set({ enabled })}
+          />
+          <TickList
+            legend={say('Fields allowed to leave')}
+            options={doc.fields.map(({ key, label }) => ({ id: key, name: label || key }))}
+            chosen={form.fields}
+            onChange={(fields) => set({ fields })}
+          />
+          <Switch
+            label={say('Rotate signing secret')}
+            checked={form.rotates}
+            onChange={(isOn) => set({ rotates: isOn })}
+          />
+          <p className="ns-faint">
+            {say(
+              'Saving applies immediately to future deliveries; configuration changes cancel old pending jobs. An in-flight request cannot be recalled.',
+            )}
+          </p>
+          <button type="submit" className="primary">
+            {say('Save connection')}
+          </button>
+        </form>
+        {secret && (
+          <section className="ns-secret ns-card">
+            <h3>{say('Signing secret · shown once')}</h3>
+            <input
+              readOnly
+              dir="ltr"
+              autoComplete="off"
+              aria-label={say('Signing secret')}
+              value={secret}
+              onFocus={({ target }) => target.select()}
+            />
+          </section>
+        )}
+        <details>
+          <summary>{say('Receiver verification')}</summary>
+          <p>
+            <Ltr
+              text={'HMAC-SHA256(secret, X-Voice-Timestamp + "." + raw body) → X-Voice-Signature: v1=<hex>'}
+            />
+          </p>
+          <p className="ns-faint">
+            {say(
+              'Check timestamp, signature and X-Voice-Event for deduplication. Delivery retries up to 8 times. HTTP acceptance is not proof of downstream completion.',
+            )}
+          </p>
+        </details>
+      </PanelSection>
+      <PanelSection title={say('Recent deliveries')}>
+        <ul className="voice-events">
+          {state.deliveries.map(({ id, status, attempts }) => (
+            <li key={id} className="ns-row">
+              <p>{say('{0} · {1} · {2} attempts', [id, webhookDelivery(say, status), attempts])}</p>
+              {status === 'failed' && (
+                <button
+                  type="button"
+                  onClick={() =>
+                    task(async () => {
+                      await api.retryDelivery(id);
+                      await readDeliveries();
+                    })
+                  }
+                >
+                  {say('Retry')}
+                </button>
+              )}
+            </li>
+          ))}
+        </ul>
+        <button type="button" onClick={() => task(readDeliveries)}>
+          {say('Refresh deliveries')}
+        </button>
+      </PanelSection>
+    </>
+  );
+}

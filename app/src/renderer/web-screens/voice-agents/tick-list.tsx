@@ -1,0 +1,34 @@
+import type { ReactNode } from 'react';
+
+interface TickListProps {
+  legend: string;
+  options: readonly { id: string; name: string }[];
+  /** Ids, in the order in which they were ticked. */
+  chosen: readonly string[];
+  onChange(chosen: string[]): void;
+  /** No more than these. */
+  most?: number;
+  /** A note below. */
+  children?: ReactNode;
+}
+
+/** Any of several things. */
+export const TickList = ({ legend, options, chosen, onChange, most = Infinity, children }: TickListProps) => (
+  <fieldset className="web-checks voice-ticks">
+    <legend>{legend}</legend>
+    {options.map(({ id, name }) => (
+      <label key={id}>
+        <input
+          type="checkbox"
+          checked={chosen.includes(id)}
+          disabled={!chosen.includes(id) && chosen.length >= most}
+          onChange={({ target }) =>
+            onChange(target.checked ? [...chosen, id] : chosen.filter((one) => one !== id))
+          }
+        />
+        <bdi>{name}</bdi>
+      </label>
+    ))}
+    {children && <p className="ns-faint">{children}</p>}
+  </fieldset>
+);
