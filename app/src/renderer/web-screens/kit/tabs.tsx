@@ -39,8 +39,10 @@ interface TabListProps<Id extends string> {
 /** Tabs within a place. They have no paths: the open one is a state of whoever draws them. */
 export function TabList<Id extends string>({ label, items, current, onChange, panelId }: TabListProps<Id>) {
   const { isRTL } = useI18n();
+  // with none of them open, the keyboard reaches the first
+  const reached = items.some(({ id }) => id === current) ? current : items[0]?.id;
   function press(event: KeyboardEvent<HTMLElement>) {
-    const at = items.findIndex(({ id }) => id === current);
+    const at = items.findIndex(({ id }) => id === reached);
     const steps: Record<string, number> = {
       ArrowRight: isRTL ? at - 1 : at + 1,
       ArrowLeft: isRTL ? at + 1 : at - 1,
@@ -65,7 +67,7 @@ export function TabList<Id extends string>({ label, items, current, onChange, pa
           data-tab={item.id}
           aria-selected={item.id === current}
           aria-controls={item.id === current ? panelId?.(item.id) : undefined}
-          tabIndex={item.id === current ? 0 : -1}
+          tabIndex={item.id === reached ? 0 : -1}
           onClick={() => onChange(item.id)}
         >
           {item.label}

@@ -123,9 +123,20 @@ export function VoiceFlowsPage() {
 
   const header = (
     <header className="voice-head">
-      <div>
+      <div className="voice-title">
+        <button
+          type="button"
+          className="ghost tiny-btn"
+          aria-label={say('Back to agents')}
+          data-tip={say('Back to agents')}
+          onClick={around.backToChat}
+        >
+          <span className="web-back">
+            <Icon name="chevron" turns />
+          </span>
+        </button>
         <h1>{say('Voice agents')}</h1>
-        <p className="muted">{say('Service and sales conversations')}</p>
+        <span className="muted">{say('Service and sales conversations')}</span>
       </div>
       {isOn && (
         <div className="ns-row">

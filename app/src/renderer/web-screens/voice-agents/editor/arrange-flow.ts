@@ -4,7 +4,7 @@ const COLUMN = 320;
 const ROW = 190;
 const EDGE = 50;
 
-/** Each step below the one that first leads to it. All ends share the row under the deepest step, with what nothing reaches. */
+/** Each step below the one that first leads to it, then all ends in a row, then what nothing leads to. */
 export function arrangeFlow(document: VoiceFlowDocument): VoiceFlowDocument {
   const steps = new Map(document.nodes.map((step) => [step.id, step]));
   const depths = new Map([[document.start, 0]]);
@@ -18,7 +18,7 @@ export function arrangeFlow(document: VoiceFlowDocument): VoiceFlowDocument {
   return {
     ...document,
     nodes: document.nodes.map((step) => {
-      const row = step.kind === 'end' ? last : (depths.get(step.id) ?? last);
+      const row = step.kind === 'end' ? last : (depths.get(step.id) ?? last + 1);
       const column = placed.get(row) ?? 0;
       placed.set(row, column + 1);
       return { ...step, x: EDGE + column * COLUMN, y: EDGE + row * ROW };

@@ -80,6 +80,11 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const [enabled, setEnabled] = useState(profile.enabled);
   const { task, busy, error, notice, setNotice } = useFlowTask();
   useFocusBack(busy, box);
+  // after the last undo its button can't hold the focus, and the keys would be heard nowhere
+  useEffect(() => {
+    if (document.activeElement?.matches('.voice-bench-tools > :disabled'))
+      box.current?.querySelector<HTMLElement>('.graph')?.focus();
+  }, [canUndo, canRedo]);
 
   const [tab, setTab] = useState<Tab>('flow');
   const [selected, setSelected] = useState(doc.start);
@@ -183,9 +188,12 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const publish = () =>
     task(async () => {
       if (!(await isValid())) return;
-      takeProfile(await flows.publish(profile));
+      const published = await flows.publish(profile);
+      takeProfile(published);
       setNotice(say('Published for new calls. Active calls keep their revision.'));
-      setRevisions(await flows.revisions(profile));
+      const now = { id: published.published_id, created_at: new Date().toISOString() };
+      setRevisions((all) => [now, ...all.filter(({ id }) => id !== now.id)]);
+      setRevision({ ...now, document: published.draft });
     });
   const restore = (id: string) =>
     task(async () => {

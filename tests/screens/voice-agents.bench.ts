@@ -1,0 +1,71 @@
+// A voice agent of 60 steps with full knowledge: a step is dragged, and a letter typed beside it and in its knowledge.
+import { median, type Figure } from '../support/figure.ts';
+import { framesAfterKey } from '../support/frames.ts';
+import { startPracticeApp } from '../support/practice-app.ts';
+import { openScreen, openTab } from '../support/screens.ts';
+import { watch } from '../support/smoothness.ts';
+
+export async function measure(): Promise<Figure[]> {
+  const app = await startPracticeApp();
+  const { page } = app;
+  const typing = async () => {
+    const frames: number[] = [];
+    for (const letter of 'tomorrow') frames.push(await framesAfterKey(page, letter));
+    return median(frames);
+  };
+  try {
+    await app.mainView();
+    await page.setViewportSize({ width: 1900, height: 1000 });
+    const idle = await watch(page, () => page.waitForTimeout(2000));
+
+    const box = await openScreen(app, 'phone');
+    await page.locator('.voice-switcher > summary').click();
+    await box
+      .getByRole('combobox', { name: 'Voice agent', exact: true })
+      .selectOption({ label: 'Catering desk' });
+    await page.locator('.voice-toolbar h2', { hasText: 'Catering desk' }).waitFor();
+    const card = page.locator('.graph-card:not(.is-global)').nth(30);
+    await card.waitFor();
+    await page.waitForTimeout(1000);
+    const { x, y } = (await card.boundingBox())!;
+    await page.mouse.move(x + 5, y + 5);
+    await page.mouse.down();
+    const dragged = await watch(page, async () => {
+      for (let step = 0; step < 120; step++) {
+        await page.mouse.move(x + 5 + Math.sin(step / 10) * 200, y + 5 + Math.cos(step / 10) * 100);
+        await page.waitForTimeout(16);
+      }
+    });
+    await page.mouse.up();
+
+    await card.focus();
+    await page.keyboard.press('Enter');
+    await box.getByLabel('What should the agent do here?').click();
+    const inInstructions = await typing();
+    await openTab(app, 'settings');
+    await box.getByLabel(/^Approved business knowledge/).click();
+    const inKnowledge = await typing();
+    return [
+      {
+        name: 'a step dragged among 60, beside the empty page',
+        unit: '%',
+        value: (dragged.frames / idle.frames) * 100,
+        mark: { atLeast: 90 },
+      },
+      {
+        name: 'a letter typed in that step’s instructions',
+        unit: 'frames',
+        value: inInstructions,
+        mark: { atMost: 2 },
+      },
+      {
+        name: 'a letter typed in full knowledge',
+        unit: 'frames',
+        value: inKnowledge,
+        mark: { atMost: 2 },
+      },
+    ];
+  } finally {
+    await app.stop();
+  }
+}
