@@ -145,7 +145,7 @@ export function VoiceFlowsPage() {
               {say('Numbers and balance')}
             </button>
           )}
-          {CampaignsWorkspace && (
+          {CampaignsWorkspace && getNumber && (
             <button type="button" className="ghost" onClick={() => setCampaignsOpen(true)}>
               {say('Campaigns')}
             </button>
