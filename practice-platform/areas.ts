@@ -161,7 +161,7 @@ export const areas = {
     load: () => import('./pages/area.ts'),
   },
   phone: {
-    paths: ['/api/voice-calls', '/api/voice-flows/numbers'],
+    paths: ['/api/voice-calls', '/api/voice-flows/numbers', '/api/voice-flows/live-calls'],
     load: () => import('./phone/area.ts'),
   },
   releases: {

@@ -4,6 +4,7 @@ import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, limitOf, lostAnswer, Refusal, type Call, type Routes } from '../server/routes.ts';
+import { liveCallRoutes } from './live-calls.ts';
 import { countries, countryOf, freeNumbers, incomingRate, offersOf, outgoingRates } from './prices.ts';
 import { openPhone } from './store.ts';
 
@@ -171,6 +172,8 @@ export function open(ground: Ground) {
     'POST /api/voice-flows/numbers/{id}/release': (call) => ({
       body: { status: phone.release(ownerOf(call), call.ids.id) },
     }),
+
+    ...liveCallRoutes(ground),
 
     'POST /control/phone': onPress(({ calls, declined, purchase, month }) => {
       if (month) return phone.passMonth();

@@ -24,7 +24,6 @@ type Panel<Props extends object> = ComponentType<Props> | undefined;
 /** Its module has the component as `default`, and is fetched when it is first drawn. */
 export const panel = <Props extends object>(load: () => Promise<{ default: ComponentType<Props> }>) =>
   deferredFeature(load) as Panel<Props>;
-const absent = <Props extends object>(): Panel<Props> => undefined;
 
 // --- tabs of the editor ---
 
@@ -54,8 +53,8 @@ export const SaveTemplateDialog = panel<SaveTemplateProps>(() => import('./tryin
 
 // --- dialogs of the page ---
 
-export const LiveCallsWorkspace = absent<LiveCallsProps>();
+export const LiveCallsWorkspace = panel<LiveCallsProps>(() => import('./live-calls/live-calls-dialog.tsx'));
 
 export const CampaignsWorkspace = panel<CampaignsProps>(() => import('./calling/workspace.tsx'));
 
-export const PhoneNumbersWorkspace = absent<PhoneNumbersProps>();
+export const PhoneNumbersWorkspace = panel<PhoneNumbersProps>(() => import('./numbers/numbers-dialog.tsx'));

@@ -1,0 +1,56 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import { useI18n } from '../../runtime/index.ts';
+import { CollectedDetails } from './collected-details.tsx';
+import { Conversation } from './conversation.tsx';
+import { Decisions } from './decisions.tsx';
+import type { LiveCallDetail } from './records.ts';
+
+/** From here to the end the conversation is followed. */
+const NEAR_END_PX = 80;
+
+type View = 'conversation' | 'decisions' | 'collected';
+
+/** What a call has left behind so far, in three views of one box. */
+export function CallEvidence({ detail }: { detail: LiveCallDetail }) {
+  const { say } = useI18n();
+  const [view, setView] = useState<View>('conversation');
+  const box = useRef<HTMLDivElement>(null);
+  const isAtEnd = useRef(true);
+
+  useLayoutEffect(() => {
+    const scroller = box.current;
+    if (view === 'conversation' && isAtEnd.current) scroller?.scrollTo(0, scroller.scrollHeight);
+  }, [detail.version, view]);
+  function notice() {
+    const { scrollHeight, scrollTop, clientHeight } = box.current!;
+    if (view === 'conversation') isAtEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
+  }
+
+  const views: Record<View, string> = {
+    conversation: say('Conversation'),
+    decisions: say('Decisions & actions'),
+    collected: say('Collected data'),
+  };
+  const { document, state, turns, transport } = detail;
+  return (
+    <section className="lc-evidence">
+      <div className="web-choice" role="group" aria-label={say('Call details')}>
+        {(Object.keys(views) as View[]).map((one) => (
+          <button key={one} type="button" aria-pressed={one === view} onClick={() => setView(one)}>
+            {views[one]}
+          </button>
+        ))}
+      </div>
+      <div ref={box} className="lc-box" tabIndex={0} role="region" aria-label={views[view]} onScroll={notice}>
+        {view === 'conversation' && <Conversation greeting={document.greeting} turns={turns} />}
+        {view === 'decisions' && <Decisions document={document} turns={turns} transport={transport} />}
+        {view === 'collected' &&
+          (Object.keys(state.facts).length ? (
+            <CollectedDetails fields={document.fields} state={state} />
+          ) : (
+            <p className="muted">{say('No validated details collected yet.')}</p>
+          ))}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,24 @@
+import { useI18n } from '../../runtime/index.ts';
+import { toolFieldLabel, toolStatusLabel } from './labels.ts';
+
+/** What a tool was sent or has answered, whatever its shape. `field` is the key under which it stands. */
+export function CallValueView({ value, field }: { value: unknown; field?: string }) {
+  const { lang } = useI18n();
+  if (value === null || value === undefined) return <>—</>;
+  if (typeof value !== 'object') {
+    const text = String(value);
+    return <bdi dir="auto">{field === 'status' ? toolStatusLabel(text, lang) : text}</bdi>;
+  }
+  return (
+    <dl className="lc-value">
+      {Object.entries(value).map(([key, part]) => (
+        <div key={key}>
+          <dt>{toolFieldLabel(key, lang)}</dt>
+          <dd>
+            <CallValueView value={part} field={key} />
+          </dd>
+        </div>
+      ))}
+    </dl>
+  );
+}

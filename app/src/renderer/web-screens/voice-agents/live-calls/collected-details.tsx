@@ -1,0 +1,24 @@
+import { Own } from '../../kit/index.ts';
+import type { CallState, LiveCallDetail } from './records.ts';
+
+interface CollectedProps {
+  fields: LiveCallDetail['document']['fields'];
+  state: CallState;
+}
+
+/** Each value with the words in which the caller said it. */
+export const CollectedDetails = ({ fields, state: { facts, evidence } }: CollectedProps) => (
+  <dl className="lc-facts">
+    {Object.entries(facts).map(([key, value]) => (
+      <div key={key}>
+        <dt>
+          <Own text={fields.find((field) => field.key === key)?.label ?? key} />
+        </dt>
+        <dd>
+          <Own text={value} />
+          {evidence[key] && <q dir="auto">{evidence[key]}</q>}
+        </dd>
+      </div>
+    ))}
+  </dl>
+);

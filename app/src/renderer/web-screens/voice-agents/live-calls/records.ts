@@ -1,0 +1,132 @@
+// What the platform tells of the phone calls of a business, while they happen and afterwards.
+import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { readFlow, type VoiceFlowDocument } from '../records.ts';
+
+interface CallFacts {
+  active: boolean;
+  /** "inbound"; all else is outgoing. */
+  direction: string;
+  from_number: string;
+  to_number: string;
+  test: boolean;
+  status: string;
+  /** The phone provider hasn't told the last status yet. */
+  status_pending: boolean;
+}
+
+export interface LiveCallSummary extends CallFacts {
+  call_id: string;
+  profile_name: string;
+}
+
+/** Where a call stands: its step, what was collected, and in which words the caller said it. */
+export interface CallState {
+  node: string;
+  facts: Record<string, string>;
+  evidence: Record<string, string>;
+}
+
+export interface LiveCallTurn {
+  version: string;
+  created_at: string;
+  /** The caller's words. */
+  input: string;
+  /** What the agent was to say. */
+  speech: string;
+  state: CallState;
+  rejected: boolean;
+  rejection: string;
+  trace: { from: string; path: string[] };
+  topic: string;
+  receiptId: string;
+  /** What a tool answered, and what it was sent. */
+  service: unknown;
+  service_input: unknown;
+}
+
+export interface CallTransportEvent {
+  stage: string;
+  created_at: string;
+}
+
+export interface LiveCallDetail {
+  /** Grows with each turn. */
+  version: string;
+  /** The flow as it was when the call began. */
+  document: VoiceFlowDocument;
+  state: CallState;
+  turns: LiveCallTurn[];
+  call: CallFacts;
+  transport: CallTransportEvent[];
+}
+
+export const otherParty = ({ direction, from_number, to_number }: CallFacts) =>
+  direction === 'inbound' ? from_number : to_number;
+
+function readFacts(value: unknown): CallFacts {
+  const record = asRecord(value);
+  return {
+    active: record.active === true,
+    direction: asText(record.direction),
+    from_number: asText(record.from_number),
+    to_number: asText(record.to_number),
+    test: record.test === true,
+    status: asText(record.status),
+    status_pending: record.status_pending === true,
+  };
+}
+
+export function readLiveCalls(answer: unknown) {
+  const { calls, has_more } = asRecord(answer);
+  return {
+    calls: asList(calls).map((value): LiveCallSummary => ({
+      ...readFacts(value),
+      call_id: asText(asRecord(value).call_id),
+      profile_name: asText(asRecord(value).profile_name),
+    })),
+    hasMore: has_more === true,
+  };
+}
+
+const textsOf = (value: unknown) =>
+  Object.fromEntries(Object.entries(asRecord(value)).map(([key, text]) => [key, asText(text)]));
+
+function readState(value: unknown): CallState {
+  const { node, facts, evidence } = asRecord(value);
+  return { node: asText(node), facts: textsOf(facts), evidence: textsOf(evidence) };
+}
+
+function readTurn(value: unknown): LiveCallTurn {
+  const record = asRecord(value);
+  const text = (key: string) => asText(record[key]);
+  const { from, path } = asRecord(record.trace);
+  return {
+    version: text('version'),
+    created_at: text('created_at'),
+    input: text('input'),
+    speech: text('speech'),
+    state: readState(record.state),
+    rejected: record.rejected === true,
+    rejection: text('rejection'),
+    trace: { from: asText(from), path: asList(path).map(asText) },
+    topic: text('topic'),
+    receiptId: asText(asRecord(record.receipt).id),
+    service: record.service,
+    service_input: record.service_input,
+  };
+}
+
+export function readCallDetail(answer: unknown): LiveCallDetail {
+  const { version, document, state, turns, call, transport } = asRecord(answer);
+  return {
+    version: asText(version),
+    document: readFlow(document),
+    state: readState(state),
+    turns: asList(turns).map(readTurn),
+    call: readFacts(call),
+    transport: asList(transport).map((event) => ({
+      stage: asText(asRecord(event).stage),
+      created_at: asText(asRecord(event).created_at),
+    })),
+  };
+}

@@ -1,0 +1,199 @@
+import { useRef, useState } from 'react';
+import { isolate } from '../../../words/isolated.ts';
+import { ErrorLine, Field, Icon, Ltr, Placeholder, TextInput, useConfirmDialog } from '../../kit/index.ts';
+import { useI18n, useRead } from '../../runtime/index.ts';
+import { phoneErrorText } from '../errors.ts';
+import { CountryChoices, isSameOffer } from './country-choices.tsx';
+import { formatUsdCents } from './money.ts';
+import { buyConfirmText, groupOffersByCountry } from './offers.ts';
+import { numberActionErrorText, purchaseFailureText } from './owned-numbers.ts';
+import { PriceLines } from './price-lines.tsx';
+import type { AvailableNumber, NumberOffer, PhoneNumberRecord } from './records.ts';
+import { phoneNumbers } from './routes.ts';
+import { useActs } from './use-acts.ts';
+
+interface Props {
+  /** In cents. Nothing until it is known. */
+  balance?: number;
+  incrementSeconds?: number;
+  onClose(): void;
+  onBought(number: PhoneNumberRecord): void;
+  onAddBalance(): void;
+}
+
+/** A country is chosen, a free number found, and bought from the call balance. */
+export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, onAddBalance }: Props) {
+  const { say } = useI18n();
+  const confirm = useConfirmDialog();
+  const offers = useRead('offers', phoneNumbers.offers);
+  const [chosen, setChosen] = useState<NumberOffer>();
+  const [digits, setDigits] = useState('');
+  const [found, setFound] = useState<AvailableNumber[]>();
+  const [picked, setPicked] = useState('');
+  const { running, alert, setAlert, run } = useActs((failure) => numberActionErrorText(failure, say));
+  /** One for each number, for as long as it is unknown what became of the purchase. */
+  const request = useRef({ key: '', id: '' });
+
+  const purchasable = offers.data?.filter((one) => one.purchasable) ?? [];
+  const offer = purchasable.find((one) => isSameOffer(chosen, one)) ?? purchasable[0];
+  const country = offer?.country ?? '';
+  const quote = useRead(`quote ${country}`, async () => (country ? phoneNumbers.quote(country) : undefined));
+  const monthlyCents = offer?.monthly_cents ?? 0;
+  const monthly = formatUsdCents(monthlyCents);
+  const isShort = !!offer && balance !== undefined && balance < monthlyCents;
+
+  function choose(next: NumberOffer) {
+    setChosen(next);
+    setFound(undefined);
+    setPicked('');
+  }
+
+  const search = (within: NumberOffer) =>
+    run('search', async () => {
+      setFound(undefined);
+      setPicked('');
+      const numbers = await phoneNumbers.available(within, digits.replace(/[^\d*]/g, ''));
+      setFound(numbers);
+      setPicked(numbers[0]?.phone_number ?? '');
+    });
+
+  async function buy({ country, type }: NumberOffer, phone_number: string) {
+    const isSure = await confirm({
+      ...buyConfirmText(phone_number, monthlyCents, say),
+      confirmLabel: say('Buy number'),
+      dedupeKey: 'buy-number',
+    });
+    if (!isSure) return;
+    await run('buy', async () => {
+      const key = [country, type, phone_number].join(':');
+      if (request.current.key !== key) request.current = { key, id: crypto.randomUUID() };
+      const forget = () => void (request.current = { key: '', id: '' });
+      try {
+        const bought = await phoneNumbers.buy({
+          country,
+          type,
+          phone_number,
+          request_id: request.current.id,
+        });
+        forget();
+        if (bought.status === 'failed') setAlert(purchaseFailureText(bought.reason, say));
+        else onBought(bought);
+      } catch (failure) {
+        // only a plain refusal says that nothing was bought
+        const { status } = Object(failure) as { status?: number };
+        if (status && status < 500 && status !== 429) forget();
+        throw failure;
+      }
+    });
+  }
+
+  return (
+    <section className="ns-card vn-get" aria-label={say('Get a phone number')}>
+      <header className="ns-row">
+        <h3 className="ns-grow">{say('Get a phone number for your business')}</h3>
+        <button
+          type="button"
+          className="ghost tiny-btn"
+          aria-label={say('Close')}
+          data-tip={say('Close')}
+          disabled={running === 'buy'}
+          onClick={onClose}
+        >
+          <Icon name="close" size={14} />
+        </button>
+      </header>
+      <p className="ns-faint">
+        {say(
+          'The number belongs to your business alone. Calls to it reach the voice agent you connect, and campaigns can call from it. It is paid monthly from the call balance.',
+        )}
+      </p>
+      {alert && (
+        <p className="failure" role="alert">
+          {alert}
+        </p>
+      )}
+      {!offers.data &&
+        (offers.error === undefined ? (
+          <Placeholder label={say('Loading countries and prices…')} rows={3} />
+        ) : (
+          <ErrorLine text={phoneErrorText(offers.error, say)} onRetry={() => offers.reload()} />
+        ))}
+      {offers.data && (
+        <fieldset className="vn-offers" disabled={running === 'buy'}>
+          <legend>{say('Country and number type')}</legend>
+          {groupOffersByCountry(offers.data).map((group) => (
+            <CountryChoices key={group.country} group={group} chosen={offer} onChoose={choose} />
+          ))}
+        </fieldset>
+      )}
+      {offer && (
+        <>
+          <PriceLines quote={quote.data} type={offer.type} incrementSeconds={incrementSeconds} buying />
+          <form
+            className="vn-search"
+            onSubmit={(event) => {
+              event.preventDefault();
+              void search(offer);
+            }}
+          >
+            <Field label={say('Digits it should contain (optional)')}>
+              <TextInput
+                dir="ltr"
+                className="web-ltr"
+                inputMode="numeric"
+                autoComplete="off"
+                maxLength={16}
+                value={digits}
+                onChange={setDigits}
+              />
+            </Field>
+            <button type="submit" disabled={!!running}>
+              {running === 'search' ? say('Searching…') : say('Find numbers')}
+            </button>
+          </form>
+        </>
+      )}
+      {found && !found.length && (
+        <p role="status">{say('No free numbers found. Try other digits, or none.')}</p>
+      )}
+      {!!found?.length && (
+        <fieldset className="vn-offers" disabled={running === 'buy'}>
+          <legend>{say('Free numbers')}</legend>
+          {found.map(({ phone_number, locality, region }) => (
+            <label key={phone_number} className="vn-pick">
+              <input
+                type="radio"
+                name="vn-number"
+                checked={picked === phone_number}
+                onChange={() => setPicked(phone_number)}
+              />
+              <Ltr text={phone_number} />
+              <span className="muted">{[locality, region].filter(Boolean).join(', ')}</span>
+            </label>
+          ))}
+        </fieldset>
+      )}
+      {isShort && (
+        <p className="vn-short" role="status">
+          {say('Your balance, {0}, does not cover the first month, {1}.', [formatUsdCents(balance), monthly])}
+          <button type="button" onClick={onAddBalance}>
+            {say('Add balance')}
+          </button>
+        </p>
+      )}
+      {offer && picked && (
+        <div className="ns-row">
+          <button
+            type="button"
+            className="primary"
+            disabled={!!running || isShort}
+            onClick={() => buy(offer, picked)}
+          >
+            {running === 'buy' ? say('Buying…') : say('Buy {0} for {1} a month', [isolate(picked), monthly])}
+          </button>
+          <span className="ns-faint">{say('{0} is charged from your balance now.', [monthly])}</span>
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,90 @@
+import { useEffect, useRef, useState } from 'react';
+import { ErrorLine, TabList } from '../../kit/index.ts';
+import { useI18n, useLife, useListener, useRead } from '../../runtime/index.ts';
+import { CallDialog } from '../call-dialog.tsx';
+import { phoneErrorText } from '../errors.ts';
+import type { PhoneNumbersProps } from '../panel-props.ts';
+import { confirmCheckoutReturn } from './checkout.ts';
+import '../panels.css';
+import './numbers.css';
+import { NumbersPanel } from './numbers-panel.tsx';
+import { callWallet } from './routes.ts';
+import { WalletPanel } from './wallet-panel.tsx';
+import { walletErrorText } from './wallet-texts.ts';
+
+/** After a payment, until the provider has confirmed it. */
+const READ_AGAIN_MS = [4000, 12_000];
+
+/** The account's phone numbers, and the balance from which they and all calls are paid. */
+export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClose }: PhoneNumbersProps) {
+  const speech = useI18n();
+  const { say } = speech;
+  const wallet = useRead('wallet', callWallet.wallet);
+  const [tab, setTab] = useState(initialTab);
+  const [notice, setNotice] = useState('');
+  /** Grows with each read, for what the tabs have read themselves. */
+  const [round, setRound] = useState(0);
+  /** How often the owner came back from a payment page. */
+  const [returns, setReturns] = useState(0);
+  const wasSent = useRef(false);
+
+  function readAgain() {
+    setRound((before) => before + 1);
+    return wallet.reload({ quiet: true });
+  }
+  function comeBack() {
+    setReturns((before) => before + 1);
+    return readAgain();
+  }
+  useListener(window, 'focus', () => wasSent.current && comeBack());
+  useLife(({ later }) => returns && READ_AGAIN_MS.forEach((ms) => later(ms, readAgain)), [returns]);
+
+  const isTold = useRef(false);
+  useEffect(() => {
+    if (isTold.current || !stripeReturn || !(stripeReturn.setup || stripeReturn.pack)) return;
+    isTold.current = true;
+    const isPaid = stripeReturn.pack === 'success';
+    void confirmCheckoutReturn(stripeReturn, say)
+      .catch((failure: unknown) => walletErrorText(failure, speech))
+      .then((text) => {
+        setNotice(text);
+        return isPaid ? comeBack() : readAgain();
+      });
+  }, []);
+
+  return (
+    <CallDialog title={say('Phone numbers and balance')} className="wide vn-numbers" onClose={onClose}>
+      <TabList
+        label={say('Phone numbers and balance')}
+        items={[
+          { id: 'numbers', label: say('Your phone numbers') },
+          { id: 'wallet', label: say('Balance and payments') },
+        ]}
+        current={tab}
+        onChange={(next: typeof initialTab) => setTab(next)}
+        panelId={(id) => `vn-numbers-${id}`}
+      />
+      {wallet.error !== undefined && (
+        <ErrorLine text={phoneErrorText(wallet.error, say)} onRetry={readAgain} />
+      )}
+      <div role="tabpanel" id={`vn-numbers-${tab}`}>
+        {tab === 'wallet' ? (
+          <WalletPanel
+            wallet={wallet.data}
+            notice={notice}
+            round={round}
+            onChanged={() => wallet.reload({ quiet: true })}
+            onCheckout={() => void (wasSent.current = true)}
+          />
+        ) : (
+          <NumbersPanel
+            wallet={wallet.data}
+            round={round}
+            onWalletChanged={() => wallet.reload({ quiet: true })}
+            onAddBalance={() => setTab('wallet')}
+          />
+        )}
+      </div>
+    </CallDialog>
+  );
+}

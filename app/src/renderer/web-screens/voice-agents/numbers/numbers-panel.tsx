@@ -1,0 +1,229 @@
+import { useState } from 'react';
+import { isolate } from '../../../words/isolated.ts';
+import {
+  ErrorLine,
+  Ltr,
+  Placeholder,
+  RefreshButton,
+  Table,
+  ToneBadge,
+  useConfirmDialog,
+  type Column,
+  type Tone,
+} from '../../kit/index.ts';
+import { useI18n, useLife, useRead } from '../../runtime/index.ts';
+import { phoneErrorText } from '../errors.ts';
+import { GetNumberPanel } from './get-number-panel.tsx';
+import { formatUsdCents } from './money.ts';
+import { offerName } from './offers.ts';
+import { numberActionErrorText, numberStatusView, releaseConfirmText } from './owned-numbers.ts';
+import type { CallWallet, PhoneNumberRecord } from './records.ts';
+import { phoneNumbers } from './routes.ts';
+import { useActs } from './use-acts.ts';
+import { useReadAgain } from './use-read-again.ts';
+
+const FOLLOWS_EVERY_MS = 15_000;
+
+const tones: Record<string, Tone> = { active: 'green', paused: 'amber', buying: 'blue', failed: 'red' };
+
+interface Props {
+  wallet?: CallWallet;
+  /** Another number when the balance may have grown meanwhile. */
+  round: number;
+  onWalletChanged(): unknown;
+  onAddBalance(): void;
+}
+
+/** The account's phone numbers: one is bought, paid again or released. */
+export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance }: Props) {
+  const speech = useI18n();
+  const { say } = speech;
+  const confirm = useConfirmDialog();
+  const read = useRead('numbers', phoneNumbers.list);
+  const acts = useActs((failure) => numberActionErrorText(failure, say));
+  const { running, notice, alert, setNotice, setAlert, run } = acts;
+  const [isGetting, setGetting] = useState(false);
+  const numbers = read.data?.numbers;
+  const balance = read.data?.balance_cents ?? wallet?.balance_cents;
+
+  const isMoving = !!numbers?.some(({ status }) => ['buying', 'releasing'].includes(status));
+  useLife(
+    ({ every }) => void (isMoving && every(FOLLOWS_EVERY_MS, () => read.reload({ quiet: true }))),
+    [isMoving],
+  );
+
+  useReadAgain(read, round);
+
+  const readAgain = () => Promise.all([read.reload({ quiet: true }), onWalletChanged()]);
+  const act = (name: string, work: () => Promise<void>) => run(name, () => work().finally(readAgain));
+
+  const pay = ({ id, phone_number, monthly_cents }: PhoneNumberRecord) =>
+    act(`pay ${id}`, async () => {
+      const values = [isolate(phone_number), formatUsdCents(monthly_cents)];
+      if ((await phoneNumbers.renew(id)) === 'paused')
+        setAlert(say('The balance does not cover a month of {0}, {1}. Add balance and try again.', values));
+      else setNotice(say('{0} is paid and active again.', values));
+    });
+
+  async function release({ id, phone_number }: PhoneNumberRecord) {
+    const isSure = await confirm({
+      ...releaseConfirmText(phone_number, say),
+      confirmLabel: say('Release'),
+      danger: true,
+      dedupeKey: 'release-number',
+    });
+    if (!isSure) return;
+    await act(`release ${id}`, async () => {
+      const number = [isolate(phone_number)];
+      setNotice(
+        (await phoneNumbers.release(id)) === 'released'
+          ? say('{0} was released.', number)
+          : say('{0} no longer answers. The phone provider finishes the release within minutes.', number),
+      );
+    });
+  }
+
+  function bought({ status, phone_number }: PhoneNumberRecord) {
+    setGetting(false);
+    const number = [isolate(phone_number)];
+    setAlert('');
+    setNotice(
+      status === 'active'
+        ? say(
+            '{0} is yours. Connect it to a voice agent in the agent’s Phone tab, or choose it as a campaign caller number.',
+            number,
+          )
+        : say(
+            'The phone provider has not confirmed {0} yet. The first month is on hold: it is charged if the number is bought, or returned if not, within minutes.',
+            number,
+          ),
+    );
+    void readAgain();
+  }
+
+  const acting = (number: PhoneNumberRecord) => {
+    const { canPay, canRelease } = numberStatusView(number, speech);
+    return (
+      <span className="ns-row">
+        {canPay && (
+          <button type="button" disabled={!!running} onClick={() => pay(number)}>
+            {running === `pay ${number.id}` ? say('Paying…') : say('Pay now')}
+          </button>
+        )}
+        {canRelease && (
+          <button type="button" className="ghost" disabled={!!running} onClick={() => release(number)}>
+            {say('Release')}
+          </button>
+        )}
+      </span>
+    );
+  };
+  const status = (number: PhoneNumberRecord) => {
+    const { label, detail } = numberStatusView(number, speech);
+    return (
+      <>
+        <ToneBadge tone={tones[number.status]}>{label}</ToneBadge>
+        {detail && <small className="muted">{detail}</small>}
+      </>
+    );
+  };
+  const columns: Column<PhoneNumberRecord>[] = [
+    { id: 'number', label: say('Number'), cell: ({ phone_number }) => <Ltr text={phone_number} /> },
+    { id: 'type', label: say('Country and type'), cell: (number) => offerName(number, speech) },
+    { id: 'status', label: say('Status'), stack: true, cell: status },
+    {
+      id: 'monthly',
+      label: say('Monthly'),
+      num: true,
+      cell: ({ monthly_cents }) => formatUsdCents(monthly_cents),
+    },
+    { id: 'act', label: say('Actions'), act: true, cell: acting },
+  ];
+  const startGetting = () => {
+    setNotice('');
+    setGetting(true);
+  };
+  const failure = alert || (read.error !== undefined && numbers && phoneErrorText(read.error, say));
+
+  return (
+    <div className="vn-panel">
+      <div className="ns-row">
+        <h3 className="ns-grow">{say('Your phone numbers')}</h3>
+        <RefreshButton onClick={() => read.reload({ quiet: true })} />
+        <button type="button" className="primary" disabled={isGetting} onClick={startGetting}>
+          {say('Get a number')}
+        </button>
+      </div>
+      <p className="ns-faint">
+        {say(
+          'A phone number of your business. Connect it to a voice agent in the agent’s Phone tab, and choose it as a caller number in a campaign.',
+        )}
+      </p>
+      <p className="ns-row">
+        <span>
+          {say('Call balance:')}{' '}
+          <strong className="web-ltr">{balance === undefined ? '—' : formatUsdCents(balance)}</strong>
+        </span>
+        <button type="button" onClick={onAddBalance}>
+          {say('Add balance')}
+        </button>
+      </p>
+      {notice && <p role="status">{notice}</p>}
+      {failure && (
+        <p className="failure" role="alert">
+          {failure}
+        </p>
+      )}
+      {isGetting && (
+        <GetNumberPanel
+          balance={balance}
+          incrementSeconds={wallet?.billing_increment_seconds}
+          onClose={() => setGetting(false)}
+          onBought={bought}
+          onAddBalance={onAddBalance}
+        />
+      )}
+      {!numbers &&
+        (read.error === undefined ? (
+          <Placeholder />
+        ) : (
+          <ErrorLine text={phoneErrorText(read.error, say)} onRetry={() => read.reload()} />
+        ))}
+      {numbers && !numbers.length && !isGetting && (
+        <div className="empty">
+          <strong>{say('Your business has no phone number yet.')}</strong>
+          <p>
+            {say(
+              'Buy a number, connect it to a voice agent, and the agent answers the customers who call. Campaigns call only from your business’s own numbers.',
+            )}
+          </p>
+          <button type="button" onClick={startGetting}>
+            {say('Get your first number')}
+          </button>
+        </div>
+      )}
+      {!!numbers?.length && (
+        <Table
+          label={say('Your phone numbers')}
+          columns={columns}
+          rows={numbers}
+          phone={{
+            title: ({ phone_number }) => <Ltr text={phone_number} />,
+            sub: (number) => (
+              <>
+                {offerName(number, speech)} · {formatUsdCents(number.monthly_cents)}
+                <span className="vn-status">{status(number)}</span>
+              </>
+            ),
+            act: acting,
+          }}
+        />
+      )}
+      <p className="ns-faint">
+        {say(
+          'The next month is charged from the balance a few days before the renewal day. When the balance is short, one email goes out, the number keeps answering until its paid month ends and then pauses, and if it stays unpaid it is released on the date shown next to it. Releasing does not refund the current month.',
+        )}
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,11 @@
+import { useEffect, useRef } from 'react';
+import type { Read } from '../../runtime/index.ts';
+
+/** Reads quietly whenever `round` has become another number. */
+export function useReadAgain({ reload }: Read<unknown>, round: number) {
+  const read = useRef(round);
+  useEffect(() => {
+    if (read.current !== round) void reload({ quiet: true });
+    read.current = round;
+  }, [round]);
+}

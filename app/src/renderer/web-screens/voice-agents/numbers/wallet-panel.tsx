@@ -1,0 +1,178 @@
+import { useState } from 'react';
+import { appInfo } from '../../../shared/app-info.ts';
+import { Placeholder, RefreshButton, StatTile } from '../../kit/index.ts';
+import { useI18n, useRead } from '../../runtime/index.ts';
+import { BalanceHistory } from './balance-history.tsx';
+import { cardCheckoutUrls, openCheckoutPage, packCheckoutUrls } from './checkout.ts';
+import { formatUsdCents, parseUsdAmount } from './money.ts';
+import { PricesSection } from './prices-section.tsx';
+import type { CallWallet } from './records.ts';
+import { callWallet } from './routes.ts';
+import { TopUpSection } from './top-up-section.tsx';
+import { autoTopUpCheckText, checkAutoTopUp, topUpFields } from './top-up.ts';
+import { useActs } from './use-acts.ts';
+import { useReadAgain } from './use-read-again.ts';
+import { walletErrorText } from './wallet-texts.ts';
+
+interface Props {
+  /** Nothing until it has come. */
+  wallet?: CallWallet;
+  /** Of a payment that led back here. */
+  notice: string;
+  /** Another number when the history may have grown meanwhile. */
+  round: number;
+  /** Reads the wallet again. */
+  onChanged(): Promise<unknown>;
+  /** The owner is at a payment page, in the browser. */
+  onCheckout(): void;
+}
+
+/** The call balance: what is in it, how it is filled, and where it went. */
+export function WalletPanel({ wallet, notice, round, onChanged, onCheckout }: Props) {
+  const speech = useI18n();
+  const { say } = speech;
+  const acts = useActs((failure) => walletErrorText(failure, speech));
+  const history = useRead('history', callWallet.history);
+  const [savesCard, setSavesCard] = useState(false);
+  const [fields, setFields] = useState({ saved: '', threshold: '', amount: '' });
+
+  useReadAgain(history, round);
+
+  const settings = wallet?.auto_recharge;
+  const saved = settings ? `${settings.threshold_cents}/${settings.amount_cents}` : '';
+  if (settings && fields.saved !== saved) setFields({ saved, ...topUpFields(settings) });
+
+  const problem = checkAutoTopUp(fields.threshold, fields.amount, settings?.limits);
+  const amounts = {
+    threshold_usd: parseUsdAmount(fields.threshold),
+    amount_usd: parseUsdAmount(fields.amount),
+  };
+
+  /** Sends nothing that the platform would only refuse. */
+  function runChecked(name: string, act: () => Promise<unknown>) {
+    if (!problem) return acts.run(name, act);
+    return acts.run(name, async () => acts.setAlert(autoTopUpCheckText(problem, say)));
+  }
+  async function goToCheckout(begin: (origin: string) => Promise<string>) {
+    await openCheckoutPage(await begin((await appInfo()).platform_origin));
+    acts.setNotice(
+      say('Continue in your browser. What you pay or save there appears here when you come back.'),
+    );
+    onCheckout();
+  }
+  function buyPack(usd: number) {
+    const saveCard = savesCard && canSaveCard;
+    const run = saveCard ? runChecked : acts.run;
+    return run(`pack ${usd}`, () =>
+      goToCheckout((origin) =>
+        callWallet.buyPack(usd, packCheckoutUrls(origin, { saveCard }), saveCard ? amounts : undefined),
+      ),
+    );
+  }
+  const saveCard = () =>
+    runChecked('card', () =>
+      goToCheckout((origin) => callWallet.saveCard(amounts, cardCheckoutUrls(origin))),
+    );
+  const turnOn = () =>
+    runChecked('on', async () => {
+      await callWallet.setTopUp(amounts);
+      await onChanged();
+      const [amount, threshold] = [amounts.amount_usd, amounts.threshold_usd].map((usd = 0) =>
+        formatUsdCents(Math.round(usd * 100)),
+      );
+      acts.setNotice(say('Auto top-up is on: {0} when the balance drops under {1}.', [amount, threshold]));
+    });
+  const turnOff = () =>
+    acts.run('off', async () => {
+      await callWallet.setTopUp(undefined);
+      await onChanged();
+      acts.setNotice(say('Auto top-up is off. The card stays saved.'));
+    });
+
+  const isBusy = !!acts.running;
+  const isOpen = wallet?.enabled === true;
+  const canSaveCard = !!settings?.available && !settings.card;
+  return (
+    <div className="vn-panel">
+      <div className="ns-row">
+        <h3 className="ns-grow">{say('Balance and payments')}</h3>
+        <RefreshButton onClick={() => Promise.all([onChanged(), history.reload({ quiet: true })])} />
+      </div>
+      <p className="ns-faint">
+        {say(
+          'One balance for all the calls and numbers of your business. Save a card and the balance tops itself up before it runs out.',
+        )}
+      </p>
+      {notice && <p role="status">{notice}</p>}
+      {acts.notice && <p role="status">{acts.notice}</p>}
+      {acts.alert && (
+        <p className="failure" role="alert">
+          {acts.alert}
+        </p>
+      )}
+      {wallet && settings ? (
+        <>
+          <div className="vn-tiles">
+            <StatTile label={say('Call balance')} displayValue={formatUsdCents(wallet.balance_cents)} />
+            <StatTile
+              label={say('Added so far')}
+              displayValue={formatUsdCents(wallet.lifetime_purchased_cents)}
+            />
+            <StatTile label={say('Used so far')} displayValue={formatUsdCents(wallet.lifetime_spent_cents)} />
+          </div>
+          {!isOpen && (
+            <p className="voice-warning">
+              {say('Phone calls are not open for this account yet, so balance cannot be added right now.')}
+            </p>
+          )}
+          {wallet.charge_exempt && (
+            <p>
+              {say(
+                'Admin account: your calls are not charged. Phone numbers are still charged from the balance.',
+              )}
+            </p>
+          )}
+          <section className="vn-part">
+            <h3>{say('Add balance')}</h3>
+            <p className="ns-faint">
+              {say('You pay on Stripe’s secure page. The balance updates once Stripe confirms the payment.')}
+            </p>
+            <div className="ns-row">
+              {wallet.packs_usd.map((usd) => (
+                <button key={usd} type="button" disabled={isBusy || !isOpen} onClick={() => buyPack(usd)}>
+                  {acts.running === `pack ${usd}` ? say('Opening…') : say('Add ${0}', [usd])}
+                </button>
+              ))}
+            </div>
+            {canSaveCard && (
+              <label className="vn-check">
+                <input
+                  type="checkbox"
+                  checked={savesCard}
+                  disabled={isBusy || !isOpen}
+                  onChange={({ target }) => setSavesCard(target.checked)}
+                />
+                {say('Save the card with this payment and turn on auto top-up with the settings below')}
+              </label>
+            )}
+          </section>
+          <TopUpSection
+            settings={settings}
+            isOpen={isOpen}
+            running={acts.running}
+            fields={fields}
+            problem={problem}
+            onFields={(change) => setFields({ ...fields, ...change })}
+            onTurnOn={turnOn}
+            onTurnOff={turnOff}
+            onSaveCard={saveCard}
+          />
+        </>
+      ) : (
+        <Placeholder label={say('Loading balance…')} />
+      )}
+      <PricesSection incrementSeconds={wallet?.billing_increment_seconds} />
+      <BalanceHistory history={history} />
+    </div>
+  );
+}
