@@ -48,7 +48,7 @@ function Writing({ channel }: { channel: string }) {
       />
       {channel === 'email' && <EmailPreview value={form} api={api} />}
       {channel === 'sms' && <SmsPreview value={form} />}
-      <p className="record">{JSON.stringify(form)}</p>
+      <p className="record" hidden>{JSON.stringify(form)}</p>
     </div>
   );
 }
