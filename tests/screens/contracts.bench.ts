@@ -31,6 +31,12 @@ export async function measure(): Promise<Figure[]> {
 
 /** Nodes that a read adds to the screen when nothing has changed. */
 async function idleRead({ page, platform }: PracticeApp, route: string): Promise<Figure> {
+  const isRead = async () => {
+    const reads = platform.requests(route).length;
+    while (platform.requests(route).length === reads) await pause(100);
+    await pause(500);
+  };
+  await isRead(); // what the opening still brings
   await page.evaluate(() => {
     const added = { nodes: 0 };
     Object.assign(window, { added });
@@ -38,9 +44,7 @@ async function idleRead({ page, platform }: PracticeApp, route: string): Promise
       for (const { addedNodes } of changes) added.nodes += addedNodes.length;
     }).observe(document.querySelector('.contracts')!, { childList: true, subtree: true });
   });
-  const reads = platform.requests(route).length;
-  while (platform.requests(route).length === reads) await pause(100);
-  await pause(500);
+  await isRead();
   const built = await page.evaluate(() => (window as unknown as { added: { nodes: number } }).added.nodes);
   return { name: `nodes built by an idle ${route}`, unit: 'nodes', value: built, mark: { atMost: 0 } };
 }

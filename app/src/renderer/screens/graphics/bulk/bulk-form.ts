@@ -37,11 +37,14 @@ export function bulkForm(studio: Studio): HTMLElement {
     type: 'number',
     min: 1,
     max: MAX_BATCH,
-    onchange() {
+    // the button names the number while it is typed, before it can be pressed
+    oninput() {
       work.batch.count = clamp(count.value, 1, MAX_BATCH, DEFAULT_BATCH);
-      count.value = String(work.batch.count);
       studio.touch();
-      studio.paint();
+      update();
+    },
+    onchange() {
+      count.value = String(work.batch.count);
     },
   });
   const language = languageSelect(work.form.language, (code) => {
