@@ -1,8 +1,8 @@
 // Live calls with 100 rows beside a call of 100 turns: what a poll without news costs, and how soon a turn is painted.
-import type { PracticeApp } from '../support/practice-app.ts';
-import { startPracticeApp } from '../support/practice-app.ts';
 import { median, type Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
+import { playCalls } from '../support/long-call.ts';
+import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { openScreen, press } from '../support/screens.ts';
 
 const CALLS = 100;
@@ -10,50 +10,14 @@ const TURNS = 100;
 const POLLS_MS = 11_000;
 const NEW_TURNS = 7;
 
-const facts = {
-  ...{ active: true, status: 'in_progress', status_pending: false, test: false, direction: 'inbound' },
-  ...{ from_number: '+12125550103', to_number: '+12125550142' },
-};
-const step = (at: number) => ({
-  ...{ id: `step-${at}`, title: `Step ${at}`, kind: 'conversation', instructions: 'Ask.', required: [] },
-  ...{
-    action: '',
-    success_speech: '',
-    exits: [{ target: `step-${at + 1}`, when: 'Then' }],
-    x: 50,
-    y: at * 190,
-  },
-});
-const flow = {
-  ...{ name: 'Order line', greeting: 'Hello.', start: 'step-0', fields: [], topics: [] },
-  nodes: Array.from({ length: 12 }, (_, at) => step(at)).map((one, at) =>
-    at < 11 ? one : { ...one, exits: [] },
-  ),
-};
-const turn = (version: number) => ({
-  ...{ version, created_at: '2026-03-01T10:00:00Z', input: `Words ${version}`, speech: 'Thank you.' },
-  state: { node: 'step-3', facts: {}, evidence: {} },
-});
-
-function playCall({ platform }: PracticeApp, turns: number) {
-  const body = {
-    ...{ version: turns, document: flow, call: facts, transport: [], state: turn(1).state },
-    turns: Array.from({ length: turns }, (_, at) => turn(at + 1)),
-  };
-  return platform.answer('GET /api/voice-flows/live-calls/{id}', { body });
-}
-
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
-  const { page, platform } = app;
+  const { page } = app;
   try {
     await app.mainView();
     await page.setViewportSize({ width: 1440, height: 1000 });
-    const calls = Array.from({ length: CALLS }, (_, at) => ({
-      ...{ call_id: `call-${at}`, profile_name: `Order line ${at}`, ...facts },
-    }));
-    platform.answer('GET /api/voice-flows/live-calls', { body: { calls, has_more: true } });
-    let takeBack = playCall(app, TURNS);
+    const playTurns = playCalls(app, CALLS);
+    playTurns(TURNS);
     await openScreen(app, 'phone');
     await press(app, 'Live calls');
     await page
@@ -74,10 +38,9 @@ export async function measure(): Promise<Figure[]> {
 
     const painted: number[] = [];
     for (let more = 1; more <= NEW_TURNS; more++) {
-      const took = untilPainted(app, TURNS + more);
-      takeBack();
-      takeBack = playCall(app, TURNS + more);
-      painted.push((await took) / frameMs);
+      const watch = await watchTurn(app, TURNS + more);
+      playTurns(TURNS + more);
+      painted.push((await watch.evaluate(({ took }) => took)) / frameMs);
     }
     return [
       {
@@ -99,9 +62,9 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** From the moment at which the page begins to read the answer. */
-const untilPainted = ({ page }: PracticeApp, turns: number) =>
-  page.evaluate(async (turns) => {
+/** `took` runs from the moment at which the page begins to read the answer with so many turns until it is painted. */
+const watchTurn = ({ page }: PracticeApp, turns: number) =>
+  page.evaluateHandle((turns) => {
     const read = Response.prototype.json;
     let arrived = 0;
     Response.prototype.json = async function readTimed() {
@@ -111,7 +74,7 @@ const untilPainted = ({ page }: PracticeApp, turns: number) =>
       return answer;
     };
     const box = document.querySelector('.lc-box')!;
-    await new Promise<void>((resolve) => {
+    const isDrawn = new Promise<void>((resolve) => {
       const watch = new MutationObserver(() => {
         if (box.querySelectorAll('.lc-caller').length < turns) return;
         watch.disconnect();
@@ -119,7 +82,11 @@ const untilPainted = ({ page }: PracticeApp, turns: number) =>
       });
       watch.observe(box, { childList: true });
     });
-    Response.prototype.json = read;
-    await window.framePainted();
-    return performance.now() - arrived;
+    async function measure() {
+      await isDrawn;
+      Response.prototype.json = read;
+      await window.framePainted();
+      return performance.now() - arrived;
+    }
+    return { took: measure() };
   }, turns);
