@@ -20,11 +20,16 @@ export function handedTasks() {
 
   return {
     /** Answers its id. */
-    hand(business: string, agent: Agent, { title, instructions }: { title: string; instructions: string }) {
+    hand(
+      business: string,
+      agent: Agent,
+      { title, instructions }: { title: string; instructions: string },
+      at = Date.now(),
+    ) {
       const id = `task-${randomUUID()}`;
       const staff = { agent_id: agent.id, agent_name: agent.name };
       const task = { id, ...staff, title, instructions, status: 'active', last_status: 'queued' };
-      tasks.push({ business, task, at: Date.now(), isListed: false });
+      tasks.push({ business, task, at, isListed: false });
       return id;
     },
     /** For the list of a business, each once. */

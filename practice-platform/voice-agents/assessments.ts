@@ -1,8 +1,9 @@
 // How well a lead fits, by the criteria of its agent.
 import { randomUUID } from 'node:crypto';
+import { isAbout } from './flow-engine.ts';
 import { timeOf, type Assessment, type Lead, type Profile } from './records.ts';
 
-const RATINGS = ['met', 'partial', 'met', 'unknown', 'not_met'];
+const RATINGS = ['met', 'partial', 'met', 'met', 'not_met'];
 const WORTH: Record<string, number> = { met: 1, partial: 0.5, not_met: 0 };
 const REASONS: Record<string, [english: string, hebrew: string]> = {
   met: ['The caller said so clearly.', 'הפונה אמר זאת במפורש.'],
@@ -11,17 +12,18 @@ const REASONS: Record<string, [english: string, hebrew: string]> = {
   unknown: ['It didn’t come up in the call.', 'הנושא לא עלה בשיחה.'],
 };
 
-/** Without a model: the ratings differ from lead to lead and stay the same for each. */
+/** Without a model: a criterion rests on the detail that it speaks of, and is rated differently from lead to lead. */
 export function assess(lead: Lead, { draft, version }: Profile, at?: number): Assessment {
   const { guidance, criteria } = draft.qualification!;
   const say = (english: string, hebrew: string) => (draft.language === 'he' ? hebrew : english);
-  const known = Object.keys(lead.facts);
+  const known = lead.run.document.fields.filter(({ key }) => lead.facts[key]);
   const seed = [...lead.id].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
-  const ratings = criteria.map(({ id, title }, at) => {
-    const rating = RATINGS[(seed + at) % RATINGS.length]!;
+  const ratings = criteria.map(({ id, title, instructions }, at) => {
+    const evidence = known.find(({ label }) => isAbout(`${title} ${instructions}`, label));
+    const rating = evidence ? RATINGS[(seed + at) % RATINGS.length]! : 'unknown';
     return {
       ...{ criterion_id: id, title, rating, reason: say(...REASONS[rating]!) },
-      evidence_fields: rating === 'unknown' ? [] : known.slice(at % known.length).slice(0, 1),
+      evidence_fields: evidence ? [evidence.key] : [],
     };
   });
   const rated = criteria.filter((_, at) => ratings[at]!.rating !== 'unknown');

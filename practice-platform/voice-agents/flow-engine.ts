@@ -189,7 +189,7 @@ export function answerIn(message: string) {
 }
 
 /** They share a word that means something. */
-function isAbout(message: string, text: string) {
+export function isAbout(message: string, text: string) {
   const own = words(text).filter((word) => word.length > 3 && !FILLERS.includes(word));
   return words(message).some(isIn(own));
 }

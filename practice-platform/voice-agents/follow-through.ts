@@ -6,17 +6,11 @@ import { walk } from '../audience/journeys/engine.ts';
 import { startRun } from '../audience/journeys/routes.ts';
 import { addEvent, type Audience, type Contact } from '../audience/records.ts';
 import type { Ground } from '../ground.ts';
+import { Refusal } from '../server/routes.ts';
 import { sharedStore } from '../shared-store.ts';
 import { handedTasks } from '../tasks/handed-tasks.ts';
-import { found } from './doors.ts';
-import {
-  defaultIntegrations,
-  timeOf,
-  type Integrations,
-  type Lead,
-  type RouteCondition,
-  type VoiceWork,
-} from './records.ts';
+import { found, refuse } from './doors.ts';
+import { defaultIntegrations, timeOf, type Integrations, type Lead, type RouteCondition } from './records.ts';
 import { openVoiceStore } from './store.ts';
 
 type Facts = Lead['facts'];
@@ -79,7 +73,7 @@ function openFollowThrough(ground: Ground) {
 
   function of(profile: string): Connected {
     const isReady = profile === 'voice-orders';
-    const connected = all.get(profile) ?? (isReady ? readyHandoffs(workOf('owner-dana')) : { events: [] });
+    const connected = all.get(profile) ?? (isReady ? readyHandoffs() : { events: [] });
     all.set(profile, connected);
     return connected;
   }
@@ -94,8 +88,44 @@ function openFollowThrough(ground: Ground) {
       for (const [name, act] of stepsOf(settings, facts, audience, event)) results[name] ??= act();
       Object.assign(event, { status: 'completed', error: undefined });
     } catch (failure) {
-      Object.assign(event, { status: 'failed', error: (failure as Error).message });
+      if (!(failure instanceof Refusal)) throw failure;
+      Object.assign(event, { status: 'failed', error: Object(failure.detail).code });
     }
+  }
+
+  /** Answers its id, if that agent is still there. */
+  function handTask({ run, facts }: Lead, agentId: string, instructions: string, at?: number) {
+    const agent = ground.businesses.withId(run.business_id)?.agents.find(({ id }) => id === agentId);
+    if (!agent) return undefined;
+    const told = Object.entries(facts).map(
+      ([key, value]) => `${run.document.fields.find((one) => one.key === key)?.label ?? key}: ${value}`,
+    );
+    const title = `${run.document.name}: ${facts.name ?? facts.request ?? ''}`;
+    const task = { title, instructions: [instructions, ...told].join('\n') };
+    return tasks.hand(run.business_id, agent, task, at);
+  }
+
+  /** After the latest calls of the order line. The second one has stopped half way. */
+  function readyHandoffs(): Connected {
+    const { leads } = workOf('owner-dana');
+    const latest = leads.filter(({ run }) => run.mode === 'phone' && run.document.integrations).slice(0, 5);
+    const events = latest.map((lead, at): HandoffEvent => {
+      const contact = { contact_id: `contact-${at * 9 + 1}` };
+      const isHalf = at === 1;
+      const { agent_id = '', instructions = '' } = settingsIn(lead.run.document).handoffs[0] ?? {};
+      const task_id = isHalf ? '' : handTask(lead, agent_id, instructions, Date.parse(lead.created_at));
+      return {
+        ...{ id: `handoff-${at + 1}`, lead, created_at: lead.created_at },
+        status: isHalf ? 'failed' : 'completed',
+        results: {
+          _identity: contact,
+          contact,
+          ...(task_id && { agent_1: { task_id, execution_status: 'queued' } }),
+        },
+        error: isHalf ? 'agent_unavailable' : undefined,
+      };
+    });
+    return { source: { status: 'active', revision: 2 }, events };
   }
 
   function stepsOf(settings: Integrations, facts: Facts, audience: Audience, event: HandoffEvent) {
@@ -104,7 +134,7 @@ function openFollowThrough(ground: Ground) {
     let isNew = false;
     const join = (list: string, contact: Contact) => {
       const own = audience.lists.find(({ id }) => id === list);
-      if (!own) throw new Error('list_unavailable');
+      if (!own) throw refuse(409, 'list_unavailable');
       isNew ||= !own.members.has(contact.id);
       addToList(audience, own, contact);
     };
@@ -116,7 +146,7 @@ function openFollowThrough(ground: Ground) {
         'contact',
         () => {
           const details = detailsOf(wanted, facts);
-          if (contactsLike(audience, details).length > 1) throw new Error('contact_identity_conflict');
+          if (contactsLike(audience, details).length > 1) throw refuse(409, 'contact_identity_conflict');
           const contact = joinContact(audience, details, 'agent');
           contact.tags = [...new Set([...contact.tags, ...wanted.tags])];
           for (const [key, field] of Object.entries(wanted.custom_fields))
@@ -140,7 +170,7 @@ function openFollowThrough(ground: Ground) {
           'journey',
           () => {
             const journey = audience.workflows.find(({ id }) => id === workflow_id);
-            if (!journey) throw new Error('journey_unavailable');
+            if (!journey) throw refuse(409, 'journey_unavailable');
             if (contactOf().status !== 'active') return { skipped: true, reason: 'contact_suppressed' };
             if (only_new_members && !isNew) return { skipped: true, reason: 'already_member' };
             startRun(audience, journey, contactOf().id);
@@ -165,15 +195,8 @@ function openFollowThrough(ground: Ground) {
         `agent_${at + 1}`,
         () => {
           if (!holds(when, facts)) return { skipped: true, reason: 'condition' };
-          const agent = ground.businesses.withId(run.business_id)?.agents.find(({ id }) => id === agent_id);
-          if (!agent) throw new Error('agent_unavailable');
-          const told = Object.entries(facts).map(
-            ([key, value]) => `${run.document.fields.find((one) => one.key === key)?.label ?? key}: ${value}`,
-          );
-          const id = tasks.hand(run.business_id, agent, {
-            title: `${run.document.name}: ${facts.name ?? facts.request ?? ''}`,
-            instructions: [instructions, ...told].join('\n'),
-          });
+          const id = handTask(event.lead, agent_id, instructions);
+          if (!id) throw refuse(409, 'agent_unavailable');
           return { task_id: id, execution_status: 'queued' };
         },
       ]),
@@ -285,25 +308,4 @@ function openFollowThrough(ground: Ground) {
       return { steps };
     },
   };
-}
-
-/** After the latest calls of the order line. The second one has stopped half way. */
-function readyHandoffs({ leads }: VoiceWork): Connected {
-  const latest = leads.filter(({ run }) => run.mode === 'phone' && run.document.integrations).slice(0, 5);
-  const events = latest.map((lead, at): HandoffEvent => {
-    const contact = { contact_id: `contact-${at * 9 + 1}` };
-    const task = { task_id: `task-order-${at + 1}`, execution_status: 'queued' };
-    const isHalf = at === 1;
-    return {
-      ...{
-        id: `handoff-${at + 1}`,
-        lead,
-        status: isHalf ? 'failed' : 'completed',
-        created_at: lead.created_at,
-      },
-      results: { _identity: contact, contact, ...(!isHalf && { agent_1: task }) },
-      error: isHalf ? 'agent_unavailable' : undefined,
-    };
-  });
-  return { source: { status: 'active', revision: 2 }, events };
 }

@@ -278,7 +278,9 @@ const WISHES = [
 function addCalls(work: VoiceWork, profile: Profile, now: number) {
   for (let at = 0, saved = 0; saved < LEADS; at++) {
     // the oldest is sixty days old; the next ones follow ever closer, by day
-    const about = now - 60 * DAY * (1 - saved / LEADS) ** 1.2 - (at % 5) * 7 * MINUTE;
+    const even = now - 60 * DAY * (1 - saved / LEADS) ** 1.2 - (at % 5) * 7 * MINUTE;
+    // who needs bread for Saturday calls on Friday, and few call on a Tuesday
+    const about = even - ({ 6: DAY, 2: (at % 4) * DAY }[new Date(even).getUTCDay()] ?? 0);
     const byDay = about - (about % DAY) + (300 + ((at * 97) % 720)) * MINUTE;
     const time = byDay < now - 10 * MINUTE ? byDay : about - 40 * MINUTE;
     const caller: Caller = {
