@@ -20,7 +20,9 @@ test('voice, rules, fields and topics are set, and a removed field comes back ev
   await field.waitFor();
   await state().toBe('saved'); // so the steps ask for it again too
 
-  await box.getByRole('combobox', { name: 'Voice', exact: true }).selectOption({ label: 'minimax · Grace, calm' });
+  await box
+    .getByRole('combobox', { name: 'Voice', exact: true })
+    .selectOption({ label: 'minimax · Grace, calm' });
   await box.getByText('Rules, limits and capabilities').click();
   await box.getByLabel('Save callback request').uncheck();
   await box.getByLabel(/^Maximum seconds/).fill('5000');

@@ -59,3 +59,69 @@ test('a simulated conversation marks its step, counts a lost turn once, and save
   await box.getByLabel('Filter by status').selectOption('won');
   await request.waitFor();
 });
+
+test('the test call names what stands in its way, then its price, and is placed once; the call is read in the activity', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const box = await openAgent(app);
+  const dialog = app.page.locator('dialog[open]');
+  const why = () => app.text('dialog[open] .voice-warning p');
+  const call = dialog.getByRole('button', { name: 'Call me now' });
+
+  await openTab(app, 'settings');
+  await box.getByLabel('Agent name').fill('Order desk');
+  await press(app, 'Call me for a test');
+  await why().toBe('Save your edits and review the revision before calling.');
+  await press(app, 'Close', 'dialog[open]');
+  await box.getByLabel('Agent name').fill('Order line');
+  (await platform.area('voice-agents')).setPhone(false);
+  await press(app, 'Call me for a test');
+  await why().toBe('Verify your number in an agent’s phone settings on the Agents page.');
+  expect(await call.isDisabled()).toBe(true);
+  await press(app, 'Close', 'dialog[open]');
+  (await platform.area('voice-agents')).setPhone(true);
+
+  await press(app, 'Call me for a test');
+  await dialog
+    .getByText(/^Price per minute: \$0\.\d+ · Billed per started 60 seconds · Up to \d+ minutes$/)
+    .waitFor();
+  await dialog.getByLabel('Test conversation engine').selectOption({ label: 'Realtime voice' });
+  await call.dblclick();
+  await dialog.getByText('Call me now').waitFor({ state: 'detached' });
+  const placed = platform.requests('POST /api/voice-flows/profiles/{profile}/call-me');
+  expect(placed.map(({ body }) => body)).toEqual([
+    { version: 7, caller_number: expect.stringMatching(/^\+/), conversation_engine: 'realtime' },
+  ]);
+  await press(app, 'Close', 'dialog[open]');
+
+  // the owner talks for some seconds, and each opening of the tab reads anew
+  const saved = box.getByRole('heading', { name: 'Dana Levi' });
+  async function savedCalls() {
+    await openTab(app, 'settings');
+    await openTab(app, 'history');
+    await box.getByRole('heading', { name: 'Request inbox' }).waitFor();
+    return saved.count();
+  }
+  await expect.poll(savedCalls, { timeout: 40_000, interval: 1000 }).toBe(1);
+  await press(app, 'View conversation');
+  await box.getByText('Turn 1 ·').waitFor();
+});
+
+test('a line is connected for incoming calls, and a customer’s call is read turn by turn', async () => {
+  const app = await sharedApp();
+  const box = await openAgent(app);
+  await openTab(app, 'phone');
+  const connect = box.getByRole('button', { name: 'Connect selected line for incoming calls' });
+  expect(await connect.isDisabled()).toBe(true);
+  await press(app, 'Load phone lines');
+  await box.getByLabel('Outgoing line').selectOption('+442079460123');
+  await connect.click();
+  await app.texts('#embed-host .voice-phone .voice-points li').toContain('+442079460123 · Connected');
+  await (await app.platform.area('voice-agents')).customerCalls();
+
+  await openTab(app, 'history');
+  await box.getByRole('list', { name: 'Conversation log' }).getByRole('button').first().click();
+  await box.getByText('Turn 2 ·').waitFor();
+  await box.getByText('Details and their source').last().click();
+  await expect.poll(() => box.locator('.voice-sources q').last().isVisible()).toBe(true);
+});

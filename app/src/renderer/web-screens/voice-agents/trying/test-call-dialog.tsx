@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { Dialog, Field, Icon, Ltr, Own, useFocusBack } from '../../kit/index.ts';
 import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
+import { formatUsdCents } from '../numbers/money.ts';
 import type { TestCallProps } from '../panel-props.ts';
 import { firstEngine, testCallBlocker, type Blocker, type PhoneOptions } from './phone-options.ts';
 import { tryingApi } from './requests.ts';
@@ -164,15 +165,14 @@ function CallSettings({ options, line, engine, disabled, onChange }: SettingsPro
 }
 
 function Price({ options }: { options: PhoneOptions }) {
-  const { say, lang } = useI18n();
+  const { say } = useI18n();
   const { charge_exempt, price_cents_per_minute, billing_increment_seconds, max_call_minutes } = options;
-  const price = (price_cents_per_minute / 100).toLocaleString(lang, { style: 'currency', currency: 'USD' });
   return (
     <p>
       {charge_exempt
         ? say('Operator account: no wallet charge. Provider costs are still recorded.')
         : say('Price per minute: {price} · Billed per started {seconds} seconds', {
-            price,
+            price: formatUsdCents(price_cents_per_minute),
             seconds: billing_increment_seconds,
           })}
       {' · '}
