@@ -8,8 +8,6 @@ import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { recipientRoutes } from './recipients.ts';
 import { ACCOUNT_SENDER, noGmail, openSenders, type Domain, type Sender } from './senders.ts';
 
-const DOMAIN_CHECK_TAKES = 2000;
-
 const recordsOf = ({ domain }: Domain) => [
   { type: 'TXT', name: `_verify.${domain}`, value: `practice-verification=${domain.length * 7919}` },
   { type: 'CNAME', name: `mail1._domainkey.${domain}`, value: 'mail1.dkim.practice.example' },
@@ -87,12 +85,15 @@ export function open(ground: Ground) {
       const sender = senderOf(call);
       sender.onboarding = draft(call, true);
       const domain = asText(Object(call.body.profile).domain);
-      if (domain && !sender.domains.some((one) => one.domain === domain))
-        sender.domains.push({
-          domain,
-          readyAt: Date.now() + DOMAIN_CHECK_TAKES,
-          verified_for_sending: false,
+      if (domain && !sender.domains.some((one) => one.domain === domain)) {
+        const added: Domain = { domain, hasRecords: false, verified_for_sending: false };
+        sender.domains.push(added);
+        errands.begin({
+          place: 'domain-records',
+          what: domain,
+          finish: () => void (added.hasRecords = true),
         });
+      }
       return { body: { ok: true } };
     },
     [`POST ${base}/gmail/activate`]: (call) => {
@@ -119,7 +120,7 @@ export function open(ground: Ground) {
     },
     [`POST ${base}/ses/domains/{domain}/refresh`]: (call) => {
       const domain = domainOf(call);
-      domain.verified_for_sending ||= Date.now() >= domain.readyAt;
+      domain.verified_for_sending ||= domain.hasRecords;
       return { body: { ok: true } };
     },
     [`POST ${base}/ses/domains/{domain}/managed-dns`]: (call) => {

@@ -1,8 +1,8 @@
 // How each sender was set up: `shared(openSenders)`. An account has one of its own beside those of its apps.
 interface Domain {
   domain: string;
-  /** From then on a check finds its records. */
-  readyAt: number;
+  /** The owner has published them at the domain's provider, where a check finds them. */
+  hasRecords: boolean;
   verified_for_sending: boolean;
 }
 

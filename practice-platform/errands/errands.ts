@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { html, onPress } from '../server/page.ts';
 
 export interface Errand {
-  place: 'sign-in' | 'checkout' | 'billing-portal' | 'consent';
+  place: 'sign-in' | 'checkout' | 'billing-portal' | 'consent' | 'domain-records';
   /** What it is about, such as the provider or the name of a plan. */
   what: string;
   /** `given` is what the owner has typed there, such as the name of the account. */
@@ -78,7 +78,10 @@ export function openErrands() {
       );
       return html`
         <h2>In the browser</h2>
-        <p>Sign-ins, payments and consents. The link that the app opens is a placeholder; finish it here.</p>
+        <p>
+          Sign-ins, payments, consents, and the records of a domain. The link that the app opens is a
+          placeholder; finish it here.
+        </p>
         ${rows.length ? rows : 'None is open.'}
         <form method="post" action="/control/errands">
           <label

@@ -169,6 +169,7 @@ test('an app sends through Gmail after the consent in the browser; another gets 
   await press(app, 'Continue');
   await press(app, 'Save and connect the domain');
   await app.text('#embed-host .profile-records').toContain('TXT · _verify.olive.example');
+  platform.finishErrand('domain-records', 'olive.example');
   await expect
     .poll(async () => {
       await press(app, 'Check again').catch(() => {});
