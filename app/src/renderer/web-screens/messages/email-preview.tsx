@@ -43,6 +43,7 @@ export default function EmailPreview({ value, api }: Props) {
   );
 
   const page = useMemo(() => emailPreviewDocument(shown.html, showsImages), [shown.html, showsImages]);
+  const frame = useArrivingDocument(page);
   return (
     <section className="msg-preview msg-mail" aria-label={say('Email preview')} aria-busy={!isCurrent}>
       <header className="ns-row">
@@ -58,7 +59,7 @@ export default function EmailPreview({ value, api }: Props) {
         sandbox=""
         referrerPolicy="no-referrer"
         className={isPhone ? 'phone' : undefined}
-        srcDoc={page}
+        {...frame}
       />
       <footer className="ns-row">
         <button type="button" className="ghost" onClick={() => setImages(!showsImages)}>
@@ -75,4 +76,15 @@ export default function EmailPreview({ value, api }: Props) {
       )}
     </section>
   );
+}
+
+/** For a frame with a process of its own: a document that is replaced before it has arrived leaves it empty for good. */
+function useArrivingDocument(page: string) {
+  const [srcDoc, setDocument] = useState(page);
+  const [hasArrived, setArrived] = useState(false);
+  if (hasArrived && srcDoc !== page) {
+    setDocument(page);
+    setArrived(false);
+  }
+  return { srcDoc, onLoad: () => setArrived(true) };
 }
