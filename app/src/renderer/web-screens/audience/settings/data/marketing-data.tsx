@@ -160,13 +160,6 @@ function Definitions({ held, onChange }: { held: MarketingData; onChange(next: M
     const set = (change: Partial<MarketingDataDefinition>) =>
       onChange({ ...held, definitions: held.definitions.with(at, { ...one, ...change }) });
     const isShared = one.scope === 'global';
-    /** Its value goes along. */
-    const rename = (key: string) =>
-      onChange({
-        ...held,
-        definitions: held.definitions.with(at, { ...one, key }),
-        values: isShared ? { ...held.values, [key]: held.values[one.key] } : held.values,
-      });
     return (
       <fieldset key={at} className="aud-variable">
         <legend>{one.label || one.key || say('New field')}</legend>
@@ -175,7 +168,7 @@ function Definitions({ held, onChange }: { held: MarketingData; onChange(next: M
             <TextInput value={one.label} onChange={(label) => set({ label })} />
           </Field>
           <Field label={say('Stable key')}>
-            <TextInput dir="ltr" className="web-ltr" value={one.key} onChange={rename} />
+            <TextInput dir="ltr" className="web-ltr" value={one.key} onChange={(key) => set({ key })} />
           </Field>
           <Field label={say('Scope')}>
             <select
@@ -198,12 +191,8 @@ function Definitions({ held, onChange }: { held: MarketingData; onChange(next: M
           <DataValue
             type={one.type}
             label={isShared ? say('Shared value') : say('Default value')}
-            value={isShared ? held.values[one.key] : one.default}
-            onChange={(value) =>
-              isShared
-                ? onChange({ ...held, values: { ...held.values, [one.key]: value } })
-                : set({ default: value })
-            }
+            value={isShared ? one.shared : one.default}
+            onChange={(value) => set(isShared ? { shared: value } : { default: value })}
           />
         </div>
         <div className="ns-row">

@@ -11,12 +11,12 @@ export interface MarketingDataDefinition {
   type: DataType;
   /** For a contact without a value of its own. */
   default?: unknown;
+  /** The one value of a shared field. It stays with its field while a key is typed, which may pass through another's. */
+  shared?: unknown;
 }
 
 export interface MarketingData {
   definitions: MarketingDataDefinition[];
-  /** Of the shared ones. */
-  values: Record<string, unknown>;
   /** As the platform gives it. */
   revision: unknown;
 }
@@ -32,9 +32,9 @@ export function readMarketingData(answer: unknown): MarketingData {
         label: asText(label),
         scope: scope === 'contact' ? 'contact' : 'global',
         type: MARKETING_DATA_TYPES.find((known) => known === type) ?? 'text',
+        shared: asRecord(values)[asText(key)],
       };
     }),
-    values: asRecord(values),
     revision,
   };
 }
@@ -49,14 +49,15 @@ export const newDefinition = (): MarketingDataDefinition => ({
 export const tokenOf = ({ scope, key }: MarketingDataDefinition) => `{{${scope}.${key}}}`;
 
 /** A value that is no longer shared isn't sent. */
-export function saveBody({ definitions, values, revision }: MarketingData) {
-  const shared = new Set(definitions.filter(({ scope }) => scope === 'global').map(({ key }) => key));
-  return {
-    definitions,
-    values: Object.fromEntries(Object.entries(values).filter(([key]) => shared.has(key))),
-    expected_revision: revision,
-  };
-}
+export const saveBody = ({ definitions, revision }: MarketingData) => ({
+  definitions: definitions.map(({ shared: _, ...definition }) => definition),
+  values: Object.fromEntries(
+    definitions
+      .filter(({ scope, shared }) => scope === 'global' && shared !== undefined)
+      .map(({ key, shared }) => [key, shared]),
+  ),
+  expected_revision: revision,
+});
 
 /** Only what belongs to a contact, and only where something stands. */
 export const contactValues = (definitions: MarketingDataDefinition[], values: Record<string, unknown>) =>
