@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
-import { sharedApp, type Journey } from '../support/journey.ts';
-import { openScreen, openTab, press } from '../support/screens.ts';
+import { speak } from '../support/frame.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { openScreen, openTab, press, profileFilesWith } from '../support/screens.ts';
 
 const WORKFLOWS = '/audiences/workflows';
 const LONG = { timeout: 30_000 };
@@ -126,6 +127,44 @@ test('unsaved edits stay in another place, and are asked about before they would
   await card(app, 'End').waitFor();
 });
 
+test('a workflow that was only described runs from right to left in Hebrew, keeps its places, and comes back as a version', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  await speak(app, 'he');
+  const box = await openWorkflows(app);
+  await box.getByText('יצירה בעזרת סוכן').click();
+  await box.locator('.journey-more textarea').fill('לברך לקוחות חדשים');
+  await press(app, 'יצירת טיוטה');
+  await card(app, 'המתנה לתשובה').waitFor(LONG);
+  const at = async (name: string) => (await card(app, name).boundingBox())!;
+  expect((await at('המתנה לתשובה')).x).toBeLessThan((await at('פתיחה')).x);
+
+  const { x, y } = await at('המתנה לתשובה');
+  await page.mouse.move(x + 20, y + 10);
+  await page.mouse.down();
+  await page.mouse.move(x - 40, y + 90, { steps: 5 });
+  await page.mouse.up();
+  await openTab(app, 'versions');
+  await press(app, 'שמירת גרסה');
+  await box.locator('.journey-issues li').waitFor(LONG);
+  const [saved] = platform.requests('PUT /api/audience/workflows/{journey}');
+  const { nodes } = (
+    saved!.body as { graph: { nodes: { id: string; position: { x: number; y: number } }[] } }
+  ).graph;
+  const { position } = nodes.find(({ id }) => id === 'wait')!;
+  expect(position.x).toBeGreaterThan(500); // where it was, in English as well
+  expect(position.y).toBeGreaterThan(220);
+
+  await card(app, 'המתנה לתשובה').click();
+  await keys(app, 'Delete');
+  await card(app, 'המתנה לתשובה').waitFor({ state: 'detached' });
+  await openTab(app, 'versions');
+  await press(app, 'שחזור הגרסה הזו');
+  await card(app, 'המתנה לתשובה').waitFor();
+  await press(app, 'שמירה');
+  await expect.poll(() => platform.requests('PUT /api/audience/workflows/{journey}').length).toBe(2);
+});
+
 test('merge fields fill a preview and are restored, and a notice that was lost on its way is queued once', async () => {
   const app = await sharedApp();
   const box = await openScreen(app, 'outreach', '/audiences/settings');
@@ -160,7 +199,8 @@ test('merge fields fill a preview and are restored, and a notice that was lost o
 });
 
 test('an event from outside adds a contact and starts a workflow once, and an old secret opens nothing', async () => {
-  const app = await sharedApp();
+  const app = await openApp();
+  await app.mainView();
   const box = await openScreen(app, 'outreach', '/audiences/settings');
   const { page } = app;
   await openTab(app, 'events');
@@ -191,6 +231,8 @@ test('an event from outside adds a contact and starts a workflow once, and an ol
   await field.waitFor({ state: 'detached' });
   await press(app, 'Rotate secret (invalidates the previous one)');
   await field.waitFor();
-  expect(await post(secret)).toBe(401);
-  expect(await post(await field.inputValue())).toBe(200);
+  const next = await field.inputValue();
+  expect([await post(secret), await post(next)]).toEqual([401, 200]);
+  await app.quit();
+  expect([secret, next].flatMap((text) => profileFilesWith(app, text))).toEqual([]);
 });

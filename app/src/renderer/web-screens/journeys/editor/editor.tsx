@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { openMenu } from '../../../controls/floating-menu.ts';
 import { asText } from '../../../screens/host/index.ts';
-import { isComposing } from '../../../shared/keys.ts';
+import { isComposing, keyName } from '../../../shared/keys.ts';
 import {
   GraphCanvas,
   ZoomBar,
@@ -266,8 +266,7 @@ export function JourneyEditor(props: EditorProps) {
     if (isComposing(event.nativeEvent) || target.closest('dialog')) return;
     const isField = target.matches('input, textarea, select, [contenteditable]');
     const isCommand = event.ctrlKey || event.metaKey;
-    // the place of the key: the letters are others on a Hebrew keyboard
-    const key = event.code.replace(/^Key/, '');
+    const key = event.key === '?' ? '?' : keyName(event.nativeEvent);
     const deeds: Record<string, (() => unknown) | false> = isCommand
       ? {
           K: !event.shiftKey && (() => setFinder('steps')),
@@ -282,7 +281,7 @@ export function JourneyEditor(props: EditorProps) {
             L: arrange,
             V: validate,
             Delete: removeSelected,
-            Slash: event.key === '?' && (() => setFinder('keys')),
+            '?': () => setFinder('keys'),
           };
     const deed = Object.hasOwn(deeds, key) && deeds[key];
     if (!deed) return;

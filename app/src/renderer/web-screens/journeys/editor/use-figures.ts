@@ -9,13 +9,13 @@ const isUnderWay = ({ status }: { status: string }) => ['active', 'waiting', 'ru
 /** The journey's runs and counters: read at the opening, after each change, and again while they are looked at. */
 export function useFigures(
   api: JourneyApi,
-  { id, status }: JourneyWorkflow,
+  { id, status, name }: JourneyWorkflow,
   doc: JourneyDocument,
   isSeen: boolean,
 ) {
   const read = useRead(`runs ${id}`, () => api.runs(id));
   const { reload } = read;
-  const { name, amend } = doc;
+  const { amend } = doc;
   const readAgain = useCallback(async () => {
     await reload({ quiet: true });
     const { rows } = await api.library({

@@ -1,5 +1,5 @@
 import { asText } from '../../../screens/host/index.ts';
-import { Field, TextInput } from '../../kit/index.ts';
+import { Field, ParsedInput, TextInput } from '../../kit/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import { useJourneyCopy } from '../copy.ts';
 import { changeType } from '../model/edits.ts';
@@ -46,7 +46,13 @@ export function JourneyNodeInspector(props: Props) {
         onChange={(next) => patchNode(changeType(node, next, tx))}
       />
       <Field label={tx('field.name')}>
-        <TextInput value={nodeDisplayLabel(node, tx)} onChange={(label) => patchNode({ label }, 'label')} />
+        {/* an emptied name becomes the usual one, but not under the owner's hands */}
+        <ParsedInput
+          value={nodeDisplayLabel(node, tx)}
+          parse={(text) => text}
+          format={(label) => label}
+          onChange={(label) => patchNode({ label }, 'label')}
+        />
       </Field>
       {type === 'whatsapp_template' && (
         <TemplateFields data={data} patch={patchNodeData} templates={templates} simple={simple} />
