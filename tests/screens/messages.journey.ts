@@ -1,7 +1,7 @@
 // Writing a message, in a screen made for it: `tests/support/messages-screen.tsx`.
 import { expect, test } from 'vitest';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { openScreen, press } from '../support/screens.ts';
+import { openScreen, openTab, press, returnToWindow } from '../support/screens.ts';
 
 const WORKS = { timeout: 30_000 };
 const BODY = '.record';
@@ -165,3 +165,79 @@ test('a Google account is connected in the browser and sends; a text message has
   await box.getByText('1,400 / 1,400').waitFor();
   await app.text('.msg-phone-bar').toBe('+15554010001');
 });
+
+test('an own domain becomes a sender once its records are there; another is bought in the browser, at a price that was agreed to', async () => {
+  const app = await sharedApp();
+  const { platform, computer } = app;
+  await app.page.setViewportSize({ width: 1900, height: 1000 });
+  const box = await openScreen(app, 'outreach', '/audiences/settings');
+  await openTab(app, 'email');
+  await box.getByRole('combobox', { name: 'Email sender' }).selectOption({ label: 'My account sender' });
+  await box.getByRole('button', { name: /^Business domain/ }).click();
+  const setup = box.getByRole('region', { name: 'Business domain' });
+  for (const name of ['Business name', 'Physical business address', 'Sender name', 'What will you send?'])
+    await setup.getByLabel(name).fill('Olive Street');
+  await setup.getByLabel('How did recipients join?').fill('At the counter');
+  await setup.getByLabel('Expected monthly volume').fill('2000');
+  await setup.getByLabel('Sender email').fill('hello@olive.example');
+  await setup.getByLabel('Domain', { exact: true }).fill('olive.example');
+  for (const consent of await setup.getByRole('checkbox').all()) await consent.check();
+  await press(app, 'Save sending details');
+  await box.getByText('_verify.olive.example').waitFor(WORKS);
+  await press(app, 'Check connection');
+  await box.getByRole('button', { name: 'Check connection' }).waitFor(WORKS);
+  expect(await box.getByRole('button', { name: 'Activate domain for marketing' }).count()).toBe(0);
+  platform.finishErrand('domain-records', 'olive.example');
+  await press(app, 'Check connection');
+  await box.getByRole('button', { name: 'Activate domain for marketing' }).click(WORKS);
+  await box.getByText('Domain connected and ready for marketing').waitFor(WORKS);
+  await box.getByText('Ready to send').waitFor(WORKS);
+
+  await box.getByLabel('Maximum emails per recipient in 7 days').fill('');
+  await press(app, 'Add topic');
+  await box.getByLabel('Topic name').last().fill('New cakes');
+  await press(app, 'Save settings');
+  await box.getByText('Settings saved').waitFor(WORKS);
+  const [saved] = platform.requests('PUT /api/audience/email/policy');
+  expect(saved?.body).toMatchObject({ weekly_limit: 0, topics: [{}, {}, { name: 'New cakes' }] });
+  await box.getByLabel('Existing contact email').fill(' Noa.Cohen@customers.example ');
+  await press(app, 'Send confirmation request');
+  await box.getByText(/^Confirmation (accepted|added)/).waitFor(WORKS);
+
+  const domains = await platform.area('domain-purchases');
+  await box.getByText('Choose or buy a domain').click();
+  await press(app, 'I need a domain — search and buy');
+  const order = async () => {
+    await box.getByPlaceholder('your-business.example').fill('olive-street.example');
+    await press(app, 'Check availability & price');
+    await press(app, 'Registration details & checkout');
+    for (const name of ['Phone', 'Street', 'Street number', 'City', 'Postal code'])
+      await box.getByLabel(name, { exact: true }).fill('12');
+  };
+  const agree = async () => {
+    await box.getByLabel(/^I authorize one-year registration/).check();
+    await press(app, 'Continue to secure payment');
+  };
+  const says = (text: string) => box.getByRole('alert').getByText(text).waitFor(WORKS);
+  await order();
+  domains.raisePrice();
+  await agree();
+  await says('The price changed. Review the updated price and consent again.');
+  expect(await box.getByRole('button', { name: 'Continue to secure payment' }).isDisabled()).toBe(true);
+  domains.sendElsewhere();
+  await agree();
+  await says(
+    'Could not open checkout. We will not retry a purchase automatically. Refresh order status before trying again.',
+  );
+  expect(computer.opened()).toEqual([]);
+  await agree();
+  await expect.poll(computer.opened).toEqual(['https://checkout.practice.example/olive-street.example']);
+  await box.getByText('Checkout created; payment not confirmed').waitFor(WORKS);
+  platform.finishErrand('checkout', 'olive-street.example');
+  await expect
+    .poll(async () => {
+      await returnToWindow(app);
+      return box.getByText('Domain active').count();
+    }, WORKS)
+    .toBe(1);
+}, 180_000);

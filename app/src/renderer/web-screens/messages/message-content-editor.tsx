@@ -16,6 +16,8 @@ interface Props<Form extends MessageForm> extends MessageProps<Form> {
   messageAuthoring?: MessageAuthoringOptions;
   showPreview?: boolean;
   inline?: boolean;
+  /** Not for a single send, whose mail comes from the campaign's sender. */
+  hasSender?: boolean;
   /** A mail's sender that nobody has chosen: no edit of the owner's. Without it, it is told as a change. */
   onDefaultSender?(form: Form): void;
 }
@@ -23,13 +25,13 @@ interface Props<Form extends MessageForm> extends MessageProps<Form> {
 /** The message of a campaign, or of one send, by its channel. */
 export function MessageContentEditor<Form extends MessageForm>(props: Props<Form>) {
   const { value, onChange, templates, messageAuthoring, inline, onDefaultSender = onChange } = props;
-  const { showPreview = messageAuthoring?.showPreview ?? true } = props;
+  const { showPreview = messageAuthoring?.showPreview ?? true, hasSender = true } = props;
   const api = messageAuthoring?.api;
   if (value.channel === 'sms') return <SmsContentEditor value={value} onChange={onChange} api={api} />;
   if (value.channel === 'email')
     return (
       <>
-        {api && (
+        {api && hasSender && (
           <EmailSenderPicker
             api={api}
             value={value.app_id ?? ''}

@@ -9,6 +9,8 @@ interface Props {
   /** Bought here: its records can be added without the owner. */
   isBought: boolean;
   busy: string;
+  /** A moment ago. */
+  wasChecked: boolean;
   onConnect(): void;
   onCheck(): void;
   onActivate(): void;
@@ -16,7 +18,7 @@ interface Props {
 
 /** The way from saved details to a domain that sends. */
 export function DomainConnectionGuide(props: Props) {
-  const { status, isActive, isBought, busy, onConnect, onCheck, onActivate } = props;
+  const { status, isActive, isBought, busy, wasChecked, onConnect, onCheck, onActivate } = props;
   const { say } = useI18n();
   const [copied, setCopied] = useState('');
   const { domain, sender_email } = status.profile;
@@ -165,6 +167,7 @@ export function DomainConnectionGuide(props: Props) {
           <button type="button" disabled={!!busy || !entry} onClick={onCheck}>
             {busy ? say('Working…') : say('Check connection')}
           </button>
+          {wasChecked && <p role="status">{say('The records weren’t found yet. Check again in a while.')}</p>}
         </>
       )}
       {isVerified && !isActive && (

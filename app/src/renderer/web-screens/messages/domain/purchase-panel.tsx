@@ -145,7 +145,8 @@ function Search({ api, isReady, registrant, onError, onPaying }: SearchProps) {
   const [edited, setEdited] = useState<Partial<DomainRegistrant>>({});
   const [running, setRunning] = useState<'' | 'search' | 'checkout'>('');
   const isRunning = useRef(false);
-  useFocusBack(!!running);
+  const consent = useRef<HTMLLabelElement>(null);
+  useFocusBack(!!running, consent);
   const person = registrant && { ...registrant, ...edited };
 
   function drop() {
@@ -280,16 +281,18 @@ function Search({ api, isReady, registrant, onError, onPaying }: SearchProps) {
               </Field>
             ))}
           </div>
-          <label className="msg-check">
+          <label ref={consent} className="msg-check">
             <input
               type="checkbox"
               required
               checked={hasConsented}
               onChange={({ target }) => setConsented(target.checked)}
             />
-            {say(
-              'I authorize one-year registration at the displayed price using these details. Payment takes place in the next step.',
-            )}
+            <span className="ns-grow">
+              {say(
+                'I authorize one-year registration at the displayed price using these details. Payment takes place in the next step.',
+              )}
+            </span>
           </label>
           <button type="submit" className="primary" disabled={!!running || !hasConsented || !person.email}>
             {running === 'checkout' ? say('Opening checkout…') : say('Continue to secure payment')}

@@ -52,6 +52,7 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
   const [isEditing, setEditing] = useState(false);
   const [busy, setBusy] = useState<Work>('');
   const [notice, setNotice] = useState({ isError: false, text: '' });
+  const [wasChecked, setChecked] = useState(false);
   useFocusBack(!!busy);
   const profile = { ...status.profile, ...edited };
   const isOpen = isEditing || !status.isAccepted;
@@ -67,6 +68,7 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
   async function work(what: Work, step: () => Promise<string>) {
     if (busy) return;
     setBusy(what);
+    setChecked(false);
     setNotice({ isError: false, text: '' });
     try {
       setNotice({ isError: false, text: await step() });
@@ -94,6 +96,7 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
     work(what, async () => {
       await api[what](status.profile.domain);
       await read.reload({ quiet: true });
+      setChecked(true);
       return '';
     });
 
@@ -170,7 +173,7 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
         <>
           {status.mode === 'custom_domain' ? (
             <DomainConnectionGuide
-              {...{ status, isActive }}
+              {...{ status, isActive, wasChecked }}
               isBought={bought.includes(status.profile.domain)}
               busy={busy}
               onConnect={() => onDomain('connect')}
