@@ -140,6 +140,7 @@ export default function CampaignComposer(props: Props) {
     setStep(next);
     setError('');
     setEditingInPreview(false);
+    setPreview(false);
   }
   const moved = useRef(current);
   useEffect(() => {
@@ -163,7 +164,7 @@ export default function CampaignComposer(props: Props) {
   };
 
   function fail(sentence: string, where?: StepId) {
-    if (where) setStep(where);
+    if (where) goTo(where);
     setError(sentence);
   }
 
@@ -184,7 +185,7 @@ export default function CampaignComposer(props: Props) {
       keeper.abandon(); // all of it has left
       onSaved(form);
     } catch (failure) {
-      setError(String(Object(failure).message));
+      fail(String(Object(failure).message));
     }
     isRunning.current = false;
     setConfirming(false);
@@ -346,11 +347,6 @@ export default function CampaignComposer(props: Props) {
                 <Activity mode={current === 'reply' ? 'visible' : 'hidden'}>{fields.reply()}</Activity>
               )}
             </fieldset>
-            {error && (
-              <p className="failure" role="alert">
-                {error}
-              </p>
-            )}
           </div>
         )}
         {(isWide || showsPreview) && (
@@ -367,6 +363,12 @@ export default function CampaignComposer(props: Props) {
         )}
       </div>
       <footer className="cmp-foot">
+        {/* in sight however long the fields above it are */}
+        {error && (
+          <p className="failure" role="alert">
+            {error}
+          </p>
+        )}
         <button type="button" disabled={isLocked} onClick={() => (at ? goTo(steps[at - 1]!) : close())}>
           {at ? say('Back') : say('Cancel')}
         </button>

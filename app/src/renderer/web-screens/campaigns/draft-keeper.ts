@@ -21,8 +21,8 @@ export interface DraftStore {
 export const saidBy = (failure: unknown) => String(Object(failure).said ?? '');
 export const isPublished = (failure: unknown) => /already been published/i.test(saidBy(failure));
 const isConflict = (failure: unknown) => /changed elsewhere/i.test(saidBy(failure)) || isPublished(failure);
-/** Whether it was done is unknown. */
-export const isUnanswered = (failure: unknown) => Object(failure).status === undefined;
+/** Whether it was done is unknown: no answer came, or one from a server that failed on the way. */
+export const isUnanswered = (failure: unknown) => !(Object(failure).status < 500);
 
 /** The platform may give the fields of a record back in another order. */
 const sameText = (value: unknown): string =>

@@ -177,11 +177,15 @@ function FlowChoice(props: Props) {
     setLoading(false);
   }
 
-  /** Whoever only looks at the chosen one keeps it. */
+  /** Whoever only looks at the chosen one keeps it. One that is opened and ready to be used is chosen by that. */
   function take(next: OpenFlow | undefined) {
     setFlow(next);
     if (!next || (next.id === chosen && isUsable(next))) return;
-    onChange({ ...value, reply_flow_draft: next, reply_workflow_id: '' });
+    onChange(
+      isUsable(next)
+        ? { ...value, reply_flow_draft: undefined, reply_workflow_id: next.id }
+        : { ...value, reply_flow_draft: next, reply_workflow_id: '' },
+    );
   }
 
   return (

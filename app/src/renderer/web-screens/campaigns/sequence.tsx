@@ -214,7 +214,7 @@ const Send = memo(function Send({ step, at, channel, templates, edits }: SendPro
           <MessageContentEditor<MessageForm>
             value={{ ...content, channel }}
             onChange={({ channel: _, ...next }) => set({ content: next })}
-            onDefaultSender={() => {}} // all sends have the campaign's
+            hasSender={false}
             templates={templates}
             messageAuthoring={edits.authoring()}
           />

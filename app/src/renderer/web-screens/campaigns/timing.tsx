@@ -1,5 +1,5 @@
-import { useMemo, useState } from 'react';
-import { Field, NumberInput, TextInput } from '../kit/index.ts';
+import { useMemo, useRef, useState } from 'react';
+import { Field, ParsedInput, readNumber, TextInput } from '../kit/index.ts';
 import { CompactSelect } from '../messages/compact-select.tsx';
 import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';
 import { localTimeZone } from '../messages/send-times.ts';
@@ -30,6 +30,7 @@ export function CampaignTimingFields({
 }: Props) {
   const { say, lang } = useI18n();
   const [isOpen, setOpen] = useState(!isEditing);
+  const toggle = useRef<HTMLButtonElement>(null);
   const strategy = value.send_strategy || 'immediate';
   const zone = value.send_window_timezone || localTimeZone();
   const set = (changes: Partial<CampaignForm>) =>
@@ -51,6 +52,7 @@ export function CampaignTimingFields({
     const steps = value.sequence_steps?.length ? value.sequence_steps : [newStep()];
     set({ send_strategy: next, sequence_steps: steps });
     setOpen(false);
+    toggle.current?.focus(); // what was pressed is about to go
   }
   const time = (label: string, key: 'send_window_start_at' | 'send_window_end_at') => (
     <Field label={label}>
@@ -71,7 +73,13 @@ export function CampaignTimingFields({
           <strong>{names[strategy]}</strong>
         </span>
         {!isEditing && (
-          <button type="button" className="ghost" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          <button
+            ref={toggle}
+            type="button"
+            className="ghost"
+            aria-expanded={isOpen}
+            onClick={() => setOpen(!isOpen)}
+          >
             {isOpen ? say('Close') : say('Change')}
           </button>
         )}
@@ -103,9 +111,14 @@ export function CampaignTimingFields({
       )}
       {strategy === 'spread' && !isEditing && (
         <Field label={say('Hours')}>
-          <NumberInput
+          <ParsedInput
+            inputMode="decimal"
+            dir="ltr"
+            className="web-ltr"
             value={String(value.spread_hours ?? '')}
-            onChange={(text) => set({ spread_hours: text })}
+            parse={readHours}
+            format={String}
+            onChange={(hours) => set({ spread_hours: hours })}
           />
         </Field>
       )}
@@ -120,6 +133,15 @@ export function CampaignTimingFields({
       )}
     </div>
   );
+}
+
+const LEAST_HOURS = 0.1;
+
+/** With a point, as the platform reads it. */
+function readHours(text: string): string | undefined {
+  if (!text.trim()) return '';
+  const hours = readNumber(text);
+  return hours !== undefined && hours >= LEAST_HOURS ? String(hours) : undefined;
 }
 
 const longNames = new Map<string, string>();

@@ -1,4 +1,5 @@
 import { Activity, useEffect, useEffectEvent } from 'react';
+import { asRecord, asText } from '../../../screens/host/index.ts';
 import { useScreen } from '../../runtime/index.ts';
 import { useAudience, type SectionProps } from '../audience.ts';
 import { CampaignDetails } from './campaign-details.tsx';
@@ -33,7 +34,7 @@ function useNamedDraft(id: string) {
     if (!/^acd_[0-9a-f]{32}$/.test(id) || composing?.draft?.id === id) return;
     try {
       const draft = await api.sends.draft(id);
-      if (isWanted()) await compose({ draft });
+      if (isWanted()) await compose({ channel: asText(asRecord(draft.form).channel), draft });
     } catch (failure) {
       if (!isWanted()) return;
       toast(String(Object(failure).message), 'error');

@@ -203,7 +203,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
     >
       <p className="muted">{say('Tell the agent manager what you need. It asks, and writes the brief.')}</p>
       <Columns>
-        <div className="agent-chat" ref={box}>
+        <div className="agent-chat">
           <AudienceChooser value={state.audience} disabled={isLocked} onChoose={chooseAudience} />
           <Log messages={messages} isThinking={running === 'turn'} />
           {!!chips.length && (
@@ -215,7 +215,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
               ))}
             </div>
           )}
-          <div className="agent-input">
+          <div className="agent-input" ref={box}>
             <textarea
               ref={input}
               data-autofocus
@@ -223,7 +223,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
               rows={2}
               aria-label={say('Your message')}
               placeholder={say('Write to the agent manager')}
-              disabled={isLocked}
+              readOnly={isLocked} // it keeps the focus, so that nobody types into the button beside it
               value={typed}
               onChange={({ target }) => setTyped(target.value)}
               onKeyDown={(event: KeyboardEvent) => {
