@@ -5,7 +5,7 @@ import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 const LONG = { timeout: 30_000 };
 const AGENT = '/api/voice-flows/profiles/{profile}';
 
-const card = ({ page }: Journey, name: string) => page.locator(`.graph-card[aria-label="${name}"]`);
+const card = ({ page }: Journey, name: string) => page.locator(`.graph-card[data-name="${name}"]`);
 const title = (app: Journey) => app.text('.voice-toolbar h2');
 const about = (app: Journey) => app.text('.voice-toolbar p');
 const notice = (app: Journey) => app.text('.voice-editor > [role=status]');

@@ -33,10 +33,10 @@ export function VoiceFlowsPage() {
   const isWorking = useRef(false);
   const editor = useRef<FlowEditorHandle>(null);
 
-  const access = useRead('access', async () => ({
-    isOn: asRecord(await voiceFlowsRequest(route`/access`)).enabled === true,
-    businesses: await businesses.list(),
-  }));
+  const access = useRead('access', async () => {
+    const [answer, all] = await Promise.all([voiceFlowsRequest(route`/access`), businesses.list()]);
+    return { isOn: asRecord(answer).enabled === true, businesses: all };
+  });
   // an editor that is open stays, whatever a later check says
   const [isOn, setOn] = useState(false);
   if (access.data?.isOn && !isOn) setOn(true);
@@ -121,6 +121,7 @@ export function VoiceFlowsPage() {
     if (isOn) followQuery();
   }, [isOn, query]);
 
+  const openLibrary = () => setLibraryOpen(true);
   const header = (
     <header className="voice-head">
       <div className="voice-title">
@@ -139,6 +140,20 @@ export function VoiceFlowsPage() {
         <span className="muted">{say('Service and sales conversations')}</span>
       </div>
       {isOn && (
+        <AgentSwitcher
+          busy={busy || !list}
+          businesses={all}
+          business={business}
+          businessName={businessName}
+          profiles={list ?? []}
+          profile={profile}
+          onBusiness={async (id) => (await mayLeave()) && setBusiness(id)}
+          onProfile={async (next) => (await mayLeave()) && setOpen({ business, profile: next })}
+          onNewBusiness={createBusiness}
+          onNewAgent={openLibrary}
+        />
+      )}
+      {isOn && (
         <div className="ns-row">
           {getNumber && (
             <button type="button" className="ghost" onClick={getNumber}>
@@ -155,7 +170,7 @@ export function VoiceFlowsPage() {
               {say('Live calls')}
             </button>
           )}
-          <button type="button" disabled={busy} onClick={() => setLibraryOpen(true)}>
+          <button type="button" disabled={busy} onClick={openLibrary}>
             {say('Templates')}
           </button>
         </div>
@@ -179,22 +194,9 @@ export function VoiceFlowsPage() {
       </div>
     );
 
-  const openLibrary = () => setLibraryOpen(true);
   return (
     <div className="ns-page wide voice-screen">
       {header}
-      <AgentSwitcher
-        busy={busy || !list}
-        businesses={all}
-        business={business}
-        businessName={businessName}
-        profiles={list ?? []}
-        profile={profile}
-        onBusiness={async (id) => (await mayLeave()) && setBusiness(id)}
-        onProfile={async (next) => (await mayLeave()) && setOpen({ business, profile: next })}
-        onNewBusiness={createBusiness}
-        onNewAgent={openLibrary}
-      />
       {error && (
         <p className="failure" role="alert">
           {error}

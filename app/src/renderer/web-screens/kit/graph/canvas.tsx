@@ -185,7 +185,8 @@ function Canvas<Data extends object>({
     onMenu?.(what, { x: event.clientX ?? 0, y: event.clientY ?? 0 });
   };
   const fromName =
-    from && (document.querySelector(`[data-id="${CSS.escape(from.id)}"] .graph-card`)?.ariaLabel ?? '');
+    from &&
+    document.querySelector<HTMLElement>(`[data-id="${CSS.escape(from.id)}"] .graph-card`)?.dataset.name;
 
   return (
     <div

@@ -5,6 +5,8 @@ import { useI18n } from '../../runtime/index.ts';
 interface GraphCardProps {
   id: string;
   name: string;
+  /** Read aloud as it stands there, where that begins with or holds the name. */
+  isReadWhole?: boolean;
   isSelected?: boolean;
   /** Where connections arrive and begin. "across" turns round where text runs from right to left. */
   flow: 'across' | 'down';
@@ -27,6 +29,7 @@ const SIDES = {
 export function GraphCard({
   id,
   name,
+  isReadWhole = false,
   isSelected = false,
   flow,
   hasEntry = true,
@@ -64,7 +67,8 @@ export function GraphCard({
         style={style}
         role="button"
         tabIndex={0}
-        aria-label={name}
+        aria-label={isReadWhole ? undefined : name}
+        data-name={name}
         aria-pressed={isSelected}
         onKeyDown={press}
       >

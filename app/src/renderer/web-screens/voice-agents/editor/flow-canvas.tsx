@@ -129,6 +129,7 @@ function StepNode({ id, data, isSelected }: { id: string; data: StepCardData; is
     <GraphCard
       id={id}
       name={title || kindLabel}
+      isReadWhole
       isSelected={isSelected}
       flow="down"
       hasEntry={kind !== 'global'}

@@ -332,188 +332,195 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           onChange={(next) => void (next === 'history' ? openActivity() : goTo(next))}
         />
       </fieldset>
-      <fieldset className="voice-lock" disabled={busy} id={panelId} role="tabpanel" data-panel={tab}>
-        {tab === 'flow' && (
-          <div className={`voice-bench ${isSideOpen ? 'has-side' : ''} ${isWide ? '' : 'is-narrow'}`}>
-            <div className="voice-bench-tools">
-              <span className="muted">{say('{0} steps · {1} global topics', [steps, topics])}</span>
-              <button
-                type="button"
-                className="ghost"
-                aria-label={say('Undo')}
-                data-tip={say('Undo · Ctrl Z')}
-                disabled={!canUndo}
-                onClick={undo}
-              >
-                <Icon name="undo" />
-              </button>
-              <button
-                type="button"
-                className="ghost"
-                aria-label={say('Redo')}
-                data-tip={say('Redo · Ctrl Shift Z')}
-                disabled={!canRedo}
-                onClick={redo}
-              >
-                <Icon name="redo" />
-              </button>
-              <button type="button" className="ghost" onClick={() => setDoc(arrangeFlow)}>
-                {say('Arrange flow')}
-              </button>
-              <button type="button" className="ghost" onClick={() => task(isValid)}>
-                {say('Validate flow')}
-              </button>
-              <button type="button" onClick={addStep}>
-                <Icon name="plus" /> {say('Step')}
-              </button>
-              {!isSideOpen && (
-                <button type="button" onClick={() => setSideOpen(true)}>
-                  {say('Open editor')}
+      <div
+        id={panelId}
+        role="tabpanel"
+        aria-label={tabs.find(({ id }) => id === tab)?.label}
+        data-panel={tab}
+      >
+        <fieldset className="voice-lock" disabled={busy}>
+          {tab === 'flow' && (
+            <div className={`voice-bench ${isSideOpen ? 'has-side' : ''} ${isWide ? '' : 'is-narrow'}`}>
+              <div className="voice-bench-tools">
+                <span className="muted">{say('{0} steps · {1} global topics', [steps, topics])}</span>
+                <button
+                  type="button"
+                  className="ghost"
+                  aria-label={say('Undo')}
+                  data-tip={say('Undo · Ctrl Z')}
+                  disabled={!canUndo}
+                  onClick={undo}
+                >
+                  <Icon name="undo" />
                 </button>
+                <button
+                  type="button"
+                  className="ghost"
+                  aria-label={say('Redo')}
+                  data-tip={say('Redo · Ctrl Shift Z')}
+                  disabled={!canRedo}
+                  onClick={redo}
+                >
+                  <Icon name="redo" />
+                </button>
+                <button type="button" className="ghost" onClick={() => setDoc(arrangeFlow)}>
+                  {say('Arrange flow')}
+                </button>
+                <button type="button" className="ghost" onClick={() => task(isValid)}>
+                  {say('Validate flow')}
+                </button>
+                <button type="button" onClick={addStep}>
+                  <Icon name="plus" /> {say('Step')}
+                </button>
+                {!isSideOpen && (
+                  <button type="button" onClick={() => setSideOpen(true)}>
+                    {say('Open editor')}
+                  </button>
+                )}
+              </div>
+              <FlowCanvas
+                document={doc}
+                disabled={busy}
+                selected={selected}
+                active={active}
+                onSelect={inspectStep}
+                onChange={setDoc}
+                onTopicSelect={() => void goTo('settings')}
+              />
+              {isSideOpen && (
+                <aside className="voice-side" aria-label={say('Editor')}>
+                  <div className="voice-side-head">
+                    <TabList<Side>
+                      label={say('Editor')}
+                      items={[
+                        { id: 'author', label: say('Build by chat') },
+                        { id: 'step', label: say('Edit step') },
+                        ...(Simulator ? [{ id: 'test' as const, label: say('Simulator') }] : []),
+                      ]}
+                      current={side}
+                      onChange={setSide}
+                    />
+                    <button
+                      type="button"
+                      className="ghost tiny-btn"
+                      aria-label={say('Close panel')}
+                      data-tip={say('Close panel')}
+                      onClick={() => setSideOpen(false)}
+                    >
+                      <Icon name="close" size={14} />
+                    </button>
+                  </div>
+                  <div className="voice-side-body">
+                    {side === 'author' && (
+                      <AuthorChat
+                        chat={chat}
+                        profile={profile}
+                        doc={doc}
+                        dirty={dirty}
+                        busy={busy}
+                        task={task}
+                        onPreview={(proposed) => {
+                          setDoc(proposed);
+                          setSelected(proposed.start);
+                        }}
+                      />
+                    )}
+                    {side === 'step' && (
+                      <StepInspector
+                        document={doc}
+                        selected={selected}
+                        onChange={setDoc}
+                        onSelect={setSelected}
+                      />
+                    )}
+                    {side === 'test' && Simulator && (
+                      <Simulator
+                        doc={doc}
+                        dirty={dirty}
+                        enabled={enabled}
+                        busy={busy}
+                        task={task}
+                        run={simulation}
+                        setRun={setSimulation}
+                        onStart={simulate}
+                      />
+                    )}
+                  </div>
+                </aside>
               )}
             </div>
-            <FlowCanvas
-              document={doc}
-              disabled={busy}
-              selected={selected}
-              active={active}
-              onSelect={inspectStep}
-              onChange={setDoc}
-              onTopicSelect={() => void goTo('settings')}
+          )}
+          {tab === 'settings' && (
+            <>
+              <Switch
+                label={say('Agent enabled — disable and save to stop active calls too')}
+                checked={enabled}
+                onChange={setEnabled}
+              />
+              {FlowSettingsPanel && <FlowSettingsPanel doc={doc} setDoc={setDoc} />}
+            </>
+          )}
+          {tab === 'connections' && BusinessConnectionsPanel && (
+            <BusinessConnectionsPanel profile={profile} doc={doc} setDoc={setDoc} task={task} />
+          )}
+          {tab === 'service' && CapabilitiesPanel && (
+            <CapabilitiesPanel
+              profile={profile}
+              onDirty={setTabDirty}
+              onTest={simulate}
+              onDesign={(text) => void askInChat(text)}
             />
-            {isSideOpen && (
-              <aside className="voice-side" aria-label={say('Editor')}>
-                <div className="voice-side-head">
-                  <TabList<Side>
-                    label={say('Editor')}
-                    items={[
-                      { id: 'author', label: say('Build by chat') },
-                      { id: 'step', label: say('Edit step') },
-                      ...(Simulator ? [{ id: 'test' as const, label: say('Simulator') }] : []),
-                    ]}
-                    current={side}
-                    onChange={setSide}
-                  />
-                  <button
-                    type="button"
-                    className="ghost tiny-btn"
-                    aria-label={say('Close panel')}
-                    data-tip={say('Close panel')}
-                    onClick={() => setSideOpen(false)}
-                  >
-                    <Icon name="close" size={14} />
-                  </button>
-                </div>
-                <div className="voice-side-body">
-                  {side === 'author' && (
-                    <AuthorChat
-                      chat={chat}
-                      profile={profile}
-                      doc={doc}
-                      dirty={dirty}
-                      busy={busy}
-                      task={task}
-                      onPreview={(proposed) => {
-                        setDoc(proposed);
-                        setSelected(proposed.start);
-                      }}
-                    />
-                  )}
-                  {side === 'step' && (
-                    <StepInspector
-                      document={doc}
-                      selected={selected}
-                      onChange={setDoc}
-                      onSelect={setSelected}
-                    />
-                  )}
-                  {side === 'test' && Simulator && (
-                    <Simulator
-                      doc={doc}
-                      dirty={dirty}
-                      enabled={enabled}
-                      busy={busy}
-                      task={task}
-                      run={simulation}
-                      setRun={setSimulation}
-                      onStart={simulate}
-                    />
-                  )}
-                </div>
-              </aside>
-            )}
-          </div>
-        )}
-        {tab === 'settings' && (
-          <>
-            <Switch
-              label={say('Agent enabled — disable and save to stop active calls too')}
-              checked={enabled}
-              onChange={setEnabled}
+          )}
+          {tab === 'leads' && LeadsWorkspace && (
+            <LeadsWorkspace
+              profile={profile}
+              dirty={dirty}
+              onDirty={setTabDirty}
+              onRefine={(text) =>
+                void askInChat(
+                  say(
+                    'Propose a draft improvement using this recommendation, preserving existing grants and connections: {0}',
+                    [text],
+                  ),
+                )
+              }
             />
-            {FlowSettingsPanel && <FlowSettingsPanel doc={doc} setDoc={setDoc} />}
-          </>
-        )}
-        {tab === 'connections' && BusinessConnectionsPanel && (
-          <BusinessConnectionsPanel profile={profile} doc={doc} setDoc={setDoc} task={task} />
-        )}
-        {tab === 'service' && CapabilitiesPanel && (
-          <CapabilitiesPanel
-            profile={profile}
-            onDirty={setTabDirty}
-            onTest={simulate}
-            onDesign={(text) => void askInChat(text)}
-          />
-        )}
-        {tab === 'leads' && LeadsWorkspace && (
-          <LeadsWorkspace
-            profile={profile}
-            dirty={dirty}
-            onDirty={setTabDirty}
-            onRefine={(text) =>
-              void askInChat(
-                say(
-                  'Propose a draft improvement using this recommendation, preserving existing grants and connections: {0}',
-                  [text],
-                ),
-              )
-            }
-          />
-        )}
-        {tab === 'history' && ActivityView && (
-          <ActivityView
-            data={activity}
-            run={inspected}
-            onInspect={(id) => void task(async () => setInspected(await flows.run(id)))}
-            onStatus={setRequestStatus}
-            onClose={() => setInspected(undefined)}
-          />
-        )}
-        {tab === 'phone' && PhoneLinesPanel && (
-          <PhoneLinesPanel
-            profile={profile}
-            dirty={dirty}
-            enabled={enabled}
-            busy={busy}
-            task={task}
-            setNotice={setNotice}
-            onTestCall={TestCallDialog && (() => setDialog('call'))}
-            onGetNumber={onGetNumber}
-          />
-        )}
-        {tab === 'revisions' && (
-          <ReleasePanel
-            revisions={revisions}
-            selected={revision}
-            profile={profile}
-            doc={doc}
-            dirty={dirty}
-            onChoose={(id) => void task(async () => setRevision(await flows.revision(profile, id)))}
-            onRestore={restore}
-            onPublish={publish}
-          />
-        )}
-      </fieldset>
+          )}
+          {tab === 'history' && ActivityView && (
+            <ActivityView
+              data={activity}
+              run={inspected}
+              onInspect={(id) => void task(async () => setInspected(await flows.run(id)))}
+              onStatus={setRequestStatus}
+              onClose={() => setInspected(undefined)}
+            />
+          )}
+          {tab === 'phone' && PhoneLinesPanel && (
+            <PhoneLinesPanel
+              profile={profile}
+              dirty={dirty}
+              enabled={enabled}
+              busy={busy}
+              task={task}
+              setNotice={setNotice}
+              onTestCall={TestCallDialog && (() => setDialog('call'))}
+              onGetNumber={onGetNumber}
+            />
+          )}
+          {tab === 'revisions' && (
+            <ReleasePanel
+              revisions={revisions}
+              selected={revision}
+              profile={profile}
+              doc={doc}
+              dirty={dirty}
+              onChoose={(id) => void task(async () => setRevision(await flows.revision(profile, id)))}
+              onRestore={restore}
+              onPublish={publish}
+            />
+          )}
+        </fieldset>
+      </div>
       {dialog === 'call' && TestCallDialog && (
         <TestCallDialog
           profile={profile}
