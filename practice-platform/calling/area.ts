@@ -205,11 +205,6 @@ export function open({ accounts: { accountOf }, shared }: Ground) {
     /** Consent, call-back numbers and limits: whether the platform asks for them. */
     keepRules: (apply: boolean) => void (rulesApply = apply),
     keepHours: dialler.keepHours,
-    /** The first owner's balance goes down to that. */
-    leaveBalance(cents: number) {
-      const spent = phone.balanceOf(FIRST_OWNER) - cents;
-      if (spent > 0) phone.hold(FIRST_OWNER, spent, 'call-practice')?.settle(spent);
-    },
   };
 
   const section = () => html`
@@ -239,7 +234,8 @@ export function open({ accounts: { accountOf }, shared }: Ground) {
     routes: {
       ...routes,
       'POST /control/calling': onPress(({ rules, hours, spend }) => {
-        if (spend) return controls.leaveBalance(0);
+        const balance = phone.balanceOf(FIRST_OWNER);
+        if (spend) return phone.hold(FIRST_OWNER, balance, 'call-practice')?.settle(balance);
         controls.keepRules(!!rules);
         controls.keepHours(!!hours);
       }),
