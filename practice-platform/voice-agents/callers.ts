@@ -1,4 +1,5 @@
 // People who call, by script: they answer what the agent asks, and each has habits of their own.
+import { SAMPLE_CODE } from './capability-store.ts';
 import { stepAt } from './flow-engine.ts';
 import type { Field, Run } from './records.ts';
 
@@ -31,6 +32,8 @@ export function nextWords(caller: Caller, run: Run): { message: string; rejectio
   if (run.state.status !== 'active' || turn >= (caller.patience ?? 30)) return undefined;
   const isHebrew = run.document.language === 'he';
   const { question, onlyAsks, wish } = caller;
+  if (Object(run.events.at(-1)?.result.service).status === 'challenge_requested')
+    return { message: SAMPLE_CODE };
   if (question && turn === (onlyAsks ? 0 : 1)) return { message: question };
   if (turn === 0) return { message: wish };
   const farewell = { message: isHebrew ? 'זה הכול, להתראות.' : 'That’s all, goodbye.' };
@@ -75,5 +78,6 @@ export function someCaller(language: string, like: number, phone: string): Calle
     email: `caller${like}@customers.example`,
     wish: isHebrew ? 'שלום, אשמח להזמין משהו לסוף השבוע' : 'Hi, I’d like to order something for the weekend',
     like,
+    question: like % 4 === 3 ? (isHebrew ? 'מה מצב ההזמנה שלי?' : 'What’s my order status?') : undefined,
   };
 }

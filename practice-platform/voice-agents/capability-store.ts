@@ -86,8 +86,8 @@ export const action = (more: Partial<Action>): Action => ({
   ...more,
 });
 
-/** What a simulated caller's email would say. */
-const SAMPLE_CODE = '123456';
+/** What the email to a caller says. */
+export const SAMPLE_CODE = '123456';
 
 interface Talk {
   isVerified?: boolean;

@@ -53,8 +53,8 @@ export function takeTurn({ document, state, message, isFirst, rejection, save }:
   if (/[?؟]/.test(message)) {
     const topic = document.topics.find(({ title }) => isAbout(message, title));
     if (topic) return stay(topic.answer, topic.id);
-    const known = !isFirst && document.knowledge.split(/\n+/).find((line) => isAbout(message, line));
-    if (known) return stay(known);
+    const known = document.knowledge.split(/\n+/).find((line) => isAbout(message, line));
+    if (!isFirst) return stay(known ?? document.fallback);
   }
 
   const heard = collect(document, next, message, isFirst ? undefined : asked);
