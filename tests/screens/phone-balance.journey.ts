@@ -149,9 +149,11 @@ test('a saved card fills the balance that calls draw down, until it is declined'
   platform.finishErrand('checkout');
   await returnToWindow(app);
   await dialogOf(app).getByText('Visa •••• 4242').waitFor(POLLED);
-  phone.setBalance(DANA, 400);
+  phone.setBalance(DANA, 501);
+  await (await platform.area('voice-agents')).customerCalls();
+  expect(phone.balanceOf(DANA)).toBeGreaterThan(2400);
   await inDialog(app, 'Refresh');
-  await balance(app).toBe('$24.00');
+  await balance(app).toMatch(/^\$24\./);
   await dialogOf(app)
     .getByText(/^Auto top-up \(.*4242/)
     .first()

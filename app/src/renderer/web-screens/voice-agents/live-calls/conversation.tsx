@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import { joined } from '../../../words/figures.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
+import { Own } from '../../kit/index.ts';
 import { dateFormatter } from '../../runtime/formatters.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { LiveCallTurn } from './records.ts';
@@ -46,8 +47,8 @@ const TurnWords = memo(function TurnWords({ turn }: { turn: LiveCallTurn }) {
 const Message = ({ by, text, isCaller }: { by: ReactNode; text: string; isCaller?: boolean }) => (
   <div className={isCaller ? 'lc-message lc-caller' : 'lc-message'}>
     <small className="muted">{by}</small>
-    <p dir="auto" className={isCaller ? 'voice-said own' : 'voice-said'}>
-      {text}
+    <p className={isCaller ? 'voice-said own' : 'voice-said'}>
+      <Own text={text} />
     </p>
   </div>
 );

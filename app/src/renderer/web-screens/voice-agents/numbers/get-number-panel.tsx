@@ -2,12 +2,12 @@ import { useRef, useState } from 'react';
 import { isolate } from '../../../words/isolated.ts';
 import { ErrorLine, Field, Icon, Ltr, Placeholder, TextInput, useConfirmDialog } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
-import { phoneErrorText } from '../errors.ts';
 import { CountryChoices, isSameOffer } from './country-choices.tsx';
 import { formatUsdCents } from './money.ts';
 import { buyConfirmText, groupOffersByCountry } from './offers.ts';
 import { numberActionErrorText, purchaseFailureText } from './owned-numbers.ts';
 import { PriceLines } from './price-lines.tsx';
+import { readErrorText } from './read-error.ts';
 import type { AvailableNumber, NumberOffer, PhoneNumberRecord } from './records.ts';
 import { phoneNumbers } from './routes.ts';
 import { useActs } from './use-acts.ts';
@@ -116,7 +116,10 @@ export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, o
         (offers.error === undefined ? (
           <Placeholder label={say('Loading countries and prices…')} rows={3} />
         ) : (
-          <ErrorLine text={phoneErrorText(offers.error, say)} onRetry={() => offers.reload()} />
+          <ErrorLine
+            text={readErrorText(offers.error, say('Couldn’t load countries and prices.'), say)}
+            onRetry={() => offers.reload()}
+          />
         ))}
       {offers.data && (
         <fieldset className="vn-offers" disabled={running === 'buy'}>

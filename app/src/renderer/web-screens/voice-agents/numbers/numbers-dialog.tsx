@@ -2,12 +2,12 @@ import { useEffect, useRef, useState } from 'react';
 import { ErrorLine, TabList } from '../../kit/index.ts';
 import { useI18n, useLife, useListener, useRead } from '../../runtime/index.ts';
 import { CallDialog } from '../call-dialog.tsx';
-import { phoneErrorText } from '../errors.ts';
 import type { PhoneNumbersProps } from '../panel-props.ts';
 import { confirmCheckoutReturn } from './checkout.ts';
 import '../panels.css';
 import './numbers.css';
 import { NumbersPanel } from './numbers-panel.tsx';
+import { readErrorText } from './read-error.ts';
 import { callWallet } from './routes.ts';
 import { WalletPanel } from './wallet-panel.tsx';
 import { walletErrorText } from './wallet-texts.ts';
@@ -65,12 +65,16 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
         panelId={(id) => `vn-numbers-${id}`}
       />
       {wallet.error !== undefined && (
-        <ErrorLine text={phoneErrorText(wallet.error, say)} onRetry={readAgain} />
+        <ErrorLine
+          text={readErrorText(wallet.error, say('Couldn’t load your call balance.'), say)}
+          onRetry={readAgain}
+        />
       )}
       <div role="tabpanel" id={`vn-numbers-${tab}`}>
         {tab === 'wallet' ? (
           <WalletPanel
             wallet={wallet.data}
+            hasFailed={wallet.error !== undefined}
             notice={notice}
             round={round}
             onChanged={() => wallet.reload({ quiet: true })}

@@ -12,11 +12,11 @@ import {
   type Tone,
 } from '../../kit/index.ts';
 import { useI18n, useLife, useRead } from '../../runtime/index.ts';
-import { phoneErrorText } from '../errors.ts';
 import { GetNumberPanel } from './get-number-panel.tsx';
 import { formatUsdCents } from './money.ts';
 import { offerName } from './offers.ts';
 import { numberActionErrorText, numberStatusView, releaseConfirmText } from './owned-numbers.ts';
+import { readErrorText } from './read-error.ts';
 import type { CallWallet, PhoneNumberRecord } from './records.ts';
 import { phoneNumbers } from './routes.ts';
 import { useActs } from './use-acts.ts';
@@ -143,7 +143,8 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance }: P
     setNotice('');
     setGetting(true);
   };
-  const failure = alert || (read.error !== undefined && numbers && phoneErrorText(read.error, say));
+  const unread = readErrorText(read.error, say('Couldn’t load your phone numbers.'), say);
+  const failure = alert || (read.error !== undefined && numbers && unread);
 
   return (
     <div className="vn-panel">
@@ -187,7 +188,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance }: P
         (read.error === undefined ? (
           <Placeholder />
         ) : (
-          <ErrorLine text={phoneErrorText(read.error, say)} onRetry={() => read.reload()} />
+          <ErrorLine text={unread} onRetry={() => read.reload()} />
         ))}
       {numbers && !numbers.length && !isGetting && (
         <div className="empty">

@@ -17,6 +17,8 @@ import { walletErrorText } from './wallet-texts.ts';
 interface Props {
   /** Nothing until it has come. */
   wallet?: CallWallet;
+  /** It didn't come at the last try. */
+  hasFailed: boolean;
   /** Of a payment that led back here. */
   notice: string;
   /** Another number when the history may have grown meanwhile. */
@@ -28,7 +30,7 @@ interface Props {
 }
 
 /** The call balance: what is in it, how it is filled, and where it went. */
-export function WalletPanel({ wallet, notice, round, onChanged, onCheckout }: Props) {
+export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onCheckout }: Props) {
   const speech = useI18n();
   const { say } = speech;
   const acts = useActs((failure) => walletErrorText(failure, speech));
@@ -169,7 +171,7 @@ export function WalletPanel({ wallet, notice, round, onChanged, onCheckout }: Pr
           />
         </>
       ) : (
-        <Placeholder label={say('Loading balance…')} />
+        !hasFailed && <Placeholder label={say('Loading balance…')} />
       )}
       <PricesSection incrementSeconds={wallet?.billing_increment_seconds} />
       <BalanceHistory history={history} />

@@ -1,0 +1,8 @@
+import type { Speech } from '../../runtime/index.ts';
+import { errorCode, phoneCodeText } from '../errors.ts';
+
+/** Why something wasn't read, where that is known; else `what` says what is missing. */
+export function readErrorText(failure: unknown, what: string, say: Speech['say']): string {
+  const { status } = Object(failure) as { status?: number };
+  return phoneCodeText(errorCode(failure), say) || phoneCodeText(`http_${status}`, say) || what;
+}
