@@ -1,12 +1,14 @@
 // A small server of the owner's, at which webhooks arrive.
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type IncomingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { onTestFinished } from 'vitest';
 
 interface Arrived {
+  headers: IncomingHttpHeaders;
+  body: string;
   event_type: string;
   isSignedWith(secret: string): boolean;
 }
@@ -17,6 +19,8 @@ export async function startReceiver(statuses: number[] = []) {
   const server = createServer(async (request, response) => {
     const body = await text(request);
     arrived.push({
+      headers: request.headers,
+      body,
       event_type: JSON.parse(body).event_type,
       isSignedWith: (secret) =>
         request.headers['x-qve2-signature'] ===

@@ -49,41 +49,44 @@ export function AdvancedSettings({
   const { say } = useI18n();
   const { verifier, sources, actions, endpoints } = configuration;
   const named = endpoints.map(({ id, name }) => ({ id, name: name || id }));
+  const [wasOpened, setOpened] = useState(false);
   return (
-    <details className="voice-advanced">
+    <details className="voice-advanced" onToggle={() => setOpened(true)}>
       <summary>{say('Advanced settings · sources, connections & limits')}</summary>
       <p className="ns-faint">
         {say('For detailed configuration, or with help from someone who knows your business systems.')}
       </p>
-      <div className="voice-page">
-        <Verification
-          api={api}
-          apps={catalog.apps}
-          endpoints={named}
-          verifier={verifier}
-          onChange={(next) => onChange({ verifier: next })}
-        />
-        <Sources
-          api={api}
-          apps={catalog.apps}
-          endpoints={named}
-          sources={sources}
-          onChange={(next) => onChange({ sources: next })}
-        />
-        <ActionPermissions
-          actions={actions}
-          endpoints={named}
-          currencies={catalog.currencies}
-          onChange={(next) => onChange({ actions: next })}
-        />
-        <Endpoints
-          endpoints={endpoints}
-          configuredTokens={configuredTokens}
-          tokens={tokens}
-          onTokens={onTokens}
-          onChange={(next) => onChange({ endpoints: next })}
-        />
-      </div>
+      {wasOpened && (
+        <div className="voice-page">
+          <Verification
+            api={api}
+            apps={catalog.apps}
+            endpoints={named}
+            verifier={verifier}
+            onChange={(next) => onChange({ verifier: next })}
+          />
+          <Sources
+            api={api}
+            apps={catalog.apps}
+            endpoints={named}
+            sources={sources}
+            onChange={(next) => onChange({ sources: next })}
+          />
+          <ActionPermissions
+            actions={actions}
+            endpoints={named}
+            currencies={catalog.currencies}
+            onChange={(next) => onChange({ actions: next })}
+          />
+          <Endpoints
+            endpoints={endpoints}
+            configuredTokens={configuredTokens}
+            tokens={tokens}
+            onTokens={onTokens}
+            onChange={(next) => onChange({ endpoints: next })}
+          />
+        </div>
+      )}
     </details>
   );
 }

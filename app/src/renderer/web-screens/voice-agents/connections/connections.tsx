@@ -13,14 +13,14 @@ import { connectionsOf } from './requests.ts';
 import { Settings } from './settings.tsx';
 import { LeadWebhook } from './webhook.tsx';
 
-type Place = 'connections' | 'dry-run' | 'follow-through' | 'webhook';
+type Place = 'setup' | 'dry-run' | 'follow-through' | 'webhook';
 
 /** What the agent may know before a call, and what its business does after one. */
 export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) {
   const { profile, doc, task } = tab;
   const { say } = useI18n();
   const api = useMemo(() => connectionsOf(profile.id), [profile.id]);
-  const [place, setPlace] = useState<Place>('connections');
+  const [place, setPlace] = useState<Place>('setup');
   const [catalog, setCatalog] = useState<ConnectionsCatalog>();
   const [activity, setActivity] = useState<FollowThroughActivity>();
   const [source, setSource] = useState(noSource);
@@ -41,13 +41,13 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
 
   return (
     <div className="voice-page">
-      {place === 'connections' && <Introduction />}
+      {place === 'setup' && <Introduction />}
       <TabList<Place>
         label={say('Connections')}
         current={place}
         onChange={setPlace}
         items={[
-          { id: 'connections', label: say('Connections') },
+          { id: 'setup', label: say('Connections') },
           { id: 'dry-run', label: say('Dry run') },
           { id: 'follow-through', label: say('Follow-through') },
           { id: 'webhook', label: say('Webhook') },
@@ -62,7 +62,7 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
             {say('Reload')}
           </button>
         </div>
-      ) : place === 'connections' ? (
+      ) : place === 'setup' ? (
         <>
           <Knowledge api={api} notebooks={catalog.notebooks} source={source} onSource={setSource} {...tab} />
           <Settings catalog={catalog} {...tab} />

@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { leaveScreen, openScreen, openTab, press, profileFilesWith } from '../support/screens.ts';
+
+const LONG = { timeout: 40_000 };
+const SERVICE = '/api/voice-flows/profiles/{profile}/service';
+const PROPOSE = `POST ${SERVICE}/propose`;
+
+async function openCapabilities(app: Journey) {
+  const box = await openScreen(app, 'phone');
+  await box.locator('[data-tab=service]').click(LONG);
+  await box.getByText('Describe the outcome you want').waitFor(LONG);
+  return box;
+}
+
+const told = (app: Journey) => app.text('.voice-told');
+const openAdvanced = (app: Journey) => app.page.getByText('Advanced settings · sources').click();
+
+test('capabilities are proposed, applied, checked, saved for testing and enabled, and a token is never seen again', async () => {
+  const app = await openApp();
+  await app.mainView();
+  const box = await openCapabilities(app);
+  const { page, platform } = app;
+  const saved = () => platform.requests(`PUT ${SERVICE}`).map(({ body }) => Object(body));
+
+  await press(app, 'Sales & advice');
+  await box.getByRole('checkbox', { name: 'Shift plan' }).check();
+  await box.getByRole('button', { name: 'Suggest a setup' }).dblclick();
+  const review = box.getByRole('region', { name: 'Review proposal' });
+  await review.getByText('Available to every caller').waitFor();
+  expect(platform.requests(PROPOSE)).toHaveLength(1);
+  await press(app, 'Apply to draft');
+  await review.waitFor({ state: 'detached' });
+  await press(app, 'Check setup');
+  await box.getByText('Configuration is ready for simulation.').waitFor();
+  await press(app, 'Save draft for testing');
+  await told(app).toContain('Draft saved for testing.');
+
+  await openAdvanced(app);
+  const limit = box.getByLabel('Maximum per action (ILS)').last();
+  await limit.fill('10.05');
+  await limit.press('Backspace');
+  await limit.press('7');
+  await limit.press('1');
+  await box.getByText('The previous value is kept until corrected.').waitFor();
+  await limit.press('Tab');
+  expect(await limit.inputValue()).toBe('10.07');
+  await page.getByText('Connect business systems', { exact: true }).click();
+  const token = box.getByLabel('Access token');
+  await token.fill('rye-and-spelt-7781');
+  await box.getByLabel('Enable capabilities in live calls').check();
+  await press(app, 'Save & enable');
+  await told(app).toContain('Capabilities saved and enabled.');
+  expect(saved().at(-1).configuration.actions.at(-1).max_amount_minor).toBe(1007);
+  expect(Object.values(saved().at(-1).tokens)).toEqual(['rye-and-spelt-7781']);
+  expect(await token.inputValue()).toBe('');
+  expect(await token.getAttribute('placeholder')).toContain('Configured');
+
+  const receipt = box.locator('.voice-events > li', { hasText: '48 ILS' });
+  expect(await receipt.innerText()).toContain('Status review needed');
+  await receipt.getByRole('button', { name: 'Check provider status' }).click();
+  await receipt.getByText('Completed').waitFor();
+  await app.quit();
+  expect(profileFilesWith(app, 'rye-and-spelt-7781')).toEqual([]);
+  expect(app.output()).not.toContain('rye-and-spelt-7781');
+});
+
+test('unsaved capabilities outlast the chat, another tab asks about them, and no answer for other settings is taken', async () => {
+  const app = await sharedApp();
+  const box = await openCapabilities(app);
+  const { page } = app;
+  await openAdvanced(app);
+  const name = box.getByLabel('Source name');
+  await name.fill('Where is my bread?');
+  await leaveScreen(app);
+  await openScreen(app, 'phone');
+  await page.emulateMedia({ colorScheme: 'dark' });
+  expect(await name.inputValue()).toBe('Where is my bread?');
+
+  await openTab(app, 'settings');
+  await app.texts('dialog[open] h2').toEqual(['Discard unsaved follow-up edits?']);
+  await press(app, 'Keep editing', 'dialog[open]');
+  await page.locator('#btn-embed-reload').click();
+  await page.locator('dialog[open]').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await name.inputValue()).toBe('Where is my bread?');
+
+  await press(app, 'Appointments');
+  const letAnswer = holdNext(app, PROPOSE);
+  await press(app, 'Suggest a setup');
+  await name.fill('Where is my cake?');
+  letAnswer();
+  await box.getByText('Settings changed during preparation.').waitFor();
+  await press(app, 'Suggest a setup');
+  const review = box.getByRole('region', { name: 'Review proposal' });
+  await review.getByText('Book an appointment').waitFor();
+  await name.fill('Where is my bread?');
+  await review.getByText('Draft changed. Request an updated proposal.').waitFor();
+  expect(await review.getByRole('button', { name: 'Apply to draft' }).isDisabled()).toBe(true);
+});
