@@ -133,6 +133,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
       // a picture that doesn't come is the browser's to tell, and the screen's to bear
       if (line.type() === 'error' && !line.text().startsWith('Failed to load resource'))
         note(`console error: ${line.text()}`);
+      if (line.text().includes('was not painted')) note(line.text());
     };
     page.on('console', hear);
     await openScreen(app, name);

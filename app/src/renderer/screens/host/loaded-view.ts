@@ -29,18 +29,20 @@ export interface LoadedView<Answer = unknown> {
   repaint(answer?: Answer): void;
 }
 
-/** Starts to load at once. A failed read is never shown as empty: what stood there stays, and is called old. */
+/** Loads by itself. A failed read is never shown as empty: what stood there stays, and is called old. */
 export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): LoadedView<Answer> {
   const trouble = h('div');
   const content = h('div', read.waiting ?? loadingNote());
   const node = h('.ns-loaded', { tabIndex: -1 }, trouble, content);
   const begin = ctx.newest();
+  let hasBegun = false;
   let isPainted = false;
   let latest: { answer: Answer; remembered: boolean } | undefined;
 
   const change = (part: HTMLElement, make: () => Child) => repaint(part, make, node);
 
   async function load() {
+    hasBegun = true;
     const isWanted = begin();
     function paint(answer: Answer, remembered: boolean) {
       if (!isWanted()) return;
@@ -63,7 +65,8 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     change(content, () => h('.fail-note', h('p.empty', { role: 'alert' }, why), retry));
   }
 
-  void load();
+  // not in this turn: a remembered answer is painted at once, with what the caller is still about to define
+  queueMicrotask(() => hasBegun || void load());
   return {
     node,
     reload() {
