@@ -130,6 +130,15 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     title: 'page_channels',
     button: 'btn-page-channels',
     chatWith: [],
+    // who may use what is read and then written: leaving in between must not undo the owner's choice
+    outlives: [
+      'GET /api/connections/instances/{id}/grants',
+      'PUT /api/connections/instances/{id}/grants',
+      'GET /api/connections/imap/{id}/agents',
+      'PUT /api/connections/imap/{id}/agents',
+      'GET /api/agents',
+      'POST /api/agents/{id}/social-accounts',
+    ],
     load: () => import('./connections/index.ts'),
   },
   agent_perms: {
