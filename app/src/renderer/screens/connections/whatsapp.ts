@@ -156,7 +156,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
           'PATCH',
           path,
           { alias: name.value, description: about.value },
-          () => (editor = undefined),
+          () => editor?.account === account && (editor = undefined), // another may be open by now
         );
       } catch {
         status(failed, t('whatsappIdentity.errSave'), 'error');
@@ -181,7 +181,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     );
   }
 
-  async function change(method: 'PATCH' | 'POST', path: string, body?: object, then?: () => void) {
+  async function change(method: 'PATCH' | 'POST', path: string, body?: object, then?: () => unknown) {
     const answer = await ctx.api(method, path, body);
     then?.();
     view.repaint(Array.isArray(asRecord(answer).numbers) ? readNumbers(answer) : undefined);

@@ -57,23 +57,26 @@ function requestForm(ctx: ScreenContext, reload: () => unknown) {
   async function submit() {
     const message = details.value.trim();
     const subject = title.value.trim() || message.split('\n')[0]!.slice(0, 80);
+    const attachments = pictures.all();
     status(line, t('feature.submitting'));
+    title.readOnly = details.readOnly = true; // both are emptied once it has left
     try {
       await sendTicket(ctx, {
         subject,
         message,
         category: 'feedback',
-        attachments: pictures.all(),
+        attachments,
         language: ctx.lang,
         page_url: 'desktop://feature_request',
       });
       title.value = details.value = '';
-      pictures.clear();
+      pictures.remove(attachments);
       status(line, t('feature.submitted'), 'ok');
       void reload();
     } catch (failure) {
       status(line, failure);
     }
+    title.readOnly = details.readOnly = false;
     enable();
   }
 

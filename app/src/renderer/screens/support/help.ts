@@ -108,6 +108,7 @@ function contactForm(ctx: ScreenContext, reload: () => unknown) {
 
   async function submit() {
     status(line);
+    subject.readOnly = message.readOnly = true; // both are emptied once it has left
     const ticket = {
       category: category.value,
       subject: subject.value.trim(),
@@ -123,6 +124,7 @@ function contactForm(ctx: ScreenContext, reload: () => unknown) {
     } catch {
       status(line, t('helpPage.errSend'), 'error');
     }
+    subject.readOnly = message.readOnly = false;
     enable();
   }
 

@@ -76,9 +76,9 @@ export function pictureChoice(ctx: ScreenContext) {
 
   return {
     node,
-    all: () => pictures,
-    clear() {
-      pictures = [];
+    all: () => [...pictures],
+    remove(sent: Picture[]) {
+      pictures = pictures.filter((one) => !sent.includes(one));
       status(line);
       paint();
     },

@@ -61,7 +61,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       if (!isFresh) return status(line, t('workspace_load_failed'), 'error');
       const typed = Object.fromEntries(FIELDS.map((name) => [name, boxes[name].value]));
       const saved = asRecord(await ctx.api('PUT', '/api/auth/workspace', { ...record, ...typed }));
-      touched.clear();
+      // what was written while it was being saved is still the owner's
+      for (const name of FIELDS) if (boxes[name].value === typed[name]) touched.delete(name);
       ctx.forget('workspace');
       take({ ...record, ...typed, ...saved });
       status(line, `✓ ${t('workspacePage.saved')}`, 'ok');

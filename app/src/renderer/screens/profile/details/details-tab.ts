@@ -57,9 +57,9 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
       };
       const saved = await saveProfile(ctx, sent);
       if (ctx.signal.aborted) return;
-      isTyped = false;
-      personality.settle();
-      length.settle();
+      isTyped = name.value !== sent.full_name; // written while it was being saved
+      personality.settle(sent.ai_personality);
+      length.settle(sent.ai_response_length);
       ctx.forget('profile');
       record.merge({ ...sent, ...saved, full_name: saved.full_name ?? sent.full_name });
       ctx.window.renameOwner(saved.full_name ?? sent.full_name);
@@ -113,7 +113,7 @@ function choiceRow(name: string, choices: Choice[], first: string) {
     node: h('.field', h('span', name), h('div', row.node), about),
     chosen: () => current,
     follow: (id: string) => !isChosen && choices.some((choice) => choice.id === id) && show(id),
-    settle: () => void (isChosen = false),
+    settle: (saved: string) => void (isChosen = current !== saved),
   };
 }
 

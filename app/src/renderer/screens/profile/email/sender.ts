@@ -92,12 +92,15 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
   const say = (text: string, isFailure = false) => void (state.notice = { text, isFailure });
   const draft = (): SenderDraft => {
     const { mode: delivery_mode, profile, consents } = state;
-    return { delivery_mode, profile, consents };
+    return structuredClone({ delivery_mode, profile, consents });
   };
-  function settle() {
-    touched.fields.clear();
-    touched.consents.clear();
-    touched.mode = false;
+  /** What the owner has changed since it was `sent` stays touched. */
+  function settle(sent: SenderDraft) {
+    for (const name of touched.fields)
+      if (state.profile[name] === sent.profile[name]) touched.fields.delete(name);
+    for (const name of touched.consents)
+      if (state.consents[name] === sent.consents[name]) touched.consents.delete(name);
+    touched.mode = state.mode !== sent.delivery_mode;
   }
 
   const gmailAddress = () => normalizeGmail(state.profile.sender_email);
@@ -150,12 +153,13 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     activateGmail: () =>
       run(async () => {
         const { email, name } = gmail();
+        const sent = draft();
         await routes.activateGmail({
           sender_name: state.profile.sender_name || name,
           sender_email: state.profile.sender_email || email,
           accept_responsible_sending: isAccepted() || state.quickConsent,
         });
-        settle();
+        settle(sent);
         await load();
         say(t('emailSender.activated'));
       }),
@@ -168,17 +172,20 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
       }),
     saveDraft: () =>
       run(async () => {
-        const onboarding = await routes.saveDraft(draft());
+        const sent = draft();
+        const onboarding = await routes.saveDraft(sent);
         if (state.status) state.status.onboarding = onboarding;
-        settle();
+        settle(sent);
         say(t('acc_profile_ses_draft_saved'));
       }),
     complete: () =>
       run(async () => {
-        await routes.complete(draft());
-        settle();
+        const sent = draft();
+        await routes.complete(sent);
+        settle(sent);
         await load();
-        say(t(state.mode === 'custom_domain' ? 'acc_profile_ses_saved_domain' : 'acc_profile_ses_active'));
+        const isDomain = sent.delivery_mode === 'custom_domain';
+        say(t(isDomain ? 'acc_profile_ses_saved_domain' : 'acc_profile_ses_active'));
       }),
     setSending: (enabled: boolean) => run(() => routes.setSending(enabled).then(load)),
     checkDomain: (domain: string) => run(() => routes.checkDomain(domain).then(load)),

@@ -203,7 +203,10 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
 
   const removeAddress = (id: string) =>
     step(id, 'profile.verifiedRecipients.removeFailed', async () => {
-      standing = readStanding(await ctx.api('DELETE', route`/api/email-verification/recipients/${id}`));
+      const answer = await ctx.api('DELETE', route`/api/email-verification/recipients/${id}`);
+      standing = asRecord(answer).recipients
+        ? readStanding(answer)
+        : { ...standing, recipients: standing.recipients.filter((one) => one.id !== id) };
       ctx.forget('recipients');
     });
 
