@@ -14,6 +14,8 @@ export interface DriveScope {
 
 export interface DriveView {
   id: string;
+  /** As the owner wrote it; `name` stands for an empty one. */
+  label: string;
   name: string;
   scope: DriveScope;
 }

@@ -39,7 +39,13 @@ const readStatus = (answer: unknown) => {
 
 const readView = (entry: unknown): DriveView => {
   const { id, label, scope } = asRecord(entry);
-  return { id: asText(id), name: asText(label) || t('driveInstances.untitled'), scope: readScope(scope) };
+  const given = asText(label);
+  return {
+    id: asText(id),
+    label: given,
+    name: given || t('driveInstances.untitled'),
+    scope: readScope(scope),
+  };
 };
 
 export function driveTab(tab: Tab): TabPane {
@@ -200,11 +206,11 @@ export function driveTab(tab: Tab): TabPane {
     }, t('driveInstances.errCreate'));
   }
 
-  async function rename({ id, name }: DriveView) {
+  async function rename({ id, label: value }: DriveView) {
     const label = await ctx.ask({
       title: t('driveInstances.renameTitle'),
       placeholder: t('driveInstances.renamePlaceholder'),
-      value: name,
+      value,
       ok: t('myApps.rename'),
     });
     if (label === null) return;
