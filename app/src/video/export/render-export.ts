@@ -103,7 +103,8 @@ async function renderScenes(context: ExportContext): Promise<Scenes> {
     onProgress(0);
     if (scene.kind === 'html') {
       for (const { file, src, ...sound } of await htmlClip(context, scene, clip, onProgress)) {
-        if (file) heard.push({ scene: index, sound: { file, ...sound } });
+        if (file && (await isHeard(ff.ffprobe, file)))
+          heard.push({ scene: index, sound: { file, ...sound } });
         else notes.push(`an <audio> of scene ${number} could not be loaded (${src.slice(0, 80)})`);
       }
     } else {
@@ -135,6 +136,13 @@ async function renderScenes(context: ExportContext): Promise<Scenes> {
   }));
   return { base, total: (await probe(ff.ffprobe, base)).duration, sounds, notes };
 }
+
+/** A page may name a file as its sound that has none, or that can't be read. */
+const isHeard = (ffprobe: string, file: string) =>
+  probe(ffprobe, file).then(
+    ({ has_audio }) => has_audio,
+    () => false,
+  );
 
 async function captionWords(context: ExportContext, base: string): Promise<CaptionWord[]> {
   const { plan, ff, dir, sources, agentId, signal, shared, tick } = context;
