@@ -51,6 +51,41 @@ test('a template is searched, looked into and made into one agent, also in a bus
   await app.text('#embed-host [role=alert]').toBe('This feature is unavailable for this account.');
 });
 
+test('a flow saved as a template serves in the other business, and is archived and restored', async () => {
+  const app = await sharedApp();
+  const box = await openAgents(app);
+  const { page } = app;
+  const templates = app.texts('.voice-template strong');
+  await press(app, 'More actions');
+  await press(app, 'Save as template');
+  await page.getByLabel('Template name').fill('Our order line');
+  await press(app, 'Save template', 'dialog[open]');
+  await notice(app).toBe('Template saved to your library: Our order line');
+
+  await choose(app, 'Business', 'Levi Garden Design');
+  await press(app, 'Create your first agent');
+  await openTab(app, 'saved');
+  await page.locator('.voice-template').click();
+  await press(app, 'Create agent from template');
+  await title(app).toBe('Order line');
+  await card(app, 'Pickup').waitFor();
+
+  await press(app, 'Templates');
+  await openTab(app, 'saved');
+  await page.locator('.voice-template').click();
+  await press(app, 'Archive template');
+  await box.getByRole('button', { name: 'Restore template' }).waitFor();
+  expect(await box.getByRole('button', { name: 'Create agent from template' }).count()).toBe(0);
+  await press(app, 'Back to library');
+  await templates.toEqual([]);
+  await openTab(app, 'archived');
+  await page.locator('.voice-template').click();
+  await press(app, 'Restore template');
+  await box.getByRole('button', { name: 'Create agent from template' }).waitFor();
+  await press(app, 'Back to library');
+  await templates.toEqual([]);
+});
+
 test('steps are added, moved, connected, edited and deleted, also by keyboard alone; one drag is one undo', async () => {
   const app = await sharedApp();
   const box = await openAgents(app);

@@ -36,6 +36,8 @@ test('80 edits can be undone; an edit that changes nothing keeps what can be red
   expect([history.present.name, history.past.length, history.future.length]).toEqual(['2', 1, 79]);
   history = stepFlowHistory(history, (now) => ({ ...now, name: `${now.name}b` }));
   expect([history.present.name, history.future]).toEqual(['2b', []]);
+  const typed = stepFlowHistory(history, named('2bc'), true);
+  expect([stepFlowHistory(typed, 'undo').present.name, typed.past.length]).toEqual(['2', 2]);
 });
 
 test('steps are arranged below the one that first leads to them, ends and lost steps last', () => {

@@ -1,5 +1,13 @@
 import './flow-canvas.css';
-import { createContext, useContext, useEffect, useEffectEvent, useMemo, useRef } from 'react';
+import {
+  createContext,
+  useContext,
+  useDeferredValue,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+} from 'react';
 import { GraphCanvas, GraphCard, useGraphView, ZoomBar, type GraphSelection } from '../../kit/graph/index.ts';
 import { Own } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -31,11 +39,10 @@ export function FlowCanvas(props: FlowCanvasProps) {
   const { document, disabled = false, selected, active, followActive = false, readOnlyHint } = props;
   const { say } = useI18n();
   const box = useRef<HTMLDivElement>(null);
-  const nodes = useMemo(
-    () => toCanvasNodes(document, selected, active, say),
-    [document, selected, active, say],
-  );
-  const edges = useMemo(() => toCanvasEdges(document, active, say), [document, active, say]);
+  // a letter typed beside the canvas shows at once, and on the card right after it
+  const drawn = useDeferredValue(document);
+  const nodes = useMemo(() => toCanvasNodes(drawn, selected, active, say), [drawn, selected, active, say]);
+  const edges = useMemo(() => toCanvasEdges(drawn, active, say), [drawn, active, say]);
 
   const open = (id: string) => (isTopic(id) ? props.onTopicSelect?.() : props.onSelect(id));
   const latestOpen = useRef(open);

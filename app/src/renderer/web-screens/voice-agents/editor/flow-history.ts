@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useMemo, useRef, useState } from 'react';
 import type { SetFlow } from '../panels.ts';
 import { isSameFlow, type VoiceFlowDocument } from '../records.ts';
 
@@ -11,11 +11,13 @@ export interface FlowHistory {
 }
 
 const MOST_STEPS = 80;
+const TYPED = 'textarea, input:not([type=checkbox], [type=range])';
 
-/** An edit that changes nothing is none, and keeps what can be redone. */
+/** An edit that changes nothing is none, and keeps what can be redone. `continues` makes it one with the edit before it. */
 export function stepFlowHistory(
   history: FlowHistory,
   step: 'undo' | 'redo' | Parameters<SetFlow>[0],
+  continues = false,
 ): FlowHistory {
   const { past, present, future } = history;
   if (step === 'undo') {
@@ -28,20 +30,28 @@ export function stepFlowHistory(
   }
   const next = typeof step === 'function' ? step(present) : step;
   if (isSameFlow(next, present)) return history;
-  return { past: [...past, present].slice(-MOST_STEPS), present: next, future: [] };
+  const before = continues && past.length ? past : [...past, present].slice(-MOST_STEPS);
+  return { past: before, present: next, future: [] };
 }
 
 /** The flow that is edited. Everything that changes it goes through `setDoc`. */
 export function useFlowHistory(first: VoiceFlowDocument) {
   const [history, setHistory] = useState<FlowHistory>(() => ({ past: [], present: first, future: [] }));
-  const setDoc = useCallback<SetFlow>((next) => setHistory((now) => stepFlowHistory(now, next)), []);
-  const steps = useMemo(
-    () => ({
-      undo: () => setHistory((now) => stepFlowHistory(now, 'undo')),
-      redo: () => setHistory((now) => stepFlowHistory(now, 'redo')),
-    }),
-    [],
-  );
+  // the letters typed in one field are one step: else a sentence would push out all that came before it
+  const typedIn = useRef<Element>(undefined);
+  const setDoc = useCallback<SetFlow>((next) => {
+    const field = document.activeElement?.matches(TYPED) ? document.activeElement : undefined;
+    const continues = !!field && field === typedIn.current;
+    typedIn.current = field;
+    setHistory((now) => stepFlowHistory(now, next, continues));
+  }, []);
+  const steps = useMemo(() => {
+    const step = (way: 'undo' | 'redo') => () => {
+      typedIn.current = undefined;
+      setHistory((now) => stepFlowHistory(now, way));
+    };
+    return { undo: step('undo'), redo: step('redo') };
+  }, []);
   return {
     doc: history.present,
     setDoc,
