@@ -168,14 +168,14 @@ function propose(
       ...{ id: newId('source'), name: `${name}: ${entity}`, kind: 'app_entity', endpoint: '' },
       description: say('When the caller asks about it.', 'כשהפונה שואל על כך.'),
       binding: { app_id, entity, subject_field: isPublic ? '' : (fields[0] ?? ''), filters: {} },
-      fields: fields.filter((field) => !isPublic || !/customer|email|phone|name/.test(field)),
+      fields: fields.filter((field) => !isPublic || !/customer|email|phone|full_name/.test(field)),
       visibility: isPublic ? 'public' : 'customer',
     });
   }
   const first = apps[0];
   if (!isPublic && first) configuration.verifier ??= codeByEmail(first.id);
-  const books = speaksOf(/appointment|book/i, /תור|פגישה/);
-  const refunds = speaksOf(/refund(?!s? unless)/i, /זיכוי|החזר/) && !speaksOf(/do not add credits/i);
+  const books = speaksOf(/appointment|\bbook/i, /תור|פגישה/);
+  const refunds = speaksOf(/refund/i, /החזר/);
   if (books || refunds) {
     configuration.actions.push(
       action(

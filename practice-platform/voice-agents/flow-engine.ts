@@ -54,7 +54,9 @@ export function takeTurn({ document, state, message, isFirst, rejection, save }:
     const topic = document.topics.find(({ title }) => isAbout(message, title));
     if (topic) return stay(topic.answer, topic.id);
     const known = document.knowledge.split(/\n+/).find((line) => isAbout(message, line));
-    if (!isFirst) return stay(known ?? document.fallback);
+    if (known && !isFirst) return stay(known);
+    // "40?" answers all the same
+    if (!isFirst && (asked?.kind ?? 'text') === 'text') return stay(document.fallback);
   }
 
   const heard = collect(document, next, message, isFirst ? undefined : asked);

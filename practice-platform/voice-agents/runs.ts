@@ -55,11 +55,12 @@ export function speak(work: VoiceWork, run: Run, said: Said): Turn {
   const known = run.events.find(({ request_id }) => request_id === requestId);
   if (known) return known;
   if (run.state.status !== 'active') throw new Refusal(409, { code: 'conversation_over' });
+  const isFirst = run.events.every(({ result }) => result.rejected);
   const served = serve?.(run, message);
   const result: TurnResult = served
     ? { ...served, state: run.state, rejected: false }
     : takeTurn({
-        ...{ document: run.document, state: run.state, message, rejection, isFirst: !run.events.length },
+        ...{ document: run.document, state: run.state, message, rejection, isFirst },
         save: (kind, facts) => {
           const lead = newLead(run, kind, facts, at);
           work.leads.unshift(lead);
