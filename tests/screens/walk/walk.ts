@@ -28,6 +28,14 @@ const furtherViews: Partial<Record<ScreenName, string[]>> = {
     '.ct-status .primary',
     '[data-tab=delivery]',
   ],
+  phone: [
+    '[data-tab=leads]',
+    '.voice-leads .web-row',
+    '.back-button + button', // the lead's conversation
+    '.back-button',
+    '.back-button',
+    '.segmented button:last-child', // insights
+  ],
 };
 
 /** Reached only by what never settles, also on a busy machine. */

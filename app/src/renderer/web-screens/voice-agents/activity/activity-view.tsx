@@ -72,10 +72,11 @@ interface RequestsProps extends Pick<ActivityViewProps, 'onInspect' | 'onStatus'
 }
 
 function Requests({ requests, onInspect, onStatus }: RequestsProps) {
-  const { say, lang } = useI18n();
+  const speech = useI18n();
+  const { say, lang } = speech;
   const [typed, setTyped] = useState('');
   const [status, setStatus] = useState('');
-  const words = statusWords(say);
+  const words = statusWords(speech);
   const wanted = searchable(typed.trim());
   const shown = requests.filter(
     (request) =>

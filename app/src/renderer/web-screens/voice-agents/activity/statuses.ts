@@ -6,15 +6,17 @@ export type RequestStatus = 'new' | 'in_progress' | 'qualified' | 'won' | 'lost'
 export const REQUEST_STATUSES: RequestStatus[] = ['new', 'in_progress', 'done', 'qualified', 'won', 'lost'];
 export const LEAD_STAGES: RequestStatus[] = ['new', 'in_progress', 'qualified', 'won', 'lost', 'done'];
 
-export const statusWords = (say: Speech['say']): Record<RequestStatus, string> => ({
+type Speaking = Pick<Speech, 'say' | 't'>;
+
+export const statusWords = ({ say, t }: Speaking): Record<RequestStatus, string> => ({
   new: say('New'),
   in_progress: say('In progress'),
   qualified: say('Qualified'),
   won: say('Won'),
   lost: say('Lost'),
-  done: say('Done'),
+  done: t('statusWords.done'),
 });
 
 /** One that isn't known shows as it came. */
-export const statusWord = (say: Speech['say'], status: string): string =>
-  (statusWords(say) as Record<string, string>)[status] ?? status;
+export const statusWord = (speech: Speaking, status: string): string =>
+  (statusWords(speech) as Record<string, string>)[status] ?? status;

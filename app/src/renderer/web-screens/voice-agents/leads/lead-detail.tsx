@@ -151,9 +151,10 @@ interface FormProps {
 }
 
 function FollowUpForm({ form, isChanged, busy, notice, onChange, onSave, onUndo }: FormProps) {
-  const { say } = useI18n();
+  const speech = useI18n();
+  const { say } = speech;
   const [isHalfTyped, setHalfTyped] = useState(false);
-  const words = statusWords(say);
+  const words = statusWords(speech);
 
   function submit(event: FormEvent<HTMLFormElement>) {
     event.preventDefault();
@@ -255,7 +256,8 @@ function FollowUpForm({ form, isChanged, busy, notice, onChange, onSave, onUndo 
 }
 
 function History({ changes }: Pick<VoiceLead, 'changes'>) {
-  const { say, lang } = useI18n();
+  const speech = useI18n();
+  const { say, lang } = speech;
   return (
     <details>
       <summary>
@@ -269,7 +271,7 @@ function History({ changes }: Pick<VoiceLead, 'changes'>) {
                 {formatPlatformTime(created_at, lang)} · {say('Version {0}', [version])}
               </p>
               <p>
-                <strong>{statusWord(say, change.status)}</strong>
+                <strong>{statusWord(speech, change.status)}</strong>
                 {' · '}
                 {change.next_step ? <Own text={change.next_step} /> : say('No next step')}
               </p>

@@ -32,8 +32,9 @@ interface Props {
 /** The leads by what is to be done next, and by how far they are. */
 export function LeadList(props: Props) {
   const { list, filters, tz, busy, isLoading, isWholeBusiness, onNarrow, onSearch, onExport, onOpen } = props;
-  const { say, lang } = useI18n();
-  const stages = statusWords(say);
+  const speech = useI18n();
+  const { say, lang } = speech;
+  const stages = statusWords(speech);
   const queues: [Queue, string][] = [
     ['all', say('All leads')],
     ['overdue', say('Overdue')],
@@ -112,7 +113,7 @@ export function LeadList(props: Props) {
         <div className="ns-row muted">
           <span role="status">
             {isLoading ? say('Loading…') : say('{0} matching leads', [formatCount(list.total, lang)])}
-            {filters.status && ` · ${statusWord(say, filters.status)}`}
+            {filters.status && ` · ${statusWord(speech, filters.status)}`}
           </span>
           {filters.status && (
             <button type="button" className="ghost tiny-btn" onClick={() => onNarrow({ status: '' })}>
@@ -147,7 +148,8 @@ export function LeadList(props: Props) {
 }
 
 function LeadRow({ lead, withAgent }: { lead: VoiceLead; withAgent: boolean }) {
-  const { say, lang } = useI18n();
+  const speech = useI18n();
+  const { say, lang } = speech;
   const { facts, next_step, status, profile_name, due_at, created_at } = lead;
   return (
     <>
@@ -161,7 +163,7 @@ function LeadRow({ lead, withAgent }: { lead: VoiceLead; withAgent: boolean }) {
         {next_step && <Own text={next_step} />}
       </span>
       <span className="voice-lead-end">
-        <ToneBadge tone={tones[status]}>{statusWord(say, status)}</ToneBadge>
+        <ToneBadge tone={tones[status]}>{statusWord(speech, status)}</ToneBadge>
         {withAgent && <Own text={profile_name} />}
         <span>
           {due_at
