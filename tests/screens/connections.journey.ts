@@ -1,8 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { openScreen, press } from '../support/screens.ts';
+import { leaveScreen, openScreen, press } from '../support/screens.ts';
 
 const GRANTS = '/api/connections/instances/{id}/grants';
 
@@ -331,4 +332,13 @@ test('what isn’t read is never written, and every door shows who has a connect
   await isOn('[data-connection=connection-orders]', 'Ben').toBe('true');
   await page.locator('[data-tab=mail]').click();
   await isOn('[data-mailbox=connection-orders]', 'Ben').toBe('true');
+
+  // who has it is read first: leaving meanwhile drops nothing
+  const read = holdNext(app, 'GET /api/connections/imap/{id}/agents');
+  await panel.locator('[data-mailbox=connection-orders]').getByRole('button', { name: 'Iris' }).click();
+  await leaveScreen(app);
+  read();
+  await expect
+    .poll(async () => (await app.qv2.instanceGrants('connection-orders')).agent_ids)
+    .toContain('agent-iris');
 });

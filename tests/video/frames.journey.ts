@@ -169,6 +169,21 @@ test(
 );
 
 test(
+  'a picture that a page names as its sound is told, and the video is made',
+  { timeout: 120_000 },
+  async () => {
+    const { render } = await openStudio();
+    const photo = await film('photo.jpg');
+    const plan = {
+      scenes: [{ kind: 'html', html: '<audio src="assets/photo.jpg"></audio>Hello', duration: 0.5 }],
+      ...{ assets: { 'photo.jpg': photo }, exports: ['16:9'], quality: '720p', fps },
+    };
+    const { outputs } = await render(plan, { sources: [photo] });
+    expect(outputs[0]!.notes[0]).toMatch(/^an <audio> of scene 1 could not be loaded \(.*photo\.jpg\)$/);
+  },
+);
+
+test(
   'a page that never settles ends with the stop, and leaves no page behind',
   { timeout: 60_000 },
   async () => {
