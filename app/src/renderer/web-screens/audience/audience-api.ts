@@ -159,10 +159,15 @@ export function audienceApi(request: Requester) {
     emailPolicy: async () => asRecord(asRecord(await request(route`/api/audience/email/policy`)).policy),
     saveEmailPolicy: async (policy: EmailPolicy) =>
       asRecord(asRecord(await put(route`/api/audience/email/policy`, policy)).policy),
-    async contactsWithEmail(email: string) {
+    /** Nobody where several have this address. */
+    async contactWithEmail(email: string) {
       const filters = { email, status: 'any' };
       const answer = await post(route`/api/audience/contacts/query`, { filters, limit: 2 });
-      return asList(asRecord(answer).contacts).map(readContact);
+      const wanted = email.trim().toLowerCase();
+      const found = asList(asRecord(answer).contacts)
+        .map(readContact)
+        .filter((one) => one.email.toLowerCase() === wanted);
+      return found.length === 1 ? found[0] : undefined;
     },
     requestEmailConfirmation: async (contact_id: string, app_id: string, language: string) =>
       asText(

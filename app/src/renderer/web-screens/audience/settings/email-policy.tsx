@@ -132,12 +132,8 @@ function Confirmation({ sender }: { sender: string }) {
   const { busy, message, run } = useOneAction();
   const request = () =>
     run(async () => {
-      const wanted = address.trim().toLowerCase();
-      const found = (await api.contactsWithEmail(address)).filter(
-        ({ email }) => email.toLowerCase() === wanted,
-      );
-      const [contact] = found;
-      if (!contact || found.length > 1) throw new Error(say('No unique matching contact'));
+      const contact = await api.contactWithEmail(address);
+      if (!contact) throw new Error(say('No unique matching contact'));
       const status = await api.requestEmailConfirmation(contact.id, sender, lang);
       return status === 'sent'
         ? say('Confirmation accepted by the email provider')

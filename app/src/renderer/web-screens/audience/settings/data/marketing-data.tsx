@@ -18,15 +18,14 @@ import {
   contactValues,
   MARKETING_DATA_TYPES,
   newDefinition,
-  onlyContact,
   readMarketingData,
   saveBody,
   tokenOf,
-  type DataContact,
   type DataType,
   type MarketingData,
   type MarketingDataDefinition,
 } from './marketing-records.ts';
+import type { AudienceContact } from '../../records.ts';
 import { useOneAction } from '../use-one-action.ts';
 
 const TeamNotice = deferredFeature(
@@ -86,7 +85,7 @@ export default function MarketingDataSettings() {
   // what is edited stays, whatever is read again meanwhile
   const [edited, setEdited] = useState<MarketingData>();
   const data = edited ?? read.data;
-  const [contact, setContact] = useState<DataContact>();
+  const [contact, setContact] = useState<AudienceContact>();
   const { busy, message, run } = useOneAction();
 
   const take = (answer: unknown) => {
@@ -216,25 +215,23 @@ type Run = ReturnType<typeof useOneAction>['run'];
 
 interface ContactProps {
   held: MarketingData;
-  contact: DataContact | undefined;
-  setContact(contact: DataContact | undefined): void;
+  contact: AudienceContact | undefined;
+  setContact(contact: AudienceContact | undefined): void;
   busy: boolean;
   run: Run;
 }
 
 function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {
   const { say } = useI18n();
-  const { request } = useAudience().api;
+  const { request, contactWithEmail } = useAudience().api;
   const [email, setEmail] = useState('');
   const find = () =>
     run(async () => {
-      const body = { filters: { email, status: 'any' }, limit: 2 };
-      const answer = await request(route`/api/audience/contacts/query`, { method: 'POST', body });
-      const found = onlyContact(answer, email);
+      const found = await contactWithEmail(email);
       if (!found) throw new Error(say('No unique contact'));
       setContact(found);
     });
-  const save = (one: DataContact) =>
+  const save = (one: AudienceContact) =>
     run(async () => {
       await request(route`/api/audience/data/contacts/${one.id}`, {
         method: 'PUT',
@@ -263,7 +260,7 @@ function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {
       {contact && (
         <>
           <strong>
-            <Own text={contact.name} />
+            <Own text={contact.full_name || contact.email} />
           </strong>
           {held.definitions
             .filter(({ scope }) => scope === 'contact')

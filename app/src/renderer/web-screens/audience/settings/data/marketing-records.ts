@@ -66,28 +66,3 @@ export const contactValues = (definitions: MarketingDataDefinition[], values: Re
       .filter(({ scope, key }) => scope === 'contact' && Object.hasOwn(values, key))
       .map(({ key }) => [key, values[key]]),
   );
-
-export interface DataContact {
-  id: string;
-  email: string;
-  name: string;
-  fields: Record<string, unknown>;
-  updated_at: string;
-}
-
-/** Exactly one has this address, or nobody is meant. */
-export function onlyContact(answer: unknown, email: string): DataContact | undefined {
-  const wanted = email.trim().toLowerCase();
-  const found = asList(asRecord(answer).contacts)
-    .map(asRecord)
-    .filter((one) => asText(one.email).toLowerCase() === wanted);
-  const [one] = found;
-  if (!one || found.length > 1) return undefined;
-  return {
-    id: asText(one.id),
-    email: asText(one.email),
-    name: asText(one.full_name) || asText(one.email),
-    fields: asRecord(one.fields),
-    updated_at: asText(one.updated_at),
-  };
-}
