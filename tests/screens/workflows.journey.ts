@@ -65,7 +65,7 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   const box = await openWorkflows(app);
   const { page } = app;
   await press(app, 'Catering inquiry');
-  await card(app, 'End').focus();
+  await card(app, 'End').waitFor();
   await keys(app, 'l');
   await app.text('#embed-host .journey-head').toContain('Not saved');
   await keys(app, 'Control+z');
@@ -182,6 +182,16 @@ test('merge fields fill a preview and are restored, and a notice that was lost o
   await page.getByText('History and restore', { exact: true }).click();
   await box.getByRole('button', { name: 'Restore' }).nth(1).click();
   await expect.poll(() => link.inputValue()).toBe('https://bakery.example/workshop');
+  await press(app, 'Add field');
+  await box.getByLabel('Stable key').last().pressSequentially('workshop_link_2'); // passes through the first one's
+  expect(await link.inputValue()).toBe('https://bakery.example/workshop');
+
+  await page.getByText('Contact values', { exact: true }).click();
+  await box.getByLabel('Find by email').fill(' Noa.Cohen@customers.example');
+  await press(app, 'Find');
+  await box.getByLabel('Favorite bread').fill('rye');
+  await press(app, 'Save contact');
+  await said().toBe('Contact saved');
 
   await page.getByText('Notify owner or team', { exact: true }).click();
   await box.getByLabel('Subject').fill('New order');

@@ -31,6 +31,35 @@ const nodeNames = (say: Speech['say']) => ({
   end: say('End'),
 });
 
+/** What a kind of step does, for those who choose one. */
+const nodeDeeds = (say: Speech['say']) => ({
+  social_message: say('A message on Instagram or Facebook'),
+  social_follow: say('Does the person follow you on Instagram?'),
+  contact_detail: say('Reads an email address or a phone number from the reply'),
+  wait_until: say('Continues on a date you choose'),
+  business_hours: say('Holds until you’re open'),
+  score: say('Adds points to the contact'),
+  membership: say('Adds the contact to a list, or removes them'),
+  goal: say('Counts a contact who did what you hoped for'),
+  capture: say('Saves part of the reply on the contact'),
+  entry_guard: say('Keeps a contact from starting again too soon'),
+  notify: say('Sends you or your team a message'),
+  agent_handoff: say('An agent answers from here on'),
+  whatsapp_template: say('Sends a message that WhatsApp has approved'),
+  whatsapp_message: say('Sends a message in your own words'),
+  email: say('Sends an email'),
+  sms: say('Sends a text message'),
+  wait_reply: say('Until the contact replies'),
+  wait_event: say('Until a message is delivered, read or clicked'),
+  condition: say('Branches by the reply or the contact'),
+  delay: say('Waits for minutes, hours or days'),
+  tag: say('Adds a tag to the contact, or removes it'),
+  set_field: say('Saves a value on the contact'),
+  split: say('Divides contacts by share, such as 50/50'),
+  subflow: say('Runs another workflow, then continues here'),
+  end: say('The workflow ends here'),
+});
+
 const words = (say: Speech['say']) => ({
   'workflow.listTitle': say('Workflows'),
   'workflow.blank': say('Blank workflow'),
@@ -193,7 +222,7 @@ const words = (say: Speech['say']) => ({
   'placeholder.search': say('Search workflows'),
 });
 
-type Named = `workflow.${'node' | 'type' | 'add'}.${string}`;
+type Named = `workflow.${'node' | 'type' | 'add' | 'about'}.${string}`;
 type Looked = `workflow.${'status' | 'event' | 'unit' | 'media' | 'summary'}.${string}`;
 export type CopyKey = keyof ReturnType<typeof words> | Named | Looked;
 export type Copy = (key: CopyKey, values?: object) => string;
@@ -201,8 +230,10 @@ export type Copy = (key: CopyKey, values?: object) => string;
 export function makeCopy(speech: Pick<Speech, 'say' | 't'>): Copy {
   const texts: Record<string, string> = words(speech.say);
   const names: Record<string, string> = nodeNames(speech.say);
+  const deeds: Record<string, string> = nodeDeeds(speech.say);
   return (key, values = {}) => {
-    const [, family, one = ''] = /^workflow\.(node|type|add|status)\.(.+)$/.exec(key) ?? [];
+    const [, family, one = ''] = /^workflow\.(node|type|add|about|status)\.(.+)$/.exec(key) ?? [];
+    if (family === 'about') return deeds[one] ?? '';
     const text = texts[key] ?? (family === 'status' ? statusLabel(one, speech) : names[one]);
     // a kind of step that only the platform knows
     return fillPlaceholders(text ?? (one || key.split('.').at(-1)!).replaceAll('_', ' '), values);

@@ -104,6 +104,12 @@ export function JourneyEditor(props: EditorProps) {
   const isLocked = busy || disabled;
   useFocusBack(busy, box);
 
+  // what opened it has gone, and the keys belong here now
+  useEffect(() => {
+    const steps = box.current?.querySelector<HTMLElement>('.graph');
+    if (document.activeElement === document.body) steps?.focus({ preventScroll: true });
+  }, []);
+
   // in the other direction the steps lie elsewhere
   const shownDir = useRef(dir);
   useEffect(() => {

@@ -42,7 +42,10 @@ export function JourneyCommandPalette({ nodeTypes, onPick, onClose }: Props) {
               <span style={{ color: accent }}>
                 <Icon name={icon} />
               </span>
-              {label}
+              <span>
+                {label}
+                <small className="muted">{tx(`workflow.about.${type}`)}</small>
+              </span>
             </button>
           </li>
         ))}
