@@ -245,7 +245,13 @@ function Review({ proposal, isStale, canApply, onApply }: ReviewProps) {
   const { say } = useI18n();
   const { reply, configuration, missing } = proposal;
   const section = useRef<HTMLElement>(null);
-  useEffect(() => section.current?.focus(), []);
+  const isNew = useRef(true);
+  useEffect(() => {
+    if (!isNew.current) return; // the owner has only come back to the screen
+    isNew.current = false;
+    section.current?.focus({ preventScroll: true });
+    section.current?.scrollIntoView(); // the focus alone would show the middle of a long one
+  }, []);
   return (
     <section ref={section} tabIndex={-1} className="voice-review" aria-label={say('Review proposal')}>
       <PanelSection step={say('3 · Review before approving')} title={say('Your proposed capabilities')}>

@@ -8,6 +8,7 @@ import { DryRun, type DryRunFacts } from './dry-run.tsx';
 import { FollowThrough } from './follow-through.tsx';
 import { Introduction } from './introduction.tsx';
 import { Knowledge, noSource } from './knowledge.tsx';
+import { OnItsWay } from './on-its-way.tsx';
 import type { ConnectionsCatalog, FollowThroughActivity, PreviewStep } from './records.ts';
 import { connectionsOf } from './requests.ts';
 import { Settings } from './settings.tsx';
@@ -56,12 +57,7 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
       {place === 'webhook' ? (
         <LeadWebhook api={api} {...tab} />
       ) : !catalog ? (
-        <div className="load-note" role="status">
-          {say('Loading your business resources…')}
-          <button type="button" onClick={load}>
-            {say('Reload')}
-          </button>
-        </div>
+        <OnItsWay text={say('Loading your business resources…')} onReload={load} />
       ) : place === 'setup' ? (
         <>
           <Knowledge api={api} notebooks={catalog.notebooks} source={source} onSource={setSource} {...tab} />

@@ -5,6 +5,7 @@ import { TickList } from '../tick-list.tsx';
 import type { BusinessConnectionsProps } from '../panel-props.ts';
 import { PanelSection } from '../panel-section.tsx';
 import { webhookDelivery } from './labels.ts';
+import { OnItsWay } from './on-its-way.tsx';
 import type { LeadWebhookConfiguration, LeadWebhookState } from './records.ts';
 import type { Connections } from './requests.ts';
 
@@ -21,21 +22,17 @@ export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
   const [secret, setSecret] = useState('');
 
   const edit = ({ configuration }: LeadWebhookState) => setForm({ ...configuration, rotates: false });
-  useEffect(() => {
-    if (form) return;
-    void task(async () => {
+  const load = () =>
+    task(async () => {
       const now = await api.webhook();
       setState(now);
       edit(now);
     });
+  useEffect(() => {
+    if (!form) void load();
   }, [api]);
 
-  if (!state || !form)
-    return (
-      <p className="load-note" role="status">
-        {say('Loading…')}
-      </p>
-    );
+  if (!state || !form) return <OnItsWay text={say('Loading…')} onReload={load} />;
 
   const set = (changes: Partial<typeof form>) => setForm({ ...form, ...changes });
   const save = () =>
