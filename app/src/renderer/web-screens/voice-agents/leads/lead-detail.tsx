@@ -69,10 +69,8 @@ export function LeadDetail(props: Props) {
       take(await leadsApi.lead(lead.id), followUpForm(lead));
     });
   function recommend(next_step: string) {
-    const before = form.next_step;
     change({ next_step });
-    setReplaced(before);
-    setNotice(say('Recommendation copied to the follow-up draft above. Review and save when ready.'));
+    setReplaced(form.next_step);
   }
   async function leave() {
     const mayLeave =
@@ -121,7 +119,6 @@ export function LeadDetail(props: Props) {
         notice={notice}
         onChange={change}
         onSave={save}
-        onUndo={replaced === undefined ? undefined : () => change({ next_step: replaced })}
       />
       <LeadFit
         lead={lead}
@@ -131,6 +128,7 @@ export function LeadDetail(props: Props) {
         hasNextStep={!!form.next_step}
         onAssess={assess}
         onRecommend={recommend}
+        onUndo={replaced === undefined ? undefined : () => change({ next_step: replaced })}
       />
       <History changes={lead.changes} />
     </div>
@@ -146,11 +144,9 @@ interface FormProps {
   notice: string;
   onChange(changes: Partial<FollowUp>): void;
   onSave(): unknown;
-  /** Takes a recommendation back. */
-  onUndo?(): void;
 }
 
-function FollowUpForm({ form, isChanged, busy, notice, onChange, onSave, onUndo }: FormProps) {
+function FollowUpForm({ form, isChanged, busy, notice, onChange, onSave }: FormProps) {
   const speech = useI18n();
   const { say } = speech;
   const [isHalfTyped, setHalfTyped] = useState(false);
@@ -245,11 +241,6 @@ function FollowUpForm({ form, isChanged, busy, notice, onChange, onSave, onUndo 
           {say('Save follow-up')}
         </button>
         {notice && <span role="status">{notice}</span>}
-        {onUndo && (
-          <button type="button" className="ghost" onClick={onUndo}>
-            {say('Undo replacement')}
-          </button>
-        )}
       </div>
     </form>
   );

@@ -14,10 +14,13 @@ interface Props {
   hasNextStep: boolean;
   onAssess(): Promise<void>;
   onRecommend(nextStep: string): void;
+  /** There once a recommendation has taken the place of the next step, until that is edited. */
+  onUndo?(): void;
 }
 
 /** How well the lead fits what the business looks for, with the reasons. */
-export function LeadFit({ lead, profile, busy, dirty, hasNextStep, onAssess, onRecommend }: Props) {
+export function LeadFit(props: Props) {
+  const { lead, profile, busy, dirty, hasNextStep, onAssess, onRecommend, onUndo } = props;
   const { say, lang } = useI18n();
   const [chosenId, choose] = useState('');
   const { assessments } = lead;
@@ -89,6 +92,16 @@ export function LeadFit({ lead, profile, busy, dirty, hasNextStep, onAssess, onR
                   ? say('Replace next-step draft with recommendation')
                   : say('Use in follow-up draft')}
               </button>
+              {onUndo && (
+                <p className="ns-row">
+                  <span role="status">
+                    {say('Recommendation copied to the follow-up draft above. Review and save when ready.')}
+                  </span>
+                  <button type="button" className="ghost" onClick={onUndo}>
+                    {say('Undo replacement')}
+                  </button>
+                </p>
+              )}
             </div>
           )}
         </>

@@ -196,7 +196,7 @@ function LastSteps({ profile, dirty, wholeBusiness, metrics, busy, onRefine, ins
         </p>
       </div>
       {groups.length ? (
-        <ul className="web-rows" aria-label={say('Last steps without a saved lead')}>
+        <ul className="web-rows voice-samples" aria-label={say('Last steps without a saved lead')}>
           {groups.map((group) => (
             <li key={`${group.revision_id}:${group.node}:${group.state}`}>
               <div className="web-row">
