@@ -1,13 +1,16 @@
 // Voice agents and the templates they are made from: drafts, revisions, publishing.
 import { randomUUID } from 'node:crypto';
-import type { Businesses } from '../businesses/businesses.ts';
+import type { Ground } from '../ground.ts';
 import { asText, type Call, type Routes } from '../server/routes.ts';
 import { BASE, expectVersion, found, refuse, type Doors } from './doors.ts';
+import { followThroughOf, settingsIn } from './follow-through.ts';
 import { readyVoices } from './ready-agents.ts';
 import { timeOf, type FlowDocument, type Profile, type Template } from './records.ts';
 import { validate } from './validation.ts';
 
-export function agentRoutes({ read, write, ofProfile }: Doors, { ownBusinesses }: Businesses): Routes {
+export function agentRoutes(ground: Ground, { read, write, ofProfile }: Doors): Routes {
+  const { ownBusinesses } = ground.businesses;
+  const followThrough = followThroughOf(ground);
   /** "default" is the first one. */
   function businessOf(call: Call, id: unknown) {
     const own = ownBusinesses(call);
@@ -49,6 +52,7 @@ export function agentRoutes({ read, write, ofProfile }: Doors, { ownBusinesses }
           document: validIn({ document: profile.draft }),
         };
         profile.revisions.unshift(revision);
+        followThrough.publish(profile.id, settingsIn(revision.document).enabled);
         return change(profile, { published_id: revision.id });
       }),
     ),

@@ -53,7 +53,7 @@ export function open(ground: Ground) {
       ground.accounts.accountOf(call);
       return { body: { enabled: state.enabled } };
     },
-    ...agentRoutes(doors, ground.businesses),
+    ...agentRoutes(ground, doors),
     ...authorRoutes(doors),
     ...simulatorRoutes(ground, doors),
     ...phoneRoutes(ground, doors),

@@ -19,7 +19,7 @@ const TURN_MS = 1000;
 const FINAL_MS = 1500;
 export const MOST_MINUTES = 10;
 
-export type CallEnd = 'completed' | 'no_answer' | 'busy' | 'failed' | 'canceled' | 'machine';
+type CallEnd = 'completed' | 'no_answer' | 'busy' | 'failed' | 'canceled' | 'machine';
 
 export interface PhoneCall {
   id: string;
@@ -40,7 +40,7 @@ export interface PhoneCall {
   cost_cents: number;
 }
 
-export interface CallPlan {
+interface CallPlan {
   owner: string;
   /** Its published revision speaks. */
   profile: Profile;

@@ -3,14 +3,14 @@ import { randomUUID } from 'node:crypto';
 import { answerIn, isNamed } from './flow-engine.ts';
 import type { Run, TurnResult } from './records.ts';
 
-export interface Binding {
+interface Binding {
   app_id: string;
   entity: string;
   subject_field: string;
   filters: Record<string, string>;
 }
 
-export interface Verifier {
+interface Verifier {
   kind: string;
   endpoint: string;
   binding: Binding | null;

@@ -98,7 +98,7 @@ function goOn(
       exit = wayOn(step, '', false);
     else said.push(promptOf(document, step, state) || say.goOn);
   }
-  return { state, speech: said.join(' '), rejected: false, trace: { from, path }, receipt };
+  return { state, speech: said.join(' ') || say.goOn, rejected: false, trace: { from, path }, receipt };
 }
 
 const stepOf = ({ nodes }: FlowDocument, id: string) => nodes.find((step) => step.id === id);

@@ -47,7 +47,7 @@ const phrases = {
   },
 };
 
-export const phrasesIn = (language: string) => (language === 'he' ? phrases.he : phrases.en);
+const phrasesIn = (language: string) => (language === 'he' ? phrases.he : phrases.en);
 
 export const step = (
   id: string,

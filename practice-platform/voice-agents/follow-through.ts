@@ -25,7 +25,7 @@ interface Result {
   conversion_id?: string;
 }
 
-export interface HandoffEvent {
+interface HandoffEvent {
   id: string;
   lead: Lead;
   status: 'queued' | 'retry' | 'failed' | 'completed' | 'paused';

@@ -54,7 +54,7 @@ export interface Integrations {
   record_lead: boolean;
 }
 
-export interface Criterion {
+interface Criterion {
   id: string;
   title: string;
   instructions: string;

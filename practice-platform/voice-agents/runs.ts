@@ -13,7 +13,7 @@ import {
   type VoiceWork,
 } from './records.ts';
 
-export interface Begun {
+interface Begun {
   mode: Run['mode'];
   /** The published one for calls; a simulation takes the saved draft. */
   revision?: { id: string; document: FlowDocument };
