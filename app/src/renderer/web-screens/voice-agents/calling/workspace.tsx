@@ -70,7 +70,7 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
     if (document.activeElement === document.body) main.current?.focus();
   }, [place]);
 
-  const failed = [list, options, ...(shown ? [] : [campaign])].find(({ error }) => error !== undefined);
+  const failed = [list, options, ...(shown ? [] : [campaign])].filter(({ error }) => error !== undefined);
   return (
     <Dialog title={say('Voice campaigns')} className="vc-dialog" onClose={close}>
       <div className="vc-side">
@@ -104,10 +104,10 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
       </div>
       {/* another element for each thing shown, so that it begins at its top */}
       <div ref={main} className="vc-main" tabIndex={-1} key={place}>
-        {failed && (
+        {failed[0] && (
           <ErrorLine
-            text={workspaceErrorText(failed.error, speech)}
-            onRetry={() => failed.reload({ quiet: true })}
+            text={workspaceErrorText(failed[0].error, speech)}
+            onRetry={() => Promise.all(failed.map((read) => read.reload({ quiet: true })))}
           />
         )}
         {view === 'editor' && options.data && (
