@@ -1,5 +1,6 @@
 // Phone numbers, the call balance, and the payments that fill it.
 import { randomUUID } from 'node:crypto';
+import { practiceAccounts } from '../accounts/accounts.ts';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
@@ -175,8 +176,9 @@ export function open(ground: Ground) {
 
     ...liveCallRoutes(ground),
 
-    'POST /control/phone': onPress(({ calls, declined, purchase, month }) => {
+    'POST /control/phone': onPress(({ calls, declined, purchase, month, balance }) => {
       if (month) return phone.passMonth();
+      if (balance) controls.setBalance(practiceAccounts[0]!.id, Number(balance) * 100);
       controls.openCalls(!!calls);
       controls.declineCard(!!declined);
       controls.playPurchase(asText(purchase));
@@ -223,6 +225,7 @@ export function open(ground: Ground) {
           <option value="unanswered">bought, and the answer lost</option>
         </select></label
       >
+      <label>Dana’s balance in dollars <input name="balance" type="number" min="0" /></label>
       <button>Save</button>
       <button name="month" value="yes">A month passes</button>
     </form>

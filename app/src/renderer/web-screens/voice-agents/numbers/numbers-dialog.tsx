@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ErrorLine, TabList } from '../../kit/index.ts';
 import { useI18n, useLife, useListener, useRead } from '../../runtime/index.ts';
 import { CallDialog } from '../call-dialog.tsx';
@@ -21,6 +21,9 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const { say } = speech;
   const wallet = useRead('wallet', callWallet.wallet);
   const [tab, setTab] = useState(initialTab);
+  const panel = useRef<HTMLDivElement>(null);
+  // the other tab may have been read to its end
+  useLayoutEffect(() => void panel.current?.parentElement?.scrollTo(0, 0), [tab]);
   const [notice, setNotice] = useState('');
   /** Grows with each read, for what the tabs have read themselves. */
   const [round, setRound] = useState(0);
@@ -36,7 +39,18 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     setReturns((before) => before + 1);
     return readAgain();
   }
-  useListener(window, 'focus', () => wasSent.current && comeBack());
+  function leave() {
+    wasSent.current = true;
+    setNotice(say('Continue in your browser. What you pay or save there appears here when you come back.'));
+  }
+  /** Each time: the owner may have gone back to the payment. */
+  function noticeReturn() {
+    if (!wasSent.current || document.hidden) return;
+    setNotice(say('What you paid or saved appears here once it’s confirmed.'));
+    void comeBack();
+  }
+  useListener(window, 'focus', noticeReturn);
+  useListener(document, 'visibilitychange', noticeReturn);
   useLife(({ later }) => returns && READ_AGAIN_MS.forEach((ms) => later(ms, readAgain)), [returns]);
 
   const isTold = useRef(false);
@@ -70,7 +84,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
           onRetry={readAgain}
         />
       )}
-      <div role="tabpanel" id={`vn-numbers-${tab}`}>
+      <div ref={panel} role="tabpanel" id={`vn-numbers-${tab}`}>
         {tab === 'wallet' ? (
           <WalletPanel
             wallet={wallet.data}
@@ -78,7 +92,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
             notice={notice}
             round={round}
             onChanged={() => wallet.reload({ quiet: true })}
-            onCheckout={() => void (wasSent.current = true)}
+            onCheckout={leave}
           />
         ) : (
           <NumbersPanel

@@ -19,7 +19,7 @@ interface Props {
   wallet?: CallWallet;
   /** It didn't come at the last try. */
   hasFailed: boolean;
-  /** Of a payment that led back here. */
+  /** Of a payment that goes on elsewhere, or led back here. */
   notice: string;
   /** Another number when the history may have grown meanwhile. */
   round: number;
@@ -57,9 +57,6 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   }
   async function goToCheckout(begin: (origin: string) => Promise<string>) {
     await openCheckoutPage(await begin((await appInfo()).platform_origin));
-    acts.setNotice(
-      say('Continue in your browser. What you pay or save there appears here when you come back.'),
-    );
     onCheckout();
   }
   function buyPack(usd: number) {
