@@ -149,6 +149,14 @@ test('a saved card fills the balance that calls draw down, until it is declined'
   platform.finishErrand('checkout');
   await returnToWindow(app);
   await dialogOf(app).getByText('Visa •••• 4242').waitFor(POLLED);
+
+  // a link may lead back here too
+  await app.page.keyboard.press('Escape');
+  const { pathname, search } = new URL(phone.returnedTo());
+  await openScreen(app, 'phone', pathname + search);
+  await app.text('dialog.vn-numbers [role=status]').toBe('Your card is saved, and auto top-up is on.');
+  expect(platform.requests('POST /api/voice-calls/wallet/auto-recharge/confirm')).toHaveLength(1);
+
   phone.setBalance(DANA, 501);
   await (await platform.area('voice-agents')).customerCalls();
   expect(phone.balanceOf(DANA)).toBeGreaterThan(2400);
