@@ -99,3 +99,30 @@ test('unsaved capabilities outlast the chat, another tab asks about them, and no
   await review.getByText('Draft changed. Request an updated proposal.').waitFor();
   expect(await review.getByRole('button', { name: 'Apply to draft' }).isDisabled()).toBe(true);
 });
+
+test('what was changed elsewhere meanwhile is never overwritten unseen', async () => {
+  const app = await sharedApp();
+  const box = await openCapabilities(app);
+  await openAdvanced(app);
+  const name = box.getByLabel('Source name');
+  await name.fill('Where is my bread?');
+
+  const elsewhere = (asked: { method: string; body?: object }) =>
+    app.qv2.webScreenFetch({
+      method: asked.method,
+      path: '/api/voice-flows/profiles/voice-orders/service',
+      headers: { 'content-type': 'application/json' },
+      body: asked.body && { text: JSON.stringify(asked.body), type: 'application/json' },
+    });
+  const { body } = await elsewhere({ method: 'GET' });
+  const { version, configuration } = JSON.parse(Buffer.from(Object.values(body)).toString());
+  expect(await elsewhere({ method: 'PUT', body: { version, configuration, tokens: {} } })).toMatchObject({
+    status: 200,
+  });
+
+  await press(app, 'Check provider status');
+  await expect.poll(() => box.getByRole('button', { name: 'Check provider status' }).count()).toBe(1);
+  await press(app, 'Save & enable');
+  await told(app).toContain('This was changed somewhere else');
+  expect(await name.inputValue()).toBe('Where is my bread?');
+});

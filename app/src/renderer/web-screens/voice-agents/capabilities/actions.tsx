@@ -3,7 +3,7 @@ import { useI18n } from '../../runtime/index.ts';
 import { PanelSection } from '../panel-section.tsx';
 import { ItemCards } from '../settings/item-cards.tsx';
 import { LongText, WholeNumber } from '../settings/text-fields.tsx';
-import { readWords } from '../words-typed.ts';
+import { readWords } from '../typed-values.ts';
 import { ConnectionChoice } from './connection-choice.tsx';
 import { MoneyLimitInput } from './money-limit.tsx';
 import {

@@ -4,7 +4,7 @@ import { useI18n } from '../../runtime/index.ts';
 import { PanelSection } from '../panel-section.tsx';
 import { ItemCards } from '../settings/item-cards.tsx';
 import { LongText, WholeNumber } from '../settings/text-fields.tsx';
-import { readWords } from '../words-typed.ts';
+import { readWords, withValue } from '../typed-values.ts';
 import { ActionPermissions } from './actions.tsx';
 import { ServiceBindingEditor } from './binding-editor.tsx';
 import { ConnectionChoice } from './connection-choice.tsx';
@@ -270,7 +270,7 @@ interface EndpointsProps extends Pick<AdvancedProps, 'configuredTokens' | 'token
 function Endpoints({ endpoints, onChange, configuredTokens, tokens, onTokens }: EndpointsProps) {
   const { say } = useI18n();
   const [startsOpen] = useState(!endpoints.length);
-  const setToken = (id: string, token: string) => onTokens({ ...tokens, [id]: token });
+  const setToken = (id: string, token: string) => onTokens(withValue(tokens, id, token));
   return (
     <details open={startsOpen}>
       <summary>{say('Connect business systems')}</summary>

@@ -56,7 +56,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
   useFocusBack(busy);
 
   const isEdited = JSON.stringify(working) !== JSON.stringify(state.configuration);
-  const isDirty = isEdited || Object.values(tokens).some(Boolean);
+  const isDirty = isEdited || Object.keys(tokens).length > 0;
 
   function show(next: CapabilityServiceState) {
     setState(next);

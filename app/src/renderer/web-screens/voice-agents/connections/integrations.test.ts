@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest';
 import type { VoiceFlowField } from '../records.ts';
-import { readWords } from '../words-typed.ts';
+import { readWords, withValue } from '../typed-values.ts';
 import {
   changedIntegrations,
   defaultIntegrations,
   fitsKnowledge,
   integrationsOf,
-  mapped,
   newContact,
   withExcerpt,
 } from './integrations.ts';
@@ -37,7 +36,6 @@ test('a contact that is stored in part can be edited', () => {
 test('a new contact takes the fields that the flow has', () => {
   expect(newContact(fields('email', 'phone', 'order')).fields).toEqual({ phone: 'phone', email: 'email' });
   expect(newContact(fields('name')).fields).toEqual({ full_name: 'name' });
-  expect(mapped({ phone: 'phone', email: 'mail' }, 'phone', '')).toEqual({ email: 'mail' });
 });
 
 test('an excerpt joins the knowledge as long as there is room', () => {
@@ -49,6 +47,7 @@ test('an excerpt joins the knowledge as long as there is room', () => {
   expect(withExcerpt('Bread', 'Open daily')).toBe('Bread\n\nOpen daily');
 });
 
-test('typed labels are words between commas', () => {
+test('typed labels are words between commas, and an emptied value goes with its key', () => {
   expect(readWords(' a, , two words ,')).toEqual(['a', 'two words']);
+  expect(withValue({ phone: 'phone', email: 'mail' }, 'phone', '')).toEqual({ email: 'mail' });
 });

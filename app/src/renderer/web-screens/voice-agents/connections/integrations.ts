@@ -81,12 +81,6 @@ export const withoutContact: Partial<VoiceFlowIntegrations> = {
   record_lead: false,
 };
 
-/** An empty field takes the attribute out of the mapping. */
-export function mapped(mapping: Record<string, string>, attribute: string, field: string) {
-  const { [attribute]: _, ...others } = mapping;
-  return field ? { ...mapping, [attribute]: field } : others;
-}
-
 const BETWEEN = '\n\n';
 
 export const fitsKnowledge = (knowledge: string, excerpt: string) =>

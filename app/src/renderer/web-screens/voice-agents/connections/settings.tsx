@@ -6,11 +6,10 @@ import { ItemCards } from '../settings/item-cards.tsx';
 import { LongText } from '../settings/text-fields.tsx';
 import { TickList } from '../tick-list.tsx';
 import { LinkCondition, LinkField } from '../trying/link-field.tsx';
-import { readWords } from '../words-typed.ts';
+import { readWords, withValue } from '../typed-values.ts';
 import {
   changedIntegrations,
   integrationsOf,
-  mapped,
   MOST_HANDOFFS,
   MOST_RULES,
   newContact,
@@ -129,7 +128,7 @@ function ContactFields({ contact, catalog, fields, onChange }: ContactFieldsProp
           value={contact[part][id]}
           options={fields}
           placeholder={say('Not mapped')}
-          onChange={(field) => onChange({ [part]: mapped(contact[part], id, field) })}
+          onChange={(field) => onChange({ [part]: withValue(contact[part], id, field) })}
         />
       ))}
     </div>

@@ -129,7 +129,11 @@ export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
         <ul className="voice-events">
           {state.deliveries.map(({ id, status, attempts }) => (
             <li key={id} className="ns-row">
-              <p>{say('{0} · {1} · {2} attempts', [id, webhookDelivery(say, status), attempts])}</p>
+              <p>
+                <Ltr text={id} />
+                {` · ${webhookDelivery(say, status)} · `}
+                {attempts === 1 ? say('1 attempt') : say('{0} attempts', [attempts])}
+              </p>
               {status === 'failed' && (
                 <button
                   type="button"
