@@ -237,3 +237,32 @@ test('unsaved edits outlast the chat and another theme, and are asked about befo
   await choose(app, 'Voice agent', 'Order line');
   await card(app, 'Welcome').waitFor();
 });
+
+test('a follow-up outlasts the chat, and is asked about before another tab, another agent or another language', async () => {
+  const app = await sharedApp();
+  const box = await openAgents(app);
+  const { page } = app;
+  await openTab(app, 'leads');
+  await page.locator('.voice-leads .web-row').first().click(LONG);
+  const notes = box.getByLabel('Business notes');
+  await notes.fill('Has a dog');
+  await leaveScreen(app);
+  await openScreen(app, 'phone');
+  expect(await notes.inputValue()).toBe('Has a dog');
+
+  for (const [leave, asked] of [
+    [() => openTab(app, 'flow'), 'Discard unsaved follow-up edits?'],
+    [() => choose(app, 'Voice agent', 'Catering desk'), 'You have unsaved edits. Leave and discard them?'],
+    [() => page.locator('#lang-select').selectOption('he', { force: true }), 'Leave without saving?'],
+  ] as const) {
+    await leave();
+    await question(app).toEqual([asked]);
+    await answer(app, 'Keep editing');
+    expect(await notes.inputValue()).toBe('Has a dog');
+  }
+  await openTab(app, 'flow');
+  await answer(app, 'Discard');
+  await card(app, 'Pickup').waitFor();
+  await choose(app, 'Voice agent', 'Catering desk');
+  await title(app).toBe('Catering desk');
+});
