@@ -8,7 +8,7 @@ const AGENT = '/api/voice-flows/profiles/{profile}';
 const card = ({ page }: Journey, name: string) => page.locator(`.graph-card[data-name="${name}"]`);
 const title = (app: Journey) => app.text('.voice-toolbar h2');
 const about = (app: Journey) => app.text('.voice-toolbar p');
-const notice = (app: Journey) => app.text('.voice-editor > [role=status]');
+const notice = (app: Journey) => app.text('.voice-notice');
 const question = (app: Journey) => app.texts('dialog[open] h2');
 const answer = (app: Journey, name: string) => press(app, name, 'dialog[open]');
 

@@ -12,9 +12,11 @@ export function FlowChangeList({ before, after }: { before?: VoiceFlowDocument; 
   return (
     <div className="voice-changes">
       <p className="muted">
-        {changes.length
-          ? say('{0} changes to review', [formatCount(changes.length, lang)])
-          : say('No changes from this revision')}
+        {changes.length === 1
+          ? say('1 change to review')
+          : changes.length
+            ? say('{0} changes to review', [formatCount(changes.length, lang)])
+            : say('No changes from this revision')}
       </p>
       {changes.map(({ path, before: old, after: now }) => (
         <details key={path.join('\n')}>

@@ -1,6 +1,7 @@
 import { Icon, Own } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import type { VoiceFlowDocument } from '../records.ts';
+import { changeWords } from './flow-changes.ts';
 import type { FlowValidationReport } from './routes.ts';
 
 /** What the platform finds wrong with a flow, by code. */
@@ -38,18 +39,17 @@ interface Props {
 export function FlowDiagnostics({ report, doc, onSelect }: Props) {
   const { say } = useI18n();
   if (!report) return null;
+  const { pathOf } = changeWords(undefined, doc, say);
   return (
     <section className={`voice-report ${report.valid ? 'is-valid' : ''}`} role="status">
       <strong>
-        <Icon name={report.valid ? 'check' : 'warning'} />{' '}
+        <Icon name={report.valid ? 'check' : 'warning'} />
         {report.valid ? say('Flow structure is valid') : say('Before continuing')}
       </strong>
       {report.issues.map(({ code, node, path }, at) => (
         <button key={at} type="button" className="ghost" onClick={() => onSelect(node)}>
           <Own text={doc.nodes.find(({ id }) => id === node)?.title ?? say('Settings')} />
-          <span className="muted">
-            {[issueText(code, say), path.join(' / ')].filter(Boolean).join(' · ')}
-          </span>
+          <span className="muted">{[issueText(code, say), pathOf(path)].filter(Boolean).join(' · ')}</span>
         </button>
       ))}
       {report.valid && (
