@@ -12,7 +12,8 @@ interface ReceiptsProps {
 
 /** What the agent has done at the business's providers. An outcome that nobody knows is asked for, never assumed. */
 export function ActionReceipts({ receipts, actions, onCheck }: ReceiptsProps) {
-  const { say } = useI18n();
+  const speech = useI18n();
+  const { say } = speech;
   return (
     <PanelSection title={say('Action receipts')}>
       {!receipts.length && <p className="muted">{say('No actions yet.')}</p>}
@@ -32,8 +33,8 @@ export function ActionReceipts({ receipts, actions, onCheck }: ReceiptsProps) {
                 </strong>
                 <p>
                   {simulated
-                    ? say('{0} · Simulation', [receiptStatus(say, status)])
-                    : receiptStatus(say, status)}
+                    ? say('{0} · Simulation', [receiptStatus(speech, status)])
+                    : receiptStatus(speech, status)}
                 </p>
                 <p className="ns-faint">
                   <Ltr text={receipt.receipt.receipt_id || id} />
@@ -52,11 +53,11 @@ export function ActionReceipts({ receipts, actions, onCheck }: ReceiptsProps) {
   );
 }
 
-function receiptStatus(say: Speech['say'], status: string) {
+function receiptStatus({ say, t }: Speech, status: string) {
   const labels: Record<string, string> = {
     pending: say('Pending provider'),
     unknown: say('Status review needed'),
-    completed: say('Completed'),
+    completed: t('statusWords.completed'),
     declined: say('Declined'),
   };
   return (Object.hasOwn(labels, status) && labels[status]) || status;

@@ -138,7 +138,8 @@ function resultText(say: ReturnType<typeof useI18n>['say'], { skipped, reason, i
 
 /** How far the journey or the agent has come since. */
 function Outcome({ outcome }: { outcome: HandoffOutcome }) {
-  const { say, lang } = useI18n();
+  const speech = useI18n();
+  const { say, lang } = speech;
   if (!outcome.available)
     return (
       <p className="ns-faint">
@@ -173,7 +174,7 @@ function Outcome({ outcome }: { outcome: HandoffOutcome }) {
       {outcome.entry_delivery.length > 0 && (
         <>
           <p>{say('Opening message')}</p>
-          {outcome.entry_delivery.map(([status, count]) => counted(openingDelivery(say, status), count))}
+          {outcome.entry_delivery.map(([status, count]) => counted(openingDelivery(speech, status), count))}
         </>
       )}
     </div>

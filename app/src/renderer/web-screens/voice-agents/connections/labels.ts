@@ -3,6 +3,8 @@ import type { Speech } from '../../runtime/index.ts';
 import type { Receipt } from './records.ts';
 
 type Say = Speech['say'];
+/** `t` has the words whose Hebrew depends on what they are said of. */
+type Speaker = Pick<Speech, 'say' | 't'>;
 type Labels = Record<string, string>;
 
 const labelled = (labels: Labels, name: string, other = name) =>
@@ -72,12 +74,12 @@ export const executionState = (say: Say, state: string) => {
 };
 
 /** Of the message that opens a journey. */
-export const openingDelivery = (say: Say, status: string) =>
+export const openingDelivery = ({ say, t }: Speaker, status: string) =>
   labelled(
     {
       queued: say('Queued'),
-      pending: say('Pending'),
-      sending: say('Sending'),
+      pending: t('statusWords.pending'),
+      sending: t('statusWords.sending'),
       sent: say('Submitted to provider'),
       delivered: say('Delivered according to provider'),
       read: say('Read according to provider'),
@@ -89,11 +91,11 @@ export const openingDelivery = (say: Say, status: string) =>
     say('No delivery confirmation yet'),
   );
 
-export const webhookDelivery = (say: Say, status: string) =>
+export const webhookDelivery = ({ say, t }: Speaker, status: string) =>
   labelled(
     {
       queued: say('Queued'),
-      sending: say('Sending'),
+      sending: t('statusWords.sending'),
       retry: say('Retry pending'),
       accepted: say('Endpoint accepted'),
       failed: say('Failed'),

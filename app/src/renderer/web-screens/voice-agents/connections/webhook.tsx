@@ -15,7 +15,8 @@ interface LeadWebhookProps extends Pick<BusinessConnectionsProps, 'doc' | 'task'
 
 /** Confirmed leads for another system of the owner's, signed. Saved apart from the flow, and at once in use. */
 export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
-  const { say } = useI18n();
+  const speech = useI18n();
+  const { say } = speech;
   const [state, setState] = useState<LeadWebhookState>();
   const [form, setForm] = useState<LeadWebhookConfiguration & { rotates: boolean }>();
   /** Told once, and held nowhere else. */
@@ -131,7 +132,7 @@ export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
             <li key={id} className="ns-row">
               <p>
                 <Ltr text={id} />
-                {` · ${webhookDelivery(say, status)} · `}
+                {` · ${webhookDelivery(speech, status)} · `}
                 {attempts === 1 ? say('1 attempt') : say('{0} attempts', [attempts])}
               </p>
               {status === 'failed' && (
