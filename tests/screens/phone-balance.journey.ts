@@ -117,8 +117,7 @@ test('an unpaid number is paid and another released, and a link opens the number
   await app.text('dialog.vn-numbers [role=status]').toContain('was released.');
   await rowOf(app, '+12125550142').getByText('Released').waitFor();
 
-  await app.page.keyboard.press('Escape');
-  await dialogOf(app).waitFor({ state: 'detached' });
+  await dialogOf(app).locator('[data-tab=wallet]').click();
   await openNumbers(app);
   await rowOf(app, '+12125550171').getByText('Active').waitFor();
 });

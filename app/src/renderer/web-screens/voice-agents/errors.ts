@@ -46,6 +46,7 @@ const sentences = (say: Say): Record<string, string> => ({
   phone_disabled: say('Phone calls are turned off for this account.'),
   no_verified_phone: say('Verify your phone number first.'),
   number_unavailable: say('This phone number isn’t available.'),
+  number_taken: say('Somebody else just took this number. Choose another one.'),
   line_taken: say('This line already goes to another agent.'),
   no_line: say('Choose a phone line first.'),
   no_balance: say('Your call balance is too low. Add balance, then try again.'),

@@ -104,15 +104,20 @@ export function VoiceFlowsPage() {
   // --- the dialogs over the page ---
   const [liveCall, setLiveCall] = useState<string>();
   const [areCampaignsOpen, setCampaignsOpen] = useState(false);
-  const [numbers, setNumbers] = useState<{ tab: CheckoutReturn['tab']; back?: CheckoutReturn }>();
+  /** `link` counts the links that lead here: each opens the numbers anew, whatever they showed before. */
+  const [numbers, setNumbers] = useState<{
+    tab: CheckoutReturn['tab'];
+    back?: CheckoutReturn;
+    link?: number;
+  }>();
   const [numbersVersion, setNumbersVersion] = useState(0);
   const getNumber = PhoneNumbersWorkspace && (() => setNumbers({ tab: 'numbers' }));
 
   const [query, setQuery] = useSearchParams();
   const followQuery = useEffectEvent(() => {
     const back = readCheckoutReturn(query);
-    if (back) setNumbers({ tab: back.tab, back });
-    else if (query.get('numbers')) setNumbers({ tab: 'numbers' });
+    if (back || query.get('numbers'))
+      setNumbers((before) => ({ tab: back?.tab ?? 'numbers', back, link: (before?.link ?? 0) + 1 }));
     const rest = new URLSearchParams(query);
     for (const key of [...RETURN_KEYS, 'numbers']) rest.delete(key);
     if (rest.size !== query.size) setQuery(rest, { replace: true });
@@ -257,6 +262,7 @@ export function VoiceFlowsPage() {
       )}
       {PhoneNumbersWorkspace && numbers && (
         <PhoneNumbersWorkspace
+          key={numbers.link}
           initialTab={numbers.tab}
           stripeReturn={numbers.back}
           onClose={() => {
