@@ -36,6 +36,9 @@ test('among 120 leads the owner filters, searches, pages and exports a file', as
   await app.page.keyboard.press('Enter');
   await expect.poll(() => leads(app).count()).toBeLessThan(50);
   const found = await leads(app).count();
+  await press(app, 'Business insights');
+  await press(app, 'Lead workspace');
+  await expect.poll(() => box.getByRole('searchbox', { name: 'Search leads' }).inputValue()).toBe('rossi');
   const file = join(makeFolder(), 'leads.csv');
   await Promise.all([press(app, 'Export'), saveAs(app, file)]);
   await app.text('#embed-host .voice-told').toBe(`Exported ${found} matching leads.`);
@@ -53,7 +56,9 @@ test('a follow-up is saved and assessed, keeps a due time that was not touched, 
   const saved = () => platform.requests(`PUT ${LEAD}`).map(({ body }) => body as Record<string, unknown>);
   const save = () => press(app, 'Save follow-up');
 
-  await leads(app).first().click();
+  const focused = () => app.text('#embed-host :focus');
+  await leads(app).first().press('Enter');
+  await focused().toBe('Back to workspace');
   const due = box.getByLabel('Follow-up due');
   await due.fill('2027-03-26T02:30');
   await save();
@@ -84,6 +89,7 @@ test('a follow-up is saved and assessed, keeps a due time that was not touched, 
   await press(app, 'Back to workspace');
   await press(app, 'Discard', 'dialog[open]');
   await status(app).toBe('120 matching leads');
+  await focused().toContain('New');
   await tools.detach();
 });
 
@@ -92,6 +98,12 @@ test('insights lead to a sample call and into the chat', async () => {
   const box = await openLeads(app);
   await press(app, 'Business insights');
   await box.getByRole('img', { name: /^Daily trend/ }).waitFor(LONG);
+  // a day that is typed reads as the year 2, 20 and 202 on its way
+  const from = new Date(Date.now() - 20 * 86_400_000).toISOString().slice(0, 10);
+  const [year, month, day] = from.split('-');
+  await box.getByLabel('From').focus();
+  await app.page.keyboard.type(`${month}${day}${year}`);
+  await expect.poll(() => box.getByLabel('From').inputValue()).toBe(from);
   await press(app, 'Inspect call');
   await box.getByText('Conversation review').waitFor();
   await press(app, 'Back to insights');

@@ -5,13 +5,15 @@ import { Icon } from './icon.tsx';
 interface Props {
   label: string;
   placeholder?: string;
+  /** What was searched for before. */
+  first?: string;
   onSearch(text: string): void;
 }
 
 /** Asks when it is submitted, and for everything once it is empty. Typing draws nothing else. */
-export function SearchForm({ label, placeholder = label, onSearch }: Props) {
+export function SearchForm({ label, placeholder = label, first = '', onSearch }: Props) {
   const { say } = useI18n();
-  const [typed, setTyped] = useState('');
+  const [typed, setTyped] = useState(first);
   return (
     <form
       className="web-search"

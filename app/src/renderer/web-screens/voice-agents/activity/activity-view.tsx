@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { searchable } from '../../../words/searchable.ts';
 import { formatCount, formatPlatformTime, Own, StatTile } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -9,44 +9,54 @@ import { REQUEST_STATUSES, statusWords } from './statuses.ts';
 
 /** What an agent's conversations led to: figures, the requests that they saved, and the conversations themselves. */
 export default function ActivityView(props: ActivityViewProps) {
-  const { onInspect, onStatus, onClose, backLabel } = props;
+  const { onStatus, onClose, backLabel } = props;
   const { say } = useI18n();
   const data = useMemo(() => readActivity(props.data), [props.data]);
   const run = useMemo(() => (props.run ? readRun(props.run) : undefined), [props.run]);
   const [source, setSource] = useState<Source>('phone');
-  if (run)
-    return (
-      <ConversationReview run={run} backLabel={backLabel ?? say('Back to activity')} onClose={onClose} />
-    );
+  const opener = useRef<HTMLElement>(undefined);
+  const isReviewing = !!run;
+  useLayoutEffect(() => {
+    if (!isReviewing) opener.current?.focus();
+  }, [isReviewing]);
+  function onInspect(runId: string) {
+    opener.current = document.activeElement as HTMLElement;
+    props.onInspect?.(runId);
+  }
 
   const figures = data.metrics[source];
   return (
-    <div className="voice-page">
-      <header className="voice-heading">
-        <div>
-          <p className="ns-faint">{say('From conversation to outcome')}</p>
-          <h2>{say('Every conversation. A clear outcome.')}</h2>
-          <p className="muted">
-            {say(
-              'Metrics cover up to this agent’s 100 most recent conversations. An ended call does not prove a request was saved.',
-            )}
-          </p>
+    <>
+      {run && (
+        <ConversationReview run={run} backLabel={backLabel ?? say('Back to activity')} onClose={onClose} />
+      )}
+      <div className="voice-page" hidden={isReviewing}>
+        <header className="voice-heading">
+          <div>
+            <p className="ns-faint">{say('From conversation to outcome')}</p>
+            <h2>{say('Every conversation. A clear outcome.')}</h2>
+            <p className="muted">
+              {say(
+                'Metrics cover up to this agent’s 100 most recent conversations. An ended call does not prove a request was saved.',
+              )}
+            </p>
+          </div>
+          <SourceChoice value={source} onChange={setSource} />
+        </header>
+        <div className="voice-figures">
+          <StatTile label={say('Conversations')} value={figures.conversations} />
+          <StatTile label={say('With a saved request')} value={figures.saved} />
+          <StatTile label={say('Ended without request')} value={figures.ended_without_request} />
+          <StatTile label={say('Flow unfinished')} value={figures.unfinished} />
         </div>
-        <SourceChoice value={source} onChange={setSource} />
-      </header>
-      <div className="voice-figures">
-        <StatTile label={say('Conversations')} value={figures.conversations} />
-        <StatTile label={say('With a saved request')} value={figures.saved} />
-        <StatTile label={say('Ended without request')} value={figures.ended_without_request} />
-        <StatTile label={say('Flow unfinished')} value={figures.unfinished} />
+        <Requests
+          requests={data.requests.filter(({ simulated }) => simulated === (source === 'simulation'))}
+          onInspect={onInspect}
+          onStatus={onStatus}
+        />
+        <Conversations runs={data.runs.filter(({ mode }) => mode === source)} onInspect={onInspect} />
       </div>
-      <Requests
-        requests={data.requests.filter(({ simulated }) => simulated === (source === 'simulation'))}
-        onInspect={onInspect}
-        onStatus={onStatus}
-      />
-      <Conversations runs={data.runs.filter(({ mode }) => mode === source)} onInspect={onInspect} />
-    </div>
+    </>
   );
 }
 

@@ -16,7 +16,7 @@ export function ConversationReview({ run, backLabel, onClose }: Props) {
   const labelOf = (key: string) => document.fields?.find((field) => field.key === key)?.label || key;
   return (
     <div className="voice-page voice-review">
-      <button type="button" className="ghost back-button" data-autofocus onClick={onClose}>
+      <button type="button" className="ghost back-button" autoFocus onClick={onClose}>
         <Icon name="chevron" />
         {backLabel}
       </button>

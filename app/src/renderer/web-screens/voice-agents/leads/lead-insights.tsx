@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { formatCount, Own, StatTile } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { VoiceAgentProfile } from '../records.ts';
@@ -29,16 +30,10 @@ export function LeadInsights(props: Props) {
   const isOutdated = advice?.base_version !== undefined && advice.base_version !== profile.version;
   return (
     <>
-      <fieldset className="voice-calm web-toolbar" disabled={busy}>
-        <label className="web-inline">
-          {say('From')}
-          <input type="date" value={props.start} onChange={({ target }) => props.onStart(target.value)} />
-        </label>
-        <label className="web-inline">
-          {say('Through')}
-          <input type="date" value={props.end} onChange={({ target }) => props.onEnd(target.value)} />
-        </label>
-      </fieldset>
+      <div className="web-toolbar">
+        <DayField label={say('From')} value={props.start} onChange={props.onStart} />
+        <DayField label={say('Through')} value={props.end} onChange={props.onEnd} />
+      </div>
       <Figures metrics={metrics} />
       <div className="voice-columns">
         <DailyTrendChart daily={metrics.daily} />
@@ -91,6 +86,32 @@ export function LeadInsights(props: Props) {
         )}
       </section>
     </>
+  );
+}
+
+interface DayFieldProps {
+  label: string;
+  value: string;
+  onChange(day: string): void;
+}
+
+/** A day that is typed passes through others, such as one in the year 20. Only a whole one counts. */
+function DayField({ label, value, onChange }: DayFieldProps) {
+  const [typed, setTyped] = useState<string>();
+  return (
+    <label className="web-inline">
+      {label}
+      <input
+        type="date"
+        value={typed ?? value}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          const isWhole = target.value ? target.value >= '2000' : !target.validity.badInput;
+          if (isWhole) onChange(target.value);
+        }}
+        onBlur={() => setTyped(undefined)}
+      />
+    </label>
   );
 }
 

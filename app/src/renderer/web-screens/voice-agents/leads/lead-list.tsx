@@ -92,6 +92,7 @@ export function LeadList(props: Props) {
         <SearchForm
           label={say('Search leads')}
           placeholder={say('Name, phone or conversation detail…')}
+          first={filters.query}
           onSearch={onSearch}
         />
         <fieldset className="voice-calm ns-row web-end" disabled={busy}>
