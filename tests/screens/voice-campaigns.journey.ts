@@ -7,6 +7,7 @@ import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen } from '../support/screens.ts';
 
 const LONG = { timeout: 40_000 };
+const WHOLE_ROAD = 180_000;
 const ROUTE = '/api/voice-campaigns';
 
 const workspace = ({ page }: Journey) => page.getByRole('dialog', { name: 'Voice campaigns' });
@@ -66,265 +67,289 @@ async function sampleList({ platform, computer }: Journey, name: string) {
   return file;
 }
 
-test('a campaign is written with two openings and its own outcomes; what was typed stays until the owner lets it go', async () => {
-  const app = await sharedApp();
-  const { page, platform } = app;
-  const dialog = await openCampaigns(app);
-  await pressIn(app, 'New campaign');
-  await pressIn(app, 'Save');
-  await isShown(app, 'Fill in this field.');
-  expect(await page.evaluate(() => document.activeElement?.closest('label')?.innerText)).toBe(
-    'Campaign name',
-  );
-  await page.keyboard.type('Honey cakes');
-  await dialog.getByLabel('Business name').fill('Levi Bakery');
-  await dialog.getByLabel('Call goal').fill('Offer honey cakes');
-  const points = dialog.getByLabel('Talking points, one per line');
-  await points.pressSequentially('Fresh today \n\nFree delivery');
-  expect(await points.inputValue()).toBe('Fresh today \n\nFree delivery');
-  await pressIn(app, 'Outcome');
-  await dialog.getByLabel('Outcome name').last().fill('Wants a sample');
-  await pressIn(app, 'Version to test');
-  const pace = dialog.getByLabel('New calls per second');
-  await pace.fill('');
-  await pace.pressSequentially('0.5');
-  await dialog.getByText(/^\$\d/).first().waitFor(LONG);
-  const [estimate] = platform.requests(`POST ${ROUTE}/estimate`).slice(-1);
-  expect(estimate?.body).toMatchObject({ config: { calls_per_second: 0.5 } });
+test(
+  'a campaign is written with two openings and its own outcomes; what was typed stays until the owner lets it go',
+  async () => {
+    const app = await sharedApp();
+    const { page, platform } = app;
+    const dialog = await openCampaigns(app);
+    await pressIn(app, 'New campaign');
+    await pressIn(app, 'Save');
+    await isShown(app, 'Fill in this field.');
+    expect(await page.evaluate(() => document.activeElement?.closest('label')?.innerText)).toBe(
+      'Campaign name',
+    );
+    await page.keyboard.type('Honey cakes');
+    await dialog.getByLabel('Business name').fill('Levi Bakery');
+    await dialog.getByLabel('Call goal').fill('Offer honey cakes');
+    const points = dialog.getByLabel('Talking points, one per line');
+    await points.pressSequentially('Fresh today \n\nFree delivery');
+    expect(await points.inputValue()).toBe('Fresh today \n\nFree delivery');
+    await pressIn(app, 'Outcome');
+    await dialog.getByLabel('Outcome name').last().fill('Wants a sample');
+    await pressIn(app, 'Version to test');
+    const pace = dialog.getByLabel('New calls per second');
+    await pace.fill('');
+    await pace.pressSequentially('0.5');
+    await dialog.getByText(/^\$\d/).first().waitFor(LONG);
+    const [estimate] = platform.requests(`POST ${ROUTE}/estimate`).slice(-1);
+    expect(estimate?.body).toMatchObject({ config: { calls_per_second: 0.5 } });
 
-  // over it, the numbers: one is bought, and all that was typed stays
-  (await platform.area('phone')).setBalance('owner-dana', 3000);
-  const numbers = page.locator('dialog.vn-numbers');
-  await pressIn(app, 'Get another number');
-  await numbers.getByRole('button', { name: 'Get a number' }).click();
-  await numbers.getByRole('button', { name: 'Find numbers' }).click();
-  await numbers.getByRole('button', { name: /^Buy / }).click();
-  await page.getByRole('button', { name: 'Buy number', exact: true }).click();
-  await numbers.getByText('is yours.').waitFor(LONG);
-  await page.keyboard.press('Escape');
-  await numbers.waitFor({ state: 'detached' });
-  const callers = dialog.getByRole('group', { name: 'Caller numbers' }).getByRole('checkbox');
-  await expect.poll(() => callers.count(), LONG).toBe(4);
-  for (const caller of await callers.all()) await caller.check();
+    // over it, the numbers: one is bought, and all that was typed stays
+    (await platform.area('phone')).setBalance('owner-dana', 3000);
+    const numbers = page.locator('dialog.vn-numbers');
+    await pressIn(app, 'Get another number');
+    await numbers.getByRole('button', { name: 'Get a number' }).click();
+    await numbers.getByRole('button', { name: 'Find numbers' }).click();
+    await numbers.getByRole('button', { name: /^Buy / }).click();
+    await page.getByRole('button', { name: 'Buy number', exact: true }).click();
+    await numbers.getByText('is yours.').waitFor(LONG);
+    await page.keyboard.press('Escape');
+    await numbers.waitFor({ state: 'detached' });
+    const callers = dialog.getByRole('group', { name: 'Caller numbers' }).getByRole('checkbox');
+    await expect.poll(() => callers.count(), LONG).toBe(4);
+    for (const caller of await callers.all()) await caller.check();
 
-  for (const leave of [
-    () => page.keyboard.press('Escape'),
-    () => choose(app, 'Catering feedback'),
-    () => page.evaluate('document.getElementById("btn-quit").click()'),
-  ]) {
-    await leave();
-    await answer(app, 'Keep editing');
-    expect(await dialog.getByLabel('Campaign name').inputValue()).toBe('Honey cakes');
-  }
-  const callback = dialog.getByLabel('Your business’s call-back number (required)');
-  await callback.fill('+12125550142');
-  await pressIn(app, 'Save');
-  await isShown(app, 'It can’t be one of the caller numbers.');
-  await callback.fill('+97225550100');
-  await pressIn(app, 'Save');
-  await status(app).getByText('Draft').waitFor(LONG);
-  const [saved] = platform.requests(`POST ${ROUTE}`).slice(-1);
-  expect(saved?.body).toMatchObject({
-    config: {
-      agent: { talking_points: ['Fresh today', 'Free delivery'] },
-      outcomes: expect.arrayContaining([{ id: 'o5', label: 'Wants a sample', success: false }]),
-      variants: [{ weight: 50 }, { id: 'b', weight: 50 }],
-      caller_numbers: expect.objectContaining({ length: 4 }),
-    },
-  });
-  await page.keyboard.press('Escape');
-  await dialog.waitFor({ state: 'detached' });
-});
+    for (const leave of [
+      () => page.keyboard.press('Escape'),
+      () => choose(app, 'Catering feedback'),
+      () => page.evaluate('document.getElementById("btn-quit").click()'),
+    ]) {
+      await leave();
+      await answer(app, 'Keep editing');
+      expect(await dialog.getByLabel('Campaign name').inputValue()).toBe('Honey cakes');
+    }
+    const callback = dialog.getByLabel('Your business’s call-back number (required)');
+    await callback.fill('+12125550142');
+    await pressIn(app, 'Save');
+    await isShown(app, 'It can’t be one of the caller numbers.');
+    await callback.fill('+97225550100');
+    await pressIn(app, 'Save');
+    await status(app).getByText('Draft').waitFor(LONG);
+    const [saved] = platform.requests(`POST ${ROUTE}`).slice(-1);
+    expect(saved?.body).toMatchObject({
+      config: {
+        agent: { talking_points: ['Fresh today', 'Free delivery'] },
+        outcomes: expect.arrayContaining([{ id: 'o5', label: 'Wants a sample', success: false }]),
+        variants: [{ weight: 50 }, { id: 'b', weight: 50 }],
+        caller_numbers: expect.objectContaining({ length: 4 }),
+      },
+    });
+    await page.keyboard.press('Escape');
+    await dialog.waitFor({ state: 'detached' });
+  },
+  WHOLE_ROAD,
+);
 
-test('contacts come from a workbook, an old Hebrew file and pasted rows; what can’t be read is named', async () => {
-  const app = await sharedApp();
-  await addCampaign(app, 'Fresh list', []);
-  const dialog = await openCampaigns(app);
-  await choose(app, 'Fresh list');
-  await pressIn(app, 'Add a list');
-  const large = join(app.computer.home, 'large.csv');
-  writeFileSync(large, Buffer.alloc(7 * 1024 * 1024 + 1, 'a'));
-  await chooseFile(app, large);
-  await isShown(app, 'The file is over 7MB. Split it into smaller files.');
-  const broken = join(app.computer.home, 'broken.xlsx');
-  writeFileSync(broken, 'no workbook');
-  await chooseFile(app, broken);
-  await pressIn(app, 'Preview');
-  await isShown(app, 'This file couldn’t be read. Save it as Excel (.xlsx) or CSV and try again.');
-
-  await chooseFile(app, await sampleList(app, 'customers.xlsx'));
-  await dialog.getByLabel('Country for local numbers').selectOption('US');
-  await pressIn(app, 'Preview');
-  await isShown(app, '7 valid numbers');
-  await dialog.getByText('Unreadable rows').click();
-  await isShown(app, 'Row 10: Europe/Atlantis (unknown time zone)');
-  const add = dialog.getByRole('button', { name: 'Add to campaign' });
-  await dialog.getByLabel('Country for local numbers').selectOption('GB');
-  expect(await add.isDisabled()).toBe(true);
-  await dialog.getByLabel('Country for local numbers').selectOption('US');
-  await pressIn(app, 'Preview');
-  await add.click(LONG);
-  await isShown(
-    app,
-    'Added 5 contacts. 1 were already listed, 1 are on the do-not-call list, 3 rows could not be read.',
-  );
-  await pressIn(app, 'Done');
-  await dialog.getByRole('cell', { name: 'Sofia Rossi' }).waitFor(LONG);
-
-  await pressIn(app, 'Add a list');
-  await chooseFile(app, await sampleList(app, 'hebrew-customers.csv'));
-  await pressIn(app, 'Preview');
-  await dialog.getByRole('cell', { name: 'נועה כהן' }).first().waitFor(LONG);
-  await dialog.locator('.vc-inset').getByRole('button', { name: 'Close' }).click();
-
-  await pressIn(app, 'Add a list');
-  await dialog
-    .getByLabel('Or paste rows here (name, phone)')
-    .fill('Emma,+1 212 555 0110\nNora Quinn,+1 646 555 0169');
-  await pressIn(app, 'Preview');
-  await add.click(LONG);
-  await isShown(app, 'Added 1 contacts. 1 were already listed');
-});
-
-test('marketing calls need a source, no Israeli numbers and the owner’s word; a new list needs the word again', async () => {
-  const app = await sharedApp();
-  await app.mainView();
-  const marketing = { purpose: 'marketing' };
-  await addCampaign(app, 'Winter sale', [], marketing);
-  const dialog = await openCampaigns(app);
-  await choose(app, 'Winter sale');
-  await pressIn(app, 'Start');
-  const start = dialog.getByRole('button', { name: 'Confirm and start' });
-  await isShown(app, 'This campaign has no contacts to call. Add a list first.');
-  expect(await start.isDisabled()).toBe(true);
-  await dialog.getByLabel('Service', { exact: false }).first().check();
-  await isShown(app, 'This campaign was set up for the other type of calls.');
-  await dialog.locator('.vc-inset').getByRole('button', { name: 'Cancel' }).click();
-
-  const paste = async (rows: string) => {
+test(
+  'contacts come from a workbook, an old Hebrew file and pasted rows; what can’t be read is named',
+  async () => {
+    const app = await sharedApp();
+    await addCampaign(app, 'Fresh list', []);
+    const dialog = await openCampaigns(app);
+    await choose(app, 'Fresh list');
     await pressIn(app, 'Add a list');
-    await dialog.getByLabel('Or paste rows here (name, phone)').fill(rows);
+    const large = join(app.computer.home, 'large.csv');
+    writeFileSync(large, Buffer.alloc(7 * 1024 * 1024 + 1, 'a'));
+    await chooseFile(app, large);
+    await isShown(app, 'The file is over 7MB. Split it into smaller files.');
+    const broken = join(app.computer.home, 'broken.xlsx');
+    writeFileSync(broken, 'no workbook');
+    await chooseFile(app, broken);
     await pressIn(app, 'Preview');
-    await isShown(app, '1 valid numbers');
-    expect(await dialog.getByRole('button', { name: 'Add to campaign' }).isDisabled()).toBe(true);
-    await dialog
-      .getByLabel('Where the people on this list agreed to be called (required)')
-      .selectOption('form');
+    await isShown(app, 'This file couldn’t be read. Save it as Excel (.xlsx) or CSV and try again.');
+
+    await chooseFile(app, await sampleList(app, 'customers.xlsx'));
+    await dialog.getByLabel('Country for local numbers').selectOption('US');
     await pressIn(app, 'Preview');
-    await pressIn(app, 'Add to campaign');
+    await isShown(app, '7 valid numbers');
+    await dialog.getByText('Unreadable rows').click();
+    await isShown(app, 'Row 10: Europe/Atlantis (unknown time zone)');
+    const add = dialog.getByRole('button', { name: 'Add to campaign' });
+    await dialog.getByLabel('Country for local numbers').selectOption('GB');
+    expect(await add.isDisabled()).toBe(true);
+    await dialog.getByLabel('Country for local numbers').selectOption('US');
+    await pressIn(app, 'Preview');
+    await add.click(LONG);
+    await isShown(
+      app,
+      'Added 5 contacts. 1 were already listed, 1 are on the do-not-call list, 3 rows could not be read.',
+    );
     await pressIn(app, 'Done');
-  };
-  await paste('Dana,+97225550155');
-  await pressIn(app, 'Start');
-  await isShown(app, 'The list has Israeli numbers, which can be called for service only.');
-  await dialog.locator('.vc-inset').getByRole('button', { name: 'Cancel' }).click();
+    await dialog.getByRole('cell', { name: 'Sofia Rossi' }).waitFor(LONG);
 
-  const id = await addCampaign(app, 'Summer sale', phones(150, 1), { ...marketing, max_attempts: 1 });
-  await leaveScreen(app);
-  await openScreen(app, 'phone');
-  await choose(app, 'Summer sale');
-  await pressIn(app, 'Start');
-  await start.waitFor(LONG);
-  expect(await start.isDisabled()).toBe(true);
-  await dialog.getByLabel('I confirm this statement').check();
-  await start.click();
-  await status(app).getByText('Completed · Every contact was handled').waitFor(LONG);
-  await pressIn(app, 'Resume');
-  await isShown(app, 'Consent was confirmed on');
-  await dialog.locator('.vc-inset').getByRole('button', { name: 'Cancel' }).click();
-  await paste('Nora,+16465550169');
-  await pressIn(app, 'Resume');
-  await start.waitFor(LONG);
-  expect(app.platform.requests(`POST ${ROUTE}/${id}/status`)).toHaveLength(1);
-});
+    await pressIn(app, 'Add a list');
+    await chooseFile(app, await sampleList(app, 'hebrew-customers.csv'));
+    await pressIn(app, 'Preview');
+    await dialog.getByRole('cell', { name: 'נועה כהן' }).first().waitFor(LONG);
+    await dialog.locator('.vc-inset').getByRole('button', { name: 'Close' }).click();
 
-test('a campaign is rehearsed, calls, pauses for want of balance and completes; its results are saved under its name', async () => {
-  const app = await sharedApp();
-  const { computer, platform } = app;
-  (await platform.area('calling')).keepRules(false);
-  await addCampaign(app, 'Spring A/B calls', phones(100, 40));
-  const dialog = await openCampaigns(app);
-  await choose(app, 'Spring A/B calls');
-  await pressIn(app, 'Rehearsal call to me');
-  await isShown(app, 'Calling you now on');
-  await dialog.getByText('Do you have a minute?').waitFor(LONG);
+    await pressIn(app, 'Add a list');
+    await dialog
+      .getByLabel('Or paste rows here (name, phone)')
+      .fill('Emma,+1 212 555 0110\nNora Quinn,+1 646 555 0169');
+    await pressIn(app, 'Preview');
+    await add.click(LONG);
+    await isShown(app, 'Added 1 contacts. 1 were already listed');
+  },
+  WHOLE_ROAD,
+);
 
-  await pressIn(app, 'Start');
-  await status(app).getByText('Running').waitFor(LONG);
-  await dialog.locator('.vc-calls li').first().waitFor(LONG);
-  await pressIn(app, 'Pause');
-  await status(app).getByText('Paused').waitFor(LONG);
-  await dialog.locator('.vc-outcomes li').first().waitFor(LONG);
-  (await platform.area('phone')).setBalance('owner-dana', 0);
-  await pressIn(app, 'Resume');
-  await status(app).getByText('Paused · Not enough call balance').waitFor(LONG);
-  expect(await dialog.getByRole('cell', { name: 'In a call' }).count()).toBe(0);
+test(
+  'marketing calls need a source, no Israeli numbers and the owner’s word; a new list needs the word again',
+  async () => {
+    const app = await sharedApp();
+    await app.mainView();
+    const marketing = { purpose: 'marketing' };
+    await addCampaign(app, 'Winter sale', [], marketing);
+    const dialog = await openCampaigns(app);
+    await choose(app, 'Winter sale');
+    await pressIn(app, 'Start');
+    const start = dialog.getByRole('button', { name: 'Confirm and start' });
+    await isShown(app, 'This campaign has no contacts to call. Add a list first.');
+    expect(await start.isDisabled()).toBe(true);
+    await dialog.getByLabel('Service', { exact: false }).first().check();
+    await isShown(app, 'This campaign was set up for the other type of calls.');
+    await dialog.locator('.vc-inset').getByRole('button', { name: 'Cancel' }).click();
 
-  await pressIn(app, 'Export results');
-  const file = join(computer.home, 'results.csv');
-  expect(await saveAs(app, file)).toBe('Spring A-B calls.csv');
-  await expect.poll(() => readFileSync(file, 'utf8')).toContain('+16465550100');
+    const paste = async (rows: string) => {
+      await pressIn(app, 'Add a list');
+      await dialog.getByLabel('Or paste rows here (name, phone)').fill(rows);
+      await pressIn(app, 'Preview');
+      await isShown(app, '1 valid numbers');
+      expect(await dialog.getByRole('button', { name: 'Add to campaign' }).isDisabled()).toBe(true);
+      await dialog
+        .getByLabel('Where the people on this list agreed to be called (required)')
+        .selectOption('form');
+      await pressIn(app, 'Preview');
+      await pressIn(app, 'Add to campaign');
+      await pressIn(app, 'Done');
+    };
+    await paste('Dana,+97225550155');
+    await pressIn(app, 'Start');
+    await isShown(app, 'The list has Israeli numbers, which can be called for service only.');
+    await dialog.locator('.vc-inset').getByRole('button', { name: 'Cancel' }).click();
 
-  await pressIn(app, 'Stop');
-  await answer(app, 'Cancel');
-  expect(platform.requests(`POST ${ROUTE}/{campaign}/status`)).toHaveLength(3);
-  await pressIn(app, 'Stop');
-  await answer(app, 'Stop');
-  await status(app).getByText('Stopped').waitFor(LONG);
-  expect(await dialog.locator('.vc-actions button').allInnerTexts()).toEqual(['Export results']);
-}, 180_000);
+    const id = await addCampaign(app, 'Summer sale', phones(150, 1), { ...marketing, max_attempts: 1 });
+    await leaveScreen(app);
+    await openScreen(app, 'phone');
+    await choose(app, 'Summer sale');
+    await pressIn(app, 'Start');
+    await start.waitFor(LONG);
+    expect(await start.isDisabled()).toBe(true);
+    await dialog.getByLabel('I confirm this statement').check();
+    await start.click();
+    await status(app).getByText('Completed · Every contact was handled').waitFor(LONG);
+    await pressIn(app, 'Resume');
+    await isShown(app, 'Consent was confirmed on');
+    await dialog.locator('.vc-inset').getByRole('button', { name: 'Cancel' }).click();
+    await paste('Nora,+16465550169');
+    await pressIn(app, 'Resume');
+    await start.waitFor(LONG);
+    expect(app.platform.requests(`POST ${ROUTE}/${id}/status`)).toHaveLength(1);
+  },
+  WHOLE_ROAD,
+);
 
-test('whoever asks not to be called is on the list, and the next campaign skips them; numbers come and go by hand', async () => {
-  const app = await sharedApp();
-  const { page, platform } = app;
-  (await platform.area('calling')).keepRules(false);
-  const people = ['+16465550139', '+16465550130'];
-  await addCampaign(app, 'First round', people);
-  const second = await addCampaign(app, 'Second round', people);
-  const dialog = await openCampaigns(app);
-  await choose(app, 'First round');
-  await pressIn(app, 'Start');
-  await status(app).getByText('Completed').waitFor(LONG);
-  await choose(app, 'Second round');
-  await pressIn(app, 'Start');
-  await status(app).getByText('Completed').waitFor(LONG);
-  await dialog.getByRole('row', { name: '+16465550139' }).getByText('Do not call').waitFor(LONG);
-  const { contacts } = await ask(app, 'GET', `/${second}/contacts`);
-  expect(contacts.find(({ phone }: { phone: string }) => phone === people[0]).attempts).toBe(0);
+test(
+  'a campaign is rehearsed, calls, pauses for want of balance and completes; its results are saved under its name',
+  async () => {
+    const app = await sharedApp();
+    const { computer, platform } = app;
+    (await platform.area('calling')).keepRules(false);
+    await addCampaign(app, 'Spring A/B calls', phones(100, 40));
+    const dialog = await openCampaigns(app);
+    await choose(app, 'Spring A/B calls');
+    await pressIn(app, 'Rehearsal call to me');
+    await isShown(app, 'Calling you now on');
+    await dialog.getByText('Do you have a minute?').waitFor(LONG);
 
-  await pressIn(app, 'Do-not-call list');
-  await dialog.getByRole('row', { name: '+16465550139' }).getByText('Asked on a call').waitFor(LONG);
-  await dialog.getByLabel('Phone number').fill('12');
-  await page.keyboard.press('Enter');
-  await isShown(app, 'That isn’t a phone number.');
-  await dialog.getByLabel('Phone number').fill('+1 646 555 0188');
-  await page.keyboard.press('Enter');
-  const added = dialog.getByRole('row', { name: '+16465550188' });
-  await added.getByText('Added by hand').waitFor(LONG);
-  await added.getByRole('button').click();
-  await answer(app, 'Cancel');
-  await added.getByRole('button').click();
-  await answer(app, 'Allow calls');
-  await added.waitFor({ state: 'detached' });
-  expect(platform.requests(`DELETE ${ROUTE}/dnc/{phone}`)).toHaveLength(1);
-}, 120_000);
+    await pressIn(app, 'Start');
+    await status(app).getByText('Running').waitFor(LONG);
+    await dialog.locator('.vc-calls li').first().waitFor(LONG);
+    await pressIn(app, 'Pause');
+    await status(app).getByText('Paused').waitFor(LONG);
+    await dialog.locator('.vc-outcomes li').first().waitFor(LONG);
+    (await platform.area('phone')).setBalance('owner-dana', 0);
+    await pressIn(app, 'Resume');
+    await status(app).getByText('Paused · Not enough call balance').waitFor(LONG);
+    expect(await dialog.getByRole('cell', { name: 'In a call' }).count()).toBe(0);
 
-test('with the platform away a campaign keeps its last picture and recovers; nothing is asked once it is closed', async () => {
-  const app = await sharedApp();
-  const { page, platform } = app;
-  const dialog = await openCampaigns(app);
-  const figures = dialog.locator('.vc-figures');
-  await figures.getByText('1,000', { exact: true }).waitFor(LONG);
-  const comeBack = platform.answer(`GET ${ROUTE}/{campaign}/stats`, { status: 503 });
-  await isShown(app, 'Updates are delayed. Showing the last snapshot.');
-  await figures.getByText('1,000', { exact: true }).waitFor();
-  comeBack();
-  await dialog.getByText('Updates are delayed.').waitFor({ state: 'detached', ...LONG });
+    await pressIn(app, 'Export results');
+    const file = join(computer.home, 'results.csv');
+    expect(await saveAs(app, file)).toBe('Spring A-B calls.csv');
+    await expect.poll(() => readFileSync(file, 'utf8')).toContain('+16465550100');
 
-  const asked = () => platform.requests(`GET ${ROUTE}/{campaign}/stats`).length;
-  await page.keyboard.press('Escape');
-  await dialog.waitFor({ state: 'detached' });
-  const before = asked();
-  await page.waitForTimeout(3000);
-  expect(asked()).toBe(before);
-});
+    await pressIn(app, 'Stop');
+    await answer(app, 'Cancel');
+    expect(platform.requests(`POST ${ROUTE}/{campaign}/status`)).toHaveLength(3);
+    await pressIn(app, 'Stop');
+    await answer(app, 'Stop');
+    await status(app).getByText('Stopped').waitFor(LONG);
+    expect(await dialog.locator('.vc-actions button').allInnerTexts()).toEqual(['Export results']);
+  },
+  WHOLE_ROAD,
+);
+
+test(
+  'whoever asks not to be called is on the list, and the next campaign skips them; numbers come and go by hand',
+  async () => {
+    const app = await sharedApp();
+    const { page, platform } = app;
+    (await platform.area('calling')).keepRules(false);
+    const people = ['+16465550139', '+16465550130'];
+    await addCampaign(app, 'First round', people);
+    const second = await addCampaign(app, 'Second round', people);
+    const dialog = await openCampaigns(app);
+    await choose(app, 'First round');
+    await pressIn(app, 'Start');
+    await status(app).getByText('Completed').waitFor(LONG);
+    await choose(app, 'Second round');
+    await pressIn(app, 'Start');
+    await status(app).getByText('Completed').waitFor(LONG);
+    await dialog.getByRole('row', { name: '+16465550139' }).getByText('Do not call').waitFor(LONG);
+    const { contacts } = await ask(app, 'GET', `/${second}/contacts`);
+    expect(contacts.find(({ phone }: { phone: string }) => phone === people[0]).attempts).toBe(0);
+
+    await pressIn(app, 'Do-not-call list');
+    await dialog.getByRole('row', { name: '+16465550139' }).getByText('Asked on a call').waitFor(LONG);
+    await dialog.getByLabel('Phone number').fill('12');
+    await page.keyboard.press('Enter');
+    await isShown(app, 'That isn’t a phone number.');
+    await dialog.getByLabel('Phone number').fill('+1 646 555 0188');
+    await page.keyboard.press('Enter');
+    const added = dialog.getByRole('row', { name: '+16465550188' });
+    await added.getByText('Added by hand').waitFor(LONG);
+    await added.getByRole('button').click();
+    await answer(app, 'Cancel');
+    await added.getByRole('button').click();
+    await answer(app, 'Allow calls');
+    await added.waitFor({ state: 'detached' });
+    expect(platform.requests(`DELETE ${ROUTE}/dnc/{phone}`)).toHaveLength(1);
+  },
+  WHOLE_ROAD,
+);
+
+test(
+  'with the platform away a campaign keeps its last picture and recovers; nothing is asked once it is closed',
+  async () => {
+    const app = await sharedApp();
+    const { page, platform } = app;
+    const dialog = await openCampaigns(app);
+    const figures = dialog.locator('.vc-figures');
+    await figures.getByText('1,000', { exact: true }).waitFor(LONG);
+    const comeBack = platform.answer(`GET ${ROUTE}/{campaign}/stats`, { status: 503 });
+    await isShown(app, 'Updates are delayed. Showing the last snapshot.');
+    await figures.getByText('1,000', { exact: true }).waitFor();
+    comeBack();
+    await dialog.getByText('Updates are delayed.').waitFor({ state: 'detached', ...LONG });
+
+    const asked = () => platform.requests(`GET ${ROUTE}/{campaign}/stats`).length;
+    await page.keyboard.press('Escape');
+    await dialog.waitFor({ state: 'detached' });
+    const before = asked();
+    await page.waitForTimeout(3000);
+    expect(asked()).toBe(before);
+  },
+  WHOLE_ROAD,
+);

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import { formatCount, formatPlatformTime, Icon, Loaded, useFocusBack } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
@@ -36,6 +36,9 @@ export function ConsentStartPanel(props: Props) {
   const [isStarting, setStarting] = useState(false);
   const [error, setError] = useState('');
   useFocusBack(isStarting);
+  // the button that led here is disabled meanwhile
+  const box = useRef<HTMLElement>(null);
+  useEffect(() => box.current?.focus(), []);
 
   async function start(confirm?: () => Promise<unknown>) {
     setStarting(true);
@@ -52,7 +55,7 @@ export function ConsentStartPanel(props: Props) {
     }
   }
   return (
-    <section className="vc-inset" aria-label={say('Consent before starting')}>
+    <section ref={box} className="vc-inset" tabIndex={-1} aria-label={say('Consent before starting')}>
       {read.data?.applies !== false && (
         <header className="vc-head">
           <h3>{say('Consent before starting')}</h3>
@@ -64,8 +67,8 @@ export function ConsentStartPanel(props: Props) {
       <Loaded read={read} rows={3} errorText={(failure) => workspaceErrorText(failure, speech)}>
         {(attestation) => {
           const form = { ...props, attestation, isStarting, error, start };
-          if (attestation.valid) return <ConfirmedBefore {...form} />;
-          return attestation.applies ? <Confirmation {...form} /> : <StartButtons {...form} />;
+          if (!attestation.applies) return <StartButtons {...form} />;
+          return attestation.valid ? <ConfirmedBefore {...form} /> : <Confirmation {...form} />;
         }}
       </Loaded>
     </section>

@@ -42,10 +42,19 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const [open, setOpen] = useState<'' | 'list' | 'consent'>('');
+  const [isSaving, setSaving] = useState(false);
   const [calledNumber, setCalledNumber] = useState('');
   const contacts = useContacts(id);
   const rehearsals = useRead(`rehearsals ${id}`, () => campaignsApi.rehearsals(id));
-  useFocusBack(isBusy);
+  useFocusBack(isBusy || isSaving);
+
+  // what opens within the campaign takes the focus along when it closes
+  const actions = useRef<HTMLDivElement>(null);
+  const wasOpen = useRef(false);
+  useEffect(() => {
+    if (wasOpen.current && !open) actions.current?.querySelector('button')?.focus();
+    wasOpen.current = !!open;
+  }, [open]);
 
   // a poll that was on its way when the owner changed the status doesn't know of it
   const [changed, setChanged] = useState<{ state: CampaignState; at: number }>();
@@ -113,6 +122,8 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
       await rehearsals.reload({ quiet: true });
     });
   async function saveResults() {
+    setSaving(true);
+    setError('');
     try {
       const file = await campaignsApi.results(id);
       // what follows a slash would be taken for the whole name
@@ -121,6 +132,8 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
       if (saved) toast(say('Results saved'), 'ok');
     } catch {
       setError(say('Export failed.'));
+    } finally {
+      setSaving(false);
     }
   }
 
@@ -134,7 +147,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           {reason && ` · ${reason}`}
         </ToneBadge>
       </header>
-      <div className="ns-row vc-actions">
+      <div ref={actions} className="ns-row vc-actions">
         {is('draft', 'paused', 'completed') && (
           <button
             type="button"
@@ -170,7 +183,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
             {say('Add a list')}
           </button>
         )}
-        <button type="button" onClick={saveResults}>
+        <button type="button" disabled={isSaving} onClick={saveResults}>
           {say('Export results')}
         </button>
       </div>
