@@ -8,6 +8,7 @@ const alsoNamed = {
   agents: ['sidebar'],
   'approval-card': ['approval-sheet', 'waiting'],
   bridge: ['channels'],
+  calling: ['voice-campaigns'],
   control: ['control-browser', 'control-computer'],
   'capture-bar': ['switching'],
   captures: ['switching'],
