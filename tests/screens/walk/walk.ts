@@ -35,6 +35,10 @@ const furtherViews: Partial<Record<ScreenName, string[]>> = {
     '.back-button',
     '.back-button',
     '.segmented button:last-child', // insights
+    '[data-tab=service]',
+    '.voice-advanced > summary',
+    '.voice-part .ns-row button', // an example goal
+    '.voice-part > button', // what is proposed for it
   ],
 };
 
