@@ -1,4 +1,5 @@
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { numberOrNone } from './records.ts';
 
 interface Captured {
   conversations: number;
@@ -62,8 +63,6 @@ export interface ImprovementAdvice {
   base_version?: number;
   advice: { summary: string; suggestions: Suggestion[] };
 }
-
-const numberOrNone = (value: unknown) => (typeof value === 'number' ? value : undefined);
 
 function readPeriod(value: unknown): Period {
   const period = asRecord(value);

@@ -71,7 +71,7 @@ export interface LeadsFile {
   rows: number;
 }
 
-const numberOrNone = (value: unknown) => (typeof value === 'number' ? value : undefined);
+export const numberOrNone = (value: unknown) => (typeof value === 'number' ? value : undefined);
 
 const readFollowUp = (value: unknown): FollowUp => {
   const work = asRecord(value);
