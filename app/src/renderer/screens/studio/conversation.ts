@@ -177,12 +177,13 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
   function moveTo(id: string, sent: string) {
     if (storedChoice(APP_KEY) === app.id) storeChoice(APP_KEY, id);
     writing.arrived(sent);
-    const typedSince = ctx.cached(draftKey());
+    const [typedSince, unsure] = [ctx.cached(draftKey()), ctx.cached(unsureKey())];
     ctx.forget(draftKey());
     ctx.forget(unsureKey());
     app.id = id;
     app.routes = appRoutes(ctx, id);
     ctx.keep(draftKey(), typedSince);
+    ctx.keep(unsureKey(), unsure); // the answer may have named the app and no build
   }
 
   async function follow(job: BuildJob) {
