@@ -195,7 +195,7 @@ export function readSettings(answer: unknown): TimeClockSettings {
   const rules = objectOf(record.rules ?? record.rules_json);
   const reminders = objectOf(record.reminders ?? record.reminders_json);
   const forgotten = asRecord(reminders.forgot_out);
-  const weekStart = [rules.week_start, record.week_start].find((day) => Number.isInteger(numberOrNull(day)));
+  const weekStart = [rules.week_start, record.week_start].find((day) => /^-?\d+$/.test(asText(day)));
   return {
     ...texts(record, 'business_name', 'timezone', 'language', 'ruleset', 'location_policy'),
     exists: record.exists !== false,

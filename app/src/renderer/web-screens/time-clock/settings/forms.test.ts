@@ -4,7 +4,7 @@ import { readRules, readSettings } from '../records.ts';
 import { weekOrder, weekStartOf } from '../work-rules.ts';
 import { placeBody, placeToForm } from './place-form.ts';
 import { formToRules, nextTier, rulesToForm, type TierTexts } from './rules-form.ts';
-import { settingsBody, settingsToForm } from './settings-form.ts';
+import { settingsBody, settingsToForm, withFirstRules } from './settings-form.ts';
 
 const firstVisit = readSettings({ exists: false });
 const israel = readSettings({ ruleset: 'il', rules_json: '{"rest_days":[5,4]}' });
@@ -52,6 +52,16 @@ test('the first visit is filled, an empty number is 0, and half a minute is refu
   expect(settingsBody({ ...form, late_grace_minutes: '2.5' })).toBeUndefined();
 });
 
+test('a first save carries the rule set’s numbers, unless the owner typed some', () => {
+  const form = settingsToForm(firstVisit, 'en');
+  const params = readRules({ weekly_hours: 40, rest_days: [6] });
+  const known = [{ id: 'generic', label_en: '', params }];
+  expect(settingsBody(withFirstRules(form, firstVisit, known))).toMatchObject({ rules: params });
+  const typed = { ...form, rules: { ...form.rules, weekly_hours: '38' } };
+  expect(withFirstRules(typed, firstVisit, known)).toBe(typed);
+  expect(withFirstRules(form, readSettings({}), known)).toBe(form);
+});
+
 test('an employee starts from the business’s rules, and a rate is stored in cents', () => {
   const form = employeeFormValues(undefined, israel, 'en');
   expect([Object.keys(form.schedule), form.currency, weekStartOf(israel)]).toEqual([
@@ -59,6 +69,7 @@ test('an employee starts from the business’s rules, and a rate is stored in ce
     'ILS',
     6,
   ]);
+  expect(weekStartOf(readSettings({ ruleset: 'us_ca', rules: { week_start: 'x' } }))).toBe(6);
   expect([weekOrder(6), weekOrder(-1)[0]]).toEqual([[6, 0, 1, 2, 3, 4, 5], 6]);
   const body = (change: Partial<typeof form>) =>
     employeeBody({ ...form, name: 'Lena', ...change }, israel, 'en');

@@ -1,6 +1,6 @@
 import { localTimeZone } from '../../../../shared/zoned-time.ts';
 import { readNumber } from '../../kit/index.ts';
-import type { TimeClockSettings } from '../records.ts';
+import type { RuleSetInfo, TimeClockSettings } from '../records.ts';
 import { formToRules, rulesToForm, type RulesForm } from './rules-form.ts';
 
 export interface SettingsForm {
@@ -35,6 +35,17 @@ export const settingsToForm = (settings: TimeClockSettings, language: string): S
   max_shift_hours: String(settings.reminders.max_shift_hours),
   notify_owner: settings.reminders.notify_owner,
 });
+
+/** A business without settings starts from its rule set's numbers: saved empty, they would pay no overtime. */
+export function withFirstRules(
+  form: SettingsForm,
+  saved: TimeClockSettings,
+  known: RuleSetInfo[],
+): SettingsForm {
+  const defaults = known.find(({ id }) => id === form.ruleset)?.params;
+  const isUntouched = JSON.stringify(form.rules) === JSON.stringify(rulesToForm(saved.rules));
+  return saved.exists || !defaults || !isUntouched ? form : { ...form, rules: rulesToForm(defaults) };
+}
 
 /** What the platform is sent. Nothing when a number isn't valid; an empty one is 0. */
 export function settingsBody(form: SettingsForm): object | undefined {

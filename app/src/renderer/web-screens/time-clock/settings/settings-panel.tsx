@@ -15,6 +15,7 @@ import {
   settingsBody,
   settingsToForm,
   timeZoneChoices,
+  withFirstRules,
   type SettingsForm,
 } from './settings-form.ts';
 import { WhatsAppReminderRow } from './whatsapp-row.tsx';
@@ -47,6 +48,11 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
     setForm(fresh);
     setBuiltFrom(text);
   }, [saved]);
+
+  useEffect(() => {
+    const known = ruleSets.data;
+    if (known) setForm((before) => withFirstRules(before, saved, known));
+  }, [ruleSets.data]);
 
   const set = (change: Partial<SettingsForm>) => setForm((before) => ({ ...before, ...change }));
   const text = (key: 'business_name' | 'late_grace_minutes' | 'after_minutes' | 'max_shift_hours') => ({
