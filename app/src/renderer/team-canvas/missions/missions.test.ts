@@ -110,6 +110,30 @@ test('a run that waits for its team ends with the answer that came after the las
   expect([...mission.dels.values()].every(({ gone }) => gone)).toBe(true);
 });
 
+test('the fifth helper is followed once the others are done; a review reads the answer', async () => {
+  const step = { id: 's', event_type: 'tool_started', metadata: { tool: 'web.search' } };
+  answers['/start'] = () => ({ run_id: 'r', conversation: { id: 'c' } });
+  answers['/runs/child5/'] = () => ({ events: [step] });
+  answers['/events'] = () => ({ events: [] });
+  void sendCommand('lead', 'Look around', false);
+  await pass(100);
+  const [mission] = S.missions.values();
+  const work = (n: number) => ({
+    delegation_id: `d${n}`,
+    execution_agent_id: 'lead',
+    child_run_id: `child${n}`,
+  });
+  ingest(mission!, [
+    ...[1, 2, 3, 4, 5].map((n) => event('delegation_started', work(n))),
+    ...[1, 2, 3, 4].map((n) => event('delegation_completed', work(n))),
+  ]);
+  await pass(5000);
+  expect(S.live.get('e:d5')!.ticker).toBe('Searching the web');
+  mission!.needMsgs = false;
+  ingest(mission!, [event('delegation_review_queued', work(1))]);
+  expect(mission!.needMsgs).toBe(true);
+});
+
 test('a run without a word for six minutes is left to itself, and the older of two commands keeps its card', async () => {
   answers['/start'] = () => ({ run_id: `r${sent.length}`, conversation: { id: 'c' } });
   answers['/events'] = () => ({ events: [] });

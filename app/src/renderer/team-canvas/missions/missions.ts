@@ -187,8 +187,10 @@ async function pollMissionNow(mission: Mission) {
     }
   }
   if (!mission.finished) {
-    const atWork = [...mission.dels.values()].slice(0, 4).filter(({ status }) => status === 'running');
-    for (const delegation of atWork) void pollChild(mission, delegation);
+    const atWork = [...mission.dels.values()].filter(
+      ({ status, childRunId }) => status === 'running' && childRunId,
+    );
+    for (const delegation of atWork.slice(0, 4)) void pollChild(mission, delegation);
   }
   if (mission.needMsgs || mission.reviewSince || mission.watchUntil) await fetchMessages(mission);
   if (!mission.finished && Date.now() - mission.lastEv > SILENCE) finish(mission, 'stale');
@@ -284,15 +286,15 @@ export function applyEvent(mission: Mission, event: RunEvent): boolean {
     if (runState === 'pending') updateWaiting(mission);
     if (runState === 'completed') setMissionTicker(mission, line);
     soonMessages(mission);
+  } else if (/^delegation_(batch_)?review_queued$/.test(event_type)) {
+    if (!mission.finished) setLive(key, { status: 'working', ticker: line });
+    mission.needMsgs = true;
   } else if (event_type.startsWith('delegation_') && metadata.delegation_id) {
     isVisible = true;
     handOn(mission, event);
   } else if (event_type === 'tool_started' || event_type === 'tool_error') {
     motion.popChip(key, toolName(metadata.tool, title), event_type === 'tool_error' ? 'err' : '');
     setMissionTicker(mission, line);
-  } else if (/^delegation_(batch_)?review_queued$/.test(event_type)) {
-    if (!mission.finished) setLive(key, { status: 'working', ticker: line });
-    mission.needMsgs = true;
   } else {
     setMissionTicker(mission, line);
     if (['final_answer_ready', 'assistant_message_persisted'].includes(event_type)) {
