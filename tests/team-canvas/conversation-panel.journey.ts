@@ -54,4 +54,15 @@ test('on the site the panel follows a command: its steps, its answer, its files,
   await expect.poll(() => thread.innerText()).toContain('I’ve taken care of this');
   await site.keyboard.press('Escape');
   await panel.waitFor({ state: 'hidden' });
+
+  await press('Map');
+  const node = site.locator('.node[data-key="a:agent-school-4"]');
+  await node.click();
+  await site.locator('#cmd textarea').fill('#slow 3000');
+  await site.keyboard.press('Enter');
+  const roomBetween = async () => {
+    const [card, beside] = [await node.boundingBox(), await panel.boundingBox()];
+    return card && beside ? beside.x - card.x - card.width : -1;
+  };
+  await expect.poll(roomBetween).toBeGreaterThan(0);
 }, 90_000);

@@ -18,10 +18,12 @@ import {
 import { buildZoom, lastUserMove, showPercent, userMoved, zoomBy } from './chrome/zoom.ts';
 import { buildCardMenu } from './card-menu/index.ts';
 import { facesChanged } from './card-parts/faces.ts';
+import { hasNews } from './card-parts/status-line.ts';
 import { offerConversation } from './conversation/index.ts';
 import { offerDeliverables } from './deliverables/index.ts';
 import { agentOfItem, desktopCanvas } from './feed/desktop-hook.ts';
 import { buildFeed, forgetFeed, wallFeed } from './feed/feed-column.ts';
+import type { FeedItem } from './feed/feed-items.ts';
 import { bindLifecycle } from './lifecycle.ts';
 import { layoutWanted } from './live-model/board.ts';
 import { connLoad } from './live-model/agent-connections.ts';
@@ -31,14 +33,16 @@ import { loadTeam } from './load.ts';
 import { grpToggle } from './group-send/choice.ts';
 import { buildGroupSend } from './group-send/index.ts';
 import { buildMap } from './map/index.ts';
+import { EDGES } from './map/edges.ts';
+import { NODES, V } from './map/map-state.ts';
 import { dropPulses } from './map/particles.ts';
-import { focusSubtree } from './map/view.ts';
+import { focusKeys, focusSubtree, followMission } from './map/view.ts';
 import { offerNewAgents } from './new-agent/index.ts';
 import { ico } from './page/icons.ts';
 import { missionFinished, syncMissionDels } from './missions/missions.ts';
 import { onDataChanged } from './missions/passive.ts';
 import { playCommandsWith } from './missions/sending.ts';
-import { convLocal, DEMO, desktop, FIXTURE } from './page/environment.ts';
+import { convLocal, DEMO, desktop, FIXTURE, IS_LOCAL } from './page/environment.ts';
 import { Live } from './page/routes.ts';
 import { goLogin, HttpError, readyToken } from './page/platform-access.ts';
 import { bindWall } from './team-view/by-hand.ts';
@@ -52,7 +56,7 @@ import { RTL, LANG } from './words/language.ts';
 import { loadWords, t } from './words/words.ts';
 import { actsWarm } from './writing/common-actions.ts';
 import { buildCmd, closeCmd, isCmdOpen, openCmd, positionCmd } from './writing/command-box.ts';
-import { canConverse, openManager } from './writing/conversation.ts';
+import { canConverse, openManager, showResult } from './writing/conversation.ts';
 import { openAgent } from './writing/open-agent.ts';
 import { isPalOpen, palBuild, palClose, palOpen } from './writing/quick-dispatch.ts';
 import { tellOwner } from './writing/tell-owner.ts';
@@ -87,10 +91,7 @@ async function boot() {
   offerWaiting();
   buildToolbar({ openPalette: palOpen });
   buildZoom();
-  buildFeed((item) => {
-    const id = agentOfItem(item);
-    if (id) showAgent(id);
-  });
+  buildFeed(openItem);
   bindViews();
   bindWriting();
   bindKeys({
@@ -197,6 +198,24 @@ function showAgent(id: string) {
   currentView()?.reveal(id);
   flashWall(id);
   if (S.byId.has(id)) openAgent(id);
+}
+
+/** Of the page's own feed: a command leads to its conversation, any other line to the work of its agent. */
+function openItem(item: FeedItem) {
+  const id = agentOfItem(item);
+  if (!id) return;
+  currentView()?.reveal(id);
+  flashWall(id);
+  const { mission } = item;
+  if (mission && canConverse() && (mission.convId || convLocal())) showResult(mission);
+  else if (hasNews(id)) openAgent(id);
+}
+
+/** On the developer's own computer the page can be looked into. */
+if (IS_LOCAL) {
+  const inside = { S, V, NODES, EDGES, followMission, focusKeys };
+  const __agentsLive = Object.defineProperty(inside, 'lastUserMove', { get: () => lastUserMove });
+  Object.assign(globalThis, { __agentsLive });
 }
 
 void boot();

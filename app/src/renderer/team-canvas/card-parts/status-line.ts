@@ -63,8 +63,12 @@ export const agentWaits = (id: string) =>
 
 export const agentFailed = (id: string) => bucketOf(statusOf(agentKey(id))) === 'error';
 
+/** There is something to see in its conversation. */
+export const hasNews = (id: string) => agentBusy(id) || agentWaits(id) || agentFailed(id);
+
 /** Also tells what Enter does there. */
 export function nodeAriaFor({ id, name }: Agent, status: string): string {
-  const hasConversation = !convLocal() && (agentBusy(id) || agentWaits(id) || agentFailed(id));
-  return hasConversation ? `${name}. ${status}. ${t('ar_open')}` : t('nodeAria', { name, status });
+  return !convLocal() && hasNews(id)
+    ? `${name}. ${status}. ${t('ar_open')}`
+    : t('nodeAria', { name, status });
 }

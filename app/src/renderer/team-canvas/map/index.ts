@@ -32,8 +32,10 @@ import { buildTree, walkTree, type TreeNode } from './tree.ts';
 import {
   animateView,
   applyView,
+  coveredWidth,
   ensureVisible,
   fitView,
+  focusSubtree,
   followMission,
   onViewMoved,
   refit,
@@ -132,8 +134,9 @@ export function buildMap({ open, moved, isNarrow }: Surroundings): View & { resi
         S.foldOpen = true;
         layout();
       }
-      const node = NODES.get(key);
-      if (node) ensureVisible(key, V.mode === 'scroll' || (V.s < 0.55 && !isWhole(key)));
+      if (!NODES.has(key)) return;
+      if (coveredWidth()) focusSubtree(key);
+      else ensureVisible(key, V.mode === 'scroll' || (V.s < 0.55 && !isWhole(key)));
     },
     anchorOf(id) {
       const node = NODES.get(agentKey(id));

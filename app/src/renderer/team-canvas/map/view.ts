@@ -198,9 +198,16 @@ export function ensureVisible(key: NodeKey, center = false) {
   animateView(to, 520);
 }
 
-/** Frames some cards in the space that a panel of this width leaves. */
-export function focusKeys(keys: NodeKey[], panelW = 0, withOwnerOk = true) {
+/** How much of the plane an open conversation covers, at its end. */
+export function coveredWidth() {
+  const { offsetWidth } = $('result');
+  return V.mode === 'canvas' && offsetWidth ? offsetWidth + 24 : 0;
+}
+
+/** Frames some cards in the space that an open conversation leaves. */
+export function focusKeys(keys: NodeKey[], withOwnerOk = true) {
   if (V.mode !== 'canvas' || !NODES.has(keys[0] ?? '')) return;
+  const panelW = coveredWidth();
   const of = (wanted: NodeKey[]) => boundsOf(staying().filter(({ key }) => wanted.includes(key)));
   const { w, h } = vpSize();
   const top = topInset();
@@ -217,13 +224,14 @@ export function focusKeys(keys: NodeKey[], panelW = 0, withOwnerOk = true) {
     tx: middle - ((box.x0 + box.x1) / 2) * s,
     ty: top + (h - top - 24) / 2 - ((box.y0 + box.y1) / 2) * s,
   };
-  animateView(to, 520);
+  animateView(to, 560);
 }
 
 const reportsOf = (key: NodeKey) =>
   [...TREE.parent].filter(([, parent]) => parent === key).map(([kid]) => kid);
 
-export const focusSubtree = (key: NodeKey, panelW = 0) => focusKeys([key, ...reportsOf(key)], panelW);
+export const focusSubtree = (key: NodeKey) =>
+  V.mode === 'scroll' ? ensureVisible(key) : focusKeys([key, ...reportsOf(key)]);
 
 /** Keeps a command, its agent's reports and all who work on it in view, unless the owner is looking elsewhere. */
 export function followMission({ agentId, dels }: Mission, onlyIfHidden = true) {
@@ -240,5 +248,5 @@ export function followMission({ agentId, dels }: Mission, onlyIfHidden = true) {
     const [x, y] = [node.tx * V.s + V.tx, node.ty * V.s + V.ty];
     return x < 12 || y < topInset() || x + node.w * V.s > w - 12 || y + node.h * V.s > h - 28;
   });
-  if (isHidden || !onlyIfHidden) focusKeys(keys, 0, false);
+  if (isHidden || !onlyIfHidden) focusKeys(keys, false);
 }

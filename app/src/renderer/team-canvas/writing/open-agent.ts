@@ -1,7 +1,7 @@
 // What a click on an agent or on its answer does.
 import { serverMs } from '../../shared/platform-time.ts';
 import { answerOf } from '../card-parts/answer-chip.ts';
-import { agentBusy, agentFailed, agentWaits, opsRuns } from '../card-parts/status-line.ts';
+import { agentBusy, agentFailed, hasNews, opsRuns } from '../card-parts/status-line.ts';
 import { fieldsOf } from '../live-model/records.ts';
 import { statusOf } from '../live-model/statuses.ts';
 import { agentKey, S } from '../live-model/store.ts';
@@ -29,10 +29,9 @@ export function openAgent(agentId: string, { keyboard, answer }: OpenAgentOption
   if (unread && canConverse() && (answer || desktop)) return convOpen(agentId, unread.convId);
   if (desktop) return convOpen(agentId);
   noLongerFresh(agentId);
-  const isBusy = agentBusy(agentId);
-  const isAbout = isBusy || agentWaits(agentId) || agentFailed(agentId);
-  if (convLocal() || !isAbout || !canConverse()) return openCmd(agentId, { keyboard });
+  if (convLocal() || !hasNews(agentId) || !canConverse()) return openCmd(agentId, { keyboard });
   closeCmd();
+  const isBusy = agentBusy(agentId);
   const convId = isBusy ? busyConversation(agentId) : waitingConversation(agentId);
   convOpen(agentId, convId, { steps: isBusy || agentFailed(agentId) });
 }
