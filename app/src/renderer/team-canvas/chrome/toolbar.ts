@@ -124,8 +124,11 @@ function searchBox(palette: HTMLElement) {
     typing = setTimeout(() => search(field.value), 130);
   };
   field.onkeydown = (event) => {
-    if (event.key === 'Enter') currentView()?.focusFirst?.();
-    else if (event.key === 'Escape') clearSearch();
+    if (event.key === 'Enter') {
+      clearTimeout(typing);
+      if (field.value !== S.query) search(field.value); // who types fast presses it before the pause
+      currentView()?.focusFirst?.();
+    } else if (event.key === 'Escape') clearSearch();
     else return;
     event.stopPropagation();
   };

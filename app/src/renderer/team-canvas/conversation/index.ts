@@ -2,16 +2,21 @@
 import { late } from '../../shared/late.ts';
 import { isLayerOpen } from '../chrome/layers.ts';
 import { UNR } from '../live-model/unread.ts';
+import { convLocal } from '../page/environment.ts';
 import { showResult, offerPanel } from '../writing/conversation.ts';
 import { cmdText } from '../writing/command-box.ts';
 import { ownTellers } from '../writing/tell-owner.ts';
+import { agentInPanel } from '../writing/writing-box.ts';
 
 export function offerConversation() {
   const panel = late(() => import('./panel.ts'));
   offerPanel(
     (agentId, convId, options) => void panel.open(({ convOpen }) => convOpen(agentId, convId, options)),
   );
-  ownTellers.push(({ convId }) => convId !== '' && convId === UNR.shown); // the owner is looking at it
+  // the owner is looking at it
+  ownTellers.push(({ convId, agentId }) =>
+    convLocal() ? agentId === agentInPanel() : convId !== '' && convId === UNR.shown,
+  );
   // the demo ends with the answer itself
   ownTellers.push((mission) => {
     if (mission.mode !== 'demo' || isLayerOpen('conversation') || cmdText()) return false;

@@ -1,5 +1,6 @@
 // Scripted commands on the owner's real agents. They go through the same missions as real ones, and nothing is sent.
 import { safeAvatar } from '../card-parts/faces.ts';
+import { leaveLayers } from '../chrome/layers.ts';
 import { layoutNow, paintAll } from '../live-model/board.ts';
 import type { Mission } from '../live-model/mission-records.ts';
 import type { Agent, RunEvent } from '../live-model/records.ts';
@@ -224,6 +225,7 @@ export function demoReplay(frame: (agentId: string) => void, dropPulses: () => v
   dropPulses();
   emptyCmd();
   closeCmd(true);
+  leaveLayers('conversation');
   paintAll();
   layoutNow();
   setTimeout(() => demoStart(frame), 700);

@@ -25,7 +25,7 @@ import { canConverse, convOpen, selectAgent } from './conversation.ts';
 import { draftActs, draftBack, saveDraft } from './drafts.ts';
 import { convSubmit } from './submit.ts';
 import { voxCancel } from './voice-message.ts';
-import { boxOn, makeWritingBox, type WritingBox } from './writing-box.ts';
+import { agentInPanel, boxOn, makeWritingBox, type WritingBox } from './writing-box.ts';
 
 const CB = {
   open: false,
@@ -128,6 +128,18 @@ export function buildCmd(around: Surroundings) {
   actsChanged.add((agentId) => agentId === CB.agentId && paintActs());
   facesChanged.add(() => CB.open && fill(face, avatarEl(S.byId.get(CB.agentId))));
   closeOnPressOutside();
+  followKeyboard();
+}
+
+/** On a phone the sheets stand above the keyboard that covers the page. */
+function followKeyboard() {
+  const seen = globalThis.visualViewport;
+  const follow = () => {
+    const covered =
+      seen!.scale > 1 ? 0 : Math.max(0, Math.floor(innerHeight - seen!.height - seen!.offsetTop));
+    document.documentElement.style.setProperty('--kb', `${covered}px`);
+  };
+  for (const change of ['resize', 'scroll']) seen?.addEventListener(change, follow);
 }
 
 /** A press on empty space closes it; one that became a drag doesn't. */
@@ -178,11 +190,9 @@ export function openCmd(agentId: string, { keyboard = false } = {}) {
   fill(problem, off && offSwitch(agent, () => isHere() && openCmd(agentId)));
 
   const el = $('cmd');
-  const isSheet = surroundings.isSheet();
   el.ariaLabel = t('cmdLabel', { name: agent.name });
   el.hidden = false;
-  el.classList.toggle('sheet', isSheet);
-  $('scrim').hidden = !isSheet;
+  const isSheet = settleSheet();
   box.paint();
   settings.hidden = isManager(agent) || convLocal();
   paintConnections();
@@ -214,12 +224,20 @@ export function closeCmd(sent = false) {
   Object.assign(CB, { open: false, agentId: '' });
   el.hidden = true;
   $('scrim').hidden = true;
-  selectAgent('');
+  selectAgent(agentInPanel());
   if (kbd || hadFocus) surroundings.focusCard(agentId);
 }
 
+/** The window may have become narrow, or wide again, since the box opened. */
+function settleSheet() {
+  const isSheet = surroundings.isSheet();
+  $('cmd').classList.toggle('sheet', isSheet);
+  $('scrim').hidden = !isSheet;
+  return isSheet;
+}
+
 export function positionCmd() {
-  if (!CB.open || surroundings.isSheet()) return;
+  if (!CB.open || settleSheet()) return;
   CB.late = false;
   const el = $('cmd');
   const stage = $('stage');

@@ -37,10 +37,15 @@ export interface WritingBox extends Place {
 const boxes: WritingBox[] = [];
 export const boxOn = (agentId: string) => boxes.find((box) => box.who() === agentId);
 
+const panelBox = () => boxes.find(({ el, who }) => el.id === 'result' && who());
+
+/** Whose conversation lies open beside the cards; empty for nobody's. */
+export const agentInPanel = () => panelBox()?.who() ?? '';
+
 /** A letter that was typed at nothing goes on in the open conversation. False when there is none to write in. */
 export function typeInPanel(letter: string): boolean {
-  const panel = boxes.find(({ el, who, ta }) => el.id === 'result' && who() && !ta.disabled);
-  if (!panel) return false;
+  const panel = panelBox();
+  if (!panel || panel.ta.disabled) return false;
   panel.focus();
   panel.ta.setRangeText(letter, panel.ta.selectionStart, panel.ta.selectionEnd, 'end');
   return true;
