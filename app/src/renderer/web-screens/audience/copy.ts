@@ -1,4 +1,4 @@
-// The words that several places of the audience share, by key: `tx('status.done')`.
+// The words that several places of the audience share, by key: `tx('status.loading')`.
 import { fillPlaceholders, useI18n, type Speech } from '../runtime/index.ts';
 
 const texts = (say: Speech['say']) => ({
@@ -14,7 +14,6 @@ const texts = (say: Speech['say']) => ({
   'tabs.settings': say('Settings'),
 
   'status.loading': say('One moment…'),
-  'status.done': say('Done'),
   'error.loadFailed': say('Couldn’t load your audience.'),
   'error.actionFailed': say('That didn’t work. Try again.'),
   'error.selectList': say('Choose a list.'),

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { useFocusBack } from '../kit/index.ts';
-import { useScreen } from '../runtime/index.ts';
+import { useI18n, useScreen } from '../runtime/index.ts';
 import type { ActionResult } from './audience.ts';
 import type { Copy } from './copy.ts';
 
@@ -10,6 +10,7 @@ const TOLD_MS = 8000;
 /** Runs one action of the page at a time. `changed` reads again what it may have changed. */
 export function useActions(tx: Copy, changed: () => Promise<unknown>) {
   const { toast } = useScreen();
+  const { t } = useI18n();
   const [busy, setBusy] = useState('');
   const isRunning = useRef(false);
   useFocusBack(!!busy);
@@ -22,7 +23,7 @@ export function useActions(tx: Copy, changed: () => Promise<unknown>) {
       const result = await step();
       if (result === false) return;
       await changed();
-      toast(result?.message ?? tx('status.done'), 'ok', TOLD_MS);
+      toast(result?.message ?? t('statusWords.done'), 'ok', TOLD_MS);
     } finally {
       isRunning.current = false;
       setBusy('');

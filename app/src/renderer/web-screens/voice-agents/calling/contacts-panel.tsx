@@ -3,7 +3,7 @@ import { Ltr, Own, Placeholder, RefreshButton, Table } from '../../kit/index.ts'
 import { useI18n, useLife } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
 import { workspaceErrorText } from './errors.ts';
-import { CONTACT_STATE_LABELS, contactStateLabel, outcomeLabel } from './labels.ts';
+import { contactStates, outcomeLabel } from './labels.ts';
 import type { CampaignContact, CampaignOutcome } from './records.ts';
 
 const READ_AFTER_MS = 250;
@@ -46,7 +46,9 @@ interface Props {
 }
 
 export function ContactsPanel({ contacts: { rows, error, filter, setFilter, reload }, outcomes }: Props) {
-  const { say } = useI18n();
+  const speech = useI18n();
+  const { say } = speech;
+  const states = contactStates(speech);
   return (
     <section className="vc-part" aria-label={say('Contacts')}>
       <h3>{say('Contacts')}</h3>
@@ -57,9 +59,9 @@ export function ContactsPanel({ contacts: { rows, error, filter, setFilter, relo
           onChange={({ target }) => setFilter({ ...filter, status: target.value })}
         >
           <option value="">{say('All states')}</option>
-          {Object.keys(CONTACT_STATE_LABELS).map((state) => (
+          {Object.entries(states).map(([state, label]) => (
             <option key={state} value={state}>
-              {contactStateLabel(state, say)}
+              {label}
             </option>
           ))}
         </select>
@@ -83,7 +85,7 @@ export function ContactsPanel({ contacts: { rows, error, filter, setFilter, relo
           columns={[
             { id: 'name', label: say('Name'), cell: ({ name }) => <Own text={name} /> },
             { id: 'phone', label: say('Phone'), cell: ({ phone }) => <Ltr text={phone} /> },
-            { id: 'state', label: say('State'), cell: ({ status }) => contactStateLabel(status, say) },
+            { id: 'state', label: say('State'), cell: ({ status }) => states[status] ?? status },
             { id: 'attempts', label: say('Attempts'), num: true, cell: ({ attempts }) => attempts },
             {
               id: 'outcome',

@@ -28,15 +28,15 @@ const STATUS_REASON_TEXTS: Labels = {
 };
 
 /** In the order of the filter. */
-export const CONTACT_STATE_LABELS: Labels = {
-  pending: (say) => say('Waiting'),
-  dialing: (say) => say('Dialing'),
-  in_call: (say) => say('In a call'),
-  done: (say) => say('Done'),
-  dnc: (say) => say('Do not call'),
-  skipped: (say) => say('Skipped'),
-  failed: (say) => say('Failed'),
-};
+export const contactStates = ({ say, t }: Pick<Speech, 'say' | 't'>): Record<string, string> => ({
+  pending: say('Waiting'),
+  dialing: say('Dialing'),
+  in_call: say('In a call'),
+  done: t('statusWords.done'),
+  dnc: say('Do not call'),
+  skipped: say('Skipped'),
+  failed: say('Failed'),
+});
 
 /** Those that every campaign has beside its own. */
 const OUTCOME_LABELS: Labels = {
@@ -68,8 +68,6 @@ export const CAMPAIGN_FIELD_LABELS: Labels = {
 };
 
 export const campaignStatusLabel = (status: string, say: Say) => labelOf(CAMPAIGN_STATUS_LABELS, status, say);
-
-export const contactStateLabel = (state: string, say: Say) => labelOf(CONTACT_STATE_LABELS, state, say);
 
 export const outcomeLabel = (id: string, outcomes: CampaignOutcome[], say: Say) =>
   outcomes.find((one) => one.id === id)?.label || labelOf(OUTCOME_LABELS, id, say);

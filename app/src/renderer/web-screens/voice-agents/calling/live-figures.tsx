@@ -62,12 +62,12 @@ const Figure = ({ label, value, text, note }: FigureProps) => (
 );
 
 function CampaignProgressBar({ byStatus }: { byStatus: Record<string, number> }) {
-  const { say, lang } = useI18n();
+  const { say, t, lang } = useI18n();
   const groups = progressGroups(byStatus);
   const total = groups.reduce((sum, { count }) => sum + count, 0);
   if (!total) return null;
   const labels = {
-    done: say('Done'),
+    done: t('statusWords.done'),
     active: say('Dialing or talking'),
     pending: say('Waiting'),
     closed: say('Will not be called'),
