@@ -111,7 +111,7 @@ export function VoiceFlowsPage() {
     link?: number;
   }>();
   const [numbersVersion, setNumbersVersion] = useState(0);
-  const getNumber = PhoneNumbersWorkspace && (() => setNumbers({ tab: 'numbers' }));
+  const getNumber = () => setNumbers({ tab: 'numbers' });
 
   const [query, setQuery] = useSearchParams();
   const followQuery = useEffectEvent(() => {
@@ -160,21 +160,15 @@ export function VoiceFlowsPage() {
       )}
       {isOn && (
         <div className="ns-row">
-          {getNumber && (
-            <button type="button" className="ghost" onClick={getNumber}>
-              {say('Numbers and balance')}
-            </button>
-          )}
-          {CampaignsWorkspace && getNumber && (
-            <button type="button" className="ghost" onClick={() => setCampaignsOpen(true)}>
-              {say('Campaigns')}
-            </button>
-          )}
-          {LiveCallsWorkspace && (
-            <button type="button" className="ghost" onClick={() => setLiveCall('')}>
-              {say('Live calls')}
-            </button>
-          )}
+          <button type="button" className="ghost" onClick={getNumber}>
+            {say('Numbers and balance')}
+          </button>
+          <button type="button" className="ghost" onClick={() => setCampaignsOpen(true)}>
+            {say('Campaigns')}
+          </button>
+          <button type="button" className="ghost" onClick={() => setLiveCall('')}>
+            {say('Live calls')}
+          </button>
           <button type="button" disabled={busy} onClick={openLibrary}>
             {say('Templates')}
           </button>
@@ -223,7 +217,7 @@ export function VoiceFlowsPage() {
             ref={editor}
             initial={profile}
             onSaved={takeSaved}
-            onLiveCall={LiveCallsWorkspace && setLiveCall}
+            onLiveCall={setLiveCall}
             onGetNumber={getNumber}
           />
         ) : profiles.error !== undefined ? (
@@ -245,7 +239,7 @@ export function VoiceFlowsPage() {
           </div>
         )}
       </div>
-      {LiveCallsWorkspace && liveCall !== undefined && (
+      {liveCall !== undefined && (
         <LiveCallsWorkspace
           key={business}
           business={business}
@@ -253,14 +247,14 @@ export function VoiceFlowsPage() {
           onClose={() => setLiveCall(undefined)}
         />
       )}
-      {CampaignsWorkspace && getNumber && areCampaignsOpen && (
+      {areCampaignsOpen && (
         <CampaignsWorkspace
           numbersVersion={numbersVersion}
           onGetNumber={getNumber}
           onClose={() => setCampaignsOpen(false)}
         />
       )}
-      {PhoneNumbersWorkspace && numbers && (
+      {numbers && (
         <PhoneNumbersWorkspace
           key={numbers.link}
           initialTab={numbers.tab}

@@ -68,10 +68,8 @@ export interface PhoneLinesProps {
   busy: boolean;
   task: FlowTask;
   setNotice(text: string): void;
-  /** Missing while there is no test call. */
-  onTestCall?(): void;
-  /** Missing while numbers can't be bought here. */
-  onGetNumber?(): void;
+  onTestCall(): void;
+  onGetNumber(): void;
 }
 
 // --- in the editor's side panel ---

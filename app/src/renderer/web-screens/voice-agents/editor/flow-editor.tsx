@@ -56,8 +56,8 @@ interface Props {
   initial: VoiceAgentProfile;
   onSaved(profile: VoiceAgentProfile): void;
   /** Shows a call while it goes on. */
-  onLiveCall?(callId: string): void;
-  onGetNumber?(): void;
+  onLiveCall(callId: string): void;
+  onGetNumber(): void;
   ref?: Ref<FlowEditorHandle>;
 }
 
@@ -122,14 +122,14 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   useEffect(() => followList(), [initial.version]);
 
   // --- tabs and the side panel ---
-  const tabs: { id: Tab; label: string; isThere: boolean }[] = [
-    { id: 'flow', label: say('Conversation flow'), isThere: true },
-    { id: 'settings', label: say('Settings & knowledge'), isThere: true },
-    { id: 'connections', label: say('Connections'), isThere: !!BusinessConnectionsPanel },
-    { id: 'service', label: say('Capabilities & permissions'), isThere: !!CapabilitiesPanel },
-    { id: 'leads', label: say('Leads & outcomes'), isThere: !!LeadsWorkspace },
-    { id: 'history', label: say('Activity'), isThere: !!ActivityView },
-    { id: 'phone', label: say('Phone'), isThere: !!PhoneLinesPanel },
+  const tabs: { id: Tab; label: string }[] = [
+    { id: 'flow', label: say('Conversation flow') },
+    { id: 'settings', label: say('Settings & knowledge') },
+    { id: 'connections', label: say('Connections') },
+    { id: 'service', label: say('Capabilities & permissions') },
+    { id: 'leads', label: say('Leads & outcomes') },
+    { id: 'history', label: say('Activity') },
+    { id: 'phone', label: say('Phone') },
   ];
   /** Edits of the tab that is left are let go by the owner, or it stays. */
   async function goTo(next: Tab) {
@@ -268,41 +268,35 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           <button type="button" disabled={busy || !dirty} onClick={save}>
             {say('Save')}
           </button>
-          {Simulator && (
-            <button type="button" disabled={busy || dirty || !enabled} onClick={simulate}>
-              {say('Chat simulation')}
-            </button>
-          )}
+          <button type="button" disabled={busy || dirty || !enabled} onClick={simulate}>
+            {say('Chat simulation')}
+          </button>
           <button type="button" disabled={busy} onClick={review}>
             {say('Review & publish')}
           </button>
-          {TestCallDialog && (
-            <button type="button" className="primary" disabled={busy} onClick={() => setDialog('call')}>
-              <Icon name="phone" /> {say('Call me for a test')}
-            </button>
-          )}
-          {SaveTemplateDialog && (
-            <Popover
-              face={<Icon name="more" />}
-              className="ghost"
-              aria-label={say('More actions')}
-              data-tip={say('More actions')}
-            >
-              {(close) => (
-                <button
-                  type="button"
-                  className="ghost"
-                  disabled={busy}
-                  onClick={() => {
-                    close();
-                    setDialog('template');
-                  }}
-                >
-                  {say('Save as template')}
-                </button>
-              )}
-            </Popover>
-          )}
+          <button type="button" className="primary" disabled={busy} onClick={() => setDialog('call')}>
+            <Icon name="phone" /> {say('Call me for a test')}
+          </button>
+          <Popover
+            face={<Icon name="more" />}
+            className="ghost"
+            aria-label={say('More actions')}
+            data-tip={say('More actions')}
+          >
+            {(close) => (
+              <button
+                type="button"
+                className="ghost"
+                disabled={busy}
+                onClick={() => {
+                  close();
+                  setDialog('template');
+                }}
+              >
+                {say('Save as template')}
+              </button>
+            )}
+          </Popover>
         </div>
       </header>
       {error ? (
@@ -326,7 +320,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       <fieldset className="voice-lock" disabled={busy}>
         <TabList
           label={say('Parts of the agent')}
-          items={tabs.filter(({ isThere }) => isThere)}
+          items={tabs}
           current={tab}
           panelId={() => panelId}
           onChange={(next) => void (next === 'history' ? openActivity() : goTo(next))}
@@ -395,7 +389,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
                       items={[
                         { id: 'author', label: say('Build by chat') },
                         { id: 'step', label: say('Edit step') },
-                        ...(Simulator ? [{ id: 'test' as const, label: say('Simulator') }] : []),
+                        { id: 'test', label: say('Simulator') },
                       ]}
                       current={side}
                       onChange={setSide}
@@ -433,7 +427,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
                         onSelect={setSelected}
                       />
                     )}
-                    {side === 'test' && Simulator && (
+                    {side === 'test' && (
                       <Simulator
                         doc={doc}
                         dirty={dirty}
@@ -457,13 +451,13 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
                 checked={enabled}
                 onChange={setEnabled}
               />
-              {FlowSettingsPanel && <FlowSettingsPanel doc={doc} setDoc={setDoc} />}
+              <FlowSettingsPanel doc={doc} setDoc={setDoc} />
             </>
           )}
-          {tab === 'connections' && BusinessConnectionsPanel && (
+          {tab === 'connections' && (
             <BusinessConnectionsPanel profile={profile} doc={doc} setDoc={setDoc} task={task} />
           )}
-          {tab === 'service' && CapabilitiesPanel && (
+          {tab === 'service' && (
             <CapabilitiesPanel
               profile={profile}
               onDirty={setTabDirty}
@@ -471,7 +465,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
               onDesign={(text) => void askInChat(text)}
             />
           )}
-          {tab === 'leads' && LeadsWorkspace && (
+          {tab === 'leads' && (
             <LeadsWorkspace
               profile={profile}
               dirty={dirty}
@@ -486,7 +480,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
               }
             />
           )}
-          {tab === 'history' && ActivityView && (
+          {tab === 'history' && (
             <ActivityView
               data={activity}
               run={inspected}
@@ -495,7 +489,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
               onClose={() => setInspected(undefined)}
             />
           )}
-          {tab === 'phone' && PhoneLinesPanel && (
+          {tab === 'phone' && (
             <PhoneLinesPanel
               profile={profile}
               dirty={dirty}
@@ -503,7 +497,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
               busy={busy}
               task={task}
               setNotice={setNotice}
-              onTestCall={TestCallDialog && (() => setDialog('call'))}
+              onTestCall={() => setDialog('call')}
               onGetNumber={onGetNumber}
             />
           )}
@@ -521,7 +515,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           )}
         </fieldset>
       </div>
-      {dialog === 'call' && TestCallDialog && (
+      {dialog === 'call' && (
         <TestCallDialog
           profile={profile}
           dirty={dirty}
@@ -532,12 +526,11 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           }}
           onStarted={(callId) => {
             setDialog(undefined);
-            if (onLiveCall) onLiveCall(callId);
-            else setNotice(say('The test call has started. Your phone will ring in a moment.'));
+            onLiveCall(callId);
           }}
         />
       )}
-      {dialog === 'template' && SaveTemplateDialog && (
+      {dialog === 'template' && (
         <SaveTemplateDialog
           doc={doc}
           task={task}

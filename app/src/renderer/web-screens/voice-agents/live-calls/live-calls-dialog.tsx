@@ -8,7 +8,6 @@ import { voiceFlowsRequest } from '../request.ts';
 import { CallDetail } from './call-detail.tsx';
 import { CallList } from './call-list.tsx';
 import { activeCallsLabel } from './labels.ts';
-import '../panels.css';
 import './live-calls.css';
 import { readCallDetail, readLiveCalls } from './records.ts';
 

@@ -4,7 +4,6 @@ import { useI18n, useLife, useListener, useRead } from '../../runtime/index.ts';
 import { CallDialog } from '../call-dialog.tsx';
 import type { PhoneNumbersProps } from '../panel-props.ts';
 import { confirmCheckoutReturn } from './checkout.ts';
-import '../panels.css';
 import './numbers.css';
 import { NumbersPanel } from './numbers-panel.tsx';
 import { readErrorText } from './read-error.ts';

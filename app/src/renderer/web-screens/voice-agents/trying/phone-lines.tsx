@@ -38,12 +38,10 @@ export default function PhoneLinesPanel(props: PhoneLinesProps) {
           )}
         </p>
         <div className="ns-row">
-          {onTestCall && (
-            <button type="button" disabled={busy} onClick={onTestCall}>
-              <Icon name="phone" />
-              {say('Call me for a test')}
-            </button>
-          )}
+          <button type="button" disabled={busy} onClick={onTestCall}>
+            <Icon name="phone" />
+            {say('Call me for a test')}
+          </button>
           <button type="button" disabled={busy} onClick={() => void load()}>
             {say('Load phone lines')}
           </button>
@@ -68,13 +66,9 @@ export default function PhoneLinesPanel(props: PhoneLinesProps) {
           ) : (
             <p>{say('Your business has no phone number to connect to this agent yet.')}</p>
           )}
-          {onGetNumber && (
-            <button type="button" onClick={onGetNumber}>
-              {options.numbers.length
-                ? say('Get another number')
-                : say('Get a phone number for your business')}
-            </button>
-          )}
+          <button type="button" onClick={onGetNumber}>
+            {options.numbers.length ? say('Get another number') : say('Get a phone number for your business')}
+          </button>
         </section>
       )}
       <section className="ns-stack">
